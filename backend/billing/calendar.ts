@@ -62,3 +62,15 @@ export function daysBetween(from: string, to: string): string[] {
 
 const written = (year: number, month: number, day: number) =>
   `${year}-${String(month + 1).padStart(2, "0")}-${String(day).padStart(2, "0")}`;
+
+const clocks = new Map<string, Intl.DateTimeFormat>();
+
+/** "2026-03-31 18:30:00", as spreadsheet programs of all regions read a time. */
+export function momentAt(time: number, timeZone: string): string {
+  let format = clocks.get(timeZone);
+  if (!format) {
+    format = new Intl.DateTimeFormat("en-GB", { timeZone, timeStyle: "medium" });
+    clocks.set(timeZone, format);
+  }
+  return `${dayAt(time, timeZone).date} ${format.format(time)}`;
+}

@@ -1,10 +1,11 @@
 import type { Context } from "hono";
 import type { Language } from "#protocol/language.ts";
+import { decimalSign } from "#protocol/tables/numberText.ts";
 import type { Backend } from "../core/backend.ts";
-import { CSV_BEGIN, csvLine } from "../core/csv.ts";
+import { CSV_BEGIN, csvLines } from "../core/csv.ts";
 import { inSlices } from "../core/slices.ts";
 import { textOf } from "./amounts.ts";
-import { addDays, beginOf, daysBetween } from "./calendar.ts";
+import { addDays, beginOf, daysBetween, momentAt } from "./calendar.ts";
 import { type EventFilter, findEvents, type Look, memberUsage, namesIn, type Period } from "./usage.ts";
 import { EXPORT_WORDS } from "./exportWords.ts";
 import { nameSessions } from "./sessionNames.ts";
@@ -20,6 +21,7 @@ export async function exportEvents(
   language: Language,
 ): Promise<string> {
   const { requests, scenes } = EXPORT_WORDS[language];
+  const lineOf = csvLines(decimalSign(language));
   const lines = new Array<string>();
   const write = function* () {
     for (const date of daysBetween(from, to)) {
@@ -31,15 +33,15 @@ export async function exportEvents(
           { ...filter, ...day },
           { limit: STRETCH, offset, oldestFirst: true },
         );
-        yield lines.push(...describe(rows, date));
+        yield lines.push(...describe(rows));
         if (rows.length < STRETCH) break;
       }
     }
   };
   await inSlices(write());
-  return lines.length > 0 ? CSV_BEGIN + csvLine(requests) + lines.join("") : "";
+  return lines.length > 0 ? CSV_BEGIN + lineOf(requests) + lines.join("") : "";
 
-  function describe(rows: ReturnType<typeof findEvents>, date: string): string[] {
+  function describe(rows: ReturnType<typeof findEvents>): string[] {
     const people = namesIn(
       backend.db,
       look.organizationId,
@@ -52,8 +54,8 @@ export async function exportEvents(
       rows.filter(isOwn).map((row) => row.session_id!),
     );
     return rows.map((row) =>
-      csvLine([
-        `${date} ${clock(row.at, timeZone)}`,
+      lineOf([
+        momentAt(row.at, timeZone),
         people.get(row.user_id)?.nickname,
         row.model_display_name,
         scenes[row.scene_key],
@@ -74,22 +76,12 @@ export async function exportMembers(
   language: Language,
 ): Promise<string> {
   const rows = await memberUsage(backend, look, period);
+  const lineOf = csvLines(decimalSign(language));
   const lines = rows.map((row) =>
-    csvLine([row.display_name, row.event_count, row.total_tokens, Number(row.total_credits), row.percentage]),
+    lineOf([row.display_name, row.event_count, row.total_tokens, Number(row.total_credits), row.percentage]),
   );
-  return lines.length > 0 ? CSV_BEGIN + csvLine(EXPORT_WORDS[language].members) + lines.join("") : "";
+  return lines.length > 0 ? CSV_BEGIN + lineOf(EXPORT_WORDS[language].members) + lines.join("") : "";
 }
 
 /** Few enough to hold nobody up. */
 const STRETCH = 500;
-
-const clocks = new Map<string, Intl.DateTimeFormat>();
-
-function clock(time: number, timeZone: string): string {
-  let format = clocks.get(timeZone);
-  if (!format) {
-    format = new Intl.DateTimeFormat("en-GB", { timeZone, timeStyle: "medium" });
-    clocks.set(timeZone, format);
-  }
-  return format.format(time);
-}

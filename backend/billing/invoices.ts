@@ -9,8 +9,11 @@ import { findEntries } from "./orders/records.ts";
 /** What an organisation paid and used in a month, such as "2026-03". What came from its own wallet was paid before. */
 export function invoiceOf({ db, terms }: Backend, organizationId: string, month: string): InvoiceRecord {
   const { from, to } = timesOf(month, terms.time_zone);
-  const { paid } = db.get<{ paid: number }>`SELECT coalesce(sum(amount), 0) AS paid FROM orders
-    WHERE organization_id = ${organizationId} AND method <> ${FROM_WALLET} AND paid_at >= ${from} AND paid_at < ${to}`!;
+  const { paid } = db.get<{
+    paid: number;
+  }>`SELECT coalesce(sum(coalesce(ledger.amount, orders.amount)), 0) AS paid
+    FROM orders LEFT JOIN ledger ON account = 'cash' AND type = 'recharge' AND cause = orders.order_no
+    WHERE orders.organization_id = ${organizationId} AND method <> ${FROM_WALLET} AND paid_at >= ${from} AND paid_at < ${to}`!;
   const { refunded } = db.get<{ refunded: number }>`SELECT coalesce(sum(refunds.amount), 0) AS refunded
     FROM refunds JOIN orders USING (order_no)
     WHERE organization_id = ${organizationId} AND refunded_at >= ${from} AND refunded_at < ${to}`!;

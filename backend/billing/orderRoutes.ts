@@ -164,8 +164,12 @@ export function orderRoutes(backend: Backend, orders: Orders): void {
 
   api.get(PAYMENT.QUERY, async (c) => {
     const order = orderFor(c, orders.findByNo(readQuery(c, orderNo).order_no));
-    const settled = orderRecordOf(backend, (await orders.settle(order.order_no)) ?? order);
-    return answer<typeof PAYMENT.QUERY>(c, { ...settled, status: settled.payment_status });
+    const settled = await orders.settle(order.order_no).catch((error: unknown) => {
+      if (order.status === "paying") throw error;
+      return order;
+    });
+    const record = orderRecordOf(backend, settled ?? order);
+    return answer<typeof PAYMENT.QUERY>(c, { ...record, status: record.payment_status });
   });
 
   api.post(PAYMENT.CANCEL, async (c) => {

@@ -40,7 +40,11 @@ export function overviewOf(
   const canBuy = Boolean(terms.payments);
   return {
     membership: membershipRecordOf(membership, freePlan(terms), now()),
-    scheduled_change: next ? { target_tier: tierOf(next), effective_at: isoTime(membership.ends_at) } : null,
+    // after the end nothing follows by itself
+    scheduled_change:
+      next && membership.ends_at > now()
+        ? { target_tier: tierOf(next), effective_at: isoTime(membership.ends_at) }
+        : null,
     has_credits: !sellsCredits(terms) || creditsLeft(backend, organizationId) > 0,
     ...(seesAmounts && amountsOf(backend, organizationId)),
     allowances: allowancesOf(backend, organizationId),

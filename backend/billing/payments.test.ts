@@ -2,6 +2,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { BILLING_ORGANIZATION } from "#protocol/api/billing.ts";
+import { type NotificationList, NOTIFICATIONS } from "#protocol/api/notifications.ts";
 import { type InvitationRecord, ORGANIZATION, ORGANIZATION_INVITATION } from "#protocol/api/organization.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import {
@@ -152,6 +153,39 @@ describe("an order", () => {
     ]);
   });
 
+  it("that is paid when its organization has gone is told to whoever paid", async () => {
+    const { id, owner } = await backend.createTeam();
+    const { data: late } = await order(owner, WALLET.RECHARGE, { package_id: "c1", organization_id: id });
+    await as(owner, "POST", PAYMENT.CANCEL, { order_no: late!.order_no });
+    expect((await as(owner, "DELETE", ORGANIZATION.DELETE(id))).status).toBe(200);
+    await payments.act(late!.order_no, "pay");
+    await becomes(owner, late!, "paid");
+    const { data } = await as<NotificationList>(owner, "GET", NOTIFICATIONS.LIST);
+    expect(data!.notifications[0]).toMatchObject({
+      type: "billing.to_nobody",
+      metadata: { amount: "19.99" },
+    });
+  });
+
+  it("is paid once, at whatever time the payment service says that it was", async () => {
+    const { id, owner } = await backend.createTeam();
+    const { data: bought } = await order(owner, WALLET.RECHARGE, { package_id: "c1", organization_id: id });
+    const paid = payments.orders.get(bought!.order_no)!;
+    Object.assign(paid, { status: "paid", paid_at: "1970-01-01T00:00:00Z" });
+    expect(await query(owner, bought!)).toMatchObject({ status: "completed" });
+    backend.skip(MINUTE);
+    expect(await query(owner, bought!)).toMatchObject({ status: "completed" });
+    expect((await overview(owner, id)).wallet).toMatchObject({
+      available_credits_precise: "1000",
+      available_cny: "0.00",
+    });
+    // what is known needs no answer
+    payments.state.fault = "silent";
+    backend.skip(MINUTE);
+    expect(await query(owner, bought!)).toMatchObject({ status: "completed" });
+    payments.state.fault = undefined;
+  });
+
   it("counts only by what the payment service has signed", async () => {
     const { id, owner } = await backend.createTeam();
     const buy = () => order(owner, WALLET.RECHARGE, { package_id: "c1", organization_id: id });
@@ -196,7 +230,7 @@ it("the books can be read month by month and as a file, and somebody can object 
     headers: { ...backend.headersOf(owner.token), "Accept-Language": "de" },
   });
   expect(await file.text()).toMatch(
-    /^Zeit,Art,.*\r\n.*,Erstattung,,-250\.\d+,.*\r\n.*,Aufladung,"1,000 credits",1000,1500/,
+    /^Zeit;Art;.*\r\n[-\d]+ [:\d]+;Erstattung;;-250,\d+;.*\r\n.*;Aufladung;1,000 credits;1000;1500/,
   );
 
   const dispute = WALLET.DISPUTE(id, data!.transactions[0]!.id);
@@ -229,6 +263,32 @@ describe("a plan", () => {
       membership: { tier: { id: "large" } },
       scheduled_change: { target_tier: { id: "free" } },
     });
+  });
+
+  it.each([
+    ["its first order", [0, 1], ["large", "free"]],
+    ["its upgrade", [1, 0], ["team", "free"]],
+  ] as const)("ends when all its money went back, beginning with that of %s", async (_, refunded, plans) => {
+    const { id, owner } = await backend.createTeam();
+    const pay = async ({ data }: { data?: OrderRecord }) => {
+      await payments.act(data!.order_no, "pay");
+      await becomes(owner, data!, "completed");
+      return data!.order_no;
+    };
+    const bought = await pay(await order(owner, MEMBERSHIP.PAYMENT_ORDERS(id), { tier_id: "team" }));
+    const wanted = { target_tier_id: "large" };
+    const preview = MEMBERSHIP.ORGANIZATION_UPGRADE_PREVIEW(id);
+    const { quote_token } = (await as<PlanQuote>(owner, "POST", preview, wanted)).data!;
+    const upgrade = { ...wanted, quote_token };
+    const orders = [bought, await pay(await order(owner, MEMBERSHIP.ORGANIZATION_UPGRADE(id), upgrade))];
+    for (const [turn, index] of refunded.entries()) {
+      await payments.act(orders[index]!, "refund");
+      await eventually(async () => {
+        const { data } = await as<EntryPage>(owner, "GET", PAYMENT.ORGANIZATION_TRANSACTIONS(id));
+        expect(data!.entries.filter(({ kind }) => kind === "refund")).toHaveLength(turn + 1);
+        expect((await overview(owner, id)).membership.tier!.id).toBe(plans[turn]);
+      });
+    }
   });
 
   it("shows amounts to those who lead, and lets only the owner spend what lies in the wallet", async () => {

@@ -183,8 +183,8 @@ function conditions(backend: Backend, look: Look, filter: EventFilter) {
   if (filter.search) {
     const named = peopleCalled(backend, organizationId, filter.search);
     pieces.push([
-      "(instr(lower(model_display_name), ?) OR user_id IN (SELECT value FROM json_each(?)))",
-      filter.search.toLowerCase(),
+      "(instr(lower(model_display_name), lower(?)) OR user_id IN (SELECT value FROM json_each(?)))",
+      filter.search,
       JSON.stringify(named),
     ]);
   }

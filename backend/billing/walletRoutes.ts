@@ -9,6 +9,7 @@ import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, languageOf, pathId, readBody, readQuery, route } from "../core/http.ts";
 import type { createLimiter } from "../core/limiter.ts";
+import { isTimeZone } from "../core/terms.ts";
 import { isoTime } from "../core/time.ts";
 import { admit, requireRole } from "../organizations/rights.ts";
 import { partsOf, textOf, toParts } from "./amounts.ts";
@@ -38,7 +39,7 @@ const creditMove = { transaction_type: z.enum(CREDIT_MOVES).optional() };
 const requests = {
   credits: z.object({ ...filter, ...page, ...creditMove }),
   cash: z.object({ ...filter, ...page, transaction_type: z.enum(CASH_MOVES).optional() }),
-  exportCredits: z.object({ ...filter, ...creditMove }),
+  exportCredits: z.object({ ...filter, ...creditMove, timezone: z.string().refine(isTimeZone).optional() }),
   dispute: z.object({ reason: z.string().trim().min(1).max(2000) }),
   policy: z
     .object({ auto_topup: z.boolean(), package_id: z.string().nullable() })
@@ -81,10 +82,11 @@ export function walletRoutes(backend: Backend, exports: ReturnType<typeof create
 
   api.get(route(WALLET.ORGANIZATION_TRANSACTIONS_EXPORT, "id"), async (c) => {
     const { id: organizationId, userId } = admit(backend, c, "admin");
-    const wanted = readQuery(c, requests.exportCredits);
+    const { timezone = terms.time_zone, ...wanted } = readQuery(c, requests.exportCredits);
     exports.take(userId);
     const language = languageFrom(languageOf(c));
-    return csv(c, await exportTransactions(backend, { organizationId, filter: wanted }, language));
+    const lines = { organizationId, filter: wanted, timeZone: timezone };
+    return csv(c, await exportTransactions(backend, lines, language));
   });
 
   api.post(route(WALLET.DISPUTE, "id", "transactionId"), async (c) => {

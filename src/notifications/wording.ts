@@ -2,6 +2,7 @@ import type { TFunction } from "i18next";
 import type { ResourceSharedMetadata } from "#protocol/api/resource.ts";
 import type { TrackerNoticeMetadata } from "#protocol/api/tracker.ts";
 import { text } from "#src/bridge/values.ts";
+import { formatCredits, formatYuan } from "#src/services/money.ts";
 import type { LocalNotification } from "./useNotificationStore.ts";
 
 /** In the language of the window. What the server keeps bears its own words, for types that aren't known here. */
@@ -99,7 +100,7 @@ export function wordsOf(notification: Noticed, t: TFunction): { title: string; b
 type Noticed = Pick<LocalNotification, "type" | "title" | "body" | "metadata">;
 
 function billingWords({ type, title, body, metadata = {} }: Noticed, t: TFunction) {
-  const amount = `¥${text(metadata["amount"]) ?? ""}`;
+  const amount = formatYuan(text(metadata["amount"]) ?? 0);
   switch (type) {
     case "billing.low_balance":
       return {
@@ -107,7 +108,7 @@ function billingWords({ type, title, body, metadata = {} }: Noticed, t: TFunctio
           ? t("common:notification.billing.critical", "组织的 credits 即将用完")
           : t("common:notification.billing.low", "组织的 credits 不多了"),
         body: t("common:notification.billing.left", "剩余 credits：{{credits}}", {
-          credits: text(metadata["credits"]),
+          credits: formatCredits(text(metadata["credits"]) ?? 0),
         }),
       };
     case "billing.to_wallet":
@@ -116,6 +117,15 @@ function billingWords({ type, title, body, metadata = {} }: Noticed, t: TFunctio
         body: t(
           "common:notification.billing.toWalletHint",
           "订单 {{order}} 付款时已无法开通，{{amount}} 已存入组织的现金钱包。",
+          { order: text(metadata["order_no"]), amount },
+        ),
+      };
+    case "billing.to_nobody":
+      return {
+        title: t("common:notification.billing.toNobody", "你的付款可以退回"),
+        body: t(
+          "common:notification.billing.toNobodyHint",
+          "订单 {{order}} 付款时，组织已被删除。请联系服务方退回 {{amount}}。",
           { order: text(metadata["order_no"]), amount },
         ),
       };

@@ -6,11 +6,13 @@ import type {
   TransactionFilter,
 } from "#protocol/api/payment.ts";
 import type { Language } from "#protocol/language.ts";
+import { decimalSign } from "#protocol/tables/numberText.ts";
 import type { Backend } from "../../core/backend.ts";
-import { CSV_BEGIN, csvLine } from "../../core/csv.ts";
+import { CSV_BEGIN, csvLines } from "../../core/csv.ts";
 import { inSlices } from "../../core/slices.ts";
 import { isoTime } from "../../core/time.ts";
 import { textOf, yuanOf } from "../amounts.ts";
+import { momentAt } from "../calendar.ts";
 import { EXPORT_WORDS } from "../exportWords.ts";
 import { namesIn } from "../usage.ts";
 import type { Account } from "./ledger.ts";
@@ -75,18 +77,19 @@ const STRETCH = 500;
 /** All movements of credits that fit, for spreadsheet programs. Empty where there are none. */
 export async function exportTransactions(
   backend: Backend,
-  wanted: Pick<Wanted, "organizationId" | "filter">,
+  { timeZone, ...wanted }: Pick<Wanted, "organizationId" | "filter"> & { timeZone: string },
   language: Language,
 ): Promise<string> {
   const { transactions: columns, moves } = EXPORT_WORDS[language];
+  const lineOf = csvLines(decimalSign(language));
   const lines = new Array<string>();
   const write = function* () {
     for (let offset = 0; ; offset += STRETCH) {
       const { rows } = find<CreditMove>(backend, "credits", { ...wanted, limit: STRETCH, offset });
       yield lines.push(
         ...rows.map(({ at, type, description, amount, balance_after }) =>
-          csvLine([
-            isoTime(at),
+          lineOf([
+            momentAt(at, timeZone),
             moves[type],
             description,
             Number(textOf(amount)),
@@ -98,7 +101,7 @@ export async function exportTransactions(
     }
   };
   await inSlices(write());
-  return lines.length > 0 ? CSV_BEGIN + csvLine(columns) + lines.join("") : "";
+  return lines.length > 0 ? CSV_BEGIN + lineOf(columns) + lines.join("") : "";
 }
 
 function find<Type>(
@@ -108,13 +111,13 @@ function find<Type>(
 ): { rows: LedgerRow<Type>[]; total: number } {
   const { transaction_type: type = null, search, order_by = "-created_at" } = filter;
   const [after, before] = [filter.created_after ?? 0, filter.created_before ?? Number.MAX_SAFE_INTEGER];
-  const words = search?.toLowerCase() ?? "";
+  const words = search ?? "";
   const sign = order_by.startsWith("-") ? -1 : 1;
   const isByAmount = Number(order_by.endsWith("amount"));
   const rows = db.all<LedgerRow<Type> & { total: number }>`SELECT *, count(*) OVER () AS total FROM ledger
     WHERE organization_id = ${organizationId} AND account = ${account} AND (${type} IS NULL OR type = ${type})
       AND at BETWEEN ${after} AND ${before}
-      AND (${words} = '' OR instr(lower(description), ${words}) OR id = ${words} OR order_no = ${words})
+      AND (${words} = '' OR instr(lower(description), lower(${words})) OR id = ${words} OR order_no = ${words})
     ORDER BY iif(${isByAmount}, amount, id) * ${sign}, id * ${sign} LIMIT ${limit} OFFSET ${offset}`;
   return { rows, total: rows[0]?.total ?? 0 };
 }

@@ -147,14 +147,36 @@ export function takeBack(
   const { db, now } = backend;
   takeBackLots(backend, { orderNo, ...refund });
   if (!refund.isAll) return;
-  if (goods.type === "membership") {
-    const { plan, from = { id: orderNo, periods: 1, plan: null } } = goods;
-    const membership = membershipOf(backend, organizationId);
-    const isRunning =
-      membership?.id === from.id && membership.periods === from.periods && membership.plan.id === plan.id;
-    if (isRunning && from.plan)
-      db.run`UPDATE memberships SET plan = ${JSON.stringify(from.plan)} WHERE organization_id = ${organizationId}`;
-    else if (isRunning) db.run`DELETE FROM memberships WHERE organization_id = ${organizationId}`;
-  }
+  if (goods.type === "membership")
+    takeBackPlan(backend, organizationId, goods.from ?? { id: orderNo, periods: 1 });
   db.run`UPDATE held_extensions SET ends_at = ${now()}, auto_renew = 0 WHERE order_no = ${orderNo}`;
+}
+
+/**
+ * An organisation has what the last order of its period has bought, of those that weren't refunded, in whichever order
+ * that happened. Without one it has the plan with which the period began, if that was renewed and not ordered.
+ */
+function takeBackPlan(
+  backend: Backend,
+  organizationId: string,
+  { id, periods }: Pick<PlanBefore, "id" | "periods">,
+): void {
+  const { db } = backend;
+  const membership = membershipOf(backend, organizationId);
+  if (membership?.id !== id || membership.periods !== periods) return;
+  const ordered = db.all<{
+    order_no: string;
+    goods: string;
+    is_refunded: number;
+  }>`SELECT order_no, goods, amount <=
+      (SELECT coalesce(sum(amount), 0) FROM refunds WHERE order_no = orders.order_no AND status = 'refunded')
+      AS is_refunded FROM orders
+    WHERE organization_id = ${organizationId} AND order_type = 'membership' AND benefit_status = 'granted'
+    ORDER BY paid_at, id`
+    .map((order) => ({ ...order, ...(JSON.parse(order.goods) as Goods & { type: "membership" }) }))
+    .filter(({ order_no, from }) => (from ? from.id === id && from.periods === periods : order_no === id));
+  const left = ordered.findLast(({ is_refunded }) => !is_refunded)?.plan ?? ordered[0]?.from?.plan;
+  if (left)
+    db.run`UPDATE memberships SET plan = ${JSON.stringify(left)} WHERE organization_id = ${organizationId}`;
+  else db.run`DELETE FROM memberships WHERE organization_id = ${organizationId}`;
 }

@@ -218,6 +218,8 @@ export function createOrders(backend: Backend, service: PaymentService = payment
   }
 
   function takePayment(order: OrderRow, { amount_fen = 0, payment_no, paid_at = now() }: OrderNews) {
+    // nobody paid before they ordered, and a time of 0 would say that nobody has paid at all
+    const paidAt = Math.max(order.created_at, Math.min(now(), paid_at));
     const { id, order_no: orderNo, organization_id: organizationId, user_id, status, amount } = order;
     const goods = JSON.parse(order.goods) as Goods;
     bringUpToDateIfThere(organizationId);
@@ -234,21 +236,43 @@ export function createOrders(backend: Backend, service: PaymentService = payment
         orderNo,
         userId: user_id,
       });
-    db.run`UPDATE orders SET status = ${isGranted ? "completed" : "paid"}, paid_at = ${paid_at},
+    db.run`UPDATE orders SET status = ${isGranted ? "completed" : "paid"}, paid_at = ${paidAt},
       benefit_status = ${isGranted ? "granted" : "to_wallet"}, payment_no = ${payment_no ?? null} WHERE id = ${id}`;
-    if (!isGranted)
-      notify(backend, user_id, {
-        type: "billing.to_wallet",
-        title: { zh: "付款已存入现金钱包", en: "Your payment is in the cash wallet" },
-        body: {
-          zh: `订单 ${orderNo} 付款时已无法开通，¥${yuanOf(amount_fen)} 已存入组织的现金钱包。`,
-          en: `Order ${orderNo} could no longer be filled, so ¥${yuanOf(amount_fen)} went to the organization’s cash wallet.`,
-        },
-        metadata: { organization_id: organizationId, order_no: orderNo, amount: yuanOf(amount_fen) },
-        organizationId,
-        key: `order/${orderNo}`,
-      });
+    if (!isGranted) tellWhereMoneyIs(order, amount_fen);
     tellChange(backend, organizationId);
+  }
+
+  /** Whoever paid hears of it, wherever they belong by now, and the owner, who alone can spend it. */
+  function tellWhereMoneyIs({ order_no, organization_id: organizationId, user_id }: OrderRow, fen: number) {
+    const owner = db.get<{
+      owner_id: string;
+    }>`SELECT owner_id FROM organizations WHERE id = ${organizationId}`;
+    const amount = yuanOf(fen);
+    const about = {
+      metadata: { organization_id: organizationId, order_no, amount },
+      key: `order/${order_no}`,
+    };
+    if (!owner)
+      return notify(backend, user_id, {
+        ...about,
+        type: "billing.to_nobody",
+        title: { zh: "你的付款可以退回", en: "Your payment can be refunded" },
+        body: {
+          zh: `订单 ${order_no} 付款时，组织已被删除。请联系服务方退回 ¥${amount}。`,
+          en: `The organization was gone when order ${order_no} was paid. Ask whoever runs this service to refund ¥${amount}.`,
+        },
+      });
+    for (const userId of new Set([user_id, owner.owner_id]))
+      notify(backend, userId, {
+        ...about,
+        type: "billing.to_wallet",
+        title: { zh: "付款已存入现金钱包", en: "A payment is in the cash wallet" },
+        body: {
+          zh: `订单 ${order_no} 付款时已无法开通，¥${amount} 已存入组织的现金钱包。`,
+          en: `Order ${order_no} could no longer be filled, so ¥${amount} went to the organization’s cash wallet.`,
+        },
+        organizationId,
+      });
   }
 
   function end({ id, organization_id, expires_at }: OrderRow, { status, reason }: OrderNews) {

@@ -86,7 +86,10 @@ export function findEntries(
 }
 
 function orderEntry(db: Backend["db"], orderNo: string): BillingEntry {
-  const order = db.get<OrderRow>`SELECT * FROM orders WHERE order_no = ${orderNo}`!;
+  // what was paid isn't always what it costs: then it lies in the wallet
+  const order = db.get<OrderRow>`SELECT orders.*, coalesce(ledger.amount, orders.amount) AS amount FROM orders
+    LEFT JOIN ledger ON account = 'cash' AND type = 'recharge' AND cause = orders.order_no
+    WHERE orders.order_no = ${orderNo}`!;
   const { refunded } = db.get<{ refunded: number }>`SELECT coalesce(sum(amount), 0) AS refunded FROM refunds
     WHERE order_no = ${orderNo} AND status = 'refunded'`!;
   return {

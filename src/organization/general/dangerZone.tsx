@@ -4,13 +4,13 @@ import { useTranslation } from "react-i18next";
 import type { OrganizationRole } from "#protocol/api/organization.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { formatCredits } from "#src/services/money.ts";
 import { cx } from "#src/ui/className.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
 import { ListCard } from "#src/ui/page.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { useOrganizationMembership } from "../membership/overview.ts";
-import { formatCredits } from "../usage/labels.ts";
 import { goForGood } from "./leaving.ts";
 import { TransferOwnershipDialog } from "./transferOwnershipDialog.tsx";
 

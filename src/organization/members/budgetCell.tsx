@@ -1,9 +1,9 @@
 import { TriangleAlert } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { MemberBudgetUse } from "#protocol/api/billing.ts";
+import { formatCredits } from "#src/services/money.ts";
 import { cx } from "#src/ui/className.ts";
 import { Tooltip } from "#src/ui/tooltip.tsx";
-import { formatCredits } from "../usage/labels.ts";
 import { isUsedUp } from "./budgets.ts";
 
 interface BudgetCellProps {

@@ -1,20 +1,22 @@
 import type { Allowances } from "#protocol/api/payment.ts";
+import { type DecimalSign, decimalSign, withDecimalPoints } from "#protocol/tables/numberText.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import { getCurrentLanguage } from "#src/services/i18n.ts";
 
-/** "1234.5" as "¥1,234.50". */
-export function formatYuan(amount: string | number): string {
-  const value = Number(amount);
-  const digits = Math.abs(value).toLocaleString(getCurrentLanguage(), {
-    minimumFractionDigits: 2,
-    maximumFractionDigits: 2,
-  });
-  return `${value < 0 ? "−" : ""}¥${digits}`;
+/**
+ * What somebody typed as an amount of money, as it travels: "1234.50" for "1.234,50". Nothing for what is none. It stays a
+ * text, since a fraction isn't exact.
+ */
+export function typedAmount(
+  typed: string,
+  decimal: DecimalSign = decimalSign(getCurrentLanguage()),
+): string | undefined {
+  const text = typed.normalize("NFKC").trim();
+  if (!/^(\d+|\d{1,3}([.,]\d{3})+)([.,]\d{1,2})?$/.test(text)) return undefined;
+  const amount = withDecimalPoints(text, decimal);
+  return /^\d{1,7}(\.\d{1,2})?$/.test(amount) && Number(amount) > 0 ? amount : undefined;
 }
-
-/** What somebody may type as an amount of money. It travels as it was typed: a fraction isn't exact. */
-export const isAmount = (text: string): boolean => /^\d{1,7}(\.\d{1,2})?$/.test(text) && Number(text) > 0;
 
 /** How much of what the plan includes is used, in whole percent. */
 export function usagePercent(consumed: string | undefined, included: string | undefined): number {

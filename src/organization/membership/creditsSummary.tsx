@@ -1,9 +1,9 @@
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { MembershipOverview } from "#protocol/api/payment.ts";
+import { formatCredits } from "#src/services/money.ts";
 import { cx } from "#src/ui/className.ts";
 import { MeterBar } from "#src/ui/meter.tsx";
-import { formatCredits } from "../usage/labels.ts";
 import { usagePercent } from "./amounts.ts";
 
 interface CreditsSummaryCardProps extends Pick<MembershipOverview, "credits" | "wallet"> {

@@ -6,6 +6,7 @@ import { CREDIT_MOVES, type CreditMove, type CreditTransaction, WALLET } from "#
 import type { TextKey } from "#src/locales/textKey.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText, inWords } from "#src/services/failureText.ts";
+import { formatCredits } from "#src/services/money.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Field, Input, Textarea } from "#src/ui/input.tsx";
@@ -17,7 +18,6 @@ import { dateText, formatMoment, formatSmartTime } from "#src/ui/times.ts";
 import { FormDialog } from "../models/formDialog.tsx";
 import { DateRangeFields } from "../usage/dateRangeFields.tsx";
 import type { ExportNotice } from "../usage/downloadExport.ts";
-import { formatCredits } from "../usage/labels.ts";
 import { Pager, type PageSize } from "../usage/pager.tsx";
 import { endOfDayIso, startOfDayIso } from "../usage/period.ts";
 import { useExport } from "../usage/useExport.ts";

@@ -1,14 +1,23 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { OrderStatus } from "#protocol/api/payment.ts";
-import { isAmount, usagePercent } from "./amounts.ts";
+import { typedAmount, usagePercent } from "./amounts.ts";
 import { type OrderTracking, trackOrder } from "./orderTracker.ts";
 
 describe("amounts", () => {
-  it.each(["100", "19.90", "0.01", "9999999.99"])("“%s” can be paid", (text) => {
-    expect(isAmount(text)).toBe(true);
-  });
-  it.each(["", "0", "0.00", "1e3", "0.001", "-5", "１２", "12,50", "12345678"])("“%s” can't", (text) => {
-    expect(isAmount(text)).toBe(false);
+  it.each([
+    ["100", "100", "100"],
+    ["19.90", "19.90", "19.90"],
+    ["0.01", "0.01", "0.01"],
+    ["9999999.99", "9999999.99", "9999999.99"],
+    ["12,50", "12.50", "12.50"],
+    ["１２", "12", "12"],
+    ["1,234.50", "1234.50", "1234.50"],
+    ["1.234,50", "1234.50", "1234.50"],
+    ["1.234", undefined, "1234"],
+    ...["", "0", "0.00", "1e3", "0.001", "-5", "12,50,", "1,2,3", "12345678"].map((typed) => [typed]),
+  ])("“%s” is %s for those who write 1.5, and %s for those who write 1,5", (typed = "", ...amounts) => {
+    expect(typedAmount(typed, ".")).toBe(amounts[0]);
+    expect(typedAmount(typed, ",")).toBe(amounts[1]);
   });
 
   it.each([

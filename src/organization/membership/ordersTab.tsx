@@ -16,6 +16,7 @@ import {
 import type { TextKey } from "#src/locales/textKey.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { formatCredits, formatYuan } from "#src/services/money.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
@@ -27,7 +28,6 @@ import { Select } from "#src/ui/select.tsx";
 import { PanelLoadingState } from "#src/ui/skeleton.tsx";
 import { formatMoment } from "#src/ui/times.ts";
 import { Pager, type PageSize } from "../usage/pager.tsx";
-import { formatYuan } from "./amounts.ts";
 import { type Detail, MoneyRow } from "./moneyRow.tsx";
 import { ORDER_TYPE_LABELS, useMethodName } from "./names.ts";
 import { billingQueryKeys } from "./overview.ts";
@@ -246,7 +246,7 @@ function useEntryDetails() {
       ];
     const content = [
       package_name,
-      total_credits && t("billing.tx.detail.creditsValue", { n: total_credits }),
+      total_credits && t("billing.tx.detail.creditsValue", { n: formatCredits(total_credits) }),
       duration_months && t("billing.tx.detail.monthsValue", { n: duration_months }),
     ];
     return [
@@ -284,7 +284,7 @@ function CashMovement({ movement, isOpen, onToggle }: CashMovementProps) {
         [t("billing.cash.detail.description"), description],
         [
           t("billing.cash.detail.credits"),
-          metadata.credits && t("billing.cash.detail.creditsValue", { n: metadata.credits }),
+          metadata.credits && t("billing.cash.detail.creditsValue", { n: formatCredits(metadata.credits) }),
         ],
         [t("billing.cash.detail.package"), metadata.package_name],
         [t("billing.cash.detail.relatedOrder"), movement.related_order_id],

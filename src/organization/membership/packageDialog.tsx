@@ -5,11 +5,11 @@ import { BILLING_ORGANIZATION } from "#protocol/api/billing.ts";
 import { type ExtensionRecord, type OrderRecord, WALLET } from "#protocol/api/payment.ts";
 import { apiService } from "#src/services/api.ts";
 import { inWords } from "#src/services/failureText.ts";
+import { formatCredits, formatYuan } from "#src/services/money.ts";
 import { RadioGroup } from "#src/ui/choice.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
 import { FormDialog } from "../models/formDialog.tsx";
-import { formatCredits } from "../usage/labels.ts";
-import { ALLOWANCE_LABELS, ALLOWANCE_NAMES, formatAllowance, formatYuan, isAmount } from "./amounts.ts";
+import { ALLOWANCE_LABELS, ALLOWANCE_NAMES, formatAllowance, typedAmount } from "./amounts.ts";
 import { billingQueryKeys } from "./overview.ts";
 
 interface BuyDialogProps {
@@ -68,10 +68,9 @@ export function ExtensionsDialog({ organizationId, onOrder, onClose }: BuyDialog
 export function CashRechargeDialog({ organizationId, onOrder, onClose }: BuyDialogProps) {
   const { t } = useTranslation("settings");
   const [typed, setTyped] = useState("");
-  const amount = typed.trim();
   const submit = async () => {
-    if (!isAmount(amount))
-      throw new Error(t("membership.buy.amountInvalid", "请输入金额，例如 100 或 19.90"));
+    const amount = typedAmount(typed);
+    if (!amount) throw new Error(t("membership.buy.amountInvalid", "请输入金额，例如 100 或 19.90"));
     const buying = apiService.call(WALLET.ORGANIZATION_CASH_WALLET_RECHARGE(organizationId), {
       body: { amount_cny: amount },
     });

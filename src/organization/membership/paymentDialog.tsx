@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import { type OrderRecord, type OrderStatus, PAYMENT } from "#protocol/api/payment.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { formatYuan } from "#src/services/money.ts";
 import { Button } from "#src/ui/button.tsx";
 import {
   Dialog,
@@ -17,7 +18,6 @@ import { openOutside } from "#src/ui/linkContext.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { clockText } from "#src/ui/times.ts";
-import { formatYuan } from "./amounts.ts";
 import { useMethodName, useOrderName } from "./names.ts";
 import { usePaymentOrderTracker } from "./orderTracker.ts";
 import { useBillingRights, useOrganizationMembership } from "./overview.ts";

@@ -10,6 +10,7 @@ import {
 } from "#protocol/api/payment.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { formatCredits, formatYuan } from "#src/services/money.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -26,8 +27,7 @@ import { toastFailure } from "#src/ui/failureToast.ts";
 import { openOutside } from "#src/ui/linkContext.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { formatCredits } from "../usage/labels.ts";
-import { ALLOWANCE_LABELS, ALLOWANCE_NAMES, formatAllowance, formatYuan } from "./amounts.ts";
+import { ALLOWANCE_LABELS, ALLOWANCE_NAMES, formatAllowance } from "./amounts.ts";
 import { BILLING_REFRESH } from "./refresh.ts";
 
 interface PlanSelectionDialogProps extends Pick<MembershipOverview, "offers" | "payments" | "website"> {

@@ -9,6 +9,7 @@ import {
   type OrderRecord,
 } from "#protocol/api/payment.ts";
 import { apiService } from "#src/services/api.ts";
+import { formatCredits, formatYuan } from "#src/services/money.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { toastFailure } from "#src/ui/failureToast.ts";
@@ -17,8 +18,6 @@ import { ListCard, SettingRow, TitledCard } from "#src/ui/page.tsx";
 import { Switch } from "#src/ui/switch.tsx";
 import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from "#src/ui/table.tsx";
 import { formatDay } from "#src/ui/times.ts";
-import { formatCredits } from "../usage/labels.ts";
-import { formatYuan } from "./amounts.ts";
 import { CreditsSummaryCard, Tile } from "./creditsSummary.tsx";
 import { useOrderName } from "./names.ts";
 import { billingQueryKeys, useBillingRights } from "./overview.ts";

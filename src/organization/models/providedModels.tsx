@@ -1,7 +1,7 @@
 import { useTranslation } from "react-i18next";
 import type { ModelRecord } from "#protocol/api/llm.ts";
+import { formatCredits } from "#src/services/money.ts";
 import { ListCard } from "#src/ui/page.tsx";
-import { formatCredits } from "../usage/labels.ts";
 
 /** What whoever runs the installation offers to everybody there, and what it costs. Nobody here changes it. */
 export function ProvidedModels({ models }: { models: readonly ModelRecord[] }) {

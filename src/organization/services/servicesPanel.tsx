@@ -6,6 +6,7 @@ import type { BillingPolicy, LowBalanceConfig } from "#protocol/api/payment.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText, inWords } from "#src/services/failureText.ts";
+import { formatCredits, formatYuan } from "#src/services/money.ts";
 import { Button } from "#src/ui/button.tsx";
 import { toastFailure } from "#src/ui/failureToast.ts";
 import { Field } from "#src/ui/input.tsx";
@@ -16,11 +17,9 @@ import { Select } from "#src/ui/select.tsx";
 import { PanelLoadingState } from "#src/ui/skeleton.tsx";
 import { Switch } from "#src/ui/switch.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { formatYuan } from "../membership/amounts.ts";
 import { billingQueryKeys, useBillingRights, useOrganizationMembership } from "../membership/overview.ts";
 import { useCreditPackages } from "../membership/packageDialog.tsx";
 import { FormDialog } from "../models/formDialog.tsx";
-import { formatCredits } from "../usage/labels.ts";
 
 /** The settings section about the services that the organisation pays for: their prices, and whether they are on. */
 export default function OrganizationServiceCatalogPanel() {

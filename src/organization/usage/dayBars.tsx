@@ -1,8 +1,8 @@
 import { useTranslation } from "react-i18next";
 import type { UsageDashboard } from "#protocol/api/billing.ts";
 import { getCurrentLanguage } from "#src/services/i18n.ts";
+import { formatCredits } from "#src/services/money.ts";
 import { Tooltip } from "#src/ui/tooltip.tsx";
-import { formatCredits } from "./labels.ts";
 import { formatUsageQuantity } from "./quantity.ts";
 
 /** One bar for each day. Where nothing cost credits, they show tokens. */

@@ -1,6 +1,5 @@
 import type { ChargeStatus, UsageScene } from "#protocol/api/billing.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
-import { getCurrentLanguage } from "#src/services/i18n.ts";
 
 export const SCENE_LABELS: Record<UsageScene, TextKey> = {
   main_chat: "settings:usage.ledger.sceneMainChat",
@@ -23,12 +22,3 @@ export const CHARGE_LABELS: Record<ChargeStatus, TextKey | undefined> = {
   personal: "settings:usage.charge.personal",
   local: "settings:usage.charge.local",
 };
-
-/** "12.5" as people read it; the least bit of use doesn't look like none. */
-export function formatCredits(credits: string | number): string {
-  const value = Number(credits);
-  const format = (shown: number, maximumFractionDigits: number) =>
-    shown.toLocaleString(getCurrentLanguage(), { maximumFractionDigits });
-  if (value > 0 && value < 0.01) return `< ${format(0.01, 2)}`;
-  return format(value, value < 10 ? 2 : value < 100 ? 1 : 0);
-}

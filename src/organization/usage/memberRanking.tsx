@@ -3,6 +3,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { BILLING_ORGANIZATION, type MemberUsageRecord } from "#protocol/api/billing.ts";
 import { apiService } from "#src/services/api.ts";
+import { formatCredits } from "#src/services/money.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 import { Badge } from "#src/ui/badge.tsx";
@@ -12,7 +13,7 @@ import { ListCard } from "#src/ui/page.tsx";
 import { dateText } from "#src/ui/times.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { downloadExport } from "./downloadExport.ts";
-import { formatCredits, meterLabel } from "./labels.ts";
+import { meterLabel } from "./labels.ts";
 import { type PeriodChoice, periodQuery } from "./period.ts";
 import { formatUsageQuantity } from "./quantity.ts";
 

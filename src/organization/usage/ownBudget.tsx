@@ -5,10 +5,10 @@ import { BILLING_EVENT, MEMBER_BUDGET } from "#protocol/api/billing.ts";
 import { limitReached } from "#src/chat/runtime/useBillingStore.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
 import { apiService } from "#src/services/api.ts";
+import { formatCredits } from "#src/services/money.ts";
 import { MeterBar } from "#src/ui/meter.tsx";
 import { TitledCard } from "#src/ui/page.tsx";
 import { formatMoment } from "#src/ui/times.ts";
-import { formatCredits } from "./labels.ts";
 
 /** How much of their own budget somebody has left, and until when. Nothing for those who have none. */
 export function OwnBudget({ organizationId }: { organizationId: string }) {

@@ -10,6 +10,7 @@ import {
 } from "#protocol/api/billing.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { formatCredits } from "#src/services/money.ts";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
@@ -19,7 +20,7 @@ import { PanelLoadingState } from "#src/ui/skeleton.tsx";
 import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from "#src/ui/table.tsx";
 import { formatSmartTime } from "#src/ui/times.ts";
 import { DateRangeFields } from "./dateRangeFields.tsx";
-import { CHARGE_LABELS, formatCredits, meterLabel, SCENE_LABELS } from "./labels.ts";
+import { CHARGE_LABELS, meterLabel, SCENE_LABELS } from "./labels.ts";
 import { Pager, type PageSize } from "./pager.tsx";
 import { currentMonthRange, daysIn, endOfDayIso, startOfDayIso } from "./period.ts";
 import { formatUsageQuantity } from "./quantity.ts";

@@ -1,0 +1,20 @@
+import { getCurrentLanguage } from "./i18n.ts";
+
+/** "1234.5" as "¥1,234.50", in the conventions of the interface's language. */
+export function formatYuan(amount: string | number): string {
+  const value = Number(amount);
+  const digits = Math.abs(value).toLocaleString(getCurrentLanguage(), {
+    minimumFractionDigits: 2,
+    maximumFractionDigits: 2,
+  });
+  return `${value < 0 ? "−" : ""}¥${digits}`;
+}
+
+/** "12.5" as people read it; the least bit of use doesn't look like none. */
+export function formatCredits(credits: string | number): string {
+  const value = Number(credits);
+  const format = (shown: number, maximumFractionDigits: number) =>
+    shown.toLocaleString(getCurrentLanguage(), { maximumFractionDigits });
+  if (value > 0 && value < 0.01) return `< ${format(0.01, 2)}`;
+  return format(value, value < 10 ? 2 : value < 100 ? 1 : 0);
+}
