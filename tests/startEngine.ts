@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import type { SessionStreamMessage } from "#protocol/agent/events.ts";
+import type { EngineStreamMessage } from "#protocol/agent/events.ts";
 import type { RunOptions, StartRunRequest } from "#protocol/agent/operations.ts";
 import { CHAT, type ChatSession, type MessagePage } from "#protocol/api/chat.ts";
 import { type CreatedProvider, LLM_ORGANIZATION, type UpdateModelRequest } from "#protocol/api/llm.ts";
@@ -27,7 +27,7 @@ import { createTranscripts } from "../host/agents/transcripts/transcripts.ts";
 interface RunningEngine {
   engine: Engine;
   transcripts: ReturnType<typeof createTranscripts>;
-  heard: Map<Page, SessionStreamMessage[]>;
+  heard: Map<Page, EngineStreamMessage[]>;
 }
 
 export type TestEngine = Awaited<ReturnType<typeof startTestEngine>>;
@@ -81,11 +81,11 @@ export async function startTestEngine(
 
   function startEngine(): RunningEngine {
     const transcripts = createTranscripts({ accounts, requests, log });
-    const heard = new Map<Page, SessionStreamMessage[]>();
+    const heard = new Map<Page, EngineStreamMessage[]>();
     const pages = {
       emitTo: (page: Page, _channel: string, message: unknown) =>
         // as it crosses the bridge
-        void heard.get(page)?.push(structuredClone(message) as SessionStreamMessage),
+        void heard.get(page)?.push(structuredClone(message) as EngineStreamMessage),
     };
     const engine = createEngine({
       accounts,
@@ -113,7 +113,7 @@ export async function startTestEngine(
   function openPage() {
     const closing = new AbortController();
     const page: Page & { unsentBytes: number } = { signal: closing.signal, unsentBytes: 0 };
-    const heard = new Array<SessionStreamMessage>();
+    const heard = new Array<EngineStreamMessage>();
     running.heard.set(page, heard);
     const ask = createAgentOperations({
       engine: running.engine,
@@ -203,7 +203,7 @@ export async function startTestEngine(
 }
 
 /** What a window has heard, by its parts; types go without "agent.stream.". */
-function readerOf(heard: SessionStreamMessage[]) {
+function readerOf(heard: EngineStreamMessage[]) {
   const events = () => heard.flatMap((one) => ("event" in one ? [one.event] : []));
   const payloadsOf = (type: string) =>
     events().flatMap((event) => (event.type === `agent.stream.${type}` ? [event.payload] : []));

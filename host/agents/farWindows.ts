@@ -1,11 +1,11 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { type StreamBatch, WATCH_LASTS_MS } from "#protocol/agent/elsewhere.ts";
-import type { SessionStreamMessage } from "#protocol/agent/events.ts";
+import type { EngineStreamMessage } from "#protocol/agent/events.ts";
 import type { ConnectedPages, Page } from "../bridge/connectedPages.ts";
 
 /** A window on another of the person's devices, which hears a conversation by way of the backend. */
 export interface FarWindow extends Page {
-  tell(message: SessionStreamMessage): void;
+  tell(message: EngineStreamMessage): void;
   /** It is still there. */
   renew(): void;
   close(): void;
@@ -19,7 +19,7 @@ const RETRY_MS = 1_000;
 /** Tells windows what happens, wherever they are. */
 export const tellingAll = (pages: Pick<ConnectedPages, "emitTo">): Pick<ConnectedPages, "emitTo"> => ({
   emitTo(page, channel, payload) {
-    if ("tell" in page) (page as FarWindow).tell(payload as SessionStreamMessage);
+    if ("tell" in page) (page as FarWindow).tell(payload as EngineStreamMessage);
     else pages.emitTo(page, channel, payload);
   },
 });
@@ -35,7 +35,7 @@ export function openFarWindow(
   const { signal } = gone;
   const close = () => gone.abort(new Error("The window was closed."));
   const lease = setTimeout(close, WATCH_LASTS_MS).unref();
-  let waiting: { message: SessionStreamMessage; bytes: number }[] = [];
+  let waiting: { message: EngineStreamMessage; bytes: number }[] = [];
   let unsentBytes = 0;
   let number = 0;
   let isSending = false;

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import type { SessionStreamMessage } from "#protocol/agent/events.ts";
+import type { EngineStreamMessage } from "#protocol/agent/events.ts";
 import { goesOn, type StoredMessage } from "#protocol/agent/messages.ts";
 import type { RunOptions } from "#protocol/agent/operations.ts";
 import { AGENT, type AgentRecord } from "#protocol/api/agent.ts";
@@ -150,11 +150,11 @@ type Listener = ReturnType<typeof listenTo>;
 /** Hears a conversation as its windows do. */
 function listenTo(engine: Pick<Engine, "watch" | "unwatch">, sessionId: string) {
   const closing = new AbortController();
-  const early = new Array<SessionStreamMessage>();
+  const early = new Array<EngineStreamMessage>();
   let runId: string | undefined;
   let state = NOT_BEGUN;
   let next = Promise.withResolvers<void>();
-  const page: Page & { tell(message: SessionStreamMessage): void } = {
+  const page: Page & { tell(message: EngineStreamMessage): void } = {
     signal: closing.signal,
     unsentBytes: 0,
     tell(message) {

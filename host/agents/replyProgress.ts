@@ -1,4 +1,4 @@
-import type { AgentStreamEvent, SessionStreamMessage } from "#protocol/agent/events.ts";
+import type { AgentStreamEvent, EngineStreamMessage } from "#protocol/agent/events.ts";
 import type { ContentBlock } from "#protocol/agent/messages.ts";
 import { isBlock } from "#protocol/agent/messages.ts";
 import type { AgentReplyStage, AgentStep } from "#protocol/api/im.ts";
@@ -17,7 +17,7 @@ export const NOT_BEGUN: ReplyProgress = { isBegun: false, stage: "working", summ
 /** With what the engine tells of the conversation. Paths, commands and what steps have found stay out of it. */
 export function withMessage(
   before: ReplyProgress,
-  message: SessionStreamMessage,
+  message: EngineStreamMessage,
   runId: string,
 ): ReplyProgress {
   if (!("event" in message)) return before;

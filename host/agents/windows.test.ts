@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, it } from "vitest";
-import type { SessionStreamMessage } from "#protocol/agent/events.ts";
+import type { EngineStreamMessage } from "#protocol/agent/events.ts";
 import type { Script } from "../../tests/models/scriptedServer.ts";
 import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
 
@@ -44,7 +44,7 @@ describe("windows", () => {
     expect(page.text()).toBe("Hello ");
     page.page.unsentBytes = 0;
     await page.ended();
-    const gap = page.heard.findIndex((one: SessionStreamMessage) => "control" in one);
+    const gap = page.heard.findIndex((one: EngineStreamMessage) => "control" in one);
     expect(page.heard.slice(gap + 1)).toEqual(
       expect.arrayContaining([
         expect.objectContaining({

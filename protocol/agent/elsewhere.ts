@@ -1,4 +1,4 @@
-import type { SessionStreamMessage } from "./events.ts";
+import type { EngineStreamMessage } from "./events.ts";
 import type {
   AbortAnswer,
   AgentRunOperations,
@@ -52,5 +52,5 @@ export const WATCH_LASTS_MS = 60_000;
 export interface StreamBatch {
   watcher: string;
   number: number;
-  messages: SessionStreamMessage[];
+  messages: EngineStreamMessage[];
 }

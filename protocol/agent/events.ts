@@ -19,7 +19,7 @@ import type { SubagentEvents } from "./subagents.ts";
 import type { TurnSummary } from "./timeline.ts";
 
 /** What the host's engine tells the windows that watch a session: exactly one of the four. */
-export type SessionStreamMessage = { sessionId: string } & (
+export type EngineStreamMessage = { sessionId: string } & (
   | { event: AgentStreamEvent }
   /** The last word of a run. */
   | { terminal: { reason: "completed" | "errored" | "aborted"; error?: string } }

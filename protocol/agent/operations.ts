@@ -1,4 +1,4 @@
-import type { SessionStreamMessage } from "./events.ts";
+import type { EngineStreamMessage } from "./events.ts";
 import type { ApprovalDecision, InteractionOutcome } from "./interactions.ts";
 import type { ContentBlock, MessageAttachment, StoredMessage } from "./messages.ts";
 import type { ToolErrorKind } from "./toolResults.ts";
@@ -31,7 +31,7 @@ export interface AgentRunOperations {
     access?: { shareId?: string },
   ): Promise<Outcome & { approvalMode?: ApprovalMode }>;
   unwatchSession(sessionId: string): Promise<Outcome>;
-  onStreamEvent(listener: (message: SessionStreamMessage) => void): () => void;
+  onStreamEvent(listener: (message: EngineStreamMessage) => void): () => void;
   /** Of one session (`sessionId: ""` in the answer: this host doesn't run it), or of all that are busy. */
   getState(request?: { sessionId?: string }): Promise<EngineState>;
   /**

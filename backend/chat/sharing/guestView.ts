@@ -1,4 +1,4 @@
-import type { AgentStreamEvent, SessionStreamMessage } from "#protocol/agent/events.ts";
+import type { AgentStreamEvent, EngineStreamMessage } from "#protocol/agent/events.ts";
 import {
   type ContentBlock,
   goesOn,
@@ -40,7 +40,7 @@ export function forGuests(message: StoredMessage): StoredMessage | null {
 }
 
 /** The same of what is told while the agent works. */
-export function toldToGuests(message: SessionStreamMessage): SessionStreamMessage | null {
+export function toldToGuests(message: EngineStreamMessage): EngineStreamMessage | null {
   const { sessionId } = message;
   if ("terminal" in message) return { sessionId, terminal: { reason: message.terminal.reason } };
   if (!("event" in message)) return message;

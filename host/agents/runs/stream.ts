@@ -3,7 +3,7 @@ import {
   type ContentEvent,
   type EngineEvent,
   type EngineEvents,
-  type SessionStreamMessage,
+  type EngineStreamMessage,
   threadOf,
 } from "#protocol/agent/events.ts";
 import type { ConnectedPages, Page } from "../../bridge/connectedPages.ts";
@@ -45,7 +45,7 @@ export function createStream(sessionId: string, pages: Pick<ConnectedPages, "emi
   let catchUpTimer: NodeJS.Timeout | undefined;
   let heartbeat: NodeJS.Timeout | undefined;
 
-  const tellerOf = (send: (message: SessionStreamMessage) => void): SessionTeller => ({
+  const tellerOf = (send: (message: EngineStreamMessage) => void): SessionTeller => ({
     event: (event) => send({ sessionId, event: event as never }),
     part: (traceId, { type, payload }) =>
       send({ sessionId, event: { type, payload: { ...payload, ...commonFields(sessionId, traceId) } } }),
@@ -75,7 +75,7 @@ export function createStream(sessionId: string, pages: Pick<ConnectedPages, "emi
     },
 
     /** The last word of a run; nothing of it comes after. */
-    end(terminal: Extract<SessionStreamMessage, { terminal: unknown }>["terminal"]) {
+    end(terminal: Extract<EngineStreamMessage, { terminal: unknown }>["terminal"]) {
       flush();
       sendToAll({ sessionId, terminal });
     },
@@ -116,7 +116,7 @@ export function createStream(sessionId: string, pages: Pick<ConnectedPages, "emi
     for (const part of parts) all.part(traceId, part);
   }
 
-  function sendToAll(message: SessionStreamMessage) {
+  function sendToAll(message: EngineStreamMessage) {
     heartbeat?.refresh();
     for (const page of watching) {
       if (page.unsentBytes > MAX_UNSENT_BYTES) behind.add(page);
@@ -132,8 +132,7 @@ export function createStream(sessionId: string, pages: Pick<ConnectedPages, "emi
     for (const page of behind) {
       if (page.unsentBytes > CAUGHT_UP_BYTES) continue;
       behind.delete(page);
-      const tell = (message: SessionStreamMessage) =>
-        pages.emitTo(page, "agentEngine:onStreamEvent", message);
+      const tell = (message: EngineStreamMessage) => pages.emitTo(page, "agentEngine:onStreamEvent", message);
       tell({ sessionId, control: "seq-gap" });
       retell(tellerOf(tell));
     }

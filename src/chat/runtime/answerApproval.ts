@@ -5,7 +5,7 @@ import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { getSessionController, type SessionController } from "./sessionController.ts";
-import { closeApproval } from "./sessionQuestions.ts";
+import { handleApprovalResolved } from "./sessionQuestions.ts";
 import type { PendingApproval } from "./types.ts";
 import { useChatStore } from "./useChatStore.ts";
 
@@ -40,7 +40,7 @@ async function answer(
     }
     if (status === "already_handled")
       toast.info(i18n.t("chat:askUser.alreadyHandled", "这条请求已由其它设备处理"));
-    closeApproval(sessionId, approval.batchId);
+    handleApprovalResolved(sessionId, approval.batchId);
   } catch (error) {
     log.error("an approval was not sent", sessionId.slice(0, 8), error);
     const submitError = i18n.t("chat:messages.submitFailed", "提交失败：{{message}}", {

@@ -5,7 +5,7 @@ import { composerContent } from "./composerState.ts";
 import { keepHalfAnswer } from "./halfAnswers.ts";
 import { getSessionController } from "./sessionController.ts";
 import { setSessionMessageSource } from "./sessionMessages.ts";
-import { closeQuestion } from "./sessionQuestions.ts";
+import { handleSingleHitlResolved } from "./sessionQuestions.ts";
 import { createStandInEngine } from "./testing/standInEngine.ts";
 import { useChatStore } from "./useChatStore.ts";
 
@@ -60,11 +60,11 @@ test.each<[string, "resolved" | "already_handled" | null, string]>([
   if (status) {
     vi.spyOn(engine.operations, "answerInteraction").mockImplementation(async () => {
       // the engine tells all windows before it answers this one
-      closeQuestion("s", interruptId);
+      handleSingleHitlResolved("s", interruptId);
       return { success: status === "resolved", status };
     });
     await submitAskUserAnswerForSession("s", BLUE);
-  } else closeQuestion("s", interruptId);
+  } else handleSingleHitlResolved("s", interruptId);
   expect(question()).toBeUndefined();
   expect(composerContent("conversation:s").text).toBe(left);
 });

@@ -7,7 +7,7 @@ import { barrierAnswer } from "./events/accessBarriers.ts";
 import { noteAgentMode } from "./agentMode.ts";
 import { returnAnswer, takeHalfAnswer } from "./halfAnswers.ts";
 import { getSessionController } from "./sessionController.ts";
-import { closeQuestion } from "./sessionQuestions.ts";
+import { handleSingleHitlResolved } from "./sessionQuestions.ts";
 import type { AccessBarrier, ChatAttachment, PendingAskUser } from "./types.ts";
 import { useChatStore } from "./useChatStore.ts";
 import { messageAttachment } from "./userMessages.ts";
@@ -100,7 +100,7 @@ async function settle(
       toast.info(i18n.t("chat:askUser.alreadyHandled", "这条请求已由其它设备处理"));
       returnAnswer(sessionId, words);
     }
-    closeQuestion(sessionId, interruptId);
+    handleSingleHitlResolved(sessionId, interruptId);
   } catch (error) {
     log.error("an answer was not sent", sessionId.slice(0, 8), error);
     const message = messageOf(error);

@@ -4,7 +4,7 @@ import {
   type StreamBatch,
   WATCH_LASTS_MS,
 } from "#protocol/agent/elsewhere.ts";
-import type { SessionStreamMessage } from "#protocol/agent/events.ts";
+import type { EngineStreamMessage } from "#protocol/agent/events.ts";
 import { CHAT } from "#protocol/api/chat.ts";
 import { GUEST_TOPIC_PREFIX } from "#protocol/api/sessionShare.ts";
 import { GATEWAY_TOPIC } from "#protocol/gateway.ts";
@@ -52,7 +52,7 @@ export async function askElsewhere<Kind extends keyof CallsElsewhere>(
  */
 export function hearElsewhere(
   sessionId: string,
-  receive: (message: SessionStreamMessage) => void,
+  receive: (message: EngineStreamMessage) => void,
   onSilence: () => void,
 ): Unsubscribe {
   let endHearing: Unsubscribe | undefined;
@@ -74,7 +74,7 @@ export function hearElsewhere(
   };
 }
 
-function watch(sessionId: string, receive: (message: SessionStreamMessage) => void): Unsubscribe {
+function watch(sessionId: string, receive: (message: EngineStreamMessage) => void): Unsubscribe {
   /** Another one each time that all is told anew: what was still on its way to the last one is old. */
   let watcher: string | undefined;
   let lastNumber = 0;

@@ -55,7 +55,7 @@ export async function prepareExpert(
 }
 
 /** Who takes over with the next message; without an id the agent itself again. */
-export interface ExpertChoice {
+export interface ExpertSelection {
   id: string | null;
   name: string;
   skillKey: string;
@@ -64,7 +64,7 @@ export interface ExpertChoice {
 const SESSION = "expert.session";
 
 /** Tells the agent from which message on it works as whom. */
-export const expertBlock = ({ id, name, skillKey }: ExpertChoice): ContentBlock => ({
+export const buildExpertSessionPresetBlock = ({ id, name, skillKey }: ExpertSelection): ContentBlock => ({
   type: "composer_preset",
   preset_id: SESSION,
   params: {
@@ -77,7 +77,7 @@ export const expertBlock = ({ id, name, skillKey }: ExpertChoice): ContentBlock 
   },
 });
 
-export function expertOfBlock(block: ContentBlock): ExpertChoice | undefined {
+export function expertOfBlock(block: ContentBlock): ExpertSelection | undefined {
   const { preset_id, params } = block as { preset_id?: unknown; params?: unknown };
   if (preset_id !== SESSION || !isRecord(params)) return undefined;
   const [id, name, skillKey] = [params["expert_id"], params["expert_name"], params["expert_skill_key"]].map(
@@ -87,7 +87,7 @@ export function expertOfBlock(block: ContentBlock): ExpertChoice | undefined {
 }
 
 /** Who works in a conversation, as its last message about that says. */
-export const expertIn = (messages: readonly StoredMessage[] = []): ExpertChoice | undefined =>
+export const expertIn = (messages: readonly StoredMessage[] = []): ExpertSelection | undefined =>
   messages
     .flatMap(({ content_blocks_json: blocks = [] }) => blocks)
     .flatMap((block) => (isBlock(block, "text") ? [] : (expertOfBlock(block) ?? [])))

@@ -70,13 +70,13 @@ export function followGuestSession(sessionId: string, shareId: string): Unsubscr
 export function readEditedMessage(sessionId: string, messageId: string): void {
   const messages = useChatStore.getState().messagesBySessionId[sessionId];
   if (!messages?.some(({ id }) => id === messageId)) return;
-  reconcileEditedMessage(sessionId, messageId).catch((error) =>
+  reconcileSharedMessageEdit(sessionId, messageId).catch((error) =>
     log.info("a changed message can't be read:", sessionId.slice(0, 8), error),
   );
 }
 
 /** A message of the session was changed in its place. Fails where it can't be read any more. */
-export async function reconcileEditedMessage(sessionId: string, messageId: string): Promise<void> {
+export async function reconcileSharedMessageEdit(sessionId: string, messageId: string): Promise<void> {
   const epoch = getMessagesEpoch(sessionId);
   const query = { around: messageId, limit: 3, ...sharedQuery(sessionId) };
   const page = await apiService.call(CHAT.MESSAGES(sessionId), { query });

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { SessionStreamMessage } from "#protocol/agent/events.ts";
+import type { EngineStreamMessage } from "#protocol/agent/events.ts";
 import { apiService } from "#src/services/api.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { getMessagesEpoch } from "./messageWriteGate.ts";
@@ -12,7 +12,7 @@ import { FIRST_MOMENT, Turn, type TurnScript } from "./testing/turn.ts";
 import { useChatRuntimeStore } from "./useChatRuntimeStore.ts";
 import { useChatStore } from "./useChatStore.ts";
 
-let hear: (message: SessionStreamMessage) => void;
+let hear: (message: EngineStreamMessage) => void;
 let isAtWork = false;
 
 beforeEach(() => {
@@ -81,7 +81,7 @@ async function playWithLosses(turn: Turn, script: TurnScript, random: () => numb
   if (lost > 0) hear({ sessionId: "s", control: "seq-gap" });
 }
 
-const isLastSync = (message: SessionStreamMessage) =>
+const isLastSync = (message: EngineStreamMessage) =>
   "event" in message && message.event.payload.status === "completed";
 
 function randomNumbers(seed: number): () => number {

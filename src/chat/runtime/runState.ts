@@ -37,7 +37,7 @@ export function applyRunSyncPayload(sessionId: string, payload: Partial<RunSync>
   }
   const queuedRunIds = strings(queued_run_ids);
   const runId = run_id ?? null;
-  return applyRunUpdate(sessionId, {
+  return applyRunProjectionUpdate(sessionId, {
     kind: "runtime-sync",
     runId,
     status,
@@ -59,10 +59,10 @@ export function overrideRun(
   sessionId: string,
   run: { runId: string | null; busy: boolean; queuedRunIds: readonly string[] },
 ): void {
-  applyRunUpdate(sessionId, { kind: "reconcile", ...run, now: Date.now() });
+  applyRunProjectionUpdate(sessionId, { kind: "reconcile", ...run, now: Date.now() });
 }
 
-export const applyRunUpdate = (sessionId: string, update: RunUpdate): boolean =>
+export const applyRunProjectionUpdate = (sessionId: string, update: RunUpdate): boolean =>
   applyRunUpdates([[sessionId, update]]);
 
 /** However many sessions there are, what is known of all is written once. False when nothing of it is new. */

@@ -13,8 +13,8 @@ import { whenArrived } from "#src/spaces/runHere.ts";
 import { resolveRunLocation } from "#src/spaces/runLocation.ts";
 import { askElsewhere, worksElsewhere } from "./elsewhere.ts";
 import { addStreamingSession } from "./runState.ts";
-import { tellHostHowToThink } from "./sessionModel.ts";
-import { attachMainStream, hearWhatCame, whenWatched } from "./sessionStreams.ts";
+import { syncModelParamOverridesToHost } from "./sessionModel.ts";
+import { attachMainStream, hearWhatCame, waitForWatchConfirm } from "./sessionStreams.ts";
 import type { SendRoute } from "./types.ts";
 import { writeInSharedTask } from "./sharedTaskWords.ts";
 import { guestShareOf } from "./sharedSessionAccess.ts";
@@ -82,7 +82,7 @@ export const getSessionController = (sessionId: string): SessionController => {
       // the run then keeps the stream by itself, whatever is on screen
       const detach = attachMainStream(sessionId);
       try {
-        await Promise.all([whenWatched(sessionId), tellHostHowToThink(sessionId)]);
+        await Promise.all([waitForWatchConfirm(sessionId), syncModelParamOverridesToHost(sessionId)]);
         const answer = await engine().startRun({ sessionId, message, options });
         if (answer.success && answer.runDisposition === "started")
           addStreamingSession(sessionId, answer.runId);

@@ -3,7 +3,7 @@ import type { ModelParamOverrides } from "#protocol/agent/operations.ts";
 import type { ChatSession, SessionModel } from "#protocol/api/chat.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { modelIdOf } from "./deviceModels.ts";
-import { applySessionModelEvent, chooseHowToAnswer, switchModel } from "./sessionModel.ts";
+import { applySessionModelEvent, setModelParamOverride, switchModel } from "./sessionModel.ts";
 import { useChatStore } from "./useChatStore.ts";
 
 const REFUSED = ["gone"];
@@ -45,7 +45,7 @@ afterEach(async () => {
 });
 
 test("a model holds at once, and brings along how it thought here before", async () => {
-  await chooseHowToAnswer("s", "a", effort("high"));
+  await setModelParamOverride("s", "a", effort("high"));
   const switched = switchModel("s", "b");
   expect(session().current_model_id).toBe("b");
   await switched;
@@ -55,7 +55,7 @@ test("a model holds at once, and brings along how it thought here before", async
 });
 
 test("a refused model leaves the conversation and the host as they were, unless somebody has chosen since", async () => {
-  await chooseHowToAnswer("s", "a", effort("low"));
+  await setModelParamOverride("s", "a", effort("low"));
   await expect(switchModel("s", "gone")).rejects.toThrow();
   expect([session().current_model_id, host?.reasoning_effort]).toEqual(["a", "low"]);
 
@@ -84,7 +84,7 @@ test("a model of this computer is told to no server, and only who is signed in c
 
   plan.connected = true;
   await switchModel("s", "codex:plan");
-  await chooseHowToAnswer("s", "codex:plan", effort("high"));
+  await setModelParamOverride("s", "codex:plan", effort("high"));
   expect([modelIdOf(session()), host?.reasoning_effort]).toEqual(["codex:plan", "high"]);
   expect(server).toEqual({ current_model_id: "a", context_tier_id: null, model_param_overrides: null });
   await switchModel("s", "a");

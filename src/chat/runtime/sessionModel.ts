@@ -11,7 +11,7 @@ import { clearCapabilityBanners } from "./capabilityBanners.ts";
 import { keepSessionModel, modelIdOf } from "./deviceModels.ts";
 import { type ModelChoice, restoreModelScopedParams, mergeModelParamOverrides } from "./thinking.ts";
 import { useChatStore } from "./useChatStore.ts";
-import { habitOf } from "./useModelHabitsStore.ts";
+import { readStoredModelParamOverrides } from "./useModelHabitsStore.ts";
 
 /**
  * With which model a conversation goes on, and how that one thinks. A choice holds at once and is taken back when the
@@ -35,7 +35,11 @@ export function switchModel(sessionId: string, modelId: string): Promise<void> {
   const current = modelIdOf({ id: sessionId, current_model_id });
   if (current === modelId) return Promise.resolve();
   const agentId = useChatStore.getState().getSessionById(sessionId)?.agent_id;
-  const overrides = restoreModelScopedParams(model_param_overrides, modelId, habitOf(agentId, modelId));
+  const overrides = restoreModelScopedParams(
+    model_param_overrides,
+    modelId,
+    readStoredModelParamOverrides(agentId, modelId),
+  );
   if (isDeviceModel(modelId)) return switchToDeviceModel(sessionId, modelId, overrides);
   if (isDeviceModel(current)) keepSessionModel(sessionId, null);
   // the server has kept it all the while
@@ -63,7 +67,11 @@ async function switchToDeviceModel(
   clearCapabilityBanners(sessionId, modelId);
 }
 
-export function chooseHowToAnswer(sessionId: string, modelId: string, choice: ModelChoice): Promise<void> {
+export function setModelParamOverride(
+  sessionId: string,
+  modelId: string,
+  choice: ModelChoice,
+): Promise<void> {
   const model_param_overrides = mergeModelParamOverrides(
     modelOf(sessionId).model_param_overrides,
     modelId,
@@ -87,7 +95,7 @@ export function applySessionModelEvent(sessionId: string, model: SessionModel): 
 }
 
 /** The host's agents read there how to think. It forgets with its end, so that each run tells it anew. */
-export async function tellHostHowToThink(sessionId: string): Promise<void> {
+export async function syncModelParamOverridesToHost(sessionId: string): Promise<void> {
   const { model_param_overrides = null } = modelOf(sessionId);
   try {
     await norvane()?.agentEngine?.setSessionModelParamOverrides?.(sessionId, model_param_overrides);
@@ -118,7 +126,7 @@ async function choose(
 function write(sessionId: string, model: Partial<SessionModel>): void {
   useChatStore.getState().updateSessionInCaches(sessionId, model);
   if (model.current_model_id) clearCapabilityBanners(sessionId, model.current_model_id);
-  void tellHostHowToThink(sessionId);
+  void syncModelParamOverridesToHost(sessionId);
 }
 
 function modelOf(sessionId: string): SessionModel {

@@ -34,11 +34,11 @@ registerResetAction("session-questions", "reset", () => {
   expiries.clear();
 });
 
-export function openApproval(sessionId: string, request: ApprovalRequest): void {
+export function handleApprovalRequested(sessionId: string, request: ApprovalRequest): void {
   const { batch_id: batchId, expires_at: expiresAt } = request;
   const { pendingApprovalBySessionId: open, changeQuestions } = useChatStore.getState();
   if (isSettled(sessionId, batchId) || open[sessionId]?.batchId === batchId) return;
-  if (expiresAt !== undefined && expiresAt <= Date.now()) return closeApproval(sessionId, batchId);
+  if (expiresAt !== undefined && expiresAt <= Date.now()) return handleApprovalResolved(sessionId, batchId);
 
   const approval: PendingApproval = {
     sessionId,
@@ -53,8 +53,12 @@ export function openApproval(sessionId: string, request: ApprovalRequest): void 
   }));
 }
 
-export function openQuestion(sessionId: string, kind: QuestionKind, request: QuestionRequest): void {
-  showQuestion(questionOf(sessionId, kind, request));
+export function handleAskInteractionRequired(
+  sessionId: string,
+  kind: QuestionKind,
+  request: QuestionRequest,
+): void {
+  showQuestion(buildPendingAskUser(sessionId, kind, request));
 }
 
 /** False for one that stands there already, or has had its time. */
@@ -68,7 +72,7 @@ export function showQuestion(question: PendingAskUser): boolean {
     clearTimeout(expiries.get(interruptId));
     expiries.set(
       interruptId,
-      setTimeout(() => closeQuestion(sessionId, interruptId), left),
+      setTimeout(() => handleSingleHitlResolved(sessionId, interruptId), left),
     );
   }
   changeQuestions(({ pendingAskUserBySessionId, askUserSubmittingBySessionId }) => ({
@@ -79,7 +83,7 @@ export function showQuestion(question: PendingAskUser): boolean {
 }
 
 /** Whoever answered it, wherever. */
-export function closeApproval(sessionId: string, batchId: string): void {
+export function handleApprovalResolved(sessionId: string, batchId: string): void {
   settle(sessionId, batchId);
   if (useChatStore.getState().pendingApprovalBySessionId[sessionId]?.batchId !== batchId) return;
   useChatStore.getState().changeQuestions((maps) => ({
@@ -88,7 +92,7 @@ export function closeApproval(sessionId: string, batchId: string): void {
   }));
 }
 
-export function closeQuestion(sessionId: string, interruptId: string): void {
+export function handleSingleHitlResolved(sessionId: string, interruptId: string): void {
   settle(sessionId, interruptId);
   // whoever sends an answer right now hears whether it was the one that counts
   if (!useChatStore.getState().askUserSubmittingBySessionId[sessionId])
@@ -109,8 +113,8 @@ export function closeSessionQuestions(sessionId: string): void {
   const question = pendingAskUserBySessionId[sessionId];
   // a subagent may go on after its parent's answer, and the host says when nobody waits any more
   const isOfSubagent = approval?.actionRequests.some(({ subagent_context: asker }) => asker);
-  if (approval && !isOfSubagent) closeApproval(sessionId, approval.batchId);
-  if (question) closeQuestion(sessionId, question.interruptId);
+  if (approval && !isOfSubagent) handleApprovalResolved(sessionId, approval.batchId);
+  if (question) handleSingleHitlResolved(sessionId, question.interruptId);
 }
 
 /** For a window that may have missed their end: those that are still open are asked again. */
@@ -134,11 +138,12 @@ export function applyStoredInteraction(sessionId: string, stored: StoredInteract
   const questionKind = QUESTION_KINDS[kind];
   const isPending = status === "pending" && (expiresAt ?? Infinity) > Date.now();
   if (kind === "tool_approval") {
-    if (isPending) openApproval(sessionId, payload as unknown as ApprovalRequest);
-    else closeApproval(sessionId, key);
+    if (isPending) handleApprovalRequested(sessionId, payload as unknown as ApprovalRequest);
+    else handleApprovalResolved(sessionId, key);
   } else if (questionKind) {
-    if (isPending) openQuestion(sessionId, questionKind, payload as unknown as QuestionRequest);
-    else closeQuestion(sessionId, key);
+    if (isPending)
+      handleAskInteractionRequired(sessionId, questionKind, payload as unknown as QuestionRequest);
+    else handleSingleHitlResolved(sessionId, key);
   } else log.debug("a request of an unknown kind", kind);
 }
 
@@ -155,7 +160,11 @@ function actionOf({ tool_input, subagent_context, ...action }: ApprovalAction): 
   };
 }
 
-function questionOf(sessionId: string, kind: QuestionKind, request: QuestionRequest): PendingAskUser {
+function buildPendingAskUser(
+  sessionId: string,
+  kind: QuestionKind,
+  request: QuestionRequest,
+): PendingAskUser {
   const { title, message, submit_label, decline_label } = request as QuestionRequest &
     Pick<ConfirmationRequest, "submit_label" | "decline_label">;
   const base = {

@@ -1,4 +1,4 @@
-import type { SessionStreamMessage } from "#protocol/agent/events.ts";
+import type { EngineStreamMessage } from "#protocol/agent/events.ts";
 import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import { norvane, onHostBack } from "#src/bridge/host.ts";
 import { messageOf, strings } from "#src/bridge/values.ts";
@@ -112,7 +112,7 @@ async function doubtServer(stream: SessionStream): Promise<void> {
 }
 
 /** Before a turn is sent to an attached session: settles when the host tells this window of it, or is late. */
-export async function whenWatched(sessionId: string): Promise<void> {
+export async function waitForWatchConfirm(sessionId: string): Promise<void> {
   const stream = streams.get(sessionId);
   const late = Symbol("late");
   if (stream && (await withTimeout(watch(stream), WATCH_PATIENCE_MS, late)) === late)
@@ -150,14 +150,14 @@ function release(stream: SessionStream): void {
 const isCurrent = (stream: SessionStream) => streams.get(stream.sessionId) === stream;
 
 function watch(stream: SessionStream): Promise<void> {
-  stream.watching ??= askToWatch(stream).finally(() => {
+  stream.watching ??= requestWatch(stream).finally(() => {
     stream.watching = undefined;
     if (!streams.has(stream.sessionId)) unwatch(stream.sessionId);
   });
   return stream.watching;
 }
 
-async function askToWatch(stream: SessionStream): Promise<void> {
+async function requestWatch(stream: SessionStream): Promise<void> {
   const { sessionId, shareId } = stream;
   // its agent works on a colleague's computer
   if (shareId) return;
@@ -191,7 +191,7 @@ function listen(): Unsubscribe {
   };
 }
 
-function receive(message: SessionStreamMessage): void {
+function receive(message: EngineStreamMessage): void {
   const stream = streams.get(message.sessionId);
   if (!stream) return;
   const { sessionId } = stream;
@@ -206,7 +206,7 @@ function receive(message: SessionStreamMessage): void {
 }
 
 /** Whether an agent works on another device, and how its run ends, the server says. */
-function receiveFromElsewhere(message: SessionStreamMessage): void {
+function receiveFromElsewhere(message: EngineStreamMessage): void {
   const stream = streams.get(message.sessionId);
   if (!stream) return;
   stream.lastHeard = Date.now();

@@ -69,12 +69,22 @@ const find = (all: Readonly<Record<string, readonly LiveSubagent[]>>, id: string
 
 export function noteSubagentQueued(sessionId: string, event: Events["agent.stream.subagent_queued"]): void {
   const { label, task, background } = event;
-  note(sessionId, event, { ...begun(label, task), started_at: Date.now(), background });
+  upsertSubagentRunForSession(sessionId, event, {
+    ...begun(label, task),
+    started_at: Date.now(),
+    background,
+  });
 }
 
 export function noteSubagentStarted(sessionId: string, event: Events["agent.stream.subagent_started"]): void {
   const { label, task, model_name: model, started_at, background } = event;
-  note(sessionId, event, { ...begun(label, task), status: "running", model, started_at, background });
+  upsertSubagentRunForSession(sessionId, event, {
+    ...begun(label, task),
+    status: "running",
+    model,
+    started_at,
+    background,
+  });
 }
 
 export function noteSubagentProgress(
@@ -88,7 +98,7 @@ export function noteSubagentProgress(
     latest_subject: subject,
     is_asking: isAsking,
   } = event;
-  note(sessionId, event, { steps, tokens, latest: { tool, subject }, isAsking });
+  upsertSubagentRunForSession(sessionId, event, { steps, tokens, latest: { tool, subject }, isAsking });
 }
 
 export function noteSubagentEnded(
@@ -97,7 +107,12 @@ export function noteSubagentEnded(
 ): void {
   const { status, ended_at } = event;
   const summary = "summary" in event ? event.summary : event.error;
-  note(sessionId, event, { status, ended_at, isAsking: false, ...(summary && { summary }) });
+  upsertSubagentRunForSession(sessionId, event, {
+    status,
+    ended_at,
+    isAsking: false,
+    ...(summary && { summary }),
+  });
 }
 
 const begun = (label: string, task: string) =>
@@ -117,7 +132,7 @@ interface Named {
   parent_tool_call_id?: string;
 }
 
-function note(
+function upsertSubagentRunForSession(
   sessionId: string,
   named: Named,
   news: { [Field in keyof LiveSubagent]?: LiveSubagent[Field] | undefined },
@@ -172,7 +187,7 @@ export async function fetchSubagentMessages(sessionId: string) {
   if (!answer.ok) throw new SubagentFailure(answer.error);
   const { messages, run } = answer;
   if (!find(runtimeState().subagentRunsBySessionId, subagentRunId))
-    note(parentSessionId, { subagent_run_id: subagentRunId }, run);
+    upsertSubagentRunForSession(parentSessionId, { subagent_run_id: subagentRunId }, run);
   const page = { messages, has_more: false, total: messages.length };
   const { dropped: _, ...result } = reconcileServerMessages(sessionId, epoch, page);
   return result;

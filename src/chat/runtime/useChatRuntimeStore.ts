@@ -68,7 +68,7 @@ export function inOneWrite(work: () => void): void {
 }
 
 /** Drops what is known of these sessions: all that the store keeps stands by session. */
-export function evictSessions(sessionIds: readonly string[]): void {
+export function evictSessionBatch(sessionIds: readonly string[]): void {
   const isKept = (id: string) => !sessionIds.includes(id);
   changeRuntime((state) => {
     const maps = Object.entries<ById<unknown>>({ ...state });

@@ -15,7 +15,7 @@ import { keepPlaces, readPlaces } from "./store/places.ts";
 import { type QuestionsSlice, questionsSlice } from "./store/questions.ts";
 import { type SendingSlice, sendingSlice } from "./store/sending.ts";
 import { type SessionsSlice, sessionsSlice } from "./store/sessions.ts";
-import { evictSessions } from "./useChatRuntimeStore.ts";
+import { evictSessionBatch } from "./useChatRuntimeStore.ts";
 
 export interface ChatState
   extends SessionsSlice, MessagesSlice, QuestionsSlice, SendingSlice, ModesSlice, NavigationSlice {
@@ -70,7 +70,7 @@ export const useChatStore = create<ChatState>()(
 
         forgetSessions(sessionIds) {
           set((state) => withoutSessions(state, sessionIds));
-          evictSessions(sessionIds);
+          evictSessionBatch(sessionIds);
         },
 
         purgeOrganizationSpaces(organizationId, spaceIds = []) {

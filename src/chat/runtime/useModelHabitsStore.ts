@@ -22,7 +22,7 @@ shareBetweenWindows(useModelHabitsStore);
 
 type Id = string | null | undefined;
 
-export const habitOf = (agentId: Id, modelId: Id): ModelChoices | undefined =>
+export const readStoredModelParamOverrides = (agentId: Id, modelId: Id): ModelChoices | undefined =>
   useModelHabitsStore.getState().byAgentAndModel[keyOf(agentId, modelId)];
 
 /** The same for a screen. */

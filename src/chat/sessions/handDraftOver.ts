@@ -3,7 +3,7 @@ import { isDeviceModel } from "#protocol/host/openaiCodex.ts";
 import { modelIdOf } from "#src/chat/runtime/deviceModels.ts";
 import { handApprovalModeOver } from "#src/chat/runtime/useApprovalModeStore.ts";
 import { restoreModelScopedParams } from "#src/chat/runtime/thinking.ts";
-import { habitOf } from "#src/chat/runtime/useModelHabitsStore.ts";
+import { readStoredModelParamOverrides } from "#src/chat/runtime/useModelHabitsStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { useDraftMessageStore } from "./useDraftMessageStore.ts";
@@ -19,7 +19,7 @@ export async function handDraftOver(scopeKey: string, session: ChatSession): Pro
   const { agent_id } = session;
   const modelId = modelIdOf(session);
   const habit = modelId
-    ? restoreModelScopedParams(null, modelId, habitOf(agentId ?? agent_id, modelId))
+    ? restoreModelScopedParams(null, modelId, readStoredModelParamOverrides(agentId ?? agent_id, modelId))
     : null;
   const modelParamOverrides = draft.modelParamOverrides ?? habit;
   const { updateSessionInCaches } = useChatStore.getState();

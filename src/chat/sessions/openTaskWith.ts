@@ -2,7 +2,7 @@ import { addPreset } from "#src/chat/runtime/addPreset.ts";
 import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { changeComposer } from "#src/chat/runtime/composerState.ts";
-import type { ExpertChoice } from "#src/chat/runtime/experts.ts";
+import type { ExpertSelection } from "#src/chat/runtime/experts.ts";
 import type { PresetActivation } from "#src/chat/runtime/presets.ts";
 import type { ComposerContextRef } from "#src/chat/runtime/types.ts";
 import { resolveSpaceTabScopeKey } from "#src/opening/tabScopes.ts";
@@ -21,7 +21,7 @@ interface TaskBeginning {
   /** Who shall do it. */
   agent?: Agent;
   /** As whom the agent works. */
-  expert?: ExpertChoice;
+  expert?: ExpertSelection;
 }
 
 /**

@@ -4,7 +4,7 @@ import type { ChatSession, RunState } from "#protocol/api/chat.ts";
 import { useNotificationStore } from "#src/notifications/useNotificationStore.ts";
 import { overrideRun } from "#src/chat/runtime/runState.ts";
 import { applySessionRunStateEvent } from "#src/chat/runtime/serverRunState.ts";
-import { closeApproval, openApproval } from "#src/chat/runtime/sessionQuestions.ts";
+import { handleApprovalResolved, handleApprovalRequested } from "#src/chat/runtime/sessionQuestions.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { markSessionRead } from "./markSessionRead.ts";
@@ -28,15 +28,15 @@ test("the bell names whoever waits out of sight, for as long as they do", () => 
   useChatStore.setState({ sessionsBySpaceId: { w: sessions as ChatSession[] } });
   followWaiting();
   look("a");
-  openApproval("a", request("first"));
-  openApproval("b", request("other"));
+  handleApprovalRequested("a", request("first"));
+  handleApprovalRequested("b", request("other"));
   expect(told()).toEqual(["b"]);
   look("b");
   expect(told()).toEqual(["a"]);
   look(null);
   expect(told().toSorted()).toEqual(["a", "b"]);
-  closeApproval("a", "an earlier one");
-  closeApproval("b", "other");
+  handleApprovalResolved("a", "an earlier one");
+  handleApprovalResolved("b", "other");
   expect(told()).toEqual(["a"]);
 });
 

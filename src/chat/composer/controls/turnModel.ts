@@ -2,14 +2,14 @@ import type { ModelParamOverrides } from "#protocol/agent/operations.ts";
 import type { CatalogModel } from "#protocol/api/llm.ts";
 import { isDeviceModel } from "#protocol/host/openaiCodex.ts";
 import { modelIdOf, preferDeviceModel, useDeviceModels } from "#src/chat/runtime/deviceModels.ts";
-import { chooseHowToAnswer, switchModel } from "#src/chat/runtime/sessionModel.ts";
+import { setModelParamOverride, switchModel } from "#src/chat/runtime/sessionModel.ts";
 import {
   type ModelChoice,
   restoreModelScopedParams,
   mergeModelParamOverrides,
 } from "#src/chat/runtime/thinking.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
-import { habitOf, keepHabit, useHabit } from "#src/chat/runtime/useModelHabitsStore.ts";
+import { readStoredModelParamOverrides, keepHabit, useHabit } from "#src/chat/runtime/useModelHabitsStore.ts";
 import { modelFor, useModelFor, useModelStore } from "#src/chat/runtime/useModelStore.ts";
 import { useDraftMessageStore } from "#src/chat/sessions/useDraftMessageStore.ts";
 import { failureText } from "#src/services/failureText.ts";
@@ -54,7 +54,8 @@ export async function chooseModel(place: WritingPlace, modelId: string): Promise
   } else
     useDraftMessageStore.getState().changeDraftMessage(place.scopeKey, {
       modelId,
-      modelParamOverrides: restoreModelScopedParams(overrides, modelId, habitOf(agentId, modelId)) ?? {},
+      modelParamOverrides:
+        restoreModelScopedParams(overrides, modelId, readStoredModelParamOverrides(agentId, modelId)) ?? {},
     });
   const organizationId = useModelStore.getState().loadedOrganizationId;
   if (organizationId) preferDeviceModel("main", organizationId, modelId);
@@ -67,10 +68,12 @@ export async function chooseAnswers(place: WritingPlace, choice: ModelChoice): P
   const model = modelFor(chosenId, agentId);
   if (!model) return;
   const isNew = place.sessionId === null;
-  const usual = isNew ? restoreModelScopedParams(null, model.id, habitOf(agentId, model.id)) : null;
+  const usual = isNew
+    ? restoreModelScopedParams(null, model.id, readStoredModelParamOverrides(agentId, model.id))
+    : null;
   const chosen = mergeModelParamOverrides(overrides ?? usual, model.id, choice);
   if (place.sessionId) {
-    if (!(await isDone(chooseHowToAnswer(place.sessionId, model.id, choice)))) return;
+    if (!(await isDone(setModelParamOverride(place.sessionId, model.id, choice)))) return;
   } else useDraftMessageStore.getState().changeDraftMessage(place.scopeKey, { modelParamOverrides: chosen });
   if (agentId) keepHabit(agentId, model.id, chosen.by_model![model.id]!);
 }

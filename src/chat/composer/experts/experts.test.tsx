@@ -3,7 +3,12 @@ import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test, vi } from "vitest";
 import { addPreset } from "#src/chat/runtime/addPreset.ts";
 import { changeComposer, composerContent, useComposerStore } from "#src/chat/runtime/composerState.ts";
-import { createExpertPreset, expertBlock, expertIn, registerExperts } from "#src/chat/runtime/experts.ts";
+import {
+  createExpertPreset,
+  buildExpertSessionPresetBlock,
+  expertIn,
+  registerExperts,
+} from "#src/chat/runtime/experts.ts";
 import { registerComposerPreset } from "#src/chat/runtime/presets.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
@@ -83,7 +88,7 @@ test("the last word on who works holds", () => {
     id: "m",
     role: "user" as const,
     created_at: "",
-    content_blocks_json: [expertBlock({ id, name: "MATHS", skillKey: "" })],
+    content_blocks_json: [buildExpertSessionPresetBlock({ id, name: "MATHS", skillKey: "" })],
   });
   expect(expertIn([message("maths"), message("owl")])?.id).toBe("owl");
   expect(expertIn([message("maths"), message(null)])?.id).toBeNull();

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { changeComposer, composerContent } from "#src/chat/runtime/composerState.ts";
-import { attachMainStream, whenWatched } from "#src/chat/runtime/sessionStreams.ts";
+import { attachMainStream, waitForWatchConfirm } from "#src/chat/runtime/sessionStreams.ts";
 import { createStandInEngine } from "#src/chat/runtime/testing/standInEngine.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -28,7 +28,7 @@ test("why a conversation wasn't condensed stands below it, and the command comes
   window.Norvane = { agentEngine: operations };
   useChatStore.getState().upsertSessionInSpace("w", { id: "s", space_id: "w" } as ChatSession);
   attachMainStream("s");
-  await whenWatched("s");
+  await waitForWatchConfirm("s");
   changeComposer("x", { text: "/compact keep the names" });
   await handleManualCompact("x", "s", "");
   expect(composerContent("x").text).toBe("/compact keep the names");

@@ -1,7 +1,7 @@
 import type { ContentBlock } from "#protocol/agent/messages.ts";
 import { closeAttempt, composerContent, isBlank, openAttempt } from "#src/chat/runtime/composerState.ts";
 import { blockFromContextRef } from "#src/chat/runtime/contextReferences.ts";
-import { expertBlock, isExpertComing } from "#src/chat/runtime/experts.ts";
+import { buildExpertSessionPresetBlock, isExpertComing } from "#src/chat/runtime/experts.ts";
 import { useSlashCommandStore } from "#src/chat/runtime/slashCommands.ts";
 import type { ChatAttachment, SendOptions, SendResult } from "#src/chat/runtime/types.ts";
 import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
@@ -54,7 +54,7 @@ export async function submitComposer(
   const references = content.contextRefs.flatMap((ref) => blockFromContextRef(ref) ?? []);
   const blocks = [
     ...references,
-    ...(content.expert ? [expertBlock(content.expert)] : []),
+    ...(content.expert ? [buildExpertSessionPresetBlock(content.expert)] : []),
     ...(form ? [form.block] : []),
   ];
   const attachments = form ? [...content.attachments, ...form.files] : content.attachments;

@@ -1,4 +1,4 @@
-import type { ExpertChoice } from "../experts.ts";
+import type { ExpertSelection } from "../experts.ts";
 import type { ComposerPresetEntry } from "../presets.ts";
 import type { ChatAttachment, ComposerContextRef, ReplyTarget } from "../types.ts";
 
@@ -11,7 +11,7 @@ export interface MessageContent {
   /** Filled in above the words. */
   preset?: ComposerPresetEntry | undefined;
   /** Who takes over with this message, where that changes. */
-  expert?: ExpertChoice | undefined;
+  expert?: ExpertSelection | undefined;
 }
 
 /** What stands in a composer. */

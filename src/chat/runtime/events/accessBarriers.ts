@@ -9,7 +9,7 @@ import type { AccessBarrier } from "../types.ts";
 const log = createLogger("AccessBarriers");
 const ACTIONS = ["resume_same_tab", "alternate_source", "abort_this_target"];
 
-export function openAccessBarrier(sessionId: string, request: AccessBarrierRequest): void {
+export function handleAccessBarrierRequired(sessionId: string, request: AccessBarrierRequest): void {
   const { request_id: requestId, barrier, expires_at: expiresAt } = request;
   if (!requestId || !barrier) return log.warn("a barrier without a name or a reason", sessionId.slice(0, 8));
   const { kind = "unknown_wall", domain = "unknown", reason = "", url, tabId, actions = ACTIONS } = barrier;

@@ -11,7 +11,7 @@ export function openEntry(index: number, block_id: string, block: ContentBlock):
   return { index, block_id, block, finalized: !grows(block), partial: false, ...startedAt };
 }
 
-export function withDelta(entry: ContentBlockEntry, delta: BlockDelta): ContentBlockEntry {
+export function applyContentBlockDelta(entry: ContentBlockEntry, delta: BlockDelta): ContentBlockEntry {
   const { block } = entry;
   const grown = (change: object) => ({ ...entry, block: { ...block, ...change } as ContentBlock });
   if (delta.type === "input_json_delta")
@@ -32,7 +32,7 @@ export function withDelta(entry: ContentBlockEntry, delta: BlockDelta): ContentB
 }
 
 /** With a reason it was cut off. */
-export function closeEntry(entry: ContentBlockEntry, cutBy?: PartialReason): ContentBlockEntry {
+export function finalizeContentBlock(entry: ContentBlockEntry, cutBy?: PartialReason): ContentBlockEntry {
   if (entry.finalized) return entry;
   const { pendingInputJson, ...rest } = entry;
   return {

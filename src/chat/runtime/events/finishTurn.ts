@@ -7,7 +7,7 @@ import { useChatStore } from "../useChatStore.ts";
  * A turn's last word on itself. Its failure stands on its last message, or on one of its own when the agent said
  * nothing.
  */
-export function finalizeTurn(sessionId: string, result: RunResult): void {
+export function finalizeTurnOnDone(sessionId: string, result: RunResult): void {
   const { messagesBySessionId, ensureAssistantMessage, patchMessageById } = useChatStore.getState();
   const messages = messagesBySessionId[sessionId];
   if (!result.error || !messages) return;

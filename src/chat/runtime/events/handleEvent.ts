@@ -1,12 +1,17 @@
 import type { AgentStreamEvent, EngineEvents } from "#protocol/agent/events.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
-import { openAccessBarrier } from "./accessBarriers.ts";
+import { handleAccessBarrierRequired } from "./accessBarriers.ts";
 import { pushCapabilityBanner } from "../capabilityBanners.ts";
 import { removeMessages } from "../messageWriteGate.ts";
 import { beginPhases } from "../run/runPhase.ts";
 import { applyRunSyncPayload, isSessionBusy } from "../runState.ts";
 import { reconcileSessionMessages } from "../sessionMessages.ts";
-import { closeApproval, closeQuestion, openApproval, openQuestion } from "../sessionQuestions.ts";
+import {
+  handleApprovalResolved,
+  handleSingleHitlResolved,
+  handleApprovalRequested,
+  handleAskInteractionRequired,
+} from "../sessionQuestions.ts";
 import {
   noteSubagentEnded,
   noteSubagentProgress,
@@ -17,17 +22,17 @@ import { removeStatusLine } from "../statusLine.ts";
 import { changeRuntime } from "../useChatRuntimeStore.ts";
 import { useChatStore } from "../useChatStore.ts";
 import { handleCompactionEvent } from "./compactionEvents.ts";
-import { finalizeTurn } from "./finishTurn.ts";
+import { finalizeTurnOnDone } from "./finishTurn.ts";
 import {
   breakMessage,
-  describeMessage,
-  growBlock,
-  startBlock,
-  startMessage,
-  stopBlock,
-  stopMessage,
+  messageDelta,
+  contentBlockDelta,
+  contentBlockStart,
+  messageStart,
+  contentBlockStop,
+  messageStop,
 } from "./openMessages.ts";
-import { noteTool, noteToolProgress } from "./toolEvents.ts";
+import { handleToolLifecycleNotice, handleToolProgress } from "./toolEvents.ts";
 
 /** What each event of a session's stream changes here. */
 const HANDLERS: {
@@ -36,13 +41,13 @@ const HANDLERS: {
   "agent.stream.run_sync": followRun,
   "agent.stream.user": observeUserMessage,
   "agent.stream.lifecycle": followLifecycle,
-  "agent.stream.message_start": startMessage,
-  "agent.stream.content_block_start": startBlock,
-  "agent.stream.content_block_delta": growBlock,
-  "agent.stream.content_block_stop": stopBlock,
-  "agent.stream.message_delta": describeMessage,
-  "agent.stream.message_stop": stopMessage,
-  "agent.stream.message_committed": findCommittedMessage,
+  "agent.stream.message_start": messageStart,
+  "agent.stream.content_block_start": contentBlockStart,
+  "agent.stream.content_block_delta": contentBlockDelta,
+  "agent.stream.content_block_stop": contentBlockStop,
+  "agent.stream.message_delta": messageDelta,
+  "agent.stream.message_stop": messageStop,
+  "agent.stream.message_committed": handleMessageCommitted,
   "agent.stream.rollback": (sessionId, { message_ids }) =>
     removeMessages(sessionId, message_ids, "taken-back"),
   "agent.stream.unrevert": (sessionId) => void reconcile(sessionId, "unrevert"),
@@ -50,18 +55,21 @@ const HANDLERS: {
     useChatStore.getState().patchMessageById(sessionId, message_id, { diff_summary }),
   "agent.stream.system_notice": (sessionId, notice) =>
     notice.notice_type === "tool_progress"
-      ? noteToolProgress(sessionId, notice)
-      : noteTool(sessionId, notice),
-  "agent.stream.approval_requested": (sessionId, request) => openApproval(sessionId, request),
-  "agent.stream.approval_resolved": (sessionId, { batch_id }) => closeApproval(sessionId, batch_id),
-  "agent.stream.ask_user_required": (sessionId, request) => openQuestion(sessionId, "choice", request),
-  "agent.stream.ask_form_required": (sessionId, request) => openQuestion(sessionId, "form", request),
+      ? handleToolProgress(sessionId, notice)
+      : handleToolLifecycleNotice(sessionId, notice),
+  "agent.stream.approval_requested": (sessionId, request) => handleApprovalRequested(sessionId, request),
+  "agent.stream.approval_resolved": (sessionId, { batch_id }) => handleApprovalResolved(sessionId, batch_id),
+  "agent.stream.ask_user_required": (sessionId, request) =>
+    handleAskInteractionRequired(sessionId, "choice", request),
+  "agent.stream.ask_form_required": (sessionId, request) =>
+    handleAskInteractionRequired(sessionId, "form", request),
   "agent.stream.request_approval_required": (sessionId, request) =>
-    openQuestion(sessionId, "approval", request),
+    handleAskInteractionRequired(sessionId, "approval", request),
   "agent.stream.mode_switch_proposal": (sessionId, request) =>
-    openQuestion(sessionId, "mode_switch", request),
-  "agent.stream.access_barrier_required": openAccessBarrier,
-  "agent.stream.single_hitl_resolved": (sessionId, { request_id }) => closeQuestion(sessionId, request_id),
+    handleAskInteractionRequired(sessionId, "mode_switch", request),
+  "agent.stream.access_barrier_required": handleAccessBarrierRequired,
+  "agent.stream.single_hitl_resolved": (sessionId, { request_id }) =>
+    handleSingleHitlResolved(sessionId, request_id),
   "agent.stream.compaction": handleCompactionEvent,
   "agent.stream.capability": pushCapabilityBanner,
   "agent.stream.model_retry": (sessionId, retry) => {
@@ -82,7 +90,7 @@ const HANDLERS: {
   "agent.stream.subagent_progress": noteSubagentProgress,
   "agent.stream.subagent_completed": noteSubagentEnded,
   "agent.stream.subagent_failed": noteSubagentEnded,
-  "agent.stream.done": finalizeTurn,
+  "agent.stream.done": finalizeTurnOnDone,
 };
 
 export function handleAgentEvent(sessionId: string, { type, payload }: AgentStreamEvent): void {
@@ -129,7 +137,7 @@ function followLifecycle(
 }
 
 /** A message that this window hasn't seen coming. */
-function findCommittedMessage(
+function handleMessageCommitted(
   sessionId: string,
   { message_id }: EngineEvents["agent.stream.message_committed"],
 ): void {

@@ -6,7 +6,7 @@ import { withStreamedBlocks } from "../messages/streamedMessage.ts";
 import type { ChatMessage, ContentBlockEntry, OpenMessage } from "../types.ts";
 import { changeRuntime, runtimeState } from "../useChatRuntimeStore.ts";
 import { useChatStore } from "../useChatStore.ts";
-import { closeEntry, endedBefore, openEntry, withDelta } from "./blockEntries.ts";
+import { finalizeContentBlock, endedBefore, openEntry, applyContentBlockDelta } from "./blockEntries.ts";
 
 /**
  * Messages while they come in. Their blocks grow in the runtime store, so that the timeline's own list changes only
@@ -14,7 +14,7 @@ import { closeEntry, endedBefore, openEntry, withDelta } from "./blockEntries.ts
  */
 
 /** Also begins a message anew: after a broken answer, and for a window that comes late. */
-export function startMessage(sessionId: string, event: EngineEvents["agent.stream.message_start"]): void {
+export function messageStart(sessionId: string, event: EngineEvents["agent.stream.message_start"]): void {
   const known = openMessage(sessionId, event.message_id);
   if (known && event._seq <= known.lastSeq) return;
   const { role, model_id, agent_id, run_id, subagent_run_id, message_kind } = event;
@@ -40,7 +40,10 @@ export function breakMessage(sessionId: string, messageId: string): void {
   if (open?.blocks.length) write(sessionId, messageId, { ...open, blocks: [], broken: open.blocks });
 }
 
-export function startBlock(sessionId: string, event: EngineEvents["agent.stream.content_block_start"]): void {
+export function contentBlockStart(
+  sessionId: string,
+  event: EngineEvents["agent.stream.content_block_start"],
+): void {
   const { index, block_id, block, arrival_seq } = event;
   const entry = openEntry(index, block_id, { ...block, block_id, arrival_seq });
   if (openMessage(sessionId, event.message_id))
@@ -54,15 +57,23 @@ export function startBlock(sessionId: string, event: EngineEvents["agent.stream.
       );
 }
 
-export function growBlock(sessionId: string, event: EngineEvents["agent.stream.content_block_delta"]): void {
-  changeBlock(sessionId, event, (entry) => (entry.finalized ? entry : withDelta(entry, event.delta)));
+export function contentBlockDelta(
+  sessionId: string,
+  event: EngineEvents["agent.stream.content_block_delta"],
+): void {
+  changeBlock(sessionId, event, (entry) =>
+    entry.finalized ? entry : applyContentBlockDelta(entry, event.delta),
+  );
 }
 
-export function stopBlock(sessionId: string, event: EngineEvents["agent.stream.content_block_stop"]): void {
-  changeBlock(sessionId, event, (entry) => closeEntry(entry));
+export function contentBlockStop(
+  sessionId: string,
+  event: EngineEvents["agent.stream.content_block_stop"],
+): void {
+  changeBlock(sessionId, event, (entry) => finalizeContentBlock(entry));
 }
 
-export function describeMessage(sessionId: string, event: EngineEvents["agent.stream.message_delta"]): void {
+export function messageDelta(sessionId: string, event: EngineEvents["agent.stream.message_delta"]): void {
   const { delta, usage } = event;
   change(sessionId, event, ({ message }) => ({
     message: {
@@ -73,7 +84,7 @@ export function describeMessage(sessionId: string, event: EngineEvents["agent.st
   }));
 }
 
-export function stopMessage(sessionId: string, event: EngineEvents["agent.stream.message_stop"]): void {
+export function messageStop(sessionId: string, event: EngineEvents["agent.stream.message_stop"]): void {
   if (!isNext(openMessage(sessionId, event.message_id), event)) return;
   completeMessage(sessionId, event.message_id, { error: event.error_info });
 }
@@ -103,7 +114,7 @@ function completeMessage(
   const cutBy = saysWhy(end.error)
     ? undefined
     : (end.cutBy ?? end.error?.partial_reason ?? "message_stop_fallback");
-  const blocks = open.blocks.map((entry) => closeEntry(entry, cutBy));
+  const blocks = open.blocks.map((entry) => finalizeContentBlock(entry, cutBy));
   const complete = withStreamedBlocks(
     { ...open.message, ...(end.error && { error_info_json: end.error }) },
     blocks,

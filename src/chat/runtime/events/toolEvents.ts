@@ -10,8 +10,8 @@ const KEPT_EVENTS = 200;
 
 const PHASES = { tool_started: "start", tool_completed: "end", tool_failed: "error" } as const;
 
-export function noteTool(sessionId: string, notice: ToolNotice): void {
-  const known = toolEvent(sessionId, notice.tool_call_id);
+export function handleToolLifecycleNotice(sessionId: string, notice: ToolNotice): void {
+  const known = getEffectiveToolEventForSession(sessionId, notice.tool_call_id);
   const phase = PHASES[notice.notice_type];
   const { tool_name: toolName, run_id: runId, input, intent } = notice;
   const described = {
@@ -22,12 +22,12 @@ export function noteTool(sessionId: string, notice: ToolNotice): void {
   };
   // a late word on the beginning never opens a call again
   if (phase === "start" && known && hasEnded(known))
-    return upsertToolEvent(sessionId, { ...known, ...described });
+    return upsertToolEventForSession(sessionId, { ...known, ...described });
 
   const now = Date.now();
   const { progress: _over, ...kept } = known ?? { id: notice.tool_call_id };
   const startedAt = known?.startedAt ?? now - (notice.duration_ms ?? 0);
-  upsertToolEvent(sessionId, {
+  upsertToolEventForSession(sessionId, {
     ...kept,
     ...described,
     phase,
@@ -41,11 +41,11 @@ export function noteTool(sessionId: string, notice: ToolNotice): void {
   else if (!known || !hasEnded(known)) noteToolEnd(sessionId);
 }
 
-export function noteToolProgress(sessionId: string, notice: ToolProgressNotice): void {
-  const known = toolEvent(sessionId, notice.tool_call_id);
+export function handleToolProgress(sessionId: string, notice: ToolProgressNotice): void {
+  const known = getEffectiveToolEventForSession(sessionId, notice.tool_call_id);
   if (known && hasEnded(known)) return;
   const { captured_at: capturedAt } = notice;
-  upsertToolEvent(sessionId, {
+  upsertToolEventForSession(sessionId, {
     startedAt: capturedAt,
     ...known,
     id: notice.tool_call_id,
@@ -67,11 +67,11 @@ export function noteToolProgress(sessionId: string, notice: ToolProgressNotice):
 }
 
 /** Calls whose end nobody told, because their run is over. */
-export function closeToolEvents(sessionId: string): void {
+export function finalizeInFlightToolEventsForSession(sessionId: string): void {
   const now = Date.now();
   for (const event of toolEvents(sessionId).filter(({ phase }) => phase === "start")) {
     const { progress: _over, ...kept } = event;
-    upsertToolEvent(sessionId, {
+    upsertToolEventForSession(sessionId, {
       ...kept,
       phase: "error",
       errorKind: "aborted_by_user",
@@ -90,7 +90,7 @@ export function forgetRunningTools(sessionId: string): void {
 }
 
 /** Whichever changed last comes last. */
-function upsertToolEvent(sessionId: string, event: ToolEvent): void {
+function upsertToolEventForSession(sessionId: string, event: ToolEvent): void {
   const others = toolEvents(sessionId).filter(({ id }) => id !== event.id);
   writeEvents(sessionId, [...others, event].slice(-KEPT_EVENTS));
 }
@@ -101,7 +101,7 @@ function writeEvents(sessionId: string, events: readonly ToolEvent[]): void {
   }));
 }
 
-const toolEvent = (sessionId: string, callId: string) =>
+const getEffectiveToolEventForSession = (sessionId: string, callId: string) =>
   toolEvents(sessionId).findLast(({ id }) => id === callId);
 
 const toolEvents = (sessionId: string) => runtimeState().toolEventsBySessionId[sessionId] ?? [];

@@ -15,10 +15,10 @@ export function inTodaysShape(block: ContentBlock, id: string): readonly Content
     return [{ ...block, type: "text", text: text(fields["content"]) ?? "" }];
   if (block.type === "thinking" && typeof fields["thinking"] !== "string")
     return [{ ...block, type: "thinking", thinking: text(fields["content"]) ?? text(fields["text"]) ?? "" }];
-  return block.type === "tool_call" ? callWithAnswer(fields, id) : [block];
+  return block.type === "tool_call" ? convertLegacyToolCall(fields, id) : [block];
 }
 
-function callWithAnswer(call: Readonly<Record<string, unknown>>, id: string): ContentBlock[] {
+function convertLegacyToolCall(call: Readonly<Record<string, unknown>>, id: string): ContentBlock[] {
   const { output, error } = call;
   const callId = text(call["tool_call_id"]) ?? id;
   const input = [call["input"], call["args"], call["data"]].find((value) => value !== undefined);

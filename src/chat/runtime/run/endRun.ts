@@ -1,6 +1,6 @@
 import type { RunState } from "#protocol/api/chat.ts";
 import { closeOpenMessages } from "../events/openMessages.ts";
-import { closeToolEvents, forgetRunningTools } from "../events/toolEvents.ts";
+import { finalizeInFlightToolEventsForSession, forgetRunningTools } from "../events/toolEvents.ts";
 import { overrideRun, projectionOf } from "../runState.ts";
 import { closeSessionQuestions, forgetSessionQuestions } from "../sessionQuestions.ts";
 import { inOneWrite } from "../useChatRuntimeStore.ts";
@@ -23,7 +23,7 @@ export function endSessionRun(sessionId: string, { status, errorMessage }: RunEn
   inOneWrite(() => {
     closeOpenMessages(sessionId, CUT_BY[status]);
     if (status === "done") forgetRunningTools(sessionId);
-    else closeToolEvents(sessionId);
+    else finalizeInFlightToolEventsForSession(sessionId);
     closeSessionQuestions(sessionId);
     // the next turn in line is on its way: the session never looks idle in between
     if (run?.busy && run.localStatus !== "queued")

@@ -22,7 +22,7 @@ export function createEventQueue(applyAll: (events: readonly Queued[]) => void) 
 
   function add(sessionId: string, event: AgentStreamEvent): void {
     const last = queue.at(-1);
-    const joined = last?.sessionId === sessionId ? joinPieces(last.event, event) : null;
+    const joined = last?.sessionId === sessionId ? mergeDeltaEvents(last.event, event) : null;
     if (joined) queue[queue.length - 1] = { sessionId, event: joined };
     else queue.push({ sessionId, event });
     if (!cancelFrame) schedule();
@@ -71,7 +71,7 @@ const TEXT_FIELDS: Partial<Record<string, string>> = {
 } satisfies Partial<Record<BlockDelta["type"], string>>;
 
 /** Both pieces as one when the later continues the earlier. */
-function joinPieces(earlier: AgentStreamEvent, later: AgentStreamEvent): AgentStreamEvent | null {
+function mergeDeltaEvents(earlier: AgentStreamEvent, later: AgentStreamEvent): AgentStreamEvent | null {
   if (earlier.type !== DELTA || later.type !== DELTA) return null;
   const [before, after] = [earlier.payload, later.payload];
   const [head, tail] = [before.delta, after.delta] as [Record<string, string>, Record<string, string>];

@@ -7,7 +7,7 @@ import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { RUN_CHECK_INTERVAL_MS } from "../constants.ts";
 import { sharedQuery } from "../guestSessions.ts";
-import { applyRunUpdate, overrideRun, projectionOf } from "../runState.ts";
+import { applyRunProjectionUpdate, overrideRun, projectionOf } from "../runState.ts";
 import { applySessionRunSnapshot } from "../serverRunState.ts";
 import { reconcileSessionMessages } from "../sessionMessages.ts";
 import { useChatStore } from "../useChatStore.ts";
@@ -31,14 +31,14 @@ export async function requestRunStateReconcile(sessionId: string, reason = "manu
   if (!isAnew && (isRecent || checks.isRunning(sessionId))) return false;
   lastChecks.set(sessionId, Date.now());
   await checks[isAnew ? "runAnew" : "run"](sessionId, () =>
-    reconcile(sessionId, reason).catch((error) =>
+    reconcileRunStateWithRuntime(sessionId, reason).catch((error) =>
       log.warn("reconcile failed (non-blocking)", sessionId.slice(0, 8), reason, error),
     ),
   );
   return true;
 }
 
-async function reconcile(sessionId: string, reason: string): Promise<void> {
+async function reconcileRunStateWithRuntime(sessionId: string, reason: string): Promise<void> {
   const isSameAccount = watchAccount();
   const asked = projectionOf(sessionId);
   const state = await norvane()!.agentEngine!.getState!({ sessionId });
@@ -57,7 +57,7 @@ async function reconcile(sessionId: string, reason: string): Promise<void> {
     return;
   }
   if (!current?.busy) return;
-  const server = await fetchRunState(sessionId);
+  const server = await reconcileRunStateRemote(sessionId);
   const now = projectionOf(sessionId);
   const isNext = now?.busy === true && now.localRunId !== current.localRunId;
   if (!isSameAccount() || isNext) return;
@@ -65,7 +65,7 @@ async function reconcile(sessionId: string, reason: string): Promise<void> {
   const isOwn = isHere && [current.localRunId, state.lastRunId].includes(server?.run_id);
   if (server && isActiveRun(server) && !isOwn) {
     // another device works in the session, or the host has yet to find out what became of the run
-    if (!isHere) applyRunUpdate(sessionId, { kind: "forgotten", now: Date.now() });
+    if (!isHere) applyRunProjectionUpdate(sessionId, { kind: "forgotten", now: Date.now() });
     return;
   }
 
@@ -78,7 +78,7 @@ async function reconcile(sessionId: string, reason: string): Promise<void> {
 }
 
 /** What the server knows of the session's last run. */
-async function fetchRunState(sessionId: string): Promise<RunState | null> {
+async function reconcileRunStateRemote(sessionId: string): Promise<RunState | null> {
   // subagents are known to their host alone
   if (subagentOf(sessionId)) return null;
   const session = await apiService

@@ -1,4 +1,4 @@
-import type { SessionStreamMessage } from "#protocol/agent/events.ts";
+import type { EngineStreamMessage } from "#protocol/agent/events.ts";
 import { failed, type Turn, type TurnScript } from "./turn.ts";
 
 /** Whole turns, which `standInEngine.ts` plays to a window. */
@@ -87,5 +87,5 @@ const REQUESTS = [
 ];
 
 /** The run waits for a person. */
-export const isRequest = (message: SessionStreamMessage) =>
+export const isRequest = (message: EngineStreamMessage) =>
   "event" in message && REQUESTS.includes(message.event.type);

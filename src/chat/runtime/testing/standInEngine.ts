@@ -1,4 +1,4 @@
-import type { SessionStreamMessage } from "#protocol/agent/events.ts";
+import type { EngineStreamMessage } from "#protocol/agent/events.ts";
 import type { AgentRunOperations, InteractionAnswer, StartRunRequest } from "#protocol/agent/operations.ts";
 import { approvalTurn, errorTurn, isRequest, questionTurn, textTurn, userMessage } from "./recordedTurns.ts";
 import { FIRST_MOMENT, type PersonsAnswer, Turn, type TurnScript } from "./turn.ts";
@@ -26,7 +26,7 @@ interface StandInRun {
  * It queues, waits for answers, stops, and tells a late window what it missed, as the real one does.
  */
 export function createStandInEngine({ scriptFor = byWords, paceMs = 0 }: StandInOptions = {}) {
-  const listeners = new Set<(message: SessionStreamMessage) => void>();
+  const listeners = new Set<(message: EngineStreamMessage) => void>();
   const watched = new Set<string>();
   const queues = new Map<string, StandInRun[]>();
   const transcripts = new Map<string, Turn[]>();
@@ -40,7 +40,7 @@ export function createStandInEngine({ scriptFor = byWords, paceMs = 0 }: StandIn
       .slice(1)
       .map(({ runId }) => runId);
 
-  const emit = (message: SessionStreamMessage) => {
+  const emit = (message: EngineStreamMessage) => {
     if (watched.has(message.sessionId)) for (const listener of listeners) listener(message);
   };
 

@@ -5,7 +5,7 @@ import type {
   EngineEvent,
   EngineEvents,
   RunResult,
-  SessionStreamMessage,
+  EngineStreamMessage,
   ToolNotice,
 } from "#protocol/agent/events.ts";
 import { threadOf } from "#protocol/agent/events.ts";
@@ -34,7 +34,7 @@ export interface ToolOutput {
 }
 
 /** A turn, message by message. After a request it goes on with the person's answer. */
-export type TurnScript = Generator<SessionStreamMessage, void, PersonsAnswer | undefined>;
+export type TurnScript = Generator<EngineStreamMessage, void, PersonsAnswer | undefined>;
 
 export interface TurnStart {
   sessionId: string;
@@ -57,7 +57,7 @@ export class Turn {
   readonly start: TurnStart;
   clock: number;
   private open: StoredMessage | undefined;
-  private request: SessionStreamMessage | undefined;
+  private request: EngineStreamMessage | undefined;
 
   constructor(start: TurnStart) {
     this.start = start;
@@ -139,7 +139,7 @@ export class Turn {
     );
   }
 
-  *askApproval(callId: string): Generator<SessionStreamMessage, boolean, PersonsAnswer | undefined> {
+  *askApproval(callId: string): Generator<EngineStreamMessage, boolean, PersonsAnswer | undefined> {
     const { name, input } = this.toolUse(callId);
     const batch_id = `${callId}-batch`;
     const answer = yield* this.ask("agent.stream.approval_requested", {
@@ -169,7 +169,7 @@ export class Turn {
   *askQuestion(
     callId: string,
     questions: ChoiceQuestion[],
-  ): Generator<SessionStreamMessage, PersonsAnswer | undefined, PersonsAnswer | undefined> {
+  ): Generator<EngineStreamMessage, PersonsAnswer | undefined, PersonsAnswer | undefined> {
     const request_id = `${callId}-question`;
     const answer = yield* this.ask("agent.stream.ask_user_required", {
       request_id,
@@ -297,12 +297,12 @@ export class Turn {
   private *ask<Type extends keyof EngineEvents>(
     type: Type,
     payload: EngineEvents[Type],
-  ): Generator<SessionStreamMessage, PersonsAnswer | undefined, PersonsAnswer | undefined> {
+  ): Generator<EngineStreamMessage, PersonsAnswer | undefined, PersonsAnswer | undefined> {
     this.request = this.event(type, payload);
     return yield this.request;
   }
 
-  private answered(): SessionStreamMessage {
+  private answered(): EngineStreamMessage {
     const { payload } = (this.request as { event: AgentStreamEvent }).event;
     this.request = undefined;
     return payload.batch_id
@@ -310,7 +310,7 @@ export class Turn {
       : this.event("agent.stream.single_hitl_resolved", { request_id: String(payload.request_id) });
   }
 
-  private messageStart(): SessionStreamMessage {
+  private messageStart(): EngineStreamMessage {
     return this.event("agent.stream.message_start", {
       ...this.content(),
       role: "assistant",
@@ -323,13 +323,13 @@ export class Turn {
     });
   }
 
-  event<Type extends keyof EngineEvents>(type: Type, payload: EngineEvents[Type]): SessionStreamMessage {
+  event<Type extends keyof EngineEvents>(type: Type, payload: EngineEvents[Type]): EngineStreamMessage {
     // as it arrives after its way through the bridge
     const event = JSON.parse(JSON.stringify({ type, payload })) as EngineEvent;
-    return { sessionId: this.start.sessionId, event } as SessionStreamMessage;
+    return { sessionId: this.start.sessionId, event } as EngineStreamMessage;
   }
 
-  runSync(status: "running" | "queued" | "completed"): SessionStreamMessage {
+  runSync(status: "running" | "queued" | "completed"): EngineStreamMessage {
     return this.event("agent.stream.run_sync", {
       session_id: this.start.sessionId,
       run_id: this.start.runId,

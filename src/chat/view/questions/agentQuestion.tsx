@@ -4,7 +4,7 @@ import { useSessionShareStore } from "#src/chat/runtime/useSessionShareStore.ts"
 import { ChoicePanel } from "./choicePanel.tsx";
 import { ConfirmationPanel } from "./confirmationPanel.tsx";
 import { FormPanel } from "./formPanel.tsx";
-import { ModeProposalPanel } from "./modeProposalPanel.tsx";
+import { ModeSwitchProposalCard } from "./modeSwitchProposalCard.tsx";
 import { SomebodyElseDecides } from "./somebodyElse.tsx";
 
 /** What the agent asks. Whoever writes a message instead passes over it. */
@@ -13,7 +13,7 @@ export default function AgentQuestion({ question }: { question: PendingAskUser }
   if (!mayAnswer) return <SomebodyElseDecides />;
   if (question.kind === "choice") return <ChoicePanel question={question} />;
   if (question.kind === "form") return <FormPanel question={question} />;
-  if (question.kind === "mode_switch") return <ModeProposalPanel question={question} />;
+  if (question.kind === "mode_switch") return <ModeSwitchProposalCard question={question} />;
   return <ConfirmationPanel question={question} />;
 }
 

@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { submitAskUserFieldValuesForSession } from "#src/chat/runtime/answerQuestion.ts";
 import { uploadChatAttachment } from "#src/chat/runtime/chatAttachments.ts";
 import { composerContent } from "#src/chat/runtime/composerState.ts";
-import { closeQuestion } from "#src/chat/runtime/sessionQuestions.ts";
+import { handleSingleHitlResolved } from "#src/chat/runtime/sessionQuestions.ts";
 import type { PendingAskUser } from "#src/chat/runtime/types.ts";
 import { FormPanel } from "./formPanel.tsx";
 
@@ -117,6 +117,6 @@ test("whoever looks elsewhere finds their answers again, but no secret that lay 
   expect(screen.getByLabelText("Password")).toHaveProperty("value", "");
 
   // nobody waits for them any more
-  closeQuestion("s", "shop");
+  handleSingleHitlResolved("s", "shop");
   expect(composerContent("conversation:s").text).toBe("Shop: Bakery");
 });

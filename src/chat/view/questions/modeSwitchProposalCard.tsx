@@ -1,3 +1,4 @@
+import type { TFunction } from "i18next";
 import { ArrowRight, ListChecks, Play } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { deriveTodoState } from "#protocol/agent/todo.ts";
@@ -11,16 +12,16 @@ import { bringsPlan } from "../plans/planMessages.ts";
 import { useRipe } from "../ripe.tsx";
 import { CARD } from "./questionCard.tsx";
 
-type ModeProposal = Extract<PendingAskUser, { kind: "mode_switch" }>;
+type ModeSwitchProposal = Extract<PendingAskUser, { kind: "mode_switch" }>;
 
 /** The agent wants to plan first, or to begin the work. */
-export function ModeProposalPanel({ question }: { question: ModeProposal }) {
+export function ModeSwitchProposalCard({ question }: { question: ModeSwitchProposal }) {
   const { t } = useTranslation("chat");
   const { sessionId, targetMode, fromMode, submitError } = question;
   const { checkRipe, notice } = useRipe();
   const isSubmitting = useChatStore((state) => state.askUserSubmittingBySessionId[sessionId] === true);
   const hasPlan = useChatStore((state) => isPlanAtWork(state.messagesBySessionId[sessionId] ?? []));
-  const description = useDescription(question);
+  const description = describeModeSwitchProposal(t, question);
   const answer = (isApproved: boolean) => checkRipe() && void settleModeProposal(sessionId, isApproved);
   const Icon = targetMode === "plan" ? ListChecks : Play;
   const targetName = t(`agentMode.${targetMode}.name`);
@@ -57,8 +58,10 @@ export function ModeProposalPanel({ question }: { question: ModeProposal }) {
   );
 }
 
-function useDescription({ targetMode, reason }: ModeProposal): string {
-  const { t } = useTranslation("chat");
+function describeModeSwitchProposal(
+  t: TFunction<"chat">,
+  { targetMode, reason }: ModeSwitchProposal,
+): string {
   const given = { reason: reason.trim(), targetMode: t(`agentMode.${targetMode}.name`) };
   if (targetMode === "plan")
     return given.reason
