@@ -160,6 +160,17 @@ describe("folders", () => {
     expect(await titlesIn(kept!.id)).toEqual(["Report"]);
   });
 
+  it("of a deleted workspace that held only trash show with the first thing that comes back", async () => {
+    const space = await backend.createWorkspace(ann, organizationId);
+    await backend.createWorkspace(ann, organizationId);
+    const draft = add("Draft", { space_id: space.id });
+    await ask(ann, "POST", RESOURCE_TRASH.kivdoc.TRASH(draft));
+    await ask(ann, "DELETE", WORKSPACE.DELETE(space.id));
+    expect(await foldersOf()).toEqual([]);
+    await ask(ann, "POST", RESOURCE_TRASH.kivdoc.RESTORE(draft));
+    expect(await foldersOf()).toMatchObject([{ name: space.name, item_count: 1 }]);
+  });
+
   it("of one person hold what others shared with them, wherever that lies for its owner", async () => {
     const plan = add("Plan", { collection_id: await addFolder("Hers") });
     await ask(ann, "POST", RESOURCE_SHARING.INVITE("doc", plan), {

@@ -13,9 +13,12 @@ export function spaceGone(backend: Backend, spaceId: string) {
   for (const [owner_id, own] of Map.groupBy(items, (item) => item.owner_id)) {
     const drive = { organization_id: own[0]!.organization_id, space_id: null, owner_id };
     const folder = newId(now());
-    db.run`INSERT INTO collections (id, organization_id, owner_id, place, name, icon, created_at)
+    const time = isoTime(now());
+    // it comes out of the trash with the first thing that does
+    const trashedAt = own.every(({ state }) => state === "trashed") ? time : null;
+    db.run`INSERT INTO collections (id, organization_id, owner_id, place, name, icon, created_at, trashed_at)
       VALUES (${folder}, ${drive.organization_id}, ${owner_id}, ${placeKey(drive)}, ${space?.name ?? ""}, '',
-        ${isoTime(now())})`;
+        ${time}, ${trashedAt})`;
     db.run`UPDATE collections SET space_id = NULL, place = ${placeKey(drive)},
       parent_id = coalesce(parent_id, ${folder}) WHERE space_id = ${spaceId} AND owner_id = ${owner_id}`;
     for (const item of own) relocate(backend, item, drive);
