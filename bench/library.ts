@@ -6,7 +6,7 @@ import { type Query, withQuery } from "#protocol/api/path.ts";
 import {
   type BatchAnswer,
   COLLECTION,
-  type CollectionRecord,
+  type ResourceCollection,
   CONTEXT_ITEM,
   type ItemPage,
 } from "#protocol/api/resource.ts";
@@ -36,7 +36,7 @@ async function measureWindow(browser: Browser): Promise<Record<string, string>> 
     const { backend } = demo.norvane;
     const place = { organization_id: demo.workspace.organization_id, owner_id: demo.person.id };
     const pages = createPages(backend.resources, "kivdoc");
-    const folder = await backend.request<CollectionRecord>("POST", COLLECTION.CREATE, {
+    const folder = await backend.request<ResourceCollection>("POST", COLLECTION.CREATE, {
       token: demo.person.token,
       body: { organization_id: place.organization_id, name: "Offers" },
     });
@@ -185,7 +185,7 @@ async function measureBackend(): Promise<Record<string, string>> {
         ask("GET", withQuery(COLLECTION.LIST, { organization_id: organizationId })),
       ),
     };
-    const { id: folder } = await ask<CollectionRecord>("POST", COLLECTION.CREATE, {
+    const { id: folder } = await ask<ResourceCollection>("POST", COLLECTION.CREATE, {
       organization_id: organizationId,
       name: "Old",
     });

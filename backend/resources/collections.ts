@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { newId } from "#protocol/ids.ts";
-import { COLLECTION, type CollectionRecord } from "#protocol/api/resource.ts";
+import { COLLECTION, type ResourceCollection } from "#protocol/api/resource.ts";
 import { sortKey } from "#protocol/tables/sortKey.ts";
 import { isAtLeast, requireOn, roleAt } from "../access/roles.ts";
 import type { Backend } from "../core/backend.ts";
@@ -166,13 +166,13 @@ export function collections(backend: Backend) {
   }
 
   /** The person's own folders, then each workspace that holds something. */
-  function driveOf(userId: string, organizationId: string): CollectionRecord[] {
+  function driveOf(userId: string, organizationId: string): ResourceCollection[] {
     const { drive, places } = reachOf(backend, userId, organizationId);
     const spaces = db.all<{ id: string; name: string; count: number }>`SELECT id, name, (
         SELECT count(*) FROM context_items WHERE place = workspaces.id AND state = 'active'
           AND collection_id IS NULL) AS count
       FROM workspaces WHERE id IN (SELECT value FROM json_each(${JSON.stringify(places)})) ORDER BY name`;
-    const asFolders = spaces.map(({ id, name, count }): CollectionRecord => {
+    const asFolders = spaces.map(({ id, name, count }): ResourceCollection => {
       const own = { id, name, icon: "", is_pinned: false, space_id: id, parent_id: null };
       return { ...own, item_count: count, children: treeOf([id]) };
     });
@@ -182,7 +182,7 @@ export function collections(backend: Backend) {
     ];
   }
 
-  function treeOf(places: string[]): CollectionRecord[] {
+  function treeOf(places: string[]): ResourceCollection[] {
     const within = JSON.stringify(places);
     const counts = db.all<{ id: string | null; count: number }>`SELECT collection_id AS id, count(*) AS count
       FROM context_items WHERE place IN (SELECT value FROM json_each(${within})) AND state = 'active'
@@ -191,13 +191,13 @@ export function collections(backend: Backend) {
     const rows = db.all<CollectionRow>`SELECT * FROM collections
       WHERE place IN (SELECT value FROM json_each(${within})) AND trashed_at IS NULL`.sort(byPinAndName);
     const records = new Map(rows.map((row) => [row.id, toRecord(row, countOf.get(row.id))]));
-    const roots: CollectionRecord[] = [];
+    const roots: ResourceCollection[] = [];
     for (const record of records.values())
       (records.get(record.parent_id ?? "")?.children ?? roots).push(record);
     return roots;
   }
 
-  function recordFor(id: string): CollectionRecord {
+  function recordFor(id: string): ResourceCollection {
     const { place } = findCollection(db, id)!;
     const pending = treeOf([place]);
     for (const record of pending) {
@@ -211,7 +211,7 @@ export function collections(backend: Backend) {
 const byPinAndName = (a: CollectionRow, b: CollectionRow) =>
   b.is_pinned - a.is_pinned || (sortKey(a.name) < sortKey(b.name) ? -1 : 1);
 
-function toRecord(row: CollectionRow, count = 0): CollectionRecord {
+function toRecord(row: CollectionRow, count = 0): ResourceCollection {
   const { id, name, icon, parent_id } = row;
   return {
     id,

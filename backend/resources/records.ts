@@ -1,4 +1,4 @@
-import type { ContextItemRecord, ResourcePerson, ResourceRole } from "#protocol/api/resource.ts";
+import type { ContextItem, ResourcePerson, ResourceRole } from "#protocol/api/resource.ts";
 import { type Granted, roleAt } from "../access/roles.ts";
 import type { Database } from "../core/database.ts";
 import { profilesIn } from "../organizations/profiles.ts";
@@ -21,7 +21,7 @@ export function toRecords(
   db: Database,
   { userId, granted }: Reader,
   rows: readonly VisitedRow[],
-): ContextItemRecord[] {
+): ContextItem[] {
   const shares = new Map(granted.map((share) => [`${share.type}:${share.id}`, share]));
   const sharers = granted.map(({ by }) => by);
   const people = peopleIn(db, rows, rows.flatMap((row) => [row.owner_id, row.created_by]).concat(sharers));

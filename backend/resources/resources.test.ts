@@ -5,9 +5,9 @@ import { type Query, withQuery } from "#protocol/api/path.ts";
 import {
   type BatchAnswer,
   COLLECTION,
-  type CollectionRecord,
+  type ResourceCollection,
   CONTEXT_ITEM,
-  type ContextItemRecord,
+  type ContextItem,
   type FileLink,
   type ItemPage,
   type KnowledgeTree,
@@ -54,10 +54,11 @@ const itemsOf = (query: Query = {}, person = ann) =>
 const titlesIn = async (folder: string) =>
   (await itemsOf({ collection_id: folder, sort: "title" })).items.map(({ title }) => title);
 const foldersOf = async (query: Query = { organization_id: organizationId }) =>
-  (await ask<{ collections: CollectionRecord[] }>(ann, "GET", withQuery(COLLECTION.LIST, query))).collections;
+  (await ask<{ collections: ResourceCollection[] }>(ann, "GET", withQuery(COLLECTION.LIST, query)))
+    .collections;
 const addFolder = async (name: string, parent_id?: string) =>
   (
-    await ask<CollectionRecord>(ann, "POST", COLLECTION.CREATE, {
+    await ask<ResourceCollection>(ann, "POST", COLLECTION.CREATE, {
       organization_id: organizationId,
       name,
       parent_id,
@@ -131,7 +132,7 @@ describe("folders", () => {
   it("of a workspace stand in the Drive, and stay when it goes", async () => {
     const space = await backend.createWorkspace(ann, organizationId);
     await backend.createWorkspace(ann, organizationId);
-    const { id: drafts } = await ask<CollectionRecord>(ann, "POST", COLLECTION.CREATE, {
+    const { id: drafts } = await ask<ResourceCollection>(ann, "POST", COLLECTION.CREATE, {
       space_id: space.id,
       name: "Drafts",
     });
@@ -186,7 +187,7 @@ describe("folders", () => {
         location: { kind: "restricted" },
       },
     ]);
-    const { id: his } = await ask<CollectionRecord>(bob, "POST", COLLECTION.CREATE, {
+    const { id: his } = await ask<ResourceCollection>(bob, "POST", COLLECTION.CREATE, {
       organization_id: organizationId,
       name: "His",
     });
@@ -351,7 +352,7 @@ describe("a file", () => {
     return (await ask<StoredFileRecord>(person, "POST", STORAGE.CONFIRM, { ...file, object_key })).file_id;
   }
   const list = (file_record_id: string, person = ann) =>
-    backend.request<ContextItemRecord>("POST", ORGANIZATION.FILE_UPLOAD(organizationId), {
+    backend.request<ContextItem>("POST", ORGANIZATION.FILE_UPLOAD(organizationId), {
       token: person.token,
       body: { file_record_id },
     });

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { FTS, type UnifiedSearchResponse } from "#protocol/api/search.ts";
 import { withQuery } from "#protocol/api/path.ts";
-import { CONTEXT_ITEM, type ContextItemRecord } from "#protocol/api/resource.ts";
+import { CONTEXT_ITEM, type ContextItem } from "#protocol/api/resource.ts";
 import { SLIDE, type SlideProject } from "#protocol/api/slide.ts";
 import { VERSION, type VersionPage, type VersionPreviewData } from "#protocol/api/version.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
@@ -118,7 +118,7 @@ it("brings back what a deck was, and keeps pages that found no place", async () 
 
 it("is found by what stands on its pages, and bears the name that somebody gives it in a list", async () => {
   const { id } = await create(page("one", words("a", "Sea &amp; <b>sand</b>")), page("two"));
-  await ask<ContextItemRecord>("PATCH", CONTEXT_ITEM.DETAIL(id), { title: "Holidays" });
+  await ask<ContextItem>("PATCH", CONTEXT_ITEM.DETAIL(id), { title: "Holidays" });
   await backend.search.settled();
   const { data } = await ask<UnifiedSearchResponse>(
     "GET",

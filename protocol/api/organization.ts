@@ -3,7 +3,7 @@ import { get, patch, path, post, put, remove } from "./path.ts";
 import type { ProjectList } from "./project.ts";
 import type { PlaceSearchQuery, UnifiedSearchResponse } from "./search.ts";
 import type {
-  ContextItemRecord,
+  ContextItem,
   FileLink,
   FileLinkQuery,
   ItemPage,
@@ -55,7 +55,7 @@ export const ORGANIZATION = {
   KNOWLEDGE_TREE_REORDER_SIBLINGS: (organizationId: string) =>
     post<null, ReorderSiblingsRequest>`/context/organizations/${organizationId}/knowledge-tree/reorder`,
   FILE_UPLOAD: (organizationId: string) =>
-    post<ContextItemRecord, UploadFileRequest>`/context/organizations/${organizationId}/files`,
+    post<ContextItem, UploadFileRequest>`/context/organizations/${organizationId}/files`,
   FILE_DOWNLOAD_URL: (organizationId: string, itemId: string) =>
     get<FileLink, FileLinkQuery>`/context/organizations/${organizationId}/files/${itemId}/download-url`,
   FILE_TRASH: (organizationId: string, fileId: string) =>

@@ -1,6 +1,6 @@
 import type { ProfileRecord } from "./organization.ts";
 import { get, patch, post, remove } from "./path.ts";
-import type { ContextItemRecord, FileLink, FileLinkQuery, UploadFileRequest } from "./resource.ts";
+import type { ContextItem, FileLink, FileLinkQuery, UploadFileRequest } from "./resource.ts";
 import type { WorkspaceRecord } from "./workspace.ts";
 
 /**
@@ -62,7 +62,7 @@ export const PROJECT = {
     post<InvitationAnswer, RespondInvitationRequest>`/context/projects/invitations/${invitationId}/respond`,
 
   FILE_UPLOAD: (projectId: string) =>
-    post<ContextItemRecord, UploadFileRequest>`/context/projects/${projectId}/files`,
+    post<ContextItem, UploadFileRequest>`/context/projects/${projectId}/files`,
   FILE_DOWNLOAD_URL: (projectId: string, itemId: string) =>
     get<FileLink, FileLinkQuery>`/context/projects/${projectId}/files/${itemId}/download-url`,
   /** What happened, newest first. */

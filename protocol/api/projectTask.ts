@@ -1,7 +1,7 @@
 import type { ProfileRecord } from "./organization.ts";
 import type { CommentPage, CommentQuery, CommentRecord, CreateCommentRequest } from "./comment.ts";
 import { get, patch, post, remove } from "./path.ts";
-import type { ContextItemRecord, ResourceType } from "./resource.ts";
+import type { ContextItem, ResourceType } from "./resource.ts";
 
 /**
  * The tasks of a project: one person takes each, has an agent work on it in their own workspace, and hands over what
@@ -215,7 +215,7 @@ export interface ProjectDeliverable {
   summary: string;
   /** Empty for all but the responsible person. */
   chat_session_id: string;
-  assets: ContextItemRecord[];
+  assets: ContextItem[];
   updated_at: string;
 }
 

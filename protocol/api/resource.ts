@@ -25,7 +25,7 @@ export type SharedRole = Exclude<ResourceRole, "manager">;
 
 /** By the entry's id or by the resource's own. */
 export const CONTEXT_ITEM = {
-  DETAIL: (itemId: string) => patch<ContextItemRecord, UpdateItemRequest>`/context/items/${itemId}`,
+  DETAIL: (itemId: string) => patch<ContextItem, UpdateItemRequest>`/context/items/${itemId}`,
   /** Up to 500 at a time, each by itself: what fails stands in the answer. */
   MOVE: post<
     BatchAnswer,
@@ -33,26 +33,26 @@ export const CONTEXT_ITEM = {
   >`/context/items/move`,
   TRASH: post<BatchAnswer, { item_ids: readonly string[] }>`/context/items/trash`,
   VISIT: (itemId: string) => post<{ last_visited_at: string }>`/context/items/${itemId}/visit`,
-  ARCHIVE: (itemId: string) => post<ContextItemRecord>`/context/items/${itemId}/archive`,
+  ARCHIVE: (itemId: string) => post<ContextItem>`/context/items/${itemId}/archive`,
   /** From the archive or the trash. */
-  RESTORE: (itemId: string) => post<ContextItemRecord>`/context/items/${itemId}/restore`,
+  RESTORE: (itemId: string) => post<ContextItem>`/context/items/${itemId}/restore`,
   RESTORE_ALL: post<BatchAnswer, { item_ids: readonly string[] }>`/context/items/restore`,
 } as const;
 
 /** Folders, of a space or of one person's Drive. */
 export const COLLECTION = {
-  LIST: get<{ collections: CollectionRecord[] }, CollectionPlace>`/context/collections`,
-  CREATE: post<CollectionRecord, CreateCollectionRequest>`/context/collections`,
+  LIST: get<{ collections: ResourceCollection[] }, CollectionPlace>`/context/collections`,
+  CREATE: post<ResourceCollection, CreateCollectionRequest>`/context/collections`,
   UPDATE: (collectionId: string) =>
-    patch<CollectionRecord, UpdateCollectionRequest>`/context/collections/${collectionId}`,
+    patch<ResourceCollection, UpdateCollectionRequest>`/context/collections/${collectionId}`,
   /** What lies in it goes to the trash. */
   DELETE: (collectionId: string) => remove<{ trashed: number }>`/context/collections/${collectionId}`,
   /** Out of the trash, with all that went there along with it. */
-  RESTORE: (collectionId: string) => post<CollectionRecord>`/context/collections/${collectionId}/restore`,
+  RESTORE: (collectionId: string) => post<ResourceCollection>`/context/collections/${collectionId}/restore`,
 } as const;
 
 /** A resource as lists show it. `id` is the entry's own, `resource_id` that of the document, table, deck or file. */
-export interface ContextItemRecord {
+export interface ContextItem {
   id: string;
   item_type: ResourceType;
   resource_id: string;
@@ -111,7 +111,7 @@ export interface ItemQuery {
 }
 
 export interface ItemPage {
-  items: ContextItemRecord[];
+  items: ContextItem[];
   total: number;
   page_size: number;
 }
@@ -133,7 +133,7 @@ export type CollectionPlace =
   | { organization_id: string; space_id?: undefined }
   | { space_id: string; organization_id?: undefined };
 
-export interface CollectionRecord {
+export interface ResourceCollection {
   id: string;
   name: string;
   icon: string;
@@ -143,7 +143,7 @@ export interface CollectionRecord {
   parent_id: string | null;
   /** What lies directly in it. */
   item_count: number;
-  children: CollectionRecord[];
+  children: ResourceCollection[];
 }
 
 export type CreateCollectionRequest = CollectionPlace & {

@@ -2,7 +2,7 @@ import type { ApprovalMode } from "../agent/operations.ts";
 import { get, patch, post, put, remove } from "./path.ts";
 import type { PlaceSearchQuery, UnifiedSearchResponse } from "./search.ts";
 import type {
-  ContextItemRecord,
+  ContextItem,
   FileLink,
   FileLinkQuery,
   ItemPage,
@@ -48,7 +48,7 @@ export const WORKSPACE = {
   CONTEXT_ITEMS: (workspaceId: string) => get<ItemPage, ItemQuery>`/context/workspaces/${workspaceId}/items`,
   TRASH: (workspaceId: string) => get<ItemPage, TrashQuery>`/context/workspaces/${workspaceId}/trash`,
   FILE_UPLOAD: (workspaceId: string) =>
-    post<ContextItemRecord, UploadFileRequest>`/context/workspaces/${workspaceId}/files`,
+    post<ContextItem, UploadFileRequest>`/context/workspaces/${workspaceId}/files`,
   FILE_DOWNLOAD_URL: (workspaceId: string, itemId: string) =>
     get<FileLink, FileLinkQuery>`/context/workspaces/${workspaceId}/files/${itemId}/download-url`,
 } as const;

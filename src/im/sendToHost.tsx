@@ -9,7 +9,7 @@ import { useLastGiven } from "#src/ui/useLastGiven.ts";
 export type ResourceToSend = Omit<SharedResource, "canManage">;
 
 const SendToDialog = late(async () => ({
-  default: (await import("./sendTo/sendToDialog.tsx")).SendToDialog,
+  default: (await import("./sendTo/sendToDialog.tsx")).SendResourceToIMDialog,
 }));
 
 const useSendTo = create<{ resource: ResourceToSend | null }>()(() => ({ resource: null }));

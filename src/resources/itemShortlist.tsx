@@ -8,8 +8,8 @@ import { SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
 import { endEntryDrag, startEntryDrag } from "./library/dragEntries.ts";
 import { type Entry, itemEntry } from "./library/entries.ts";
-import { openItem, trashEntries } from "./library/entryActions.ts";
-import { useEntryMenu } from "./library/entryMenu.tsx";
+import { openItem, batchDeleteResources } from "./library/entryActions.ts";
+import { useResourceContextMenu } from "./library/entryMenu.tsx";
 import { ResourceListLoadError } from "./library/loadError.tsx";
 import { EntryIcon } from "./library/entryParts.tsx";
 import type { LibraryPlace } from "./place.ts";
@@ -96,10 +96,10 @@ function useShortlist({ place, view, activeKey, isInSight, onOpen = (open) => op
   const { total, error, itemAt } = useSyncExternalStore(pages.subscribe, pages.list);
   useServerChanges(pages.readAgain, !isInSight);
   const [menu, setMenu] = useState<{ entry: Entry; x: number; y: number } | null>(null);
-  const entriesOf = useEntryMenu({
+  const entriesOf = useResourceContextMenu({
     tabScopeKey,
     onOpen: (entry) => entry.kind === "item" && openItem(entry.item, tabScopeKey),
-    onTrash: (entries) => void trashEntries(entries),
+    onTrash: (entries) => void batchDeleteResources(entries),
   });
   const draw = (at: number) => {
     const item = itemAt(at);

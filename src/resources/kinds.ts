@@ -1,6 +1,6 @@
 import { File, FileText, type LucideIcon, Presentation, Table2 } from "lucide-react";
 import { createElement, type ReactNode } from "react";
-import type { ContextItemRecord, ResourceType } from "#protocol/api/resource.ts";
+import type { ContextItem, ResourceType } from "#protocol/api/resource.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { tabOfResource } from "./tabs/resourceTab.ts";
@@ -24,7 +24,7 @@ export const openableKinds = () => KINDS.filter(({ type }) => contextRegistry.ge
 export const kindOf = (type: string): Kind | undefined => KINDS.find((kind) => kind.type === type);
 
 /** As its tab shows it. */
-export function iconOfItem(item: ContextItemRecord): ReactNode {
+export function iconOfItem(item: ContextItem): ReactNode {
   const { type, id, ...tab } = tabOfResource(item);
   const icon = contextRegistry
     .getHandler(type)

@@ -12,8 +12,8 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
 import { draggedItems, endEntryDrag, startEntryDrag } from "./library/dragEntries.ts";
 import { type Entry, itemEntry } from "./library/entries.ts";
-import { openItem, renameEntry, trashEntries } from "./library/entryActions.ts";
-import { useEntryMenu } from "./library/entryMenu.tsx";
+import { openItem, renameResource, batchDeleteResources } from "./library/entryActions.ts";
+import { useResourceContextMenu } from "./library/entryMenu.tsx";
 import { ResourceListLoadError } from "./library/loadError.tsx";
 import { useCreateEntries } from "./library/newMenu.tsx";
 import type { LibraryPlace } from "./place.ts";
@@ -69,11 +69,11 @@ export function KnowledgeTree({ place, activeKey, isInSight }: KnowledgeTreeProp
     list.current?.scrollTo(rows.indexOf(row));
   };
 
-  const entriesOf = useEntryMenu({
+  const entriesOf = useResourceContextMenu({
     tabScopeKey,
     onOpen: (entry) => entry.kind === "item" && openItem(entry.item, tabScopeKey),
     onRename: (entry) => entry.kind === "item" && edit.start(entry.item.title, entry.id, entry),
-    onTrash: (entries) => void trashEntries(entries),
+    onTrash: (entries) => void batchDeleteResources(entries),
   });
   const { entries: creations } = useCreateEntries(place, {
     spaceId: null,
@@ -134,7 +134,7 @@ export function KnowledgeTree({ place, activeKey, isInSight }: KnowledgeTreeProp
       Enter: row && (() => open(row.node)),
       " ": row && (() => open(row.node)),
       F2: row && (() => rename(row.node)),
-      Delete: row && (() => void trashEntries([entryOf(row.node)])),
+      Delete: row && (() => void batchDeleteResources([entryOf(row.node)])),
     };
     return actions[typedKey(event) ?? ""];
   };
@@ -239,7 +239,7 @@ export function KnowledgeTree({ place, activeKey, isInSight }: KnowledgeTreeProp
             zone={over?.id === row.node.id ? over.zone : undefined}
             nameField={
               edit.state?.id === row.node.id
-                ? edit.getInputProps((name) => renameEntry(entryOf(row.node), name))
+                ? edit.getInputProps((name) => renameResource(entryOf(row.node), name))
                 : undefined
             }
             onToggle={() => expand(row.node.id, !expanded.has(row.node.id))}

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ResourceType } from "#protocol/api/resource.ts";
-import { LibraryBar, Crumbs } from "./library/libraryBar.tsx";
+import { ResourceToolbarRow, ResourceBreadcrumb } from "./library/libraryBar.tsx";
 import { LibraryContents } from "./library/libraryContents.tsx";
 import { libraryKey, type LibraryPlace, openLibraryFolder, TRASH, useOpenFolderStore } from "./place.ts";
 import { TrashList } from "./library/trashList.tsx";
@@ -29,14 +29,14 @@ export function Library({ place, name, type, isInSight }: LibraryProps) {
     const trash = { id: TRASH, name: t("home.assetBrowser.trash", "回收站"), space_id: null };
     return (
       <>
-        <LibraryBar>
-          <Crumbs
+        <ResourceToolbarRow>
+          <ResourceBreadcrumb
             top={{ ...place, collectionId: null }}
             rootLabel={name}
             path={[trash]}
             onOpen={openFolder}
           />
-        </LibraryBar>
+        </ResourceToolbarRow>
         <TrashList place={place} isInSight={isInSight} />
       </>
     );

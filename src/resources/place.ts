@@ -1,5 +1,5 @@
 import { create } from "zustand";
-import type { CollectionRecord } from "#protocol/api/resource.ts";
+import type { ResourceCollection } from "#protocol/api/resource.ts";
 import type { ById } from "#src/services/byId.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { isProject, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
@@ -29,9 +29,9 @@ export function openLibraryFolder(key: string, folderId: string | null): void {
 
 /** From the top to the folder itself; nothing for one that isn't there any more. */
 export function pathTo(
-  folders: readonly CollectionRecord[],
+  folders: readonly ResourceCollection[],
   folderId: string,
-): CollectionRecord[] | undefined {
+): ResourceCollection[] | undefined {
   for (const folder of folders) {
     if (folder.id === folderId) return [folder];
     const below = pathTo(folder.children, folderId);
@@ -49,7 +49,7 @@ export interface FolderTarget {
 
 export function targetOf(
   { organizationId, spaceId }: Omit<LibraryPlace, "tabScopeKey">,
-  folder: Pick<CollectionRecord, "id" | "space_id"> | undefined,
+  folder: Pick<ResourceCollection, "id" | "space_id"> | undefined,
 ): FolderTarget {
   if (!folder) return { organizationId, spaceId, collectionId: null };
   return {
@@ -60,7 +60,7 @@ export function targetOf(
 }
 
 /** It has the name and the place that the workspace has. */
-export const isWorkspaceFolder = ({ id, space_id }: Pick<CollectionRecord, "id" | "space_id">) =>
+export const isWorkspaceFolder = ({ id, space_id }: Pick<ResourceCollection, "id" | "space_id">) =>
   id === space_id;
 
 /** False in a project where the person only reads, and in an archived one. The server judges each thing for itself. */

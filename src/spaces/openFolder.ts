@@ -2,7 +2,7 @@ import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 import { chooseWorkFolder, findWorkingDirConflict } from "./chooseFolder.ts";
-import { createWorkspace } from "./createWorkspace.ts";
+import { createSpace } from "./createSpace.ts";
 
 /**
  * Lets the person choose one of their folders, and answers the workspace that works there, a new one if need be;
@@ -16,5 +16,5 @@ export async function openFolder(): Promise<string | null> {
   if (!folder) return null;
   const known = findWorkingDirConflict(organizationId, folder.path);
   const name = fileNameOf(folder.path);
-  return known?.id ?? (await createWorkspace({ organizationId, installationId, name, folder }));
+  return known?.id ?? (await createSpace({ organizationId, installationId, name, folder }));
 }

@@ -9,9 +9,9 @@ import {
 } from "#protocol/api/feishu.ts";
 import {
   COLLECTION,
-  type CollectionRecord,
+  type ResourceCollection,
   CONTEXT_ITEM,
-  type ContextItemRecord,
+  type ContextItem,
 } from "#protocol/api/resource.ts";
 import { FIELD, RECORD } from "#protocol/api/table.ts";
 import type { TableField } from "#protocol/tables/model.ts";
@@ -248,7 +248,7 @@ it("what was asked for into a folder that has gone meanwhile lies at the top, an
   const [kept, gone] = await Promise.all(
     ["Kept", "Gone"].map(async (name) => {
       const body = { organization_id: team.id, name };
-      return (await ask<CollectionRecord>("POST", COLLECTION.CREATE, body)).data!.id;
+      return (await ask<ResourceCollection>("POST", COLLECTION.CREATE, body)).data!.id;
     }),
   );
   await ask("DELETE", COLLECTION.DELETE(gone!));
@@ -256,7 +256,7 @@ it("what was asked for into a folder that has gone meanwhile lies at the top, an
   for (const collection_id of [kept, gone]) {
     const { result } = await ended(await begin({ collection_id, documents: [{ doc_token: "late" }] }));
     const [made] = result!.created_documents;
-    const { data } = await ask<ContextItemRecord>("PATCH", CONTEXT_ITEM.DETAIL(made!.id), {});
+    const { data } = await ask<ContextItem>("PATCH", CONTEXT_ITEM.DETAIL(made!.id), {});
     ends.push([data!.collection_id, result!.is_misplaced]);
   }
   expect(ends).toEqual([

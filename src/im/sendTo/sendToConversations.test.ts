@@ -1,13 +1,13 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { messageOf } from "../model/testing.ts";
 import { type MessageToSend, useIMStore } from "../useIMStore.ts";
-import { type SendTarget, sendToConversations } from "./sendToConversations.ts";
+import { type SendToIMTarget, sendToTargets } from "./sendToConversations.ts";
 
 afterEach(() => vi.restoreAllMocks());
 
 const card = { type: "document", resource_id: "d", name: "Plan" };
-const ben: SendTarget = { kind: "contact", id: "ben", label: "Ben" };
-const launch: SendTarget = { kind: "group", id: "launch", label: "Launch" };
+const ben: SendToIMTarget = { kind: "contact", id: "ben", label: "Ben" };
+const launch: SendToIMTarget = { kind: "group", id: "launch", label: "Launch" };
 
 test("who has everything gets nothing again, and a second try sends only what is missing, under the same id", async () => {
   const sent: MessageToSend[] = [];
@@ -35,14 +35,14 @@ test("who has everything gets nothing again, and a second try sends only what is
   });
   const places = () => sent.map(({ convId, content }) => `${convId}: ${content ?? "card"}`);
 
-  const first = await sendToConversations([ben, launch], card, " Look ", { organizationId: "o" });
+  const first = await sendToTargets([ben, launch], card, " Look ", { organizationId: "o" });
   expect(places()).toEqual(["with-ben: card", "with-ben: Look", "launch: card", "launch: Look"]);
   expect(first.map(({ status }) => status)).toEqual(["success", "partial"]);
 
   const note = sent.pop()!.clientRequestId;
   sent.length = 0;
   refused = () => false;
-  const second = await sendToConversations([ben, launch], card, "Look", {
+  const second = await sendToTargets([ben, launch], card, "Look", {
     organizationId: "o",
     previous: first,
   });

@@ -5,14 +5,14 @@ import { useIMStore } from "../useIMStore.ts";
 import { sendOnce } from "./sendOnce.ts";
 
 /** Somebody of the organisation, by their id, or a group, by its conversation's. */
-export interface SendTarget {
+export interface SendToIMTarget {
   kind: "contact" | "group";
   id: string;
   label: string;
 }
 
-export interface SendResult {
-  target: SendTarget;
+export interface SendToIMResult {
+  target: SendToIMTarget;
   status: "pending" | "sending" | "success" | "partial" | "failed";
   /** With the same ones a second try doubles nothing. */
   requestIds: { card: string; note: string };
@@ -22,27 +22,27 @@ export interface SendResult {
 interface Sending {
   organizationId: string;
   /** What came of the last try: whoever has everything gets nothing again. */
-  previous?: readonly SendResult[];
+  previous?: readonly SendToIMResult[];
   /** After each of them. */
-  onChange?: (results: readonly SendResult[]) => void;
+  onChange?: (results: readonly SendToIMResult[]) => void;
 }
 
 const log = createLogger("KivChat");
 
 /** The same card to several people and groups, one after another, each with the note behind it. */
-export async function sendToConversations(
-  targets: readonly SendTarget[],
+export async function sendToTargets(
+  targets: readonly SendToIMTarget[],
   card: MessageCard,
   note: string,
   { organizationId, previous = [], onChange }: Sending,
-): Promise<readonly SendResult[]> {
-  let results = targets.map((target): SendResult => {
+): Promise<readonly SendToIMResult[]> {
+  let results = targets.map((target): SendToIMResult => {
     const last = previous.find((one) => one.target.id === target.id);
     if (last?.status === "success") return last;
     const requestIds = last?.requestIds ?? { card: newId(), note: newId() };
     return { target, status: "pending", requestIds, isCardSent: last?.isCardSent ?? false };
   });
-  const change = (place: number, changes: Partial<SendResult>) => {
+  const change = (place: number, changes: Partial<SendToIMResult>) => {
     results = results.with(place, { ...results[place]!, ...changes });
     onChange?.(results);
   };
@@ -55,11 +55,11 @@ export async function sendToConversations(
 }
 
 async function sendTo(
-  { target, requestIds, isCardSent: wasSent }: SendResult,
+  { target, requestIds, isCardSent: wasSent }: SendToIMResult,
   card: MessageCard,
   note: string,
   organizationId: string,
-): Promise<Pick<SendResult, "status" | "isCardSent">> {
+): Promise<Pick<SendToIMResult, "status" | "isCardSent">> {
   const { createConversationAndActivate } = useIMStore.getState();
   let isCardSent = wasSent;
   try {

@@ -27,7 +27,7 @@ import { listed } from "../model/messages.ts";
 import { IMAvatar } from "../people/avatar.tsx";
 import type { ResourceToSend } from "../sendToHost.tsx";
 import { useIMStore } from "../useIMStore.ts";
-import { type SendResult, sendToConversations, type SendTarget } from "./sendToConversations.ts";
+import { type SendToIMResult, sendToTargets, type SendToIMTarget } from "./sendToConversations.ts";
 
 interface SendToDialogProps {
   resource: ResourceToSend;
@@ -36,12 +36,12 @@ interface SendToDialogProps {
 }
 
 /** A document or table to several people and groups at once. */
-export function SendToDialog({ resource, isOpen, onClose }: SendToDialogProps) {
+export function SendResourceToIMDialog({ resource, isOpen, onClose }: SendToDialogProps) {
   const { t } = useTranslation("kivchat");
   const [search, setSearch] = useState("");
-  const [chosen, setChosen] = useState<readonly SendTarget[]>([]);
+  const [chosen, setChosen] = useState<readonly SendToIMTarget[]>([]);
   const [note, setNote] = useState("");
-  const [results, setResults] = useState<readonly SendResult[] | null>(null);
+  const [results, setResults] = useState<readonly SendToIMResult[] | null>(null);
   const [isSending, setSending] = useState(false);
   const card = resourceCard(resource.resourceType, resource.resourceId, resource.resourceTitle);
 
@@ -52,14 +52,14 @@ export function SendToDialog({ resource, isOpen, onClose }: SendToDialogProps) {
     setResults(null);
     onClose();
   };
-  const toggle = (target: SendTarget) =>
+  const toggle = (target: SendToIMTarget) =>
     setChosen((now) =>
       now.some(({ id }) => id === target.id) ? now.filter(({ id }) => id !== target.id) : [...now, target],
     );
-  const send = async (targets: readonly SendTarget[]) => {
+  const send = async (targets: readonly SendToIMTarget[]) => {
     if (!card || targets.length === 0) return;
     setSending(true);
-    const sent = await sendToConversations(targets, card, note, {
+    const sent = await sendToTargets(targets, card, note, {
       organizationId: resource.organizationId,
       previous: results ?? [],
       onChange: setResults,
@@ -80,7 +80,7 @@ export function SendToDialog({ resource, isOpen, onClose }: SendToDialogProps) {
         memberIds: people.map((person) => person.id),
         activate: false,
       });
-      const group: SendTarget = { kind: "group", id, label: listed(people.map(({ label }) => label)) };
+      const group: SendToIMTarget = { kind: "group", id, label: listed(people.map(({ label }) => label)) };
       setChosen([group]);
       await send([group]);
     } catch (error) {
@@ -165,8 +165,8 @@ export function SendToDialog({ resource, isOpen, onClose }: SendToDialogProps) {
 interface TargetsProps {
   organizationId: string;
   search: string;
-  chosen: readonly SendTarget[];
-  onToggle: (target: SendTarget) => void;
+  chosen: readonly SendToIMTarget[];
+  onToggle: (target: SendToIMTarget) => void;
   isOpen: boolean;
 }
 
@@ -184,7 +184,7 @@ function Targets({ organizationId, search, chosen, onToggle, isOpen }: TargetsPr
   const members = useMemberSearch(organizationId, search, isOpen);
   const people = members.results.filter(({ user_id }) => user_id !== ownId);
   const isEmpty = groups.length === 0 && people.length === 0;
-  const row = (target: SendTarget, icon: ReactNode, about: string) => (
+  const row = (target: SendToIMTarget, icon: ReactNode, about: string) => (
     <Checkbox
       key={target.id}
       checked={chosen.some(({ id }) => id === target.id)}
@@ -243,9 +243,9 @@ const STATUS = {
   success: "kivchat:sendToIMStatusSuccess",
   partial: "kivchat:sendToIMStatusPartial",
   failed: "kivchat:sendToIMStatusFailed",
-} as const satisfies Record<SendResult["status"], TextKey>;
+} as const satisfies Record<SendToIMResult["status"], TextKey>;
 
-function Results({ results }: { results: readonly SendResult[] }) {
+function Results({ results }: { results: readonly SendToIMResult[] }) {
   const { t } = useTranslation("kivchat");
   return (
     <ul aria-live="polite" className="max-h-64 overflow-y-auto">

@@ -2,7 +2,7 @@ import { Trash2 } from "lucide-react";
 import { useMemo, useState, useSyncExternalStore } from "react";
 import { useTranslation } from "react-i18next";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
-import type { ContextItemRecord, ResourceType } from "#protocol/api/resource.ts";
+import type { ContextItem, ResourceType } from "#protocol/api/resource.ts";
 import { useSelectedOrganizationId } from "#src/accounts/organizationStore.ts";
 import { OtherProjects, useHasTrashedProjects } from "#src/projects/otherProjects.tsx";
 import { openableKinds } from "#src/resources/kinds.ts";
@@ -36,11 +36,11 @@ function Trash({ organizationId }: { organizationId: string }) {
   const [isEmptying, setIsEmptying] = useState(false);
   const { total, error, itemAt, see, readAgain } = useTrash(organizationId, type);
   const places = useMemo(() => Array.from({ length: total ?? 0 }, (_, at) => at), [total]);
-  const [leaving, setLeaving] = useState<ContextItemRecord | null>(null);
+  const [leaving, setLeaving] = useState<ContextItem | null>(null);
   // nothing says that the trash is empty above projects that lie in it
   const holdsOnlyProjects = useHasTrashedProjects(organizationId) && type === "all" && total === 0;
 
-  const restore = async (item: ContextItemRecord) => {
+  const restore = async (item: ContextItem) => {
     try {
       await resolveTrashActions(item.item_type, organizationId)?.restore(item.resource_id);
       toast.success(t("trash.restoreSuccess", { name: nameOf(item) }));
@@ -49,7 +49,7 @@ function Trash({ organizationId }: { organizationId: string }) {
     }
     tellLists();
   };
-  const removeForGood = async (item: ContextItemRecord) => {
+  const removeForGood = async (item: ContextItem) => {
     try {
       await resolveTrashActions(item.item_type, organizationId)?.permanentDelete(item.resource_id);
       toast.success(t("trash.deleteSuccess", { name: nameOf(item) }));
@@ -71,7 +71,7 @@ function Trash({ organizationId }: { organizationId: string }) {
       tellLists();
     }
   };
-  const nameOf = ({ title }: ContextItemRecord) => title || t("trash.untitled");
+  const nameOf = ({ title }: ContextItem) => title || t("trash.untitled");
 
   return (
     <Page

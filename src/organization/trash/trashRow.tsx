@@ -1,7 +1,7 @@
 import { Trash2 } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import type { ContextItemRecord } from "#protocol/api/resource.ts";
+import type { ContextItem } from "#protocol/api/resource.ts";
 import { iconOfItem } from "#src/resources/kinds.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -19,7 +19,7 @@ export const WIDE_ONLY = "hidden @min-[44rem]:block";
 const SOON_DAYS = 2;
 
 export interface TrashRowProps {
-  item: ContextItemRecord;
+  item: ContextItem;
   name: string;
   /** False for a kind of which this window doesn't know how it goes back. */
   isKnown: boolean;

@@ -1,11 +1,11 @@
-import type { ContextItemRecord } from "#protocol/api/resource.ts";
+import type { ContextItem } from "#protocol/api/resource.ts";
 import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
 import { namedSpace, refOfTab, tellAdded } from "#src/opening/injectContext.ts";
 import { takeToChat } from "#src/opening/takeToChat.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { projectScopeKey } from "../scope.ts";
 
-type Result = Pick<ContextItemRecord, "item_type" | "resource_id" | "title">;
+type Result = Pick<ContextItem, "item_type" | "resource_id" | "title">;
 
 /** Points the agent to all that came out of a task, with the next message. Files have no such reference. */
 export function takeResults(projectId: string, name: string, items: readonly Result[]): void {

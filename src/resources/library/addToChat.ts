@@ -1,4 +1,4 @@
-import type { ContextItemRecord } from "#protocol/api/resource.ts";
+import type { ContextItem } from "#protocol/api/resource.ts";
 import { addStoredFile } from "#src/chat/runtime/chatAttachments.ts";
 import type { ComposerContextRef } from "#src/chat/runtime/types.ts";
 import { injectContextIntoChat, namedSpace, refOfTab, tellAdded } from "#src/opening/injectContext.ts";
@@ -7,7 +7,7 @@ import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { tabOfResource } from "../tabs/resourceTab.ts";
 
 /** It goes with the next message. */
-export async function addItemToChat(item: ContextItemRecord, tabScopeKey: string): Promise<void> {
+export async function addItemToChat(item: ContextItem, tabScopeKey: string): Promise<void> {
   const tab = tabOfResource(item);
   const ref = refOfItem(item);
   if (ref) return void injectContextIntoChat(ref, { tab, tabScopeKey });
@@ -18,7 +18,7 @@ export async function addItemToChat(item: ContextItemRecord, tabScopeKey: string
 }
 
 /** Nothing for a file, which goes along as a whole. */
-export function refOfItem(item: ContextItemRecord): ComposerContextRef | undefined {
+export function refOfItem(item: ContextItem): ComposerContextRef | undefined {
   const { type, id, ...tab } = tabOfResource(item);
   if (type === "file") return undefined;
   return refOfTab(
@@ -28,7 +28,7 @@ export function refOfItem(item: ContextItemRecord): ComposerContextRef | undefin
 }
 
 /** As the message that carries it knows it. */
-export const fileOfItem = ({ resource_id, title, metadata }: ContextItemRecord) => ({
+export const fileOfItem = ({ resource_id, title, metadata }: ContextItem) => ({
   file_id: resource_id,
   name: title,
   mime_type: String(metadata["file_type"] ?? ""),

@@ -1,7 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { useState } from "react";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
-import type { ContextItemRecord } from "#protocol/api/resource.ts";
+import type { ContextItem } from "#protocol/api/resource.ts";
 import { type PreviewKind, resolvePreviewKind } from "#src/files/previewKinds.ts";
 import { useAttachmentBuffer } from "#src/files/useAttachmentBuffer.ts";
 import { apiService } from "#src/services/api.ts";
@@ -10,7 +10,7 @@ import { EntryIcon } from "./entryParts.tsx";
 import { itemEntry } from "./entries.ts";
 
 /** What a tile shows of the thing: the picture, the first words, the fields. Else its sign. */
-export function Cover({ item }: { item: ContextItemRecord }) {
+export function Cover({ item }: { item: ContextItem }) {
   if (item.item_type === "file") {
     if (PICTURES.test(String(item.metadata["file_type"]))) return <PictureCover item={item} />;
     const kind = resolvePreviewKind({ filename: item.title })?.previewKind;
@@ -26,7 +26,7 @@ const PICTURES = /^image\/(png|jpe?g|gif|webp|avif|bmp)$/;
 /** A larger one takes longer to fetch and draw than a tile is worth. */
 const MAX_PICTURE_BYTES = 12_000_000;
 
-function PictureCover({ item }: { item: ContextItemRecord }) {
+function PictureCover({ item }: { item: ContextItem }) {
   const { id, organization_id } = item;
   const [isBroken, setBroken] = useState(false);
   const { data: link } = useQuery({
@@ -58,7 +58,7 @@ const TEXTS: readonly PreviewKind[] = ["txt", "md", "json", "csv"];
 /** More doesn't fit. */
 const SHOWN_BYTES = 800;
 
-function TextCover({ item }: { item: ContextItemRecord }) {
+function TextCover({ item }: { item: ContextItem }) {
   const { data, isError } = useAttachmentBuffer({
     url: "",
     fileId: item.resource_id,
@@ -73,7 +73,7 @@ function TextCover({ item }: { item: ContextItemRecord }) {
   );
 }
 
-function DocumentCoverPreview({ item: { title, preview } }: { item: ContextItemRecord }) {
+function DocumentCoverPreview({ item: { title, preview } }: { item: ContextItem }) {
   return (
     <div className="size-full bg-surface p-4 text-sm">
       <p className="mb-1 truncate text-base font-semibold">{title}</p>
@@ -82,7 +82,7 @@ function DocumentCoverPreview({ item: { title, preview } }: { item: ContextItemR
   );
 }
 
-function TableCoverPreview({ item }: { item: ContextItemRecord }) {
+function TableCoverPreview({ item }: { item: ContextItem }) {
   const names = fieldNamesOf(item).slice(0, SHOWN_FIELDS);
   return (
     <div
@@ -105,7 +105,7 @@ function TableCoverPreview({ item }: { item: ContextItemRecord }) {
 
 const SHOWN_FIELDS = 3;
 
-const SignCover = ({ item }: { item: ContextItemRecord }) => (
+const SignCover = ({ item }: { item: ContextItem }) => (
   <div className="flex size-full items-center justify-center [&_span]:size-8 [&_span]:text-faint [&_svg]:size-8 [&_svg]:stroke-[1.25]">
     <EntryIcon entry={itemEntry(item)} />
   </div>

@@ -1,10 +1,10 @@
-import type { ContextItemRecord } from "#protocol/api/resource.ts";
+import type { ContextItem } from "#protocol/api/resource.ts";
 import { strings } from "#src/bridge/values.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import i18n from "#src/services/i18n.ts";
 
 /** What stands behind a name: the first words, the fields of a table, the size of a file. */
-export function describeResourcePreview({ item_type, metadata, preview }: ContextItemRecord): string {
+export function describeResourcePreview({ item_type, metadata, preview }: ContextItem): string {
   if (item_type === "file") return preview || formatFileSize(Number(metadata["file_size"]) || 0);
   if (item_type !== "kivdata") return preview;
   const fields = fieldNamesOf({ metadata, preview });
@@ -13,17 +13,14 @@ export function describeResourcePreview({ item_type, metadata, preview }: Contex
   return i18n.t("context:preview.kivdata", "{{rows}} 行 · {{fields}} 个字段", { rows, fields: count });
 }
 
-export function fieldNamesOf({
-  metadata,
-  preview,
-}: Pick<ContextItemRecord, "metadata" | "preview">): string[] {
+export function fieldNamesOf({ metadata, preview }: Pick<ContextItem, "metadata" | "preview">): string[] {
   const named = strings(metadata["field_names"]);
   return named.length > 0 ? named : preview.split("|").flatMap((name) => name.trim() || []);
 }
 
 /** In which of these folders it lies; nothing at the top. What others shared says by whom. */
 export function resolveResourceLocationLabel(
-  item: ContextItemRecord,
+  item: ContextItem,
   folderNames: ReadonlyMap<string, string>,
 ): string {
   if (item.shared_by) {

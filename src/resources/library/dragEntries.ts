@@ -7,7 +7,7 @@ import {
 } from "#src/chat/runtime/dragData.ts";
 import { fileOfItem, refOfItem } from "./addToChat.ts";
 import { type Entry, nameOf } from "./entries.ts";
-import { type EntryIds, idsOf, moveEntries } from "./entryActions.ts";
+import { type EntryIds, idsOf, moveItems } from "./entryActions.ts";
 import { type FolderTarget, mayFill } from "../place.ts";
 import { uploadDropped } from "./folderUploads.ts";
 
@@ -82,7 +82,7 @@ const isThere = ({ spaceId, collectionId }: FolderTarget) =>
     (dragged.from?.spaceId === spaceId && dragged.from.collectionId === collectionId));
 
 /** A place that takes files from the computer and entries of the library. */
-export function useFolderDrop(target: FolderTarget) {
+export function useCollectionDropTargets(target: FolderTarget) {
   const [isOver, setOver] = useState(false);
   /** The pointer is in so many of its parts. */
   const depth = useRef(0);
@@ -115,7 +115,7 @@ export function useFolderDrop(target: FolderTarget) {
         event.preventDefault();
         event.stopPropagation();
         const entries = readEntries(event.dataTransfer);
-        if (entries) void moveEntries(entries, target);
+        if (entries) void moveItems(entries, target);
         else void uploadDropped(event.dataTransfer, target);
       },
     },

@@ -1,18 +1,18 @@
-import type { CollectionRecord, ContextItemRecord } from "#protocol/api/resource.ts";
+import type { ResourceCollection, ContextItem } from "#protocol/api/resource.ts";
 import i18n from "#src/services/i18n.ts";
 import { isWorkspaceFolder } from "../place.ts";
 
 /** A row of a library. */
 export type Entry =
-  | { kind: "folder"; id: string; folder: CollectionRecord }
-  | { kind: "item"; id: string; item: ContextItemRecord };
+  | { kind: "folder"; id: string; folder: ResourceCollection }
+  | { kind: "item"; id: string; item: ContextItem };
 
-export const folderEntry = (folder: CollectionRecord): Entry => ({ kind: "folder", id: folder.id, folder });
+export const folderEntry = (folder: ResourceCollection): Entry => ({ kind: "folder", id: folder.id, folder });
 
-const entries = new WeakMap<ContextItemRecord, Entry>();
+const entries = new WeakMap<ContextItem, Entry>();
 
 /** The same for the same record, so that its row isn't drawn anew while the list scrolls. */
-export function itemEntry(item: ContextItemRecord): Entry {
+export function itemEntry(item: ContextItem): Entry {
   const known = entries.get(item);
   if (known) return known;
   const entry: Entry = { kind: "item", id: item.id, item };

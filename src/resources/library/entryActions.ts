@@ -1,9 +1,9 @@
 import {
   type BatchAnswer,
   COLLECTION,
-  type CollectionRecord,
+  type ResourceCollection,
   CONTEXT_ITEM,
-  type ContextItemRecord,
+  type ContextItem,
   SHARED_PLACEMENT,
   type UpdateCollectionRequest,
   type UpdateItemRequest,
@@ -26,11 +26,11 @@ const log = createLogger("Library");
 /** The server takes no more at once. */
 const AT_ONCE = 500;
 
-export const openItem = (item: ContextItemRecord, tabScopeKey: string): void =>
+export const openItem = (item: ContextItem, tabScopeKey: string): void =>
   openTab(tabScopeKey, tabOfResource(item));
 
 /** Fails after its toast, so that the name that was typed can be mended. */
-export async function renameEntry(entry: Entry, title: string): Promise<void> {
+export async function renameResource(entry: Entry, title: string): Promise<void> {
   const name = titleOf(entry);
   if (title === name) return;
   const showInTabs = (shown: string) => {
@@ -91,7 +91,7 @@ export const idsOf = (entries: readonly Entry[]): EntryIds => ({
 });
 
 /** Into a folder, or to the top of the library. */
-export async function moveEntries({ items, folders }: EntryIds, to: FolderTarget): Promise<void> {
+export async function moveItems({ items, folders }: EntryIds, to: FolderTarget): Promise<void> {
   const { organizationId: organization_id, spaceId, collectionId } = to;
   const collection_id = collectionId ?? spaceId;
   const whatFailed = i18n.t("context:errorToast.collectionMoveFailed", "移动失败");
@@ -107,7 +107,7 @@ export async function moveEntries({ items, folders }: EntryIds, to: FolderTarget
 }
 
 /** To the trash. The toast takes all of it back. */
-export async function trashEntries(entries: readonly Entry[]): Promise<void> {
+export async function batchDeleteResources(entries: readonly Entry[]): Promise<void> {
   const { items, folders } = idsOf(entries);
   const whatFailed = i18n.t("context:errorToast.archiveFailed", "删除失败");
   await attempt(whatFailed, async () => {
@@ -160,7 +160,7 @@ export async function restoreEntries({ items, folders }: EntryIds): Promise<void
 }
 
 /** A shared thing that the person doesn't want to see: for its owner it stays. */
-export async function dismissSharedResourcePlacement(item: ContextItemRecord): Promise<void> {
+export async function dismissSharedResourcePlacement(item: ContextItem): Promise<void> {
   const { item_type: resource_type, resource_id, organization_id } = item;
   await attempt(i18n.t("context:library.dismissFailed", "移除失败"), async () => {
     await apiService.call(SHARED_PLACEMENT.DISMISS(organization_id), {
@@ -174,7 +174,7 @@ export async function dismissSharedResourcePlacement(item: ContextItemRecord): P
 export async function createFolder(
   { organizationId, spaceId, collectionId }: FolderTarget,
   name: string,
-): Promise<CollectionRecord | undefined> {
+): Promise<ResourceCollection | undefined> {
   const place = spaceId ? { space_id: spaceId } : { organization_id: organizationId };
   const body = { ...place, name, parent_id: collectionId };
   return attempt(i18n.t("context:library.folderFailed", "无法新建文件夹"), () =>

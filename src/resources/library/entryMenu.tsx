@@ -12,7 +12,7 @@ import {
   X,
 } from "lucide-react";
 import { useTranslation } from "react-i18next";
-import type { ContextItemRecord } from "#protocol/api/resource.ts";
+import type { ContextItem } from "#protocol/api/resource.ts";
 import { canBeSent, openSendTo } from "#src/im/sendToHost.tsx";
 import { openShareDialog, type SharedResource } from "#src/sharing/shareDialogHost.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
@@ -31,7 +31,9 @@ export interface EntryMenuActions {
 }
 
 /** What can be done with an entry, or with all that are chosen. */
-export function useEntryMenu(actions: EntryMenuActions): (entries: readonly Entry[]) => MenuEntry[] {
+export function useResourceContextMenu(
+  actions: EntryMenuActions,
+): (entries: readonly Entry[]) => MenuEntry[] {
   const { t } = useTranslation(["context", "kivchat"]);
   const { tabScopeKey, onMove, onRename } = actions;
   return (entries) => {
@@ -101,7 +103,7 @@ export function useEntryMenu(actions: EntryMenuActions): (entries: readonly Entr
   };
 }
 
-const sharedItem = (item: ContextItemRecord): SharedResource => ({
+const sharedItem = (item: ContextItem): SharedResource => ({
   resourceType: item.item_type,
   resourceId: item.resource_id,
   resourceTitle: item.title,

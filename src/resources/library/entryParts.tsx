@@ -7,7 +7,7 @@ import { cx } from "#src/ui/className.ts";
 import type { useInlineEdit } from "#src/ui/inlineEdit.tsx";
 import { isWorkspaceFolder } from "../place.ts";
 import { canBeRenamed, type Entry, nameOf } from "./entries.ts";
-import { isPinned, renameEntry } from "./entryActions.ts";
+import { isPinned, renameResource } from "./entryActions.ts";
 import { iconOfItem } from "../kinds.ts";
 
 /**
@@ -68,7 +68,7 @@ export function EntryName({ entry, isChoosing, edit, handlers, isCovered = false
   useEffect(() => () => clearTimeout(opening.current), []);
   const name = nameOf(entry);
   const hasCard = entry.kind === "item" && hasPreview(entry.item.item_type) && !isCovered;
-  if (edit) return <NameField {...edit.getInputProps((next) => renameEntry(entry, next))} />;
+  if (edit) return <NameField {...edit.getInputProps((next) => renameResource(entry, next))} />;
   const canRename = canBeRenamed(entry) && !isChoosing;
   const shown = (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- the list has the keys: Enter and F2

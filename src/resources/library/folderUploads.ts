@@ -16,7 +16,7 @@ import { type UploadEnd, uploadFiles } from "./uploads.ts";
 
 const log = createLogger("FolderUploads");
 
-export async function uploadChosenFolder(files: readonly File[], target: FolderTarget): Promise<void> {
+export async function importFolder(files: readonly File[], target: FolderTarget): Promise<void> {
   const folder = chosenFolder(files);
   if (folder) await uploadFolder(folder, target);
 }

@@ -1,31 +1,31 @@
 import { ChevronRight, LayoutGrid, List, ListChecks, Search, Trash2, X } from "lucide-react";
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
-import type { CollectionRecord, ResourceType } from "#protocol/api/resource.ts";
+import type { ResourceCollection, ResourceType } from "#protocol/api/resource.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Input } from "#src/ui/input.tsx";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
-import { useFolderDrop } from "./dragEntries.ts";
+import { useCollectionDropTargets } from "./dragEntries.ts";
 import { openableKinds } from "../kinds.ts";
 import { type FolderTarget, targetOf } from "../place.ts";
 import { useViewModeStore } from "./viewMode.ts";
 
 /** The one line above every library: where one is on the left, what one can do on the right. */
-export const LibraryBar = ({ children }: { children: ReactNode }) => (
+export const ResourceToolbarRow = ({ children }: { children: ReactNode }) => (
   <div className="@container/bar flex h-10 shrink-0 items-center gap-1 px-2 select-none">{children}</div>
 );
 
 export interface CrumbsProps {
   top: FolderTarget;
   rootLabel: string;
-  path: readonly Pick<CollectionRecord, "id" | "name" | "space_id">[];
+  path: readonly Pick<ResourceCollection, "id" | "name" | "space_id">[];
   onOpen: (folderId: string | null) => void;
 }
 
 /** The way to the folder that is open. Things can be dropped on each part of it. */
-export function Crumbs({ top, rootLabel, path, onOpen }: CrumbsProps) {
+export function ResourceBreadcrumb({ top, rootLabel, path, onOpen }: CrumbsProps) {
   const { t } = useTranslation("context");
   if (path.length === 0) return null;
   return (
@@ -56,7 +56,7 @@ interface CrumbProps {
 }
 
 function Crumb({ target, name, onOpen }: CrumbProps) {
-  const { isOver, dropProps } = useFolderDrop(target);
+  const { isOver, dropProps } = useCollectionDropTargets(target);
   if (!onOpen)
     return (
       <span aria-current="page" title={name} className="truncate px-1 font-semibold">

@@ -29,12 +29,18 @@ import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
 import { CapabilityBanner } from "./capabilityBanner.tsx";
 import { useCurrent } from "./current.ts";
 import { resolveResourceLocationLabel } from "./details.ts";
-import { startEntryDrag, useFolderDrop } from "./dragEntries.ts";
+import { startEntryDrag, useCollectionDropTargets } from "./dragEntries.ts";
 import { canBeMoved, canBeRenamed, canBeTrashed, type Entry, folderEntry, titleOf } from "./entries.ts";
-import { createFolder, idsOf, moveEntries, openItem, trashEntries } from "./entryActions.ts";
-import { useEntryMenu } from "./entryMenu.tsx";
+import { createFolder, idsOf, moveItems, openItem, batchDeleteResources } from "./entryActions.ts";
+import { useResourceContextMenu } from "./entryMenu.tsx";
 import type { EntryHandlers } from "./entryParts.tsx";
-import { Crumbs, HomeBatchActionBar, KindFilter, LibraryBar, LibraryTools } from "./libraryBar.tsx";
+import {
+  ResourceBreadcrumb,
+  HomeBatchActionBar,
+  KindFilter,
+  ResourceToolbarRow,
+  LibraryTools,
+} from "./libraryBar.tsx";
 import { LibraryRow, ROW_HEIGHT, WaitingRow } from "./libraryRow.tsx";
 import { FOLDER_TILE_HEIGHT, LibraryTile, TILE_HEIGHT, WaitingTile } from "./libraryTile.tsx";
 import { type Line, lineOf, linesOf, stepByKey } from "./lines.ts";
@@ -97,7 +103,7 @@ export function LibraryContents(props: LibraryContentsProps) {
   const top = { organizationId, spaceId, collectionId: null };
   const target = targetOf(place, path?.at(-1));
   const isWorkspace = target.spaceId !== null && target.collectionId === null;
-  const drop = useFolderDrop(target);
+  const drop = useCollectionDropTargets(target);
   const mayAdd = useMayFill(target);
   useEffect(() => {
     // somebody has deleted it meanwhile
@@ -126,13 +132,13 @@ export function LibraryContents(props: LibraryContentsProps) {
     if (entries.length === 0 || !entries.every(canBeTrashed)) return;
     if (entries.length > 1) return setTrashing(entries);
     choice.end();
-    void trashEntries(entries);
+    void batchDeleteResources(entries);
   };
   /** What is meant when somebody acts on one of several that are chosen. */
   const meant = (entry: Entry) => (chosen.has(entry.id) ? [...chosen.values()] : [entry]);
   const moveFrom = (entries: readonly Entry[], { x, y }: { x: number; y: number }) =>
     setMoving({ entries, x, y });
-  const entriesOf = useEntryMenu({
+  const entriesOf = useResourceContextMenu({
     tabScopeKey,
     onOpen: open,
     onRename: rename,
@@ -269,8 +275,8 @@ export function LibraryContents(props: LibraryContentsProps) {
           "not-has-data-drop-over:outline-2 not-has-data-drop-over:-outline-offset-2 not-has-data-drop-over:outline-line-strong",
       )}
     >
-      <LibraryBar>
-        <Crumbs top={top} rootLabel={name} path={path ?? []} onOpen={onOpenFolder} />
+      <ResourceToolbarRow>
+        <ResourceBreadcrumb top={top} rootLabel={name} path={path ?? []} onOpen={onOpenFolder} />
         <KindFilter
           value={type}
           onChange={(next) => {
@@ -307,7 +313,7 @@ export function LibraryContents(props: LibraryContentsProps) {
             {mayAdd && <NewMenu place={place} target={target} onNewFolder={() => void makeFolder()} />}
           </LibraryTools>
         )}
-      </LibraryBar>
+      </ResourceToolbarRow>
       {(type === "kivdoc" || type === "kivdata") && !words && !isChoosing && <CapabilityBanner type={type} />}
       {isWorkspace && !words && !type && !isChoosing && (
         <LocalItemRows spaceId={target.spaceId!} tabScopeKey={tabScopeKey} />
@@ -369,7 +375,7 @@ export function LibraryContents(props: LibraryContentsProps) {
           canSelect={(folder) => !moving.entries.some((entry) => entry.id === folder.id)}
           onSelect={(folder) => {
             choice.end();
-            void moveEntries(idsOf(moving.entries), targetOf(place, folder ?? undefined));
+            void moveItems(idsOf(moving.entries), targetOf(place, folder ?? undefined));
           }}
           onClose={() => setMoving(null)}
         />
@@ -387,7 +393,7 @@ export function LibraryContents(props: LibraryContentsProps) {
           )}
           confirmText={t("home.assetBrowser.batchDeleteConfirm", "删除")}
           onConfirm={async () => {
-            await trashEntries(trashing);
+            await batchDeleteResources(trashing);
             choice.end();
           }}
           onRestoreFocus={focusList}

@@ -1,10 +1,10 @@
 import { memo, useState } from "react";
 import { useTranslation } from "react-i18next";
-import type { CollectionRecord } from "#protocol/api/resource.ts";
+import type { ResourceCollection } from "#protocol/api/resource.ts";
 import { cx } from "#src/ui/className.ts";
 import { type FolderTarget, targetOf } from "../place.ts";
 import { describeResourcePreview } from "./details.ts";
-import { endEntryDrag, useFolderDrop } from "./dragEntries.ts";
+import { endEntryDrag, useCollectionDropTargets } from "./dragEntries.ts";
 import { EntryBox, EntryIcon, EntryMenuButton, EntryName, type EntryProps, PinMark } from "./entryParts.tsx";
 import { formatRelativeTime } from "./times.ts";
 
@@ -33,10 +33,10 @@ export const LibraryRow = memo(function LibraryRow(props: LibraryRowProps) {
   );
 });
 
-function FolderRow(props: LibraryRowProps & { target: FolderTarget; folder: CollectionRecord }) {
+function FolderRow(props: LibraryRowProps & { target: FolderTarget; folder: ResourceCollection }) {
   const { t } = useTranslation("context");
   const { target, folder } = props;
-  const { isOver, dropProps } = useFolderDrop(target);
+  const { isOver, dropProps } = useCollectionDropTargets(target);
   const count = folder.item_count + folder.children.length;
   return (
     <Row
@@ -52,7 +52,7 @@ function FolderRow(props: LibraryRowProps & { target: FolderTarget; folder: Coll
 interface RowProps extends LibraryRowProps {
   time: string | null;
   detail: string;
-  dropProps?: ReturnType<typeof useFolderDrop>["dropProps"];
+  dropProps?: ReturnType<typeof useCollectionDropTargets>["dropProps"];
   isDropTarget?: boolean;
 }
 

@@ -1,9 +1,9 @@
 import { memo, useState } from "react";
-import type { CollectionRecord, ContextItemRecord } from "#protocol/api/resource.ts";
+import type { ResourceCollection, ContextItem } from "#protocol/api/resource.ts";
 import { cx } from "#src/ui/className.ts";
 import { targetOf } from "../place.ts";
 import { Cover } from "./covers.tsx";
-import { endEntryDrag, useFolderDrop } from "./dragEntries.ts";
+import { endEntryDrag, useCollectionDropTargets } from "./dragEntries.ts";
 import { EntryBox, EntryIcon, EntryMenuButton, EntryName, PinMark } from "./entryParts.tsx";
 import type { LibraryRowProps } from "./libraryRow.tsx";
 import { formatRelativeTime } from "./times.ts";
@@ -22,8 +22,8 @@ export const LibraryTile = memo(function LibraryTile(props: LibraryRowProps) {
   );
 });
 
-function FolderTile({ folder, ...props }: LibraryRowProps & { folder: CollectionRecord }) {
-  const { isOver, dropProps } = useFolderDrop(targetOf(props.top, folder));
+function FolderTile({ folder, ...props }: LibraryRowProps & { folder: ResourceCollection }) {
+  const { isOver, dropProps } = useCollectionDropTargets(targetOf(props.top, folder));
   const { isHovered, tileProps } = useTile(props);
   return (
     <div
@@ -50,7 +50,7 @@ function FolderTile({ folder, ...props }: LibraryRowProps & { folder: Collection
   );
 }
 
-function ItemTile({ item, ...props }: LibraryRowProps & { item: ContextItemRecord }) {
+function ItemTile({ item, ...props }: LibraryRowProps & { item: ContextItem }) {
   const { entry, placeLabel } = props;
   const { isHovered, tileProps } = useTile(props);
   return (

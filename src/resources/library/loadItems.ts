@@ -1,5 +1,5 @@
 import { ORGANIZATION } from "#protocol/api/organization.ts";
-import type { ContextItemRecord, ItemQuery, ResourceType } from "#protocol/api/resource.ts";
+import type { ContextItem, ItemQuery, ResourceType } from "#protocol/api/resource.ts";
 import type { UnifiedSearchResult } from "#protocol/api/search.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { accounts } from "#src/services/accountsPort.ts";
@@ -21,7 +21,7 @@ export interface Listing {
 export const PAGE_SIZE = 100;
 
 /** One page of it; the first one is 1. */
-export function loadItems(listing: Listing, page: number) {
+export function listContextItems(listing: Listing, page: number) {
   const { organizationId, spaceId } = listing.place;
   if (listing.words) return search(listing);
   const query = { ...queryOf(listing), page, page_size: PAGE_SIZE };
@@ -52,7 +52,7 @@ async function search({ place: { organizationId, spaceId }, words, type }: Listi
   return { items, total: items.length };
 }
 
-function itemOfHit(hit: UnifiedSearchResult, organization_id: string): ContextItemRecord {
+function itemOfHit(hit: UnifiedSearchResult, organization_id: string): ContextItem {
   const { id: resource_id, title, snippet, space_id, metadata } = hit;
   const time = hit.created_at ?? "";
   const owner = hit.creator_id && {

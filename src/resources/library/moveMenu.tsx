@@ -1,18 +1,18 @@
 import { Folder } from "lucide-react";
 import { useTranslation } from "react-i18next";
-import type { CollectionRecord } from "#protocol/api/resource.ts";
+import type { ResourceCollection } from "#protocol/api/resource.ts";
 import { ContextMenu, ContextMenuItem, ContextMenuLabel } from "#src/ui/contextMenu.tsx";
 
 export interface MoveToCollectionMenuProps {
   anchorPosition: { x: number; y: number };
-  folders: readonly CollectionRecord[];
+  folders: readonly ResourceCollection[];
   /** What the top of the library is called. */
   rootLabel: string;
   /** Where it lies already. */
   currentId: string | null;
   /** False for a folder that is itself moved: neither it nor anything in it is offered. */
-  canSelect: (folder: CollectionRecord) => boolean;
-  onSelect: (folder: CollectionRecord | null) => void;
+  canSelect: (folder: ResourceCollection) => boolean;
+  onSelect: (folder: ResourceCollection | null) => void;
   onClose: () => void;
 }
 
@@ -49,10 +49,10 @@ export function MoveToCollectionMenu(props: MoveToCollectionMenuProps) {
 }
 
 function rowsOf(
-  folders: readonly CollectionRecord[],
+  folders: readonly ResourceCollection[],
   canSelect: MoveToCollectionMenuProps["canSelect"],
   depth: number,
-): { folder: CollectionRecord; depth: number }[] {
+): { folder: ResourceCollection; depth: number }[] {
   return folders
     .filter(canSelect)
     .flatMap((folder) => [{ folder, depth }, ...rowsOf(folder.children, canSelect, depth + 1)]);

@@ -15,7 +15,7 @@ import { importFiles } from "../imports/importFiles.ts";
 import type { FolderTarget, LibraryPlace } from "../place.ts";
 import { tellLists } from "../serverChanges.ts";
 import { putMade } from "./entryActions.ts";
-import { uploadChosenFolder } from "./folderUploads.ts";
+import { importFolder } from "./folderUploads.ts";
 import { uploadFiles } from "./uploads.ts";
 
 interface NewMenuProps {
@@ -65,7 +65,7 @@ export function NewMenu({ place, target, onNewFolder }: NewMenuProps) {
   return (
     <>
       <FileChoice inputRef={files} onChoose={(chosen) => void uploadFiles(chosen, target)} />
-      <FileChoice inputRef={folder} isFolder onChoose={(chosen) => void uploadChosenFolder(chosen, target)} />
+      <FileChoice inputRef={folder} isFolder onChoose={(chosen) => void importFolder(chosen, target)} />
       <FileChoice
         inputRef={imported}
         accept={editableEndings()

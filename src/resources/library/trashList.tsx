@@ -2,7 +2,7 @@ import { Trash2 } from "lucide-react";
 import { useMemo, useSyncExternalStore } from "react";
 import { useTranslation } from "react-i18next";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
-import type { ContextItemRecord } from "#protocol/api/resource.ts";
+import type { ContextItem } from "#protocol/api/resource.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { apiService } from "#src/services/api.ts";
 import { createPages } from "#src/services/pages.ts";
@@ -66,7 +66,7 @@ export function TrashList({ place, isInSight }: { place: LibraryPlace; isInSight
   );
 }
 
-function TrashedRow({ item }: { item: ContextItemRecord }) {
+function TrashedRow({ item }: { item: ContextItem }) {
   const { t } = useTranslation("context");
   return (
     <div

@@ -1,9 +1,9 @@
 import { useQuery } from "@tanstack/react-query";
-import { COLLECTION, type CollectionRecord } from "#protocol/api/resource.ts";
+import { COLLECTION, type ResourceCollection } from "#protocol/api/resource.ts";
 import { apiService } from "#src/services/api.ts";
 import { libraryKey, type LibraryPlace } from "../place.ts";
 
-const NONE: CollectionRecord[] = [];
+const NONE: ResourceCollection[] = [];
 
 /** The folders of a library, each with those in it. */
 export function useFolders(place: Omit<LibraryPlace, "tabScopeKey">) {

@@ -1,9 +1,9 @@
 import { useMemo, useSyncExternalStore } from "react";
-import type { CollectionRecord } from "#protocol/api/resource.ts";
+import type { ResourceCollection } from "#protocol/api/resource.ts";
 import { createPages } from "#src/services/pages.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { type Entry, folderEntry, itemEntry } from "./entries.ts";
-import { type Listing, loadItems, PAGE_SIZE } from "./loadItems.ts";
+import { type Listing, listContextItems, PAGE_SIZE } from "./loadItems.ts";
 import { pathTo } from "../place.ts";
 import { useServerChanges } from "../serverChanges.ts";
 import { useFolders } from "./useFolders.ts";
@@ -64,7 +64,7 @@ export function useListing(listing: Listing, isHeld: boolean) {
 }
 
 /** A workspace that holds nothing stands in no Drive, but whoever has just emptied it is still there. */
-const emptyFolder = ({ id, name }: { id: string; name: string }): CollectionRecord => ({
+const emptyFolder = ({ id, name }: { id: string; name: string }): ResourceCollection => ({
   id,
   name,
   icon: "",
@@ -75,7 +75,7 @@ const emptyFolder = ({ id, name }: { id: string; name: string }): CollectionReco
   children: [],
 });
 
-const flat = (folders: readonly CollectionRecord[]): CollectionRecord[] =>
+const flat = (folders: readonly ResourceCollection[]): ResourceCollection[] =>
   folders.flatMap((folder) => [folder, ...flat(folder.children)]);
 
 /** Another list for another question. */
@@ -83,6 +83,6 @@ export function usePagesOf(listing: Listing) {
   const question = JSON.stringify(listing);
   return useMemo(() => {
     const asked = JSON.parse(question) as Listing;
-    return createPages({ load: (page) => loadItems(asked, page), pageSize: PAGE_SIZE });
+    return createPages({ load: (page) => listContextItems(asked, page), pageSize: PAGE_SIZE });
   }, [question]);
 }

@@ -1,10 +1,10 @@
-import type { ContextItemRecord } from "#protocol/api/resource.ts";
+import type { ContextItem } from "#protocol/api/resource.ts";
 import { text } from "#src/bridge/values.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import type { OpenTab } from "#src/shell/useSpaceContextTabsStore.ts";
 
 export type ListedResource = Pick<
-  ContextItemRecord,
+  ContextItem,
   "id" | "item_type" | "resource_id" | "title" | "organization_id" | "space_id" | "metadata"
 >;
 

@@ -1,4 +1,4 @@
-import type { ContextItemRecord, KnowledgeTreeNode } from "#protocol/api/resource.ts";
+import type { ContextItem, KnowledgeTreeNode } from "#protocol/api/resource.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 
 /** Pages below pages: the server takes no deeper ones. */
@@ -77,7 +77,7 @@ export function reorderSiblingIds(
 }
 
 /** As lists know it. The tree holds only what its person owns. */
-export function treeNodeToContextItem(node: KnowledgeTreeNode, organization_id: string): ContextItemRecord {
+export function treeNodeToContextItem(node: KnowledgeTreeNode, organization_id: string): ContextItem {
   return {
     id: node.context_item_id,
     item_type: node.node_type,

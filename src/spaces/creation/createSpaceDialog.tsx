@@ -18,7 +18,7 @@ import { toast } from "#src/ui/toast.tsx";
 import { useCreateSpaceDialogStore } from "../useCreateSpaceDialogStore.ts";
 import { useSpaceListStore } from "../useSpaceListStore.ts";
 import type { WorkFolder } from "../chooseFolder.ts";
-import { createWorkspace } from "../createWorkspace.ts";
+import { createSpace } from "../createSpace.ts";
 import { FolderField } from "./folderField.tsx";
 import { isValidRemoteWorkingDir } from "./remoteWorkingDir.ts";
 
@@ -66,7 +66,7 @@ function CreateSpaceForm({ isBusy, onBusyChange }: CreateSpaceFormProps) {
     setError("");
     onBusyChange(true);
     try {
-      const id = await createWorkspace({ organizationId, installationId, name: name.trim(), folder });
+      const id = await createSpace({ organizationId, installationId, name: name.trim(), folder });
       toast.success(t("create.created", { name: name.trim(), defaultValue: "工作空间「{{name}}」已创建" }));
       if (onCreated) onCreated(id);
       else if (isHere) useSpaceListStore.getState().selectSpaceBySpaceId(id);

@@ -5,7 +5,7 @@ import { norvane } from "#src/bridge/host.ts";
 import { delay } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
-import { createWorkspace } from "#src/spaces/createWorkspace.ts";
+import { createSpace } from "#src/spaces/createSpace.ts";
 import { useExternalArchiveIndexStore } from "#src/spaces/useExternalArchiveIndexStore.ts";
 import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
 import { type ImportWorkdirGroup, matchExistingWorkspace, workdirDisplayName } from "./workdirGroups.ts";
@@ -110,7 +110,7 @@ async function workspaceFor(organizationId: string, cwd: string, isRepository: b
     throw new Error(i18n.t("import:conversations.notReady", "导入服务尚未就绪，请稍后重试"));
   const folder = cwd ? { path: cwd, type: isRepository ? ("code" as const) : ("mixed" as const) } : undefined;
   const name = cwd ? workdirDisplayName(cwd) : i18n.t("sidebar:primaryNav.externalHistory", "外部历史");
-  return createWorkspace({ organizationId, installationId, name, folder });
+  return createSpace({ organizationId, installationId, name, folder });
 }
 
 /** Other devices have other folders of the same name. */

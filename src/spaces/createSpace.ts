@@ -15,7 +15,7 @@ interface NewWorkspace {
 }
 
 /** Creates a workspace, brings it into the list and answers its id. Fails with a sentence for the user. */
-export async function createWorkspace({
+export async function createSpace({
   organizationId,
   installationId,
   name,
