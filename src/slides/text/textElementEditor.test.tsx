@@ -108,13 +108,20 @@ it("leaves the deck alone when nobody has written", () => {
   expect(deck.store.getState().isDirty).toBe(false);
 });
 
-it("shows what others have written, but not over words that are being written", () => {
+it("puts what others have written together with the words that are being written, and leaves the caret there", () => {
   const { editor } = open();
-  act(() => editor.view.dom.blur());
-  act(() => deck.store.getState().updateElement("t", { content: "<p>theirs</p>" }));
-  expect(editor.getText()).toBe("theirs");
-  act(() => void editor.commands.insertContentAt(1, "mine, not "));
-  act(() => deck.store.getState().updateElement("t", { content: "<p>again theirs</p>" }));
+  const theirs = (content: string) => act(() => deck.store.getState().updateElement("t", { content }));
+  const type = (text: string) => act(() => void editor.commands.insertContent(text));
+  theirs("<p>old cat</p><p>more</p>");
+  expect(editor.getText({ blockSeparator: "|" })).toBe("old cat|more");
+  act(() => void editor.commands.setTextSelection(4));
+  type(" black");
+  theirs("<p>before</p><p>an old cat</p><p>once more</p>");
+  type(" fat");
   act(() => void vi.advanceTimersByTime(600));
-  expect(text().content).toBe("<p>mine, not theirs</p>");
+  expect(text().content).toBe("<p>before</p><p>an old black fat cat</p><p>once more</p>");
+
+  act(() => void editor.commands.undo());
+  act(() => void vi.advanceTimersByTime(600));
+  expect(text().content).toBe("<p>before</p><p>an old cat</p><p>once more</p>");
 });

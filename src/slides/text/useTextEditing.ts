@@ -1,10 +1,13 @@
+import { createDocument } from "@tiptap/core";
 import { Selection } from "@tiptap/extensions";
+import type { Node } from "@tiptap/pm/model";
 import { type Editor, useEditor } from "@tiptap/react";
 import { type KeyboardEvent, type SyntheticEvent, useEffect, useEffectEvent, useRef } from "react";
 import { takeTypedAhead } from "../elements/typedAhead.tsx";
 import { useDeck } from "../store/deckScope.tsx";
 import { goThroughSteps } from "../store/editInStep.ts";
 import { FLUSH_TEXT_EVENT } from "./flushEvent.ts";
+import { mergeTexts, turnInto } from "./mergeTexts.ts";
 import { buildSlideRichTextExtensions } from "./richTextExtensions.ts";
 import { storedHtml } from "./storedHtml.ts";
 
@@ -27,7 +30,7 @@ export interface TextEditingOptions {
 
 /**
  * The one editor for words on a page: in boxes, shapes and cells. They get into the deck when the person pauses, at
- * `FLUSH_TEXT_EVENT`, and when the editor goes.
+ * `FLUSH_TEXT_EVENT`, and when the editor goes. What gets there from elsewhere meanwhile is put together with them.
  */
 export function useTextEditing({
   content,
@@ -42,24 +45,11 @@ export function useTextEditing({
   const committed = useRef(content);
   const pending = useRef<string>(undefined);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  /** The text that both the deck and this editor had last. */
+  const common = useRef<Node>(undefined);
+  /** Whether the deck has other words, which wait until an input method has ended its own. */
+  const isBehind = useRef(false);
 
-  const commit = useEffectEvent(() => {
-    clearTimeout(timer.current);
-    timer.current = undefined;
-    const typed = pending.current;
-    pending.current = undefined;
-    if (typed === undefined || typed === committed.current) return;
-    const { presentation } = store.getState();
-    if (presentation) history.getState().pushSnapshot(presentation.pages);
-    committed.current = typed;
-    save(typed);
-  });
-  const changed = useEffectEvent((editor: Editor) => {
-    pending.current = storedHtml(editor);
-    clearTimeout(timer.current);
-    timer.current = setTimeout(() => commit(), QUIET_MS);
-    onChanged?.();
-  });
   const editor = useEditor({
     extensions: [
       ...buildSlideRichTextExtensions(),
@@ -78,13 +68,58 @@ export function useTextEditing({
     },
   });
 
+  const takeIn = useEffectEvent(() => {
+    isBehind.current = false;
+    const { state, schema, options } = editor;
+    const theirs = createDocument(initial, schema, options.parseOptions);
+    const merged = mergeTexts(common.current ?? theirs, theirs, state.doc);
+    committed.current = content;
+    common.current = theirs;
+    if (!merged.eq(state.doc)) {
+      // the person takes back only what they have written here
+      const change = turnInto(state.tr, merged).setMeta("addToHistory", false).setMeta("preventUpdate", true);
+      editor.view.dispatch(change);
+      onChanged?.();
+    }
+    if (pending.current !== undefined) pending.current = storedHtml(editor);
+  });
+  const commit = useEffectEvent((isPause = false) => {
+    clearTimeout(timer.current);
+    timer.current = undefined;
+    if (isBehind.current && !editor.isDestroyed) {
+      if (isPause && editor.view.composing) return;
+      takeIn();
+    }
+    const typed = pending.current;
+    pending.current = undefined;
+    if (typed === undefined || typed === committed.current) return;
+    const { presentation } = store.getState();
+    if (presentation) history.getState().pushSnapshot(presentation.pages);
+    committed.current = typed;
+    common.current = editor.state.doc;
+    save(typed);
+  });
+  const pause = useEffectEvent(() => {
+    clearTimeout(timer.current);
+    timer.current = setTimeout(() => commit(true), QUIET_MS);
+  });
+  const changed = useEffectEvent(() => {
+    pending.current = storedHtml(editor);
+    pause();
+    onChanged?.();
+  });
   useEffect(() => {
-    const hear = () => changed(editor);
+    common.current ??= editor.state.doc;
+    const hear = () => changed();
     const flush = () => commit();
+    const endWord = () => isBehind.current && pause();
+    const { dom } = editor.view;
     editor.on("update", hear);
+    dom.addEventListener("compositionend", endWord);
     window.addEventListener(FLUSH_TEXT_EVENT, flush);
     return () => {
       editor.off("update", hear);
+      dom.removeEventListener("compositionend", endWord);
       window.removeEventListener(FLUSH_TEXT_EVENT, flush);
       commit();
     };
@@ -112,17 +147,11 @@ export function useTextEditing({
     };
   }, [editor]);
 
-  const takeIn = useEffectEvent((html: string) => {
-    committed.current = html;
-    const isWriting = timer.current !== undefined || editor.isFocused;
-    if (isWriting || editor.isDestroyed || storedHtml(editor) === html) return;
-    // the person takes back only what they have written here
-    editor.chain().setMeta("addToHistory", false).setContent(html, { emitUpdate: false }).run();
-    onChanged?.();
-  });
   useEffect(() => {
-    if (content !== committed.current) takeIn(content);
-  }, [content]);
+    if (content === committed.current || editor.isDestroyed) return;
+    if (editor.view.composing) isBehind.current = true;
+    else takeIn();
+  }, [content, editor]);
 
   return editor;
 }

@@ -1,0 +1,158 @@
+import { Fragment, type Mark, type Node } from "@tiptap/pm/model";
+import type { Transaction } from "@tiptap/pm/state";
+import { diffArrays } from "diff";
+
+/**
+ * What two people have made of the same text since `common`. No words of either are lost: a paragraph that one deletes while
+ * the other writes in it stays, and where both have written, one's words stand behind the other's.
+ */
+export function mergeTexts(common: Node, theirs: Node, own: Node): Node {
+  const [merged] = mergeNodes(common, theirs, own);
+  return merged!;
+}
+
+function mergeNodes(common: Node, theirs: Node, own: Node): Node[] {
+  if (theirs.eq(common) || theirs.eq(own)) return [own];
+  if (own.eq(common)) return [theirs];
+  // the same word, made to look otherwise
+  if (common.isText) return [isSameLook(common.marks, own.marks) ? theirs : own];
+  const isWords = [common, theirs, own].every(({ isTextblock }) => isTextblock);
+  const isAlike = theirs.type === common.type && own.type === common.type;
+  if (common.isLeaf || !(isWords || isAlike)) return [own, theirs];
+  const parts = mergeParts(partsOf(common), partsOf(theirs), partsOf(own));
+  const merged = (own.hasMarkup(common.type, common.attrs) ? theirs : own).copy(Fragment.fromArray(parts));
+  try {
+    merged.check();
+    return [merged];
+  } catch {
+    // as when each has deleted another one of a list's two entries
+    return [own];
+  }
+}
+
+function mergeParts(common: readonly Node[], theirs: readonly Node[], own: readonly Node[]): Node[] {
+  const [other, mine] = [follow(common, theirs), follow(common, own)];
+  const newAt = (at: number) => {
+    const [added, others] = [mine.added[at] ?? [], other.added[at] ?? []];
+    return Fragment.from(added).eq(Fragment.from(others)) ? added : [...added, ...others];
+  };
+  const merged = common.flatMap((part, at) => {
+    const [theirPart, ownPart] = [other.kept[at], mine.kept[at]];
+    if (theirPart && ownPart) return [...mergeNodes(part, theirPart, ownPart), ...newAt(at + 1)];
+    const left = theirPart ?? ownPart;
+    const isChanged = left && !left.isText && !left.eq(part);
+    return [...(isChanged ? [left] : []), ...newAt(at + 1)];
+  });
+  return [...newAt(0), ...merged];
+}
+
+/** Changes only what differs, so that the caret stays at its words. */
+export function turnInto(transaction: Transaction, next: Node): Transaction {
+  const { doc } = transaction;
+  changeParts(transaction, doc, next, 0);
+  return transaction.doc.eq(next)
+    ? transaction
+    : transaction.replaceWith(0, transaction.doc.content.size, next.content);
+}
+
+/** From the last part to the first, so that the places of the others stay. */
+function changeParts(transaction: Transaction, before: Node, next: Node, start: number): void {
+  const parts = partsOf(before);
+  const { kept, added } = follow(parts, partsOf(next));
+  let end = start + before.content.size;
+  for (let at = parts.length; at >= 0; at--) {
+    const isNew = added[at];
+    if (isNew) transaction.insert(end, isNew);
+    const part = parts[at - 1];
+    if (!part) continue;
+    const from = end - part.nodeSize;
+    const now = kept[at - 1];
+    if (!now) transaction.delete(from, end);
+    else if (part.hasMarkup(now.type, now.attrs, now.marks) && !part.isLeaf)
+      changeParts(transaction, part, now, from + 1);
+    else if (!part.eq(now)) transaction.replaceWith(from, end, now);
+    end = from;
+  }
+}
+
+// ---- Parts
+
+interface Followed {
+  /** What has become of each part; nothing where it was deleted. */
+  kept: (Node | undefined)[];
+  /** What is new before the part with this number. */
+  added: Record<number, Node[]>;
+}
+
+function follow(common: readonly Node[], parts: readonly Node[]): Followed {
+  const kept = common.map((): Node | undefined => undefined);
+  const added: Followed["added"] = {};
+  let from = 0;
+  const placeOf = new Map(pairsOf(common, parts, [isSame, isSimilar, isRewritten]));
+  for (const [at, part] of [...parts, undefined].entries()) {
+    const place = part ? placeOf.get(at) : common.length;
+    if (place === undefined) continue;
+    const isNew = parts.slice(from, at);
+    if (isNew.length > 0) added[place] = isNew;
+    kept[place] = part;
+    from = at + 1;
+  }
+  return { kept: kept.slice(0, common.length), added };
+}
+
+type Alike = (one: Node, other: Node) => boolean;
+
+/** Which part was which: first those that are the same, then what is most like them between these. */
+function pairsOf(
+  common: readonly Node[],
+  parts: readonly Node[],
+  [isAlike, ...ways]: readonly Alike[],
+): [part: number, common: number][] {
+  if (!isAlike || common.length === 0 || parts.length === 0) return [];
+  const pairs: [number, number][] = [];
+  let [at, place, gone, added] = [0, 0, 0, 0];
+  const between = () => {
+    const inner = pairsOf(common.slice(place - gone, place), parts.slice(at - added, at), ways);
+    for (const [part, before] of inner) pairs.push([part + at - added, before + place - gone]);
+    gone = added = 0;
+  };
+  for (const step of diffArrays([...common], [...parts], { comparator: isAlike })) {
+    const { length } = step.value;
+    if (step.removed) [place, gone] = [place + length, gone + length];
+    else if (step.added) [at, added] = [at + length, added + length];
+    else {
+      between();
+      for (let index = 0; index < length; index++) pairs.push([at++, place++]);
+    }
+  }
+  between();
+  return pairs;
+}
+
+const isSame: Alike = (one, other) => (one.isText ? other.isText && one.text === other.text : one.eq(other));
+
+/** At least half of the words of the shorter one are in both. */
+const isSimilar: Alike = (one, other) => {
+  if (one.isText || other.isText) return false;
+  const [few, many] = [one, other]
+    .map((node) => new Set(node.textContent.match(WORDS)?.filter((word) => word.trim())))
+    .toSorted((a, b) => a.size - b.size) as [Set<string>, Set<string>];
+  return few.size > 0 && [...few].filter((word) => many.has(word)).length * 2 >= few.size;
+};
+
+/** What stands in the place of a paragraph is that one, rewritten; words are never others. */
+const isRewritten: Alike = (one, other) => !one.isText && !other.isText;
+
+/** Of a paragraph its words, one by one; letters of languages that put no spaces between words, too. */
+function partsOf(node: Node): Node[] {
+  return node.children.flatMap((child) => {
+    if (!child.isText) return child;
+    const words = child.text!.match(WORDS)!;
+    return words.map((word) => child.type.schema.text(word, child.marks));
+  });
+}
+
+const WORDS = /(?:(?![\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}])[\p{L}\p{M}\p{N}])+|[^]/gu;
+
+const isSameLook = (one: readonly Mark[], other: readonly Mark[]) =>
+  one.length === other.length && one.every((mark, at) => mark.eq(other[at]!));
