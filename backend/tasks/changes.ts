@@ -103,7 +103,11 @@ export function updateTask(
         rejection_reason: "",
         agent_id: null,
         workspace_id: null,
+        result_visibility: "private",
       } satisfies Partial<TaskRow>);
+      // what nobody else may see leaves them nothing to look at
+      const isBegun = ["in_progress", "in_review", "blocked"].includes(next.work_status);
+      if (!passRunsOn(backend, task) && isBegun) next.work_status = "todo";
     }
     if (agent_id !== undefined || workspace_id !== undefined) {
       requireResponsible(next, by);
@@ -199,11 +203,34 @@ export function releaseTasks(backend: Backend, projectId: string, userId: string
   const tasks = backend.db.all<TaskRow>`SELECT * FROM project_tasks WHERE project_id = ${projectId}
     AND responsible_id = ${userId} AND assignment_status <> 'rejected' AND work_status NOT IN ('done', 'cancelled')`;
   for (const task of tasks) {
-    backend.db.run`UPDATE project_task_runs SET status = 'cancelled', ended_at = ${isoTime(backend.now())}
-      WHERE task_id = ${task.id} AND status IN ('preparing', 'pending', 'running')`;
+    endRuns(backend, task);
     withdrawQuestion(backend, task);
-    save(backend, { ...task, assignment_status: "rejected", work_status: "todo" });
+    // should they come back, their workspace is another one
+    save(backend, { ...task, assignment_status: "rejected", work_status: "todo", workspace_id: null });
   }
+}
+
+/** A workspace is about to go, with the conversations in which agents worked on tasks there. */
+export function leaveWorkspace(backend: Backend, workspaceId: string) {
+  const tasks = backend.db.all<TaskRow>`SELECT * FROM project_tasks WHERE workspace_id = ${workspaceId}`;
+  for (const task of tasks) {
+    endRuns(backend, task);
+    save(backend, { ...task, workspace_id: null });
+  }
+}
+
+function endRuns({ db, now }: Backend, { id }: TaskRow) {
+  db.run`UPDATE project_task_runs SET status = 'cancelled', ended_at = ${isoTime(now())}
+    WHERE task_id = ${id} AND status IN ('preparing', 'pending', 'running')`;
+}
+
+/** Somebody else gets the task. Answers whether there is a result that its person has let everybody see. */
+function passRunsOn(backend: Backend, task: TaskRow): boolean {
+  endRuns(backend, task);
+  if (task.result_visibility === "private") return false;
+  backend.db.run`UPDATE project_task_runs SET is_shown = 1
+    WHERE task_id = ${task.id} AND user_id = ${task.responsible_id}`;
+  return task.work_status === "in_review";
 }
 
 /** Writes it, and has the windows read it anew. */

@@ -4,7 +4,7 @@ import type { Backend } from "../core/backend.ts";
 import type { ProjectRow } from "../projects/schema.ts";
 import { readRows } from "../resources/lists.ts";
 import { toRecords } from "../resources/records.ts";
-import { showsResult } from "./records.ts";
+import { showsRun } from "./records.ts";
 import type { TaskRow, TaskRunRow } from "./schema.ts";
 
 type Found = TaskRunRow & { rowids: string; touched_at: string };
@@ -26,13 +26,12 @@ export function listDeliverables(
 
   return runs.map((run) => {
     const task = db.get<TaskRow>`SELECT * FROM project_tasks WHERE id = ${run.task_id}`!;
-    const isShown = showsResult(task, userId);
     return {
       task_run_id: run.id,
       task_id: task.id,
       task_title: task.title,
-      summary: isShown ? run.result_summary : "",
-      chat_session_id: task.responsible_id === userId ? (run.session_id ?? "") : "",
+      summary: showsRun(task, run, userId) ? run.result_summary : "",
+      chat_session_id: run.user_id === userId ? (run.session_id ?? "") : "",
       assets: toRecords(db, { userId, granted }, readRows(db, userId, JSON.parse(run.rowids) as number[])),
       updated_at: run.touched_at,
     };

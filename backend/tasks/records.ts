@@ -30,6 +30,8 @@ export const statusOf = ({ status, session_id }: Pick<TaskRunRow, "status" | "se
 export const isActive = (status: TaskRunStatus): boolean =>
   ["preparing", "pending", "running"].includes(status);
 
+const isAtWork = (run: TaskRunRow | undefined): boolean => run !== undefined && isActive(statusOf(run));
+
 /** The newest first. */
 export const runsOf = ({ db }: Pick<Backend, "db">, taskIds: readonly string[]): TaskRunRow[] =>
   db.all<TaskRunRow>`SELECT * FROM project_task_runs
@@ -40,6 +42,12 @@ export const showsResult = (task: TaskRow, userId: string): boolean =>
   task.responsible_id === userId ||
   task.work_status === "done" ||
   task.result_visibility === "project_preview";
+
+/** So do those of a run, also once somebody else has the task. */
+export const showsRun = (task: TaskRow, run: TaskRunRow, userId: string): boolean =>
+  run.user_id === userId ||
+  run.is_shown === 1 ||
+  (run.user_id === task.responsible_id && showsResult(task, userId));
 
 /** As this member sees them. */
 export function toRecords(
@@ -85,7 +93,8 @@ export function toRecords(
       title: task.title,
       description: task.description,
       priority: task.priority,
-      work_status: task.work_status,
+      // its conversation may have been deleted while an agent was at work there
+      work_status: task.work_status === "in_progress" && !isAtWork(own[0]) ? "todo" : task.work_status,
       assignment_status: task.assignment_status,
       rejection_reason: task.rejection_reason,
       responsible_user: personOf(task.responsible_id),
@@ -99,7 +108,7 @@ export function toRecords(
           }
         : null,
       latest_run: own[0] ? runRecord(task, own[0]) : null,
-      conversations: own.map((run) => conversationOf(run, isTheirs)),
+      conversations: own.map((run) => conversationOf(run, run.user_id === userId)),
       deliverables: handedOver,
       result_summary: showsResult(task, userId) ? task.result_summary : "",
       result_visibility: task.result_visibility,
@@ -112,12 +121,12 @@ export function toRecords(
   });
 
   function runRecord(task: TaskRow, run: TaskRunRow): TaskRunRecord {
-    const isShown = showsResult(task, userId);
+    const isShown = showsRun(task, run, userId);
     const status = statusOf(run);
     return {
       id: run.id,
       status,
-      chat_session_id: task.responsible_id === userId ? (run.session_id ?? "") : "",
+      chat_session_id: run.user_id === userId ? (run.session_id ?? "") : "",
       rerun_of_id: run.rerun_of_id,
       created_at: run.created_at,
       ended_at: run.ended_at,

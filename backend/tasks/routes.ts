@@ -8,7 +8,7 @@ import { failure } from "../core/failure.ts";
 import { answer, languageOf, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { profilesIn } from "../organizations/profiles.ts";
 import type { ActivityRow } from "../projects/activities.ts";
-import { requireProject } from "../projects/rights.ts";
+import { isAtLeast, requireProject } from "../projects/rights.ts";
 import type { ProjectRow } from "../projects/schema.ts";
 import { listActivities } from "./activities.ts";
 import {
@@ -16,6 +16,7 @@ import {
   createTask,
   eventOf,
   findTask,
+  leaveWorkspace,
   releaseTasks,
   respondToTask,
   setVisibility,
@@ -71,11 +72,11 @@ export const tasks: BackendPart = (backend) => {
   db.migrate("tasks", TASK_MIGRATIONS);
   followRuns(backend);
   hooks.on("projectRoleChanged", ({ projectId, userId }) => releaseTasks(backend, projectId, userId));
-  hooks.on(
-    "spaceGone",
-    ({ spaceId }) => db.run`DELETE FROM comment_threads WHERE place_type = ${TASK_PLACE}
-      AND place_id IN (SELECT id FROM project_tasks WHERE project_id = ${spaceId})`,
-  );
+  hooks.on("spaceGone", ({ spaceId }) => {
+    leaveWorkspace(backend, spaceId);
+    db.run`DELETE FROM comment_threads WHERE place_type = ${TASK_PLACE}
+      AND place_id IN (SELECT id FROM project_tasks WHERE project_id = ${spaceId})`;
+  });
   serveComments(backend);
 
   api.get(route(AGENT.ACTIVITIES, "id"), (c) => {
@@ -90,10 +91,14 @@ export const tasks: BackendPart = (backend) => {
   api.get(route(PROJECT_TASK.LIST, "id"), (c) => {
     const { inbox } = readQuery(c, requests.list);
     const { userId } = sessions.signedIn(c.req);
-    const { project } = requireProject(backend, userId, pathId(c, "id"));
+    const { project, role } = requireProject(backend, userId, pathId(c, "id"));
+    // what was refused waits for its maker, and once they have left, for those who lead the project
+    const leads = Number(isAtLeast(role, "admin"));
     const rows = db.all<TaskRow>`SELECT * FROM project_tasks WHERE project_id = ${project.id}
       AND (NOT ${Number(inbox)} OR (work_status NOT IN ('done', 'cancelled')
-        AND iif(assignment_status = 'rejected', created_by, responsible_id) = ${userId}))
+        AND (iif(assignment_status = 'rejected', created_by, responsible_id) = ${userId}
+          OR (${leads} AND assignment_status = 'rejected'
+            AND created_by NOT IN (SELECT user_id FROM project_members WHERE project_id = ${project.id})))))
       ORDER BY id DESC`;
     return answer<typeof PROJECT_TASK.LIST>(c, { tasks: recordsFor(c, userId, project, rows) });
   });

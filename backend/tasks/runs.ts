@@ -38,8 +38,8 @@ export function startTaskRun(backend: Backend, project: ProjectRow, task: TaskRo
       agent_id: task.agent_id!,
       task_run: { project_id: project.id, task_id: task.id, task_run_id: id, title: task.title },
     });
-    db.run`INSERT INTO project_task_runs (id, task_id, session_id, rerun_of_id, created_at)
-      VALUES (${id}, ${task.id}, ${sessionId}, ${last?.id ?? null}, ${isoTime(now())})`;
+    db.run`INSERT INTO project_task_runs (id, task_id, user_id, session_id, rerun_of_id, created_at)
+      VALUES (${id}, ${task.id}, ${by}, ${sessionId}, ${last?.id ?? null}, ${isoTime(now())})`;
     save(backend, { ...task, workspace_id: workspaceId, result_summary: "" });
     note(backend, task, by, "run_prepared", { run_id: id });
   });
@@ -53,6 +53,8 @@ export function followRuns(backend: Backend) {
     const run = db.get<TaskRunRow>`SELECT * FROM project_task_runs WHERE session_id = ${sessionId}`;
     const task = run && db.get<TaskRow>`SELECT * FROM project_tasks WHERE id = ${run.task_id}`;
     if (!task) return;
+    // whoever no longer has the task goes on by themselves
+    if (run.user_id !== task.responsible_id || task.assignment_status !== "accepted") return;
     const status = statusIn(state);
     if (status === run.status) return;
     const hasEnded = !isActive(status);

@@ -43,6 +43,11 @@ export const TASK_MIGRATIONS = [
   ) STRICT;
   CREATE INDEX task_runs_by_task ON project_task_runs (task_id);
   CREATE INDEX task_runs_by_session ON project_task_runs (session_id) WHERE session_id IS NOT NULL;`,
+  `ALTER TABLE project_task_runs ADD COLUMN user_id TEXT NOT NULL DEFAULT '';
+  ALTER TABLE project_task_runs ADD COLUMN is_shown INTEGER NOT NULL DEFAULT 0;
+  UPDATE project_task_runs SET user_id = coalesce(
+    (SELECT user_id FROM chat_sessions WHERE chat_sessions.id = session_id),
+    (SELECT responsible_id FROM project_tasks WHERE project_tasks.id = task_id));`,
 ];
 
 export interface TaskRow {
@@ -72,6 +77,10 @@ export interface TaskRow {
 export interface TaskRunRow {
   id: string;
   task_id: string;
+  /** Whose agent it is: somebody else may have the task by now. */
+  user_id: string;
+  /** Its person let everybody see the result before they handed the task on. */
+  is_shown: number;
   /** Null once its person has deleted the conversation. */
   session_id: string | null;
   rerun_of_id: string | null;

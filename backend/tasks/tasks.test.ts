@@ -12,7 +12,7 @@ import {
   type ProjectTaskEvent,
   type ProjectTaskRecord,
 } from "#protocol/api/projectTask.ts";
-import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
+import { WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
 import { projectsIn } from "../projects/testing.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
@@ -250,6 +250,69 @@ test("what somebody had taken goes back when they leave, and their conversations
   });
   const { data } = await as<SessionList>(editor, "GET", CHAT.SESSIONS);
   expect(data.sessions).toMatchObject([{ id: sessionId, project_id: null }]);
+});
+
+test("whoever takes a task over begins anew, and what goes on in the conversation of before is nobody else's", async () => {
+  const { team, owner, editor, project, ask, read, begin, report, say } = await setUp();
+  const sessionId = await begin();
+  await report(sessionId, "running");
+  await say(sessionId, "For my eyes only.");
+  await report(sessionId, "failed", { error_class: "NETWORK_ERROR" });
+  await ask(editor, "POST", PROJECT_TASK.START_RUN);
+  await ask(owner, "PATCH", PROJECT_TASK.UPDATE, { responsible_user_id: owner.id });
+
+  const taken = await read(owner);
+  expect(taken.latest_run).toMatchObject({ status: "cancelled", chat_session_id: "" });
+  expect(taken.conversations!.map(({ session_id }) => session_id)).toEqual(["", ""]);
+  expect((await read(editor)).conversations!.map(({ session_id }) => session_id)).toContain(sessionId);
+  // the first one's device comes back
+  await report(sessionId, "running");
+  await report(sessionId, "completed");
+  expect(await read(owner)).toMatchObject({ work_status: "todo", latest_run: { result_summary: "" } });
+
+  const { data } = await as<AgentList>(owner, "GET", ORGANIZATION_AGENT.LIST(team.id));
+  await ask(owner, "PATCH", PROJECT_TASK.UPDATE, { agent_id: data.agents[0]!.id });
+  const { latest_run: run } = (await ask(owner, "POST", PROJECT_TASK.START_RUN)).data;
+  const session = await as<ChatSession>(owner, "GET", CHAT.SESSION(run!.chat_session_id));
+  expect(session.data.space_id).toBe(project.id);
+});
+
+test("a task whose workspace was deleted waits for its person, who can begin again elsewhere", async () => {
+  const { editor, project, ask, read, begin, report } = await setUp();
+  await report(await begin(), "running");
+  const before = await read(editor);
+  const deleted = await as(editor, "DELETE", WORKSPACE.DELETE(before.project_workspace!.id));
+  expect(deleted.status).toBe(200);
+  const { version, ...task } = await read(editor);
+  expect(task).toMatchObject({
+    work_status: "todo",
+    project_workspace: null,
+    latest_run: { status: "cancelled" },
+  });
+  // the windows hear of it
+  expect(version).toBeGreaterThan(before.version);
+  expect(await ask(editor, "POST", PROJECT_TASK.START_RUN)).toMatchObject({ code: "TASK_NOT_CONFIGURED" });
+  const place = await placeFor(editor, "/form-again");
+  await as(editor, "POST", PROJECT.ENSURE_WORKSPACE(project.id), place);
+  expect((await ask(editor, "POST", PROJECT_TASK.START_RUN)).data.latest_run!.status).toBe("preparing");
+});
+
+test("what nobody takes care of any more waits for those who lead the project", async () => {
+  const { owner, editor, project } = await setUp();
+  await as(editor, "POST", PROJECT_TASK.CREATE(project.id), { title: "Her own" });
+  const { data } = await as<{ memberships: ProjectMemberRecord[] }>(
+    owner,
+    "GET",
+    PROJECT.MEMBERSHIPS(project.id),
+  );
+  const { id } = data.memberships.find(({ user_id }) => user_id === editor.id)!;
+  await as(editor, "DELETE", PROJECT.MEMBERSHIP_REMOVE(project.id, id));
+  const inbox = await as<{ tasks: ProjectTaskRecord[] }>(
+    owner,
+    "GET",
+    `${PROJECT_TASK.LIST(project.id)}?inbox=true`,
+  );
+  expect(inbox.data.tasks.map(({ title }) => title)).toEqual(["Her own", "Booking form"]);
 });
 
 test("members talk about a task, and who is mentioned hears of it", async () => {

@@ -49,7 +49,8 @@ export function TaskProperties({ project, task }: TaskPart) {
               value={isRefused ? undefined : personId}
               placeholder={personName}
               disabled={busyKey !== null || isAtWork}
-              onValueChange={(id) => update({ responsible_user_id: id })}
+              // of two who take it at once, the second one hears of the first
+              onValueChange={(id) => update({ responsible_user_id: id, expected_version: task.version })}
               options={people}
             />
           ) : (
