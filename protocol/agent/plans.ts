@@ -1,5 +1,5 @@
 /** What an agent sets out before it works, for the person to have it carried out. */
-export interface Plan {
+export interface PlanProposal {
   plan_ref: PlanRef;
   plan_name: string;
   /** In one or two sentences. */

@@ -1,6 +1,6 @@
 import { Blocks } from "lucide-react";
 import { text } from "#src/bridge/values.ts";
-import { registerToolCards, type ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
+import { registerToolCards, type ToolCardProps } from "#src/chat/runtime/toolCards.tsx";
 import { CodeBlock } from "#src/ui/code.tsx";
 
 /** How it shows that an agent does something as it was taught. */
@@ -24,7 +24,7 @@ export const showSkillTools = (): void =>
   });
 
 /** The very words that the agent read. */
-function SkillTextView({ call }: ToolViewProps) {
+function SkillTextView({ call }: ToolCardProps) {
   const content = text(call.data["content"]) ?? call.error?.message;
   const title = [text(call.input["skill"]), text(call.input["file"]) ?? "SKILL.md"].filter(Boolean).join("/");
   if (!content) return null;

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
-import type { Plan } from "#protocol/agent/plans.ts";
+import type { PlanProposal } from "#protocol/agent/plans.ts";
 import type { Tool, ToolSurroundings } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
 
@@ -19,7 +19,7 @@ export const proposePlanTool: Tool<z.infer<typeof planInput>> = {
   access: () => [{ kind: "object", name: "plan", writes: true }],
 
   async run({ plan_name, overview, todos, body }, { callId }) {
-    const plan: Plan = {
+    const plan: PlanProposal = {
       plan_ref: { kind: "call", id: callId },
       plan_name,
       overview,

@@ -1,7 +1,7 @@
 import { NotebookPen, Search, Trash2 } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { isRecord, text } from "#src/bridge/values.ts";
-import { registerToolCards, type ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
+import { registerToolCards, type ToolCardProps } from "#src/chat/runtime/toolCards.tsx";
 import { openAgentMemory } from "#src/spaces/agentMemoryFocus.ts";
 
 const MOST_SHOWN = 20;
@@ -33,7 +33,7 @@ export function registerMemoryCards(): void {
 }
 
 /** The notes that were found, or the one that is written or forgotten; a press leads to each. */
-function MemoryCard({ call: { phase, input, data } }: ToolViewProps) {
+function MemoryCard({ call: { phase, input, data } }: ToolCardProps) {
   const { t } = useTranslation("chat");
   const agentId = text(data["agent_id"]) ?? "";
   const written = text(input["content"]) ? [{ id: data["memory_id"], content: input["content"] }] : [];

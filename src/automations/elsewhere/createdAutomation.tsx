@@ -1,12 +1,12 @@
 import { useTranslation } from "react-i18next";
 import { text } from "#src/bridge/values.ts";
-import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
+import type { ToolCardProps } from "#src/chat/runtime/toolCards.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { formatMoment } from "#src/ui/times.ts";
 import { openAutomations } from "../model/useTrackerStore.ts";
 
 /** When the automation that an agent has made runs first, and a way to it. */
-export function CreatedAutomation({ call: { data } }: ToolViewProps) {
+export function CreatedAutomation({ call: { data } }: ToolCardProps) {
   const { t, i18n } = useTranslation(["kivtracker", "chat"]);
   const next = text(data["next_run_at"]);
   const id = text(data["automation_id"]);

@@ -4,7 +4,7 @@ import { useTranslation } from "react-i18next";
 import type { MessageErrorInfo } from "#protocol/agent/messages.ts";
 import { TRACKER, type TrackerRecord, type TrackerRun } from "#protocol/api/tracker.ts";
 import { plainWords } from "#protocol/plainWords.ts";
-import { describeRunError } from "#src/chat/view/runErrors.ts";
+import { buildErrorClassInfo } from "#src/chat/view/runErrors.ts";
 import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
@@ -234,7 +234,7 @@ function reasonOf({ error_class }: TrackerRun) {
   if (!error_class) return undefined;
   const error: MessageErrorInfo =
     error_class === "INTERRUPTED" ? { partial_reason: "stream_interrupted" } : { error_class };
-  return describeRunError(error)?.title;
+  return buildErrorClassInfo(error)?.title;
 }
 
 function RunSign({ run }: { run: TrackerRun }) {

@@ -8,7 +8,7 @@ import {
   SELECTION_DRAG_TYPE,
 } from "#src/chat/runtime/constants.ts";
 import {
-  parseAttachmentDragData,
+  parseChatAttachmentDragData,
   parseContextDragData,
   parseDrawingDragData,
   parseSelectionDragData,
@@ -64,7 +64,7 @@ function addReference({ scopeKey }: DropPlace, transfer: DataTransfer): void {
 }
 
 function addAttachment({ scopeKey }: DropPlace, transfer: DataTransfer): void {
-  const dragged = parseAttachmentDragData(transfer);
+  const dragged = parseChatAttachmentDragData(transfer);
   if (dragged) void addStoredFile(scopeKey, dragged);
   else tellUnreadable();
 }

@@ -50,7 +50,7 @@ export function writeAttachmentDragData(
   transfer.setData(ATTACHMENT_DRAG_TYPE, JSON.stringify({ name: filename, file_id, mime_type, size }));
 }
 
-export const parseAttachmentDragData = (transfer: Carried): ChatAttachmentDragData | null =>
+export const parseChatAttachmentDragData = (transfer: Carried): ChatAttachmentDragData | null =>
   storedFileIn(parse(transfer.getData(ATTACHMENT_DRAG_TYPE)));
 
 function storedFileIn(data: Record<string, unknown>): ChatAttachmentDragData | null {

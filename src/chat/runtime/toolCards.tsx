@@ -4,7 +4,7 @@ import type { TextKey } from "#src/locales/textKey.ts";
 import i18n from "#src/services/i18n.ts";
 
 /** How a tool shows itself to people. */
-export interface ToolCard {
+export interface ToolCardDefinition {
   icon: LucideIcon;
   /** What it does, as on a button: “Edit file”. */
   name: TextKey;
@@ -25,7 +25,7 @@ export interface ToolCard {
   /** Its subject is a command or a sentence, which needs no name before it. */
   speaksForItself?: boolean;
   /** What a press on the step opens, which may load late. Without one: arguments and result as they are. */
-  View?: ComponentType<ToolViewProps>;
+  View?: ComponentType<ToolCardProps>;
   /** It writes into documents, tables or decks, and below the turn it is offered to take that back. */
   changesRecords?: boolean;
   /** The step opens by itself while the person follows it. */
@@ -36,7 +36,7 @@ export interface ToolCard {
   staysOpen?: boolean;
 }
 
-export interface ToolViewProps {
+export interface ToolCardProps {
   call: ToolCall;
   sessionId: string;
   /** Where files open. */
@@ -73,14 +73,15 @@ export type ToolPhase =
   /** The person stopped it, or its run ended before it did. */
   | "dropped";
 
-const cards = new Map<string, ToolCard>();
+const cards = new Map<string, ToolCardDefinition>();
 
 /** A later registration takes the place of an earlier one. */
-export function registerToolCards(added: Record<string, ToolCard>): void {
+export function registerToolCards(added: Record<string, ToolCardDefinition>): void {
   for (const [toolName, card] of Object.entries(added)) cards.set(toolName, card);
 }
 
-export const toolCardOf = (toolName: string): ToolCard | undefined => cards.get(toolName);
+export const getToolCardDefinition = (toolName: string): ToolCardDefinition | undefined =>
+  cards.get(toolName);
 
 export const ToolIcon = ({ toolName, ...rest }: LucideProps & { toolName: string }) =>
   createElement(cards.get(toolName)?.icon ?? (ofConnector(toolName) ? Plug : Wrench), {

@@ -1,6 +1,6 @@
 /** Fields that people fill in, in the questions of agents and above their own messages. */
 export { FieldControl } from "./questions/fieldControl.tsx";
-export { FieldBox, FieldList, ProblemsShown } from "./questions/fieldList.tsx";
+export { FieldBox, FieldGroupList, ProblemsShown } from "./questions/fieldGroupList.tsx";
 export {
   answeredValues,
   answersAround,
@@ -8,7 +8,7 @@ export {
   filesIn,
   isUploading,
   problemIn,
-  problemWith,
+  validateFormField,
   shownFields,
   valuesInSight,
 } from "./questions/formAnswers.ts";

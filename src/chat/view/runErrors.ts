@@ -4,7 +4,7 @@ import { text } from "#src/bridge/values.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 
 /** What a person is told of a run that failed. */
-export interface RunErrorText {
+export interface ErrorClassInfo {
   title: TextKey;
   help: TextKey;
   /** Asking the agent to go on may help. */
@@ -23,7 +23,7 @@ export interface RunErrorText {
   isAboutCredits?: boolean;
 }
 
-const TEXTS: Record<Exclude<RunErrorClass, "ABORT">, RunErrorText> = {
+const TEXTS: Record<Exclude<RunErrorClass, "ABORT">, ErrorClassInfo> = {
   AUTH_ERROR: {
     title: "chat:runError.auth",
     help: "chat:runError.authHelp",
@@ -69,7 +69,7 @@ const TEXTS: Record<Exclude<RunErrorClass, "ABORT">, RunErrorText> = {
   LLM_CAPABILITY_GATE: { title: "chat:runError.model", help: "chat:runError.modelHelp", canRetry: true },
 };
 
-const INTERRUPTED: RunErrorText = {
+const INTERRUPTED: ErrorClassInfo = {
   title: "chat:runError.interrupted",
   help: "chat:runError.interruptedHelp",
   canRetry: true,
@@ -78,7 +78,7 @@ const INTERRUPTED: RunErrorText = {
 };
 
 /** Where the reason says more than the class. */
-const BY_REASON: Partial<Record<RunErrorReason, RunErrorText>> = {
+const BY_REASON: Partial<Record<RunErrorReason, ErrorClassInfo>> = {
   withheld: { title: "chat:runError.withheld", help: "chat:runError.withheldHelp", canRetry: false },
   no_answer: { title: "chat:runError.noAnswer", help: "chat:runError.noAnswerHelp", canRetry: true },
   model_gone: { title: "chat:runError.modelGone", help: "chat:runError.modelHelp", canRetry: true },
@@ -128,7 +128,7 @@ const BY_REASON: Partial<Record<RunErrorReason, RunErrorText>> = {
 };
 
 /** Nothing for a run that ended well, and for one that the person stopped. */
-export function describeRunError(error: MessageErrorInfo | undefined): RunErrorText | null {
+export function buildErrorClassInfo(error: MessageErrorInfo | undefined): ErrorClassInfo | null {
   const errorClass = error && refineErrorClass(error);
   if (!errorClass && error?.partial_reason === "stream_interrupted") return INTERRUPTED;
   if (!errorClass || errorClass === "ABORT" || error.aborted) return null;

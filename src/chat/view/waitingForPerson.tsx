@@ -12,9 +12,9 @@ import { ANSWER_KEYS } from "./constants.ts";
 import "./tools/ownCards.tsx";
 
 /** With previews, a calendar and other fields they come when an agent asks. */
-const AgentQuestion = late(() => import("./questions/agentQuestion.tsx"));
-const ApprovalDock = late(async () => ({
-  default: (await import("./approvals/approvalDock.tsx")).ApprovalDock,
+const PendingAskUserPanel = late(() => import("./questions/pendingAskUserPanel.tsx"));
+const ApprovalAttentionDock = late(async () => ({
+  default: (await import("./approvals/approvalAttentionDock.tsx")).ApprovalAttentionDock,
 }));
 
 /**
@@ -45,9 +45,9 @@ export function WaitingForPerson({ sessionId }: { sessionId: string }) {
       <div ref={box} className="@container/waiting flex min-h-0 flex-col empty:hidden">
         <LateParts>
           {approval ? (
-            <ApprovalDock key={approval.batchId} approval={approval} />
+            <ApprovalAttentionDock key={approval.batchId} approval={approval} />
           ) : (
-            question && <AgentQuestion key={question.interruptId} question={question} />
+            question && <PendingAskUserPanel key={question.interruptId} question={question} />
           )}
         </LateParts>
       </div>

@@ -4,7 +4,7 @@ import type { EditorView } from "@tiptap/pm/view";
 import { DEFAULT_TABLE_TITLE } from "#protocol/docs/nodes.ts";
 import {
   type ChatAttachmentDragData,
-  parseAttachmentDragData,
+  parseChatAttachmentDragData,
   parseContextDragData,
 } from "#src/chat/runtime/dragData.ts";
 import { fetchAttachmentBuffer } from "#src/files/attachmentBuffer.ts";
@@ -69,7 +69,7 @@ function dropTable(view: EditorView, transfer: DataTransfer, position?: number):
 
 /** A picture or page that went with a message. The document gets a file of its own. */
 function handleFileRefDrop(scope: DocumentScope, transfer: DataTransfer, position: number): boolean {
-  const ref = parseAttachmentDragData(transfer);
+  const ref = parseChatAttachmentDragData(transfer);
   if (!ref) return false;
   readFile(ref).then(
     (file) => dropFiles(scope, [file], position) || tellUnsupported(),

@@ -2,7 +2,7 @@ import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { MESSAGE_TYPE } from "#protocol/api/im.ts";
 import { useDisplayNames } from "#src/accounts/userProfileCache.ts";
-import { ChatMarkdown } from "#src/chat/view/chatMarkdown.tsx";
+import { MarkdownRenderer } from "#src/chat/view/markdownRenderer.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { tabScopeOf } from "../actions/openLink.ts";
@@ -77,7 +77,7 @@ function Words({ message }: { message: IMMessage }) {
         isPlain(text) ? (
           <p className="[overflow-wrap:anywhere] whitespace-pre-line [unicode-bidi:plaintext]">{text}</p>
         ) : (
-          <ChatMarkdown
+          <MarkdownRenderer
             text={sender_type === "agent" ? text : asWritten(text)}
             tabScopeKey={tabScopeOf(conversationId)}
             isStreaming={isUnderWay(message)}

@@ -2,7 +2,7 @@ import { ChevronRight, File, MessagesSquare } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { FrozenTurn, HandoffReference } from "#protocol/api/sessionShare.ts";
 import { getToolDisplayName } from "#src/chat/runtime/toolCards.tsx";
-import { ChatMarkdown } from "#src/chat/view/chatMarkdown.tsx";
+import { MarkdownRenderer } from "#src/chat/view/markdownRenderer.tsx";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { serializeSelfFormat } from "#src/opening/resourcePointer.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
@@ -81,7 +81,7 @@ function Turn({ turn: { role, text, tools, attachments }, initiatorName, tabScop
       </div>
       {!isEmpty && (
         <div className={cx("flex flex-col gap-2", isPerson && "rounded-card bg-hover px-3 py-2")}>
-          {text && <ChatMarkdown text={text} tabScopeKey={tabScopeKey} />}
+          {text && <MarkdownRenderer text={text} tabScopeKey={tabScopeKey} />}
           {tools.length > 0 && (
             <div className="flex flex-wrap gap-1">
               {tools.map(({ label }, place) => (

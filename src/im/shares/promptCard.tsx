@@ -3,7 +3,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { text } from "#src/bridge/values.ts";
 import { WorkspaceMenu } from "#src/chat/sessions/workspaceMenu.tsx";
-import { ChatMarkdown } from "#src/chat/view/chatMarkdown.tsx";
+import { MarkdownRenderer } from "#src/chat/view/markdownRenderer.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { tabScopeOf } from "../actions/openLink.ts";
@@ -47,7 +47,7 @@ export function PromptCard({ card, message }: CardViewProps) {
         </WorkspaceMenu>
       </div>
       {isOpen ? (
-        <ChatMarkdown text={prompt} tabScopeKey={tabScopeOf(message.conversation_id)} className="py-1" />
+        <MarkdownRenderer text={prompt} tabScopeKey={tabScopeOf(message.conversation_id)} className="py-1" />
       ) : (
         <p className="line-clamp-4 py-1 break-words whitespace-pre-wrap text-muted">{prompt}</p>
       )}

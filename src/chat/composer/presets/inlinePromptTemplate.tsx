@@ -1,6 +1,6 @@
 import { use } from "react";
 import type { ComposerPresetField, PresetState } from "#src/chat/runtime/presets.ts";
-import { FieldControl, problemWith, ProblemsShown } from "#src/chat/view/formFields.tsx";
+import { FieldControl, validateFormField, ProblemsShown } from "#src/chat/view/formFields.tsx";
 import { InlineField } from "#src/ui/input.tsx";
 import { Switch } from "#src/ui/switch.tsx";
 import { splitTemplate } from "./renderQuickUseTemplate.ts";
@@ -39,7 +39,7 @@ export function InlinePromptTemplate({ template, variables, state, onChange }: I
                 onCheckedChange={(isOn) => onChange({ [key]: isOn })}
               />
             ) : (
-              <InlineField invalid={areProblemsShown && problemWith(field, values[key]) !== undefined}>
+              <InlineField invalid={areProblemsShown && validateFormField(field, values[key]) !== undefined}>
                 <FieldControl
                   field={field}
                   value={values[key]}

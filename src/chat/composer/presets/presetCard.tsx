@@ -13,7 +13,7 @@ import {
 import {
   answersAround,
   FieldBox,
-  FieldList,
+  FieldGroupList,
   type FieldValues,
   ProblemsShown,
   shownFields,
@@ -140,10 +140,10 @@ function Body({ preset, change }: BodyProps) {
           onChange={onChange}
         />
       )}
-      {fields.length > 0 && <FieldList {...list(fields)} />}
+      {fields.length > 0 && <FieldGroupList {...list(fields)} />}
       {active.map(({ key, label, fields: own }) => (
         <FieldBox key={key} title={label}>
-          <FieldList {...list(own)} />
+          <FieldGroupList {...list(own)} />
         </FieldBox>
       ))}
       {addons.length > 0 && (

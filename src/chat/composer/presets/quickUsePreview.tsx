@@ -1,6 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { type ComposerRendererProps, registerComposerRenderer } from "#src/chat/runtime/presets.ts";
-import { FieldList } from "#src/chat/view/formFields.tsx";
+import { FieldGroupList } from "#src/chat/view/formFields.tsx";
 import { renderQuickUseTemplate } from "./renderQuickUseTemplate.ts";
 import { asFormFields, valuesIn } from "#src/chat/view/presetFields.ts";
 
@@ -13,7 +13,7 @@ function SkillQuickUsePreview({ preset: { form, state }, onChange }: ComposerRen
   const values = valuesIn(state);
   return (
     <div className="flex flex-col gap-3">
-      <FieldList
+      <FieldGroupList
         fields={asFormFields(variables)}
         values={values}
         around={values}

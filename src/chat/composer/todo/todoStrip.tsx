@@ -4,7 +4,7 @@ import { useTranslation } from "react-i18next";
 import { hasSubagentEnded } from "#protocol/agent/subagents.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import { useSubagents } from "#src/chat/runtime/subagents.ts";
-import { TodoList, TodoSign } from "#src/chat/view/todoList.tsx";
+import { TodoProgressList, TodoSign } from "#src/chat/view/todoProgressList.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { typedKey } from "#src/ui/ime.ts";
@@ -39,7 +39,7 @@ export function TodoStrip({ sessionId, whyNotContinue, onContinue }: TodoStripPr
   return (
     <section className="overflow-hidden rounded-sheet border border-line">
       {isOpen && (
-        <TodoList
+        <TodoProgressList
           id={listId}
           todos={todos}
           isRunning={agent !== "resting"}

@@ -7,7 +7,7 @@ import type { ApprovalActionRequest } from "#src/chat/runtime/types.ts";
 import { apiService } from "#src/services/api.ts";
 import { Code } from "#src/ui/code.tsx";
 import { layOut } from "../tools/changes.ts";
-import { languageOf } from "../tools/fileTitle.tsx";
+import { languageOf } from "../tools/fileCardHeader.tsx";
 import { FIRST_LINES, MoreLines } from "../tools/moreLines.tsx";
 import { proposedChanges } from "../tools/proposedChanges.ts";
 import { proposedRecords } from "./proposedRecords.ts";
@@ -156,7 +156,7 @@ function Arguments({ input }: { input: ActionPreviewProps["input"] }) {
       {entries.map(([name, value]) => (
         <div key={name} className="contents">
           {Object.hasOwn(RESOURCES, name) && typeof value === "string" ? (
-            <Resource id={value} {...RESOURCES[name as keyof typeof RESOURCES]} />
+            <HitlResourceLabel id={value} {...RESOURCES[name as keyof typeof RESOURCES]} />
           ) : name === "fields" && areFields(value) ? (
             <>
               <dt className="text-muted">{t("approval.field.fields", "字段")}</dt>
@@ -207,7 +207,7 @@ const RESOURCES = {
 } as const;
 
 /** By the name that it really has, whatever the agent calls it. */
-function Resource({ id, type, label }: { id: string } & (typeof RESOURCES)[keyof typeof RESOURCES]) {
+function HitlResourceLabel({ id, type, label }: { id: string } & (typeof RESOURCES)[keyof typeof RESOURCES]) {
   const { t } = useTranslation("chat");
   const { data: card } = useQuery({
     queryKey: ["resource-name", type, id],

@@ -9,10 +9,10 @@ import { StatusNotice } from "#src/ui/notices.tsx";
 import { clockText } from "#src/ui/times.ts";
 import { AnswerKeys } from "../answerKeys.tsx";
 import { useRipe } from "../ripe.tsx";
-import { ActionRow, ReasonField, ScopeMenu } from "./actionRow.tsx";
+import { ApprovalActionRow, ReasonField, ScopeMenu } from "./approvalActionRow.tsx";
 import { allowRest, areAllDecided, type Choice, type Choices, decideAll, decisionsOf } from "./decisions.ts";
 import { ApprovalTierUpgradeButton } from "./tierUpgrade.tsx";
-import { useCountdown } from "./useCountdown.ts";
+import { useApprovalCountdown } from "./useApprovalCountdown.ts";
 import { useSeenWhole } from "./useSeenWhole.ts";
 
 export interface ApprovalCardProps {
@@ -43,7 +43,7 @@ export function ApprovalCard({
   const { actionRequests: actions, message, submitError } = approval;
   const [single] = actions.length === 1 ? actions : [];
   const hasOneChoice = isElsewhere || single !== undefined;
-  const remaining = useCountdown(approval.expiresAt);
+  const remaining = useApprovalCountdown(approval.expiresAt);
 
   const choose = ({ request_id: id }: ApprovalActionRequest, choice: Choice) =>
     setChoices((before) => ({ ...before, [id]: { ...before[id], ...choice } }));
@@ -108,7 +108,7 @@ export function ApprovalCard({
         {/* the space below one alone belongs to its buttons, which stay when it scrolls */}
         <ul id={actionsId} className={cx("divide-y divide-line", hasOneChoice && "[&>li]:pb-0")}>
           {actions.map((action) => (
-            <ActionRow
+            <ApprovalActionRow
               key={action.request_id}
               action={action}
               sessionId={approval.sessionId}

@@ -26,7 +26,7 @@ export function notesOn(action: ApprovalActionRequest, showPath: ShowPath): Acti
   const notes: ActionNote[] = [];
   if (zone === "outside" && hasPath)
     notes.push({ kind: "outside", text: i18n.t("chat:approval.zoneOutside", "工作区外路径") });
-  const text = describeReason(reason, showPath) ?? action.user_visible_reason;
+  const text = describeDecisionReason(reason, showPath) ?? action.user_visible_reason;
   if (text && !(hasPath && SAID_BY_PATH.includes(reason?.type ?? "")))
     notes.push({ kind: (reason && KINDS[reason.type]) ?? "reason", text });
   if (action.replaces)
@@ -71,7 +71,7 @@ const SAID_BY_PATH = ["workspace_out", "destructive_in_workspace_ask"];
 const VITAL = ["delete_workspace", "delete_home", "delete_history"] as const satisfies HardlinePattern[];
 
 /** Why the action needs a person's word; nothing where that is simply the rule. */
-function describeReason(reason: DecisionReason | undefined, showPath: ShowPath): string | undefined {
+function describeDecisionReason(reason: DecisionReason | undefined, showPath: ShowPath): string | undefined {
   if (!reason) return undefined;
   const { t } = i18n;
   switch (reason.type) {

@@ -10,11 +10,11 @@ import { AgentAvatar } from "#src/spaces/agentAvatar.tsx";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { TurnArtifactsCard } from "../results/turnArtifactsCard.tsx";
 import { BlockTimeline, resultsById } from "./blockTimeline.tsx";
-import { isPassive, resolveTailActivity } from "./groupBlocks.ts";
+import { isPassive, resolveTailActivity } from "./groupToolEntries.ts";
 import { RunError } from "./runError.tsx";
 import { useHeldWhileSelecting } from "./selectionHold.ts";
-import { TurnFooter } from "./turnFooter.tsx";
-import { Working } from "./working.tsx";
+import { MessageFooter } from "./messageFooter.tsx";
+import { AgentAwaitingThought } from "./agentAwaitingThought.tsx";
 
 export interface AssistantTurnProps {
   /** One for each of the agent's steps. */
@@ -48,7 +48,7 @@ export function AssistantTurn({
   const { name, avatar } = useSpeaker(messages[0]);
   return (
     <article aria-label={name} className="group/turn flex flex-col gap-2">
-      {earlier.length === 0 && !subagentOf(sessionId) && <AgentName name={name} avatar={avatar} />}
+      {earlier.length === 0 && !subagentOf(sessionId) && <TurnAgentBadge name={name} avatar={avatar} />}
       <BlockTimeline
         messages={messages}
         blocks={blocks}
@@ -60,7 +60,7 @@ export function AssistantTurn({
       {isLive && <BrokenAnswer message={last} sessionId={sessionId} tabScopeKey={tabScopeKey} />}
       {isLast && !isLive && <RunError message={last} sessionId={sessionId} />}
       {isLive && (
-        <Working
+        <AgentAwaitingThought
           sessionId={sessionId}
           activity={isWriting ? resolveTailActivity(blocks.flat(), (id) => results.has(id)) : undefined}
           sign={blocks}
@@ -69,7 +69,7 @@ export function AssistantTurn({
       {!isLive && !isContinued && (
         <>
           <TurnArtifactsCard sessionId={sessionId} messageId={last.id} tabScopeKey={tabScopeKey} />
-          <TurnFooter
+          <MessageFooter
             messages={[...earlier, ...messages]}
             blocks={[...earlier.map(blocksOf), ...blocks]}
             {...{ sessionId, tabScopeKey, isLast }}
@@ -117,8 +117,8 @@ export function AwaitedTurn({ sessionId, hasBegun }: AwaitedTurnProps) {
   const speaker = useSpeaker();
   return (
     <div className="flex flex-col gap-2">
-      {!hasBegun && !subagentOf(sessionId) && <AgentName {...speaker} />}
-      <Working sessionId={sessionId} activity="none" sign={null} />
+      {!hasBegun && !subagentOf(sessionId) && <TurnAgentBadge {...speaker} />}
+      <AgentAwaitingThought sessionId={sessionId} activity="none" sign={null} />
     </div>
   );
 }
@@ -150,7 +150,7 @@ function useSpeaker(message?: ChatMessage): Speaker {
   return { name, avatar: agent?.avatar };
 }
 
-const AgentName = ({ name, avatar }: Speaker) => (
+const TurnAgentBadge = ({ name, avatar }: Speaker) => (
   <div className="flex items-center gap-2">
     <AgentAvatar avatar={avatar} />
     <b className="font-semibold">{name}</b>

@@ -3,22 +3,22 @@ import type { ToolResultBlock } from "#protocol/agent/messages.ts";
 import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
 import { cx } from "#src/ui/className.ts";
 import { entryViewOf, type EntryViewProps } from "#src/chat/runtime/entryViews.ts";
-import { UnsupportedBlock } from "../results/resultView.tsx";
+import { UnsupportedBlockNotice } from "../results/richContentBlock.tsx";
 import { SubagentDispatchGroup } from "../subagents/subagentDispatchGroup.tsx";
-import { isQuietTodo } from "../tools/todoView.tsx";
+import { isQuietTodo } from "../tools/todoCard.tsx";
 import { toolResultIn } from "../tools/serviceCalls.ts";
-import "../tools/toolStep.tsx";
+import "../tools/toolStepCard.tsx";
 import { isStopped } from "../tools/useToolCall.ts";
 import {
-  groupBlocks,
+  groupToolEntries,
   isPassive,
   isStep,
   latestChange,
-  type TimelineItem,
+  type TimelineGroup,
   type TurnEntry,
-} from "./groupBlocks.ts";
+} from "./groupToolEntries.ts";
 import "./plainViews.tsx";
-import { StepFold, type StepOutcome } from "./stepFold.tsx";
+import { ToolGroupCollapsible, type StepOutcome } from "./toolGroupCollapsible.tsx";
 
 export interface BlockTimelineProps {
   messages: readonly ChatMessage[];
@@ -36,14 +36,14 @@ export function BlockTimeline({ messages, blocks, results, ...rest }: BlockTimel
     const entries = blocks.flatMap((own, place) =>
       own.map((entry) => ({ entry, messageId: messages[place]!.id })),
     );
-    return groupBlocks(
+    return groupToolEntries(
       entries,
       (entry) => isPassive(entry) || isQuietTodo(entry.block, resultOf(results, entry)),
     );
   }, [blocks, messages, results]);
   const inFocus = [latestChange(items), rest.isLive && items.at(-1)];
   const draw = ({ entry, messageId }: TurnEntry, isInFocus = false, isFollowed = false) => (
-    <EntryView
+    <TimelineEntryView
       key={entry.block_id}
       entry={entry}
       messageId={messageId}
@@ -72,7 +72,7 @@ export function BlockTimeline({ messages, blocks, results, ...rest }: BlockTimel
           ) : item.kind === "subagents" ? (
             <SubagentDispatchGroup id={item.key} calls={item.calls} results={results} {...rest} />
           ) : (
-            <StepFold
+            <ToolGroupCollapsible
               id={item.key}
               sessionId={rest.sessionId}
               steps={item.steps}
@@ -82,7 +82,7 @@ export function BlockTimeline({ messages, blocks, results, ...rest }: BlockTimel
               }
             >
               {() => item.steps.map((step) => draw(step))}
-            </StepFold>
+            </ToolGroupCollapsible>
           )}
         </div>
       ))}
@@ -102,18 +102,18 @@ function outcomeOf(result: ToolResultBlock | undefined, isLive: boolean): StepOu
 
 const NAMES = { fold: "steps", subagents: "subagents" } as const;
 
-function firstOf(item: TimelineItem): TurnEntry {
+function firstOf(item: TimelineGroup): TurnEntry {
   if (item.kind === "entry") return item;
   return (item.kind === "fold" ? item.steps : item.calls)[0]!;
 }
 
-const keyOf = (item: TimelineItem) =>
+const keyOf = (item: TimelineGroup) =>
   item.kind === "entry" ? item.entry.block_id : `${item.kind}:${item.key}`;
-const isLine = (item: TimelineItem) => item.kind !== "entry" || isStep(item.entry);
+const isLine = (item: TimelineGroup) => item.kind !== "entry" || isStep(item.entry);
 
 /** Only what has changed is drawn again while an answer comes in. */
-const EntryView = memo(function EntryView(props: EntryViewProps) {
-  return createElement(entryViewOf(props.entry.block.type) ?? UnsupportedBlock, props);
+const TimelineEntryView = memo(function TimelineEntryView(props: EntryViewProps) {
+  return createElement(entryViewOf(props.entry.block.type) ?? UnsupportedBlockNotice, props);
 });
 
 export function resultsById(blocks: readonly (readonly ContentBlockEntry[])[]): Map<string, ToolResultBlock> {

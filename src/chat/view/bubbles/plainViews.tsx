@@ -2,7 +2,7 @@ import { Lightbulb } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { isBlock, type PartialReason } from "#protocol/agent/messages.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
-import { ChatMarkdown } from "../chatMarkdown.tsx";
+import { MarkdownRenderer } from "../markdownRenderer.tsx";
 import { type EntryViewProps, registerEntryView } from "#src/chat/runtime/entryViews.ts";
 import { useKeptOpen } from "../kept.ts";
 import { useIsSelecting } from "./selectionHold.ts";
@@ -30,7 +30,7 @@ function TextView({ entry, tabScopeKey, isFollowed = false }: EntryViewProps) {
   if (!whole.trim()) return null;
   return (
     <>
-      <ChatMarkdown
+      <MarkdownRenderer
         text={text}
         tabScopeKey={tabScopeKey}
         // nobody closes the marks of what was cut off

@@ -10,7 +10,7 @@ import { useAgentSettingsSheetStore } from "#src/spaces/useAgentSettingsSheetSto
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { useModelSettings, useSettingsPage } from "../settingsPages.ts";
-import { describeRunError, wordsOfService } from "../runErrors.ts";
+import { buildErrorClassInfo, wordsOfService } from "../runErrors.ts";
 
 export interface RunErrorProps {
   /** The turn's last message, which holds what went wrong. */
@@ -29,7 +29,7 @@ export function RunError({ message, sessionId }: RunErrorProps) {
   const { enabled: isSelling } = useOrganizationServiceSwitch("payments", organizationId);
   const workspaceId = useChatStore((state) => resolveSessionScopeId(state.getSessionById(sessionId)));
   const info = message.error_info_json;
-  const error = describeRunError(info);
+  const error = buildErrorClassInfo(info);
   if (!error) return null;
   const goOn = async () => {
     setSending(true);

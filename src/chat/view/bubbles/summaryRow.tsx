@@ -4,9 +4,9 @@ import { useTranslation } from "react-i18next";
 import type { CompactionStats, CondensedInto } from "#protocol/agent/compaction.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { cx } from "#src/ui/className.ts";
-import { ChatMarkdown } from "../chatMarkdown.tsx";
+import { MarkdownRenderer } from "../markdownRenderer.tsx";
 import { useKeptOpen } from "../kept.ts";
-import { TodoList } from "../todoList.tsx";
+import { TodoProgressList } from "../todoProgressList.tsx";
 
 export interface SummaryRowProps {
   message: ChatMessage;
@@ -33,7 +33,7 @@ export function SummaryRow({ message, tabScopeKey }: SummaryRowProps) {
       {isOpen && (
         <div className="mt-2 flex flex-col gap-3 rounded-card border border-line px-3 py-2.5">
           {focus && <p className="text-muted">/compact {focus}</p>}
-          <ChatMarkdown text={message.content ?? ""} tabScopeKey={tabScopeKey} />
+          <MarkdownRenderer text={message.content ?? ""} tabScopeKey={tabScopeKey} />
           {lasting.latest_request && (
             <Part title={t("compact.latestRequest", "你最近的要求")}>
               <p className="line-clamp-6 whitespace-pre-wrap">{lasting.latest_request}</p>
@@ -41,7 +41,7 @@ export function SummaryRow({ message, tabScopeKey }: SummaryRowProps) {
           )}
           {lasting.open_tasks && (
             <Part title={t("card.todo", "待办事项")}>
-              <TodoList todos={lasting.open_tasks} isRunning={false} />
+              <TodoProgressList todos={lasting.open_tasks} isRunning={false} />
             </Part>
           )}
           {lasting.changed_files && (

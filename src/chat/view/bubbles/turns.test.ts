@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { ContentBlock } from "#protocol/agent/messages.ts";
 import type { ContentBlockEntry } from "#src/chat/runtime/types.ts";
-import { groupBlocks, resolveTailActivity } from "./groupBlocks.ts";
-import { describeRunError, refineErrorClass, wordsOfService } from "../runErrors.ts";
+import { groupToolEntries, resolveTailActivity } from "./groupToolEntries.ts";
+import { buildErrorClassInfo, refineErrorClass, wordsOfService } from "../runErrors.ts";
 import { parseTaskNotifications } from "./taskNews.ts";
 import { durationOf, formatDuration, formatTokens } from "./turnFigures.ts";
 
@@ -34,7 +34,7 @@ test("what the agent looked at folds into one line, with its thoughts in between
     call("agent", "a2"),
     says("Done"),
   ];
-  const items = groupBlocks(entries.map((one) => ({ entry: one, messageId: "m" })));
+  const items = groupToolEntries(entries.map((one) => ({ entry: one, messageId: "m" })));
   const nameOf = ({ block }: ContentBlockEntry) => String(block.block_id ?? Object.values(block)[1]);
   expect(
     items.map((item) =>
@@ -77,16 +77,16 @@ test.each([
 });
 
 test("a run that ended well or was stopped has no failure to tell; an unknown one has", () => {
-  expect(describeRunError(undefined)).toBeNull();
-  expect(describeRunError({ partial_reason: "aborted", aborted: true })).toBeNull();
-  expect(describeRunError({ error_class: "ABORT" })).toBeNull();
-  expect(describeRunError({ error_class: "FROM_A_NEWER_VERSION" })).toMatchObject({ canRetry: true });
-  expect(describeRunError({ partial_reason: "stream_interrupted" })).toMatchObject({ canRetry: true });
+  expect(buildErrorClassInfo(undefined)).toBeNull();
+  expect(buildErrorClassInfo({ partial_reason: "aborted", aborted: true })).toBeNull();
+  expect(buildErrorClassInfo({ error_class: "ABORT" })).toBeNull();
+  expect(buildErrorClassInfo({ error_class: "FROM_A_NEWER_VERSION" })).toMatchObject({ canRetry: true });
+  expect(buildErrorClassInfo({ partial_reason: "stream_interrupted" })).toMatchObject({ canRetry: true });
 });
 
 test("what Norvane found out itself is told in the person's language, a service speaks for itself", () => {
   const withheld = { error_class: "LLM_PROVIDER_ERROR", error_message: "Withheld." };
-  expect(describeRunError({ ...withheld, error_extras: { reason: "withheld" } })).toMatchObject({
+  expect(buildErrorClassInfo({ ...withheld, error_extras: { reason: "withheld" } })).toMatchObject({
     title: "chat:runError.withheld",
   });
   expect(wordsOfService({ ...withheld, error_extras: { reason: "withheld" } })).toBeUndefined();

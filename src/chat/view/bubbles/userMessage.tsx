@@ -21,12 +21,12 @@ import { LateParts } from "#src/ui/lateParts.tsx";
 import { formatSmartTime } from "#src/ui/times.ts";
 import { LONG_MESSAGE } from "../constants.ts";
 import { useKeptOpen } from "../kept.ts";
-import { Attachment } from "./attachments.tsx";
-import { ContextChip } from "./contextChip.tsx";
+import { MessageAttachmentView } from "./messageAttachmentView.tsx";
+import { ContextReferenceChip } from "./contextReferenceChip.tsx";
 import { useGuestWords } from "./guestWords.ts";
 import { ReplyQuotePreview } from "../replyQuotePreview.tsx";
 import { QuestionActions } from "../rewind/turnActions.tsx";
-import { ReplyButton, SHOWN_ON_HOVER } from "./turnFooter.tsx";
+import { ReplyButton, SHOWN_ON_HOVER } from "./messageFooter.tsx";
 
 export interface UserMessageBubbleProps {
   message: ChatMessage;
@@ -47,7 +47,7 @@ export function UserMessageBubble({ message, sessionId, tabScopeKey }: UserMessa
     <article aria-label={author.name} className="group/turn flex flex-col items-end gap-1.5 pl-12">
       {/* a subagent has its task from another agent */}
       {!subagentOf(sessionId) && (
-        <Author message={message} sessionId={sessionId} author={author} onEdit={edit} />
+        <UserMessageAuthor message={message} sessionId={sessionId} author={author} onEdit={edit} />
       )}
       {message.reply_to_preview && (
         <ReplyQuotePreview
@@ -60,10 +60,10 @@ export function UserMessageBubble({ message, sessionId, tabScopeKey }: UserMessa
       {references.length + attachments.length > 0 && (
         <div className="flex max-w-full flex-wrap justify-end gap-1.5">
           {references.map((block, place) => (
-            <ContextChip key={place} block={block} tabScopeKey={tabScopeKey} />
+            <ContextReferenceChip key={place} block={block} tabScopeKey={tabScopeKey} />
           ))}
           {attachments.map((attachment, place) => (
-            <Attachment
+            <MessageAttachmentView
               key={attachment.file_id ?? place}
               attachment={attachment}
               message={{ id: message.id, sessionId }}
@@ -73,7 +73,7 @@ export function UserMessageBubble({ message, sessionId, tabScopeKey }: UserMessa
         </div>
       )}
       {forms.map((block, place) => (
-        <FilledPreset key={place} block={block} id={`${message.id}/${place}`} />
+        <ComposerPresetParams key={place} block={block} id={`${message.id}/${place}`} />
       ))}
       {guest?.isEditing ? (
         <LateParts>
@@ -85,7 +85,7 @@ export function UserMessageBubble({ message, sessionId, tabScopeKey }: UserMessa
           />
         </LateParts>
       ) : (
-        content.trim() && <Words id={message.id} text={content} />
+        content.trim() && <CollapsibleMessage id={message.id} text={content} />
       )}
       {typeof message.metadata?.["edited_at"] === "string" && (
         <span className="text-xs text-faint">{t("sharedMessageEdit.edited", "已编辑")}</span>
@@ -95,7 +95,7 @@ export function UserMessageBubble({ message, sessionId, tabScopeKey }: UserMessa
 }
 
 /** A long text shows its beginning. */
-function Words({ id, text, title }: { id: string; text: string; title?: string }) {
+function CollapsibleMessage({ id, text, title }: { id: string; text: string; title?: string }) {
   const { t } = useTranslation("chat");
   const [isOpen, setOpen] = useKeptOpen(`message:${id}`);
   const lines = text.split("\n").length;
@@ -129,7 +129,7 @@ function Words({ id, text, title }: { id: string; text: string; title?: string }
 }
 
 /** What the person has filled in, as the agent got it. */
-function FilledPreset({ block, id }: { block: ContentBlock; id: string }) {
+function ComposerPresetParams({ block, id }: { block: ContentBlock; id: string }) {
   const { t } = useTranslation(["composerPreset", "context"]);
   const expert = expertOfBlock(block);
   if (expert)
@@ -142,11 +142,13 @@ function FilledPreset({ block, id }: { block: ContentBlock; id: string }) {
   const preset = presetOfBlock(block);
   const title = preset ? presetTitle(preset) : t("blockCard.presetTitle", "提交的参数");
   const prompt = promptOfPreset(block);
-  if (prompt) return <Words id={id} title={title} text={prompt} />;
+  if (prompt) return <CollapsibleMessage id={id} title={title} text={prompt} />;
   return (
     preset && (
       <LateParts>
-        <PresetAnswers preset={preset}>{(text) => <Words id={id} title={title} text={text} />}</PresetAnswers>
+        <PresetAnswers preset={preset}>
+          {(text) => <CollapsibleMessage id={id} title={title} text={text} />}
+        </PresetAnswers>
       </LateParts>
     )
   );
@@ -171,7 +173,7 @@ function useAuthor(message: ChatMessage) {
   return { name, userId, avatarUrl: profile?.avatar };
 }
 
-interface AuthorProps {
+interface UserMessageAuthorProps {
   message: ChatMessage;
   sessionId: string;
   author: ReturnType<typeof useAuthor>;
@@ -179,7 +181,12 @@ interface AuthorProps {
   onEdit: (() => void) | undefined;
 }
 
-function Author({ message, sessionId, author: { name, userId, avatarUrl }, onEdit }: AuthorProps) {
+function UserMessageAuthor({
+  message,
+  sessionId,
+  author: { name, userId, avatarUrl },
+  onEdit,
+}: UserMessageAuthorProps) {
   const { t, i18n } = useTranslation("chat");
   const { content = "" } = message;
   return (
@@ -201,7 +208,7 @@ function Author({ message, sessionId, author: { name, userId, avatarUrl }, onEdi
           {formatSmartTime(message.created_at, i18n.language)}
         </time>
       </span>
-      <Mode {...message} />
+      <AgentModeBadge {...message} />
       {name}
       {name && <UserAvatar name={name} avatarUrl={avatarUrl} seed={userId} size={24} decorative />}
     </div>
@@ -209,7 +216,10 @@ function Author({ message, sessionId, author: { name, userId, avatarUrl }, onEdi
 }
 
 /** In which mode the message was sent; the usual one needs no sign. Not all that stands here was typed by the person. */
-function Mode({ metadata, sender_user_id: senderId }: Pick<ChatMessage, "metadata" | "sender_user_id">) {
+function AgentModeBadge({
+  metadata,
+  sender_user_id: senderId,
+}: Pick<ChatMessage, "metadata" | "sender_user_id">) {
   const { t } = useTranslation("chat");
   if (metadata?.triggered_by === FROM_WIDGET)
     return <Badge>{t("widgetSendPrompt.badge", "来自 widget 点击")}</Badge>;

@@ -8,7 +8,7 @@ import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts"
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { Spoken, type SpokenProps } from "#src/ui/spoken.tsx";
-import { describeRunError } from "../runErrors.ts";
+import { buildErrorClassInfo } from "../runErrors.ts";
 
 /** Tells those who hear the window what the agent says, as it goes on, or why a turn has no last words. */
 export function Announcement({ sessionId }: { sessionId: string }) {
@@ -31,7 +31,7 @@ export function Announcement({ sessionId }: { sessionId: string }) {
     if (!(isBusy || last.isBusy)) return;
     if (isBusy === last.isBusy && words === last.words && of === last.of) return;
     const { error_info_json } = useChatStore.getState().messagesBySessionId[sessionId]?.at(-1) ?? {};
-    const error = !isBusy && describeRunError(error_info_json);
+    const error = !isBusy && buildErrorClassInfo(error_info_json);
     const plain = error ? t(error.title) : plainWords(words);
     const state = isBusy ? t("blockTimeline.thinking.streaming", "思考中…") : t("card.completed", "已完成");
     setTold({ words: plain || state, of });

@@ -15,7 +15,7 @@ import { printable } from "#src/ui/print.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { createViewport, createWayToStart, type ReadingPlace, type Viewport } from "#src/ui/reading.ts";
 import { AssistantTurn, AwaitedTurn } from "../bubbles/assistantTurn.tsx";
-import { NoticeRow } from "../bubbles/noticeRow.tsx";
+import { SystemNoticeRow } from "../bubbles/systemNoticeRow.tsx";
 import { UserMessageBubble } from "../bubbles/userMessage.tsx";
 import { LOAD_MORE_PX, ROW_PX } from "../constants.ts";
 import type { MessageViewProps } from "../messageView.tsx";
@@ -100,7 +100,7 @@ export function MessageList({
     if (ownNewest) viewport.followLatest();
   }, [viewport, ownNewest]);
 
-  useScrollTarget(rows, viewport);
+  useScrollTargetNavigation(rows, viewport);
 
   const loadMore = () => {
     if (!hasMore || isLoadingMore || !box.current || viewport.isBarHeld()) return;
@@ -140,7 +140,7 @@ export function MessageList({
           <div style={{ height: drawn.above }} />
           {rows.slice(drawn.first, drawn.end).map((row, place) => (
             <div key={row.key} data-message-enter-key={row.key} className="pb-3">
-              <Row
+              <MessageListRow
                 row={row}
                 sessionId={sessionId}
                 tabScopeKey={tabScopeKey}
@@ -204,7 +204,7 @@ export function EmbeddedMessageTimeline({ sessionId, tabScopeKey = null }: Embed
   return (
     <div data-testid="embedded-message-timeline" data-message-count={messages.length} className="grid gap-3">
       {rows.map((row, place) => (
-        <Row
+        <MessageListRow
           key={row.key}
           row={row}
           sessionId={sessionId}
@@ -241,7 +241,7 @@ function Status({ sessionId, onLine }: { sessionId: string; onLine: () => void }
 }
 
 /** Brings the message into view that somebody jumped to. */
-function useScrollTarget(rows: readonly MessageRow[], viewport: Pick<Viewport, "show">): void {
+function useScrollTargetNavigation(rows: readonly MessageRow[], viewport: Pick<Viewport, "show">): void {
   const target = useChatStore((state) => state.scrollTargetMessageId);
   useEffect(() => {
     const row = target && rows.find((other) => idsOf(other).includes(target));
@@ -261,7 +261,7 @@ function rowBuilder() {
   return (messages: readonly ChatMessage[]) => (rows = buildMessageRows(messages, rows));
 }
 
-interface RowProps {
+interface MessageListRowProps {
   row: MessageRow;
   sessionId: string;
   tabScopeKey: string | null;
@@ -276,15 +276,15 @@ const placeIn = (rows: readonly MessageRow[], place: number, isBusy: boolean) =>
 });
 
 /** A message that can't be drawn takes none of the others with it. */
-const Row = memo(function Row(props: RowProps) {
+const MessageListRow = memo(function MessageListRow(props: MessageListRowProps) {
   return (
-    <ErrorBoundary fallback={<BrokenRow row={props.row} />} resetKeys={[props.row]}>
+    <ErrorBoundary fallback={<MessageRenderErrorFallback row={props.row} />} resetKeys={[props.row]}>
       <RowContent {...props} />
     </ErrorBoundary>
   );
 });
 
-function BrokenRow({ row }: { row: MessageRow }) {
+function MessageRenderErrorFallback({ row }: { row: MessageRow }) {
   const { t } = useTranslation("chat");
   const messages = messagesOf(row);
   const who = row.kind === "person" ? t("message.user", "你") : t("message.assistant", "AI 助手");
@@ -302,9 +302,9 @@ function BrokenRow({ row }: { row: MessageRow }) {
   );
 }
 
-function RowContent({ row, isLast, isContinued, ...rest }: RowProps) {
+function RowContent({ row, isLast, isContinued, ...rest }: MessageListRowProps) {
   if (row.kind === "person") return <UserMessageBubble message={row.message} {...rest} />;
-  if (row.kind === "notice") return <NoticeRow message={row.message} {...rest} />;
+  if (row.kind === "notice") return <SystemNoticeRow message={row.message} {...rest} />;
   const { messages, earlier } = row;
   return <AssistantTurn {...{ messages, earlier, isLast, isContinued }} {...rest} />;
 }

@@ -33,7 +33,7 @@ export function useDiagram(source: string): DiagramDrawing | undefined {
   return drawing;
 }
 
-export function Diagram({ source }: { source: string }) {
+export function MermaidBlock({ source }: { source: string }) {
   const drawing = useDiagram(source);
   if (drawing && "svg" in drawing)
     return (

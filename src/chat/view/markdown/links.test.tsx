@@ -1,7 +1,7 @@
 import { render, waitFor } from "@testing-library/react";
 import { expect, test } from "vitest";
 import { Markdown } from "#src/ui/markdown.tsx";
-import { remarkLinks } from "./links.ts";
+import { remarkAutoLinks } from "./links.ts";
 
 test.each([
   ["看 https://a.example/b，其他", ["https://a.example/b"]],
@@ -12,7 +12,7 @@ test.each([
   ["邮箱。www.a.example。", ["www.a.example"]],
   ["[看这里。](https://a.example/路径)", ["看这里。"]],
 ])("%j has the links %j", async (text, links) => {
-  const { container } = render(<Markdown text={text} remarkPlugins={[remarkLinks]} />);
+  const { container } = render(<Markdown text={text} remarkPlugins={[remarkAutoLinks]} />);
   const found = () => [...container.querySelectorAll("a")].map((link) => link.textContent);
   await waitFor(() => expect(found()).toEqual(links));
   for (const link of container.querySelectorAll("a"))

@@ -3,7 +3,7 @@ import type { VFile } from "vfile";
 import { webAddressAt } from "#protocol/webAddress.ts";
 
 /** An address that stands bare in the text ends where it stops being one: "https://example.com，其他" goes on in Chinese. */
-export function remarkLinks() {
+export function remarkAutoLinks() {
   return (tree: Root, file: VFile): void => mendLinks(tree, String(file.value));
 }
 
@@ -26,11 +26,11 @@ function mend(link: Link, source: string): PhrasingContent[] {
   const rest = written.slice(address.length);
   if (!isBare || !rest || !link.url.endsWith(rest)) return [link];
   const url = link.url.slice(0, link.url.length - rest.length);
-  return [{ type: "link", url, children: [{ type: "text", value: address }] }, ...withAddresses(rest)];
+  return [{ type: "link", url, children: [{ type: "text", value: address }] }, ...splitAutoLinkText(rest)];
 }
 
 /** Without a blank in between, the first address has taken all others along. */
-function withAddresses(words: string): PhrasingContent[] {
+function splitAutoLinkText(words: string): PhrasingContent[] {
   const parts: PhrasingContent[] = [];
   let from = 0;
   for (const { index } of words.matchAll(/https?:\/\//g)) {

@@ -14,14 +14,14 @@ import { AroundLink } from "#src/ui/linkContext.ts";
 import { Markdown, type MarkdownProps } from "#src/ui/markdown.tsx";
 import { LONGEST_AT_ONCE, LONGEST_PARSED, LONGEST_PART, MOST_MARKS } from "../constants.ts";
 import { AnswerPicture } from "./answerPicture.tsx";
-import { CodeView } from "./codeView.tsx";
+import { ChatCodeBlock } from "./chatCodeBlock.tsx";
 import type { formulaPlugins } from "./formulas.ts";
 import { LinkTarget } from "./linkTarget.ts";
-import { remarkLinks } from "./links.ts";
+import { remarkAutoLinks } from "./links.ts";
 import { remarkNotes } from "./noteLinks.ts";
 import { hasFormulas, withFormulas } from "./math.ts";
 
-const log = createLogger("ChatMarkdown");
+const log = createLogger("MarkdownRenderer");
 
 export interface MarkdownPartProps {
   text: string;
@@ -70,14 +70,14 @@ const Parsed = memo(function Parsed({ text, notes = "", isBelow = false }: Markd
   const open = use(LinkTarget);
   const marked = withFormulas(text);
   const formulas = useFormulas(hasFormulas(marked));
-  const own: Plugins = [...(formulas?.remarkPlugins ?? []), remarkLinks, [remarkNotes, { names: notes }]];
+  const own: Plugins = [...(formulas?.remarkPlugins ?? []), remarkAutoLinks, [remarkNotes, { names: notes }]];
   return (
     <AroundLink value={withLook}>
       <Markdown
         text={marked}
         className={isBelow ? ROOM_ABOVE : ""}
         onLink={open}
-        components={ELEMENTS}
+        components={chatMarkdownComponents}
         remarkPlugins={own}
         {...(formulas && { rehypePlugins: formulas.rehypePlugins })}
       />
@@ -91,14 +91,14 @@ const withLook = (link: ReactElement, address: string) => (
 
 type Plugins = NonNullable<MarkdownProps["remarkPlugins"]>;
 
-const ELEMENTS: MarkdownProps["components"] = {
+const chatMarkdownComponents: MarkdownProps["components"] = {
   img: AnswerPicture,
   pre: ({ node }) => {
     const code = node?.children[0];
     if (code?.type !== "element") return null;
     const text = code.children.map((child) => ("value" in child ? child.value : "")).join("");
     const language = /language-(\S+)/.exec(String(code.properties.className))?.[1] ?? "";
-    return <CodeView text={text.replace(/\n$/, "")} language={language} />;
+    return <ChatCodeBlock text={text.replace(/\n$/, "")} language={language} />;
   },
   table: ({ children }: ComponentProps<"table">) => (
     // a column is at least as wide as its longest word

@@ -1,9 +1,9 @@
-import type { Plan } from "#protocol/agent/plans.ts";
+import type { PlanProposal } from "#protocol/agent/plans.ts";
 import { serializeSelfFormat } from "#src/opening/resourcePointer.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 
 /** To the document or file that holds a plan. One of a call stands in the conversation itself. */
-export function linkToPlan({ plan_ref: ref, plan_name }: Pick<Plan, "plan_ref" | "plan_name">) {
+export function linkToPlan({ plan_ref: ref, plan_name }: Pick<PlanProposal, "plan_ref" | "plan_name">) {
   if (ref.kind === "call") return undefined;
   if (ref.kind === "document")
     return serializeSelfFormat({ type: "kivdoc", id: ref.document_id, meta: { title: plan_name } });

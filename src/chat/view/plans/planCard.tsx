@@ -1,22 +1,22 @@
 import { ChevronDown, Circle, ListChecks } from "lucide-react";
 import { useId, useState } from "react";
 import { useTranslation } from "react-i18next";
-import type { Plan } from "#protocol/agent/plans.ts";
+import type { PlanProposal } from "#protocol/agent/plans.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import type { ResultViewProps } from "#src/chat/runtime/resultViews.ts";
-import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
+import type { ToolCardProps } from "#src/chat/runtime/toolCards.tsx";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { saveBlobWithNotice } from "#src/opening/storedFiles.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
-import { ChatMarkdown } from "../chatMarkdown.tsx";
+import { MarkdownRenderer } from "../markdownRenderer.tsx";
 import { useKeptOpen } from "../kept.ts";
 import { linkToPlan } from "./linkToPlan.ts";
 import { bringsPlan, executeApprovedPlan, planText } from "./planMessages.ts";
 import { parsePlanBlock, planOfCall } from "./readPlan.ts";
 
 /** A plan as its agent proposes it; it grows while it is written. */
-export const ProposedPlan = ({ call: { id, input, phase }, ...rest }: ToolViewProps) => (
+export const ProposedPlan = ({ call: { id, input, phase }, ...rest }: ToolCardProps) => (
   <PlanProposalCard plan={planOfCall(id, input)} isWhole={phase === "done"} {...rest} />
 );
 
@@ -27,7 +27,7 @@ export function PlanResult({ payload, ...rest }: ResultViewProps) {
 }
 
 export interface PlanProposalCardProps {
-  plan: Plan;
+  plan: PlanProposal;
   /** More is to come otherwise. */
   isWhole?: boolean;
   sessionId: string;
@@ -68,7 +68,7 @@ export function PlanProposalCard({ plan, isWhole = true, sessionId, tabScopeKey 
           </div>
         )}
         {isOpen && body && (
-          <ChatMarkdown text={body} tabScopeKey={tabScopeKey} isStreaming={!isWhole} className="w-full" />
+          <MarkdownRenderer text={body} tabScopeKey={tabScopeKey} isStreaming={!isWhole} className="w-full" />
         )}
         {body && (
           <Button
@@ -128,5 +128,5 @@ function ExecuteButton({ plan, sessionId }: Pick<PlanProposalCardProps, "plan" |
   );
 }
 
-const save = (plan: Plan) =>
+const save = (plan: PlanProposal) =>
   saveBlobWithNotice(new Blob([planText(plan)], { type: "text/markdown" }), `${plan.plan_name || "plan"}.md`);

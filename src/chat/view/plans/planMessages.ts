@@ -1,5 +1,5 @@
 import type { OtherBlock } from "#protocol/agent/messages.ts";
-import type { Plan, PlanRef } from "#protocol/agent/plans.ts";
+import type { PlanProposal, PlanRef } from "#protocol/agent/plans.ts";
 import { isRecord } from "#src/bridge/values.ts";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
@@ -9,14 +9,14 @@ import i18n from "#src/services/i18n.ts";
  * Has an agent carry out its plan, by a message of the person that brings all of it along: the conversation may have been
  * condensed. The agent may work from then on. False when the message could not be sent, which the person was told.
  */
-export async function executeApprovedPlan(plan: Plan, sessionId: string): Promise<boolean> {
+export async function executeApprovedPlan(plan: PlanProposal, sessionId: string): Promise<boolean> {
   const block = planBlock(plan);
   const options = { agentMode: "agent" } as const;
   const result = await chatActions().sendMessage(requestFor(plan), undefined, [block], sessionId, options);
   return result.accepted;
 }
 
-function requestFor({ plan_ref: { kind }, plan_name }: Plan): string {
+function requestFor({ plan_ref: { kind }, plan_name }: PlanProposal): string {
   const name = plan_name && i18n.t("plan:execution.name", "「{{name}}」", { name: plan_name });
   if (kind === "file")
     return i18n.t(
@@ -35,7 +35,7 @@ function requestFor({ plan_ref: { kind }, plan_name }: Plan): string {
   });
 }
 
-const planBlock = (plan: Plan): OtherBlock => ({
+const planBlock = (plan: PlanProposal): OtherBlock => ({
   type: "plan",
   plan_ref: plan.plan_ref,
   plan_name: plan.plan_name,
@@ -46,7 +46,7 @@ const planBlock = (plan: Plan): OtherBlock => ({
 });
 
 /** As a file has it, and as the agent reads it. */
-export const planText = ({ plan_name, overview, todos, body }: Plan): string =>
+export const planText = ({ plan_name, overview, todos, body }: PlanProposal): string =>
   [plan_name && `# ${plan_name}`, overview, todos.map(({ content }) => `- [ ] ${content}`).join("\n"), body]
     .filter(Boolean)
     .join("\n\n");

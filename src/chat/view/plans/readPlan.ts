@@ -1,26 +1,26 @@
-import type { Plan, PlannedTodo, PlanRef } from "#protocol/agent/plans.ts";
+import type { PlanProposal, PlannedTodo, PlanRef } from "#protocol/agent/plans.ts";
 import { isRecord, text } from "#src/bridge/values.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
 
 /** The plan of a call, also while the agent still writes it. */
-export const planOfCall = (id: string, input: Fields): Plan => planOf({ kind: "call", id }, input);
+export const planOfCall = (id: string, input: Fields): PlanProposal => planOf({ kind: "call", id }, input);
 
 /** What an agent has handed over as a plan. Nothing when it doesn't say where it stands. */
-export function parsePlanBlock(fields: Fields): Plan | null {
+export function parsePlanBlock(fields: Fields): PlanProposal | null {
   const ref = readRef(fields);
   return ref && planOf(ref, { ...fields, plan_name: text(fields["plan_name"]) ?? fields["summary"] });
 }
 
 /** A message that does nothing but propose one. */
-export function parsePlanProposal(metadata: unknown): Plan | null {
+export function parsePlanProposal(metadata: unknown): PlanProposal | null {
   if (!isRecord(metadata) || metadata["kind"] !== "plan_proposal") return null;
   const { plan_proposal: fields } = metadata;
   const ref = isRecord(fields) && readRef(fields);
   return ref ? planOf(ref, { body: fields["description_markdown"], ...fields }) : null;
 }
 
-function planOf(plan_ref: PlanRef, fields: Fields): Plan {
+function planOf(plan_ref: PlanRef, fields: Fields): PlanProposal {
   const { todos } = fields;
   return {
     plan_ref,

@@ -7,7 +7,7 @@ import { runAllResetActions } from "#src/services/resets.ts";
 import { tabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { WaitingForPerson } from "../waitingForPerson.tsx";
 // the window loads it with its first question, which on a busy machine takes longer than a test waits
-import "./agentQuestion.tsx";
+import "./pendingAskUserPanel.tsx";
 
 let answerInteraction: MockInstance;
 const RESOLVED = { success: true, status: "resolved" } as const;

@@ -7,7 +7,7 @@ import { NumberField } from "#src/ui/numberField.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { Slider } from "#src/ui/slider.tsx";
-import { FileField } from "./fileField.tsx";
+import { UploadField } from "./uploadField.tsx";
 import { type FieldValue, stringsOf } from "./formAnswers.ts";
 import type { FormField } from "./formFields.ts";
 
@@ -116,7 +116,7 @@ export function FieldControl({ field, value, onChange }: ControlProps): ReactNod
         />
       );
     case "upload":
-      return <FileField field={field} value={value} onChange={onChange} />;
+      return <UploadField field={field} value={value} onChange={onChange} />;
     default:
       return (
         <Input

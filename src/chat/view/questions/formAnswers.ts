@@ -45,7 +45,7 @@ export function answersAround(
 }
 
 /** What is wrong with an answer, in words; nothing when it can be sent. */
-export function problemWith(field: FormField, value: FieldValue | undefined): string | undefined {
+export function validateFormField(field: FormField, value: FieldValue | undefined): string | undefined {
   const problem = findProblem(field, value);
   return problem && (field.problem ?? problem);
 }
@@ -68,7 +68,7 @@ export function problemIn(
     const hasLostFile = attachmentsOf(value).some(({ status }) => status === "error");
     const problem = hasLostFile
       ? i18n.t("chat:input.attachmentUploadFailed", "有附件上传失败，请移除后重试")
-      : problemWith(field, value);
+      : validateFormField(field, value);
     if (problem) return `${field.label}: ${problem}`;
   }
   return undefined;

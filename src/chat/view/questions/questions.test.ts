@@ -7,7 +7,7 @@ import {
   type FieldValue,
   type FieldValues,
   problemIn,
-  problemWith,
+  validateFormField,
   shownFields,
 } from "./formAnswers.ts";
 import { readAddons, readFields } from "./formFields.ts";
@@ -172,5 +172,5 @@ test.each<[object, FieldValue | undefined, boolean]>([
   [{ validation: { max: 2, type: "integer" } }, 2, true],
 ])("a field with %j and %j can be sent: %s", (definition, value, canBeSent) => {
   const [field] = readFields([{ key: "a", type: "input", options: [{ id: "x" }], ...definition }]);
-  expect(problemWith(field!, value) === undefined).toBe(canBeSent);
+  expect(validateFormField(field!, value) === undefined).toBe(canBeSent);
 });

@@ -12,7 +12,7 @@ import { formatDay } from "#src/ui/times.ts";
 import { numberOf } from "../tools/answers.ts";
 import type { CellType } from "../tools/dataCell.tsx";
 import { RecordFields } from "../tools/dataView.tsx";
-import { HitList } from "../tools/hitList.tsx";
+import { ResultListView } from "../tools/resultListView.tsx";
 import { ResultTable } from "../tools/resultTable.tsx";
 import { shownPage } from "#src/services/shownAddress.ts";
 import type { Payload } from "./resultLink.ts";
@@ -80,7 +80,9 @@ function SearchResultsList({ payload, id, tabScopeKey }: ResultViewProps) {
       ...(address && { address }),
     };
   });
-  return <HitList id={id} hits={hits} total={numberOf(payload["total_count"])} tabScopeKey={tabScopeKey} />;
+  return (
+    <ResultListView id={id} hits={hits} total={numberOf(payload["total_count"])} tabScopeKey={tabScopeKey} />
+  );
 }
 
 function MemoryCardList({ payload, id, tabScopeKey }: ResultViewProps) {
@@ -97,7 +99,12 @@ function MemoryCardList({ payload, id, tabScopeKey }: ResultViewProps) {
   }));
   return (
     <>
-      <HitList id={id} hits={hits} total={numberOf(payload["total_count"])} tabScopeKey={tabScopeKey} />
+      <ResultListView
+        id={id}
+        hits={hits}
+        total={numberOf(payload["total_count"])}
+        tabScopeKey={tabScopeKey}
+      />
       {payload["has_more"] === true && (
         <p className="mt-1 text-sm text-muted">
           {t(

@@ -8,7 +8,7 @@ import { toLocalFileUrl } from "#src/files/localFileUrl.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { Chip } from "#src/ui/chips.tsx";
 import { LargerAtPress, Picture } from "#src/ui/picture.tsx";
-import { Attachment } from "../bubbles/attachments.tsx";
+import { MessageAttachmentView } from "../bubbles/messageAttachmentView.tsx";
 import { isOpenable } from "../tools/webAddress.ts";
 import type { Payload } from "./resultLink.ts";
 
@@ -67,7 +67,7 @@ export function RichImageCard({ payload, fallback }: { payload: Payload; fallbac
 }
 
 /** One that a model has made, with its bytes or its address. */
-export function PictureEntry({ entry: { block } }: EntryViewProps) {
+export function BlockImage({ entry: { block } }: EntryViewProps) {
   const fields = block as unknown as Payload;
   const source = isRecord(fields["source"]) ? fields["source"] : {};
   const data = text(source["data"]);
@@ -78,7 +78,7 @@ export function PictureEntry({ entry: { block } }: EntryViewProps) {
   return <RichImageCard payload={{ ...fields, url, file_id }} />;
 }
 
-export function DocumentEntry({ entry: { block } }: EntryViewProps) {
+export function BlockDocument({ entry: { block } }: EntryViewProps) {
   const { t } = useTranslation("chat");
   const { title, context } = block as unknown as Payload;
   return (
@@ -106,7 +106,11 @@ export function FileEntry({ entry: { block }, messageId, sessionId, tabScopeKey 
     ...(text(preview) && { preview_url: text(preview)! }),
   };
   return (
-    <Attachment attachment={attachment} message={{ id: messageId, sessionId }} tabScopeKey={tabScopeKey} />
+    <MessageAttachmentView
+      attachment={attachment}
+      message={{ id: messageId, sessionId }}
+      tabScopeKey={tabScopeKey}
+    />
   );
 }
 

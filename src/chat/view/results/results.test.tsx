@@ -14,7 +14,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { blocksOf } from "#src/chat/runtime/messageBlocks.ts";
 import { BlockTimeline } from "../bubbles/blockTimeline.tsx";
 import { linkTo, nameOf } from "./resultLink.ts";
-import "./resultView.tsx";
+import "./richContentBlock.tsx";
 import { TurnArtifactsCard } from "./turnArtifactsCard.tsx";
 
 const SCOPE = "conversation:draft:space1";

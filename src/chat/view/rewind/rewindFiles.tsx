@@ -9,7 +9,7 @@ import { Button, IconButton } from "#src/ui/button.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { compareTexts, countChanges } from "../tools/changes.ts";
-import { Change } from "../tools/changeView.tsx";
+import { DiffCard } from "../tools/diffCard.tsx";
 
 export interface RewindFilesProps {
   request: RewindRequest;
@@ -156,7 +156,7 @@ function FileRow({ request, file, sign, isCounted = false }: FileRowProps) {
           {isPending ? (
             <Spinner size={14} />
           ) : hunks?.length ? (
-            <Change
+            <DiffCard
               id={`rewind:${path}`}
               path={path}
               hunks={hunks}

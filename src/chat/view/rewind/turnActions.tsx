@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { rewriteInComposer } from "#src/chat/runtime/composerState.ts";
-import { toolCardOf } from "#src/chat/runtime/toolCards.tsx";
+import { getToolCardDefinition } from "#src/chat/runtime/toolCards.tsx";
 import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { forkSession } from "#src/chat/sessions/forkSession.ts";
@@ -34,7 +34,7 @@ export function AnswerActions({ sessionId, message, blocks, isLast }: AnswerActi
   if (!canRewind) return null;
   const { id, agent_run_id: runId } = message;
   const hasRecords = blocks.some(
-    ({ block }) => isBlock(block, "tool_use") && toolCardOf(block.name)?.changesRecords,
+    ({ block }) => isBlock(block, "tool_use") && getToolCardDefinition(block.name)?.changesRecords,
   );
   const again = async () => {
     const question = await findQuestion(sessionId, id);

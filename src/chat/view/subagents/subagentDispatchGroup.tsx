@@ -9,7 +9,7 @@ import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
-import type { TurnEntry } from "../bubbles/groupBlocks.ts";
+import type { TurnEntry } from "../bubbles/groupToolEntries.ts";
 import { StepLine } from "../bubbles/stepLine.tsx";
 import { useKeptOpen } from "../kept.ts";
 import { openSubagentTab, SUBAGENT_TAB } from "./openSubagentTab.ts";

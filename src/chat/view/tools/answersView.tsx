@@ -1,9 +1,9 @@
 import { useTranslation } from "react-i18next";
-import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
+import type { ToolCardProps } from "#src/chat/runtime/toolCards.tsx";
 import { readAnswers } from "./readAnswers.ts";
 
 /** What the agent asked, and what the person said. */
-export function AnswersView({ call: { phase, input, data } }: ToolViewProps) {
+export function AnswersView({ call: { phase, input, data } }: ToolCardProps) {
   const { t } = useTranslation("chat");
   return (
     <dl className="ml-6 flex flex-col gap-1.5">

@@ -3,7 +3,7 @@ import { isRecord, strings, text } from "#src/bridge/values.ts";
 import { numberOf, unwrapToolResult } from "./answers.ts";
 
 /** One place in a file where lines went and came, with those around them. */
-export interface Hunk {
+export interface DiffHunk {
   file: string;
   /** Its first line, before and now. */
   oldStart: number;
@@ -17,7 +17,7 @@ interface ChangedLine {
 }
 
 /** What an edit's answer says of each file, as `{ path: { unified_diff } }`. Foreign forms give nothing. */
-export function readChanges(changes: unknown): Hunk[] {
+export function parseChangeHunks(changes: unknown): DiffHunk[] {
   if (!isRecord(changes)) return [];
   return Object.entries(changes).flatMap(([file, change]) =>
     readUnifiedDiff(file, (isRecord(change) && text(change.unified_diff)) || ""),
@@ -25,11 +25,11 @@ export function readChanges(changes: unknown): Hunk[] {
 }
 
 /** What an edit's answer says of its changes, in any version; nothing where it is of another kind. */
-export function decodeDiffResult(answer: unknown): Hunk[] | null {
+export function decodeDiffResult(answer: unknown): DiffHunk[] | null {
   if (!isRecord(answer)) return null;
   const result = unwrapToolResult(answer);
   const { changes, edits } = result;
-  const hunks = readChanges(changes);
+  const hunks = parseChangeHunks(changes);
   if (hunks.length > 0) return hunks;
   const file = text(result["file"]) ?? text(result["path"]) ?? "";
   const list = Array.isArray(edits) && edits.length > 0 ? edits.filter(isRecord) : [result];
@@ -37,7 +37,7 @@ export function decodeDiffResult(answer: unknown): Hunk[] | null {
   return replaced.length > 0 || isRecord(changes) ? replaced : null;
 }
 
-function readReplacement(file: string, edit: Record<string, unknown>): Hunk | null {
+function readReplacement(file: string, edit: Record<string, unknown>): DiffHunk | null {
   if (!Array.isArray(edit["old_lines"]) && !text(edit["old_string"])) return null;
   const linesOf = (name: "old" | "new") => {
     const [lines, words] = [edit[`${name}_lines`], text(edit[`${name}_string`])];
@@ -56,7 +56,7 @@ function readReplacement(file: string, edit: Record<string, unknown>): Hunk | nu
 }
 
 /** The change from one text to another, with a few of the lines around it. */
-export function compareTexts(file: string, before: string, after: string, context = 2): Hunk[] {
+export function compareTexts(file: string, before: string, after: string, context = 2): DiffHunk[] {
   const { hunks } = structuredPatch(file, file, before, after, "", "", { context });
   return hunks.map(({ oldStart, newStart, lines }) => ({
     file,
@@ -66,7 +66,7 @@ export function compareTexts(file: string, before: string, after: string, contex
   }));
 }
 
-export function countChanges(hunks: readonly Hunk[]): { added: number; removed: number } {
+export function countChanges(hunks: readonly DiffHunk[]): { added: number; removed: number } {
   const marks = hunks.flatMap(({ lines }) => lines.map(({ mark }) => mark));
   return {
     added: marks.filter((mark) => mark === "added").length,
@@ -79,7 +79,7 @@ export const isCutShort = (answer: unknown): boolean =>
   filesOf(answer).some((file) => file["is_cut"] === true);
 
 /** What an edit has changed in all. */
-export function countAnswer(answer: unknown): { added: number; removed: number } {
+export function computeDiffStats(answer: unknown): { added: number; removed: number } {
   if (!isCutShort(answer)) return countChanges(decodeDiffResult(answer) ?? []);
   const total = (name: string) => filesOf(answer).reduce((sum, file) => sum + (numberOf(file[name]) ?? 0), 0);
   return { added: total("added_lines"), removed: total("removed_lines") };
@@ -91,7 +91,7 @@ function filesOf(answer: unknown) {
 }
 
 /** Line by line as `Code` takes them; a gap between two places of a file is a line of its own. */
-export function layOut(hunks: readonly Hunk[]) {
+export function layOut(hunks: readonly DiffHunk[]) {
   const rows = hunks.flatMap((hunk, place) => [
     ...(place > 0 ? [{ text: "⋯", number: undefined, mark: undefined }] : []),
     ...numbered(hunk),
@@ -104,7 +104,7 @@ export function layOut(hunks: readonly Hunk[]) {
 }
 
 /** As the file is now; a removed line has the number that it had. */
-function numbered({ oldStart, newStart, lines }: Hunk) {
+function numbered({ oldStart, newStart, lines }: DiffHunk) {
   let [old, now] = [oldStart, newStart];
   return lines.map(({ text: content, mark }) => {
     const number = mark === "removed" ? old : now;
@@ -115,7 +115,7 @@ function numbered({ oldStart, newStart, lines }: Hunk) {
 }
 
 /** For the clipboard, as other tools read it. */
-export function writeUnifiedDiff(hunks: readonly Hunk[]): string {
+export function buildUnifiedDiffText(hunks: readonly DiffHunk[]): string {
   return hunks
     .flatMap(({ file, oldStart, newStart, lines }, place) => [
       ...(file === hunks[place - 1]?.file ? [] : headerOf(file)),
@@ -136,8 +136,8 @@ const lengthOf = (lines: readonly ChangedLine[], without: ChangedLine["mark"]) =
   lines.filter(({ mark }) => mark !== without).length;
 
 /** Long ones arrive cut off, so that the header's counts say where a hunk ends, and not whether it is whole. */
-function readUnifiedDiff(file: string, diff: string): Hunk[] {
-  const hunks: (Hunk & { lines: ChangedLine[] })[] = [];
+function readUnifiedDiff(file: string, diff: string): DiffHunk[] {
+  const hunks: (DiffHunk & { lines: ChangedLine[] })[] = [];
   let [old, now] = [0, 0];
   for (const line of diff.split("\n")) {
     const header = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@/.exec(line);

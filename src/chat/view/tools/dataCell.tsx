@@ -21,7 +21,7 @@ export function typeOfColumn(values: readonly unknown[]): CellType {
 }
 
 /** A value as people read it; the pointer shows all of it. */
-export function DataCell({ value, type }: { value: unknown; type: CellType }): ReactNode {
+export function CliCell({ value, type }: { value: unknown; type: CellType }): ReactNode {
   const { i18n } = useTranslation();
   if (value === null || value === undefined || value === "") return <span className="text-faint">—</span>;
   if (type === "boolean" && typeof value === "boolean")

@@ -1,6 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { isRecord } from "#src/bridge/values.ts";
-import { DataCell, typeOfColumn } from "./dataCell.tsx";
+import { CliCell, typeOfColumn } from "./dataCell.tsx";
 import { cellText, tableOf } from "./recordResults.ts";
 import { ResultTable } from "./resultTable.tsx";
 
@@ -47,7 +47,7 @@ export function RecordFields({ record }: { record: Readonly<Record<string, unkno
             {Array.isArray(value) ? (
               value.map(cellText).join(", ") || "—"
             ) : (
-              <DataCell value={value} type={typeOfColumn([value])} />
+              <CliCell value={value} type={typeOfColumn([value])} />
             )}
           </dd>
         </div>

@@ -2,10 +2,10 @@ import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import type { ToolResultBlock } from "#protocol/agent/messages.ts";
-import { type ToolCall, toolCardOf } from "#src/chat/runtime/toolCards.tsx";
+import { type ToolCall, getToolCardDefinition } from "#src/chat/runtime/toolCards.tsx";
 import { LateParts } from "#src/ui/lateParts.tsx";
-import { CallDetails } from "./callDetails.tsx";
-import { countAnswer, decodeDiffResult, layOut } from "./changes.ts";
+import { GenericToolCard } from "./genericToolCard.tsx";
+import { computeDiffStats, decodeDiffResult, layOut } from "./changes.ts";
 import { decodeTerminalResult, terminalStatusFromPayload } from "./commandResult.ts";
 import { failureOf } from "./failures.ts";
 import { decodeCodeSearchResult } from "./foundFiles.ts";
@@ -90,7 +90,7 @@ test("of a long edit all lines count, also those that don't come along", () => {
     removed_lines: 3,
   };
   const answer = { success: true, data: { path: "a", changes: { a: change } } };
-  expect(countAnswer(answer)).toEqual({ added: 9_000, removed: 3 });
+  expect(computeDiffStats(answer)).toEqual({ added: 9_000, removed: 3 });
   expect(rows(answer)).toHaveLength(2);
 });
 
@@ -177,7 +177,7 @@ function callOf(name: string, content: unknown, input = {}): ToolCall {
 }
 
 async function show(call: ToolCall): Promise<HTMLElement> {
-  const View = toolCardOf(call.name)!.View!;
+  const View = getToolCardDefinition(call.name)!.View!;
   const { container } = render(
     <LateParts>
       <View call={call} sessionId="s" tabScopeKey={null} />
@@ -214,7 +214,7 @@ test("a long result shows its first rows, and what has another form its plain an
 
 test("a list in any tool's answer shows as rows", () => {
   const call = callOf("list_open_tabs", { success: true, data: { tabs: [{ title: "Prices" }] } });
-  render(<CallDetails call={call} sessionId="s" tabScopeKey={null} />);
+  render(<GenericToolCard call={call} sessionId="s" tabScopeKey={null} />);
   expect(screen.getByRole("cell").textContent).toBe("Prices");
 });
 
@@ -237,7 +237,7 @@ test("the person sees the picture that the agent has looked at", async () => {
     success: true,
     data: { path: "/photos/sea.jpg", content: "", picture },
   });
-  const { View } = toolCardOf("read_file")!;
+  const { View } = getToolCardDefinition("read_file")!;
   render(
     <QueryClientProvider client={new QueryClient()}>
       {View && <View call={call} sessionId="s" tabScopeKey={null} />}
@@ -283,7 +283,7 @@ test("of changed records people see those that were left out, and no ids", async
 });
 
 test("a folder's list names what lies in it, and says how much more there is", () => {
-  const View = toolCardOf("list_directory")!.View!;
+  const View = getToolCardDefinition("list_directory")!.View!;
   const entries = [
     { path: "src", type: "folder" },
     { path: "a.ts", type: "file", size: 3 },

@@ -3,16 +3,16 @@ import { useMemo } from "react";
 import { text } from "#src/bridge/values.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { CodeBlock } from "#src/ui/code.tsx";
-import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
+import type { ToolCardProps } from "#src/chat/runtime/toolCards.tsx";
 import { useKeptOpen } from "../kept.ts";
 import { answerOf } from "./answers.ts";
-import { CallDetails } from "./callDetails.tsx";
-import { decodeDiffResult, layOut, writeUnifiedDiff } from "./changes.ts";
+import { GenericToolCard } from "./genericToolCard.tsx";
+import { decodeDiffResult, layOut, buildUnifiedDiffText } from "./changes.ts";
 import { FIRST_LINES, MoreLines } from "./moreLines.tsx";
 import { proposedChanges } from "./proposedChanges.ts";
 
 /** What an agent writes into a document, and a way there. */
-export function DocumentView(props: ToolViewProps) {
+export function DocumentView(props: ToolCardProps) {
   const { call, tabScopeKey } = props;
   const { id, name, phase, input, data } = call;
   const [isWhole, setWhole] = useKeptOpen(`change:${id}`);
@@ -21,7 +21,7 @@ export function DocumentView(props: ToolViewProps) {
     return made?.length ? made : proposedChanges(name, input);
   }, [phase, name, input, data]);
   const { lines, marks } = useMemo(() => layOut(hunks), [hunks]);
-  if (lines.length === 0) return <CallDetails {...props} />;
+  if (lines.length === 0) return <GenericToolCard {...props} />;
 
   const title = text(data["title"]) ?? text(input["title"]) ?? "";
   const link = text(data["link"]);
@@ -46,7 +46,7 @@ export function DocumentView(props: ToolViewProps) {
         </>
       }
       text={lines.slice(0, shown).join("\n")}
-      wholeText={writeUnifiedDiff(hunks)}
+      wholeText={buildUnifiedDiffText(hunks)}
       language="markdown"
       marks={marks.slice(0, shown)}
       wrap

@@ -1,7 +1,7 @@
-import { exitReason } from "#src/chat/runtime/exitReason.ts";
+import { exitCodeFailureReason } from "#src/chat/runtime/exitCodeFailureReason.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import i18n from "#src/services/i18n.ts";
-import { type ToolCall, toolCardOf } from "#src/chat/runtime/toolCards.tsx";
+import { type ToolCall, getToolCardDefinition } from "#src/chat/runtime/toolCards.tsx";
 import { answerOf } from "./answers.ts";
 import {
   type CommandResult,
@@ -9,7 +9,7 @@ import {
   terminalStatusFromPayload,
   wasStopped,
 } from "./commandResult.ts";
-import { CommandView } from "./commandView.tsx";
+import { TerminalCard } from "./terminalCard.tsx";
 
 const KINDS: Partial<Record<string, TextKey>> = {
   permission_denied: "chat:toolFailure.notAllowed",
@@ -38,9 +38,9 @@ export function failureOf(call: ToolCall): string | undefined {
   if (end === "terminated") return i18n.t("chat:card.terminated", "已终止");
   if (end === "timeout") return i18n.t("chat:card.timeout", "已超时");
   if (end === "app_exit") return i18n.t("chat:card.app_exit_stopped", "应用退出已停止");
-  return end === "failed" ? exitReason(code) : undefined;
+  return end === "failed" ? exitCodeFailureReason(code) : undefined;
 }
 
 /** What came of a command. Other tools' answers have a "status" too, which may be that of an order. */
 export const commandOf = ({ name, data }: ToolCall): CommandResult | null =>
-  toolCardOf(name)?.View === CommandView ? decodeTerminalResult(answerOf(data)) : null;
+  getToolCardDefinition(name)?.View === TerminalCard ? decodeTerminalResult(answerOf(data)) : null;

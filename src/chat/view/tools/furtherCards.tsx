@@ -14,9 +14,9 @@ import {
 import { text } from "#src/bridge/values.ts";
 import i18n from "#src/services/i18n.ts";
 import { late } from "#src/ui/late.ts";
-import { registerToolCards, type ToolCard } from "#src/chat/runtime/toolCards.tsx";
-import { CommandView } from "./commandView.tsx";
-import { FoundView } from "./foundView.tsx";
+import { registerToolCards, type ToolCardDefinition } from "#src/chat/runtime/toolCards.tsx";
+import { TerminalCard } from "./terminalCard.tsx";
+import { CodeSearchCard } from "./codeSearchCard.tsx";
 import { PlaceView } from "./placeView.tsx";
 import { FoundTablesView, ProjectTasksView } from "./resourceViews.tsx";
 import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
@@ -24,27 +24,27 @@ import { shownPage } from "#src/services/shownAddress.ts";
 
 const records = () => import("./recordViews.tsx");
 const SqlResultView = late(async () => ({ default: (await records()).SqlResultView }));
-const RecordOpView = late(async () => ({ default: (await records()).RecordOpView }));
+const RecordOpCard = late(async () => ({ default: (await records()).RecordOpCard }));
 const UpdateByFilterView = late(async () => ({ default: (await records()).UpdateByFilterView }));
 const SlidesView = late(async () => ({ default: (await import("./slidesView.tsx")).SlidesView }));
-const WebSearchView = late(async () => ({ default: (await import("./webViews.tsx")).WebSearchView }));
-const WebPageView = late(async () => ({ default: (await import("./webViews.tsx")).WebPageView }));
+const WebSearchCard = late(async () => ({ default: (await import("./webViews.tsx")).WebSearchCard }));
+const WebPageFetchCard = late(async () => ({ default: (await import("./webViews.tsx")).WebPageFetchCard }));
 
-const command: ToolCard = {
+const command: ToolCardDefinition = {
   icon: SquareTerminal,
   name: "chat:tool.runCommand",
   subject: ({ explanation, command: line }) => text(explanation) ?? text(line),
   speaksForItself: true,
-  View: CommandView,
+  View: TerminalCard,
   isOpenFirst: true,
 };
 /** By the model's service, in a computer of its own. */
-const code: Omit<ToolCard, "name"> = {
+const code: Omit<ToolCardDefinition, "name"> = {
   icon: SquareTerminal,
   subject: ({ path }) => text(path),
-  View: CommandView,
+  View: TerminalCard,
 };
-const query: ToolCard = {
+const query: ToolCardDefinition = {
   icon: Database,
   name: "chat:tool.queryData",
   subject: ({ explanation, sql, query: words }) => text(explanation) ?? text(sql) ?? text(words),
@@ -55,20 +55,20 @@ const query: ToolCard = {
 const changing = {
   icon: Table2,
   subject: (_, { title }) => text(title),
-  View: RecordOpView,
+  View: RecordOpCard,
   changesRecords: true,
-} satisfies Partial<ToolCard>;
-const creating: ToolCard = {
+} satisfies Partial<ToolCardDefinition>;
+const creating: ToolCardDefinition = {
   ...changing,
   name: "chat:tool.createRecord",
   done: "chat:step.addedRecords",
 };
-const updating: ToolCard = {
+const updating: ToolCardDefinition = {
   ...changing,
   name: "chat:tool.updateRecord",
   done: "chat:step.changedRecords",
 };
-const deleting: ToolCard = {
+const deleting: ToolCardDefinition = {
   ...changing,
   icon: Trash2,
   name: "chat:tool.deleteRecord",
@@ -85,7 +85,7 @@ const slides = {
   icon: Presentation,
   subject: ({ title }, data) => text(data["title"]) ?? text(title),
   View: SlidesView,
-} satisfies Partial<ToolCard>;
+} satisfies Partial<ToolCardDefinition>;
 
 /** Tools of servers and rooms, and those that other versions of the engine have. */
 registerToolCards({
@@ -100,21 +100,21 @@ registerToolCards({
     name: "chat:tool.searchFiles",
     done: "chat:step.searched",
     subject: ({ query: words }) => text(words),
-    View: FoundView,
+    View: CodeSearchCard,
   },
   web_search: {
     icon: Globe,
     name: "chat:tool.searchWeb",
     done: "chat:step.searched",
     subject: ({ search_term: term, query: words }) => text(term) ?? text(words),
-    View: WebSearchView,
+    View: WebSearchCard,
   },
   web_page_fetch: {
     icon: Globe,
     name: "chat:tool.readPage",
     done: "chat:step.read",
     subject: ({ url }) => text(url) && shownPage(String(url)),
-    View: WebPageView,
+    View: WebPageFetchCard,
   },
   open_in_workbench: {
     icon: PanelRight,

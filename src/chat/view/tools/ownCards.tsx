@@ -20,21 +20,21 @@ import { isRecord, strings, text } from "#src/bridge/values.ts";
 import i18n from "#src/services/i18n.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 import { late } from "#src/ui/late.ts";
-import { registerToolCards, type ToolCard } from "#src/chat/runtime/toolCards.tsx";
+import { registerToolCards, type ToolCardDefinition } from "#src/chat/runtime/toolCards.tsx";
 import { ProposedPlan } from "../plans/planCard.tsx";
 import { Widget } from "../widgets/widget.tsx";
-import { ChangeView } from "./changeView.tsx";
-import { CommandView } from "./commandView.tsx";
+import { DiffCardRenderer } from "./diffCard.tsx";
+import { TerminalCard } from "./terminalCard.tsx";
 import { DocumentView } from "./documentView.tsx";
-import { FoundView } from "./foundView.tsx";
+import { CodeSearchCard } from "./codeSearchCard.tsx";
 import { PlaceView } from "./placeView.tsx";
-import { ReadView } from "./readView.tsx";
+import { FileReadCard } from "./fileReadCard.tsx";
 import { FoundResourcesView, ReadDocumentView } from "./resourceViews.tsx";
-import { progressOf, TodoView } from "./todoView.tsx";
+import { progressOf, TodoCard } from "./todoCard.tsx";
 
 const AnswersView = late(async () => ({ default: (await import("./answersView.tsx")).AnswersView }));
 
-type Input = Parameters<NonNullable<ToolCard["subject"]>>[0];
+type Input = Parameters<NonNullable<ToolCardDefinition["subject"]>>[0];
 
 const fileOf = ({ path }: Input) => text(path) && (fileNameOf(String(path)) || String(path));
 const documentOf = ({ title }: Input, data: Input) => text(data["title"]) ?? text(title);
@@ -64,7 +64,7 @@ registerToolCards({
     subject: ({ explanation, command }) => text(explanation) ?? text(command),
     exactly: ({ explanation, command }) => (text(explanation) ? text(command) : undefined),
     speaksForItself: true,
-    View: CommandView,
+    View: TerminalCard,
     isOpenFirst: true,
   },
   show_widget: {
@@ -80,14 +80,14 @@ registerToolCards({
     name: "chat:tool.readOutput",
     subject: () => i18n.t("chat:tool.readOutput"),
     exactly: (_, { command }) => text(command),
-    View: CommandView,
+    View: TerminalCard,
   },
   stop_terminal: {
     icon: SquareTerminal,
     name: "chat:tool.stopCommand",
     subject: () => i18n.t("chat:tool.stopCommand"),
     exactly: (_, { command }) => text(command),
-    View: CommandView,
+    View: TerminalCard,
   },
   read_file: {
     icon: FileText,
@@ -95,7 +95,7 @@ registerToolCards({
     done: "chat:step.read",
     doing: "chat:step.toRead",
     subject: fileOf,
-    View: ReadView,
+    View: FileReadCard,
   },
   write_file: {
     icon: FilePlus2,
@@ -103,7 +103,7 @@ registerToolCards({
     done: "chat:step.wrote",
     doing: "chat:step.toWrite",
     subject: fileOf,
-    View: ChangeView,
+    View: DiffCardRenderer,
     isOpenFirst: true,
   },
   edit_file: {
@@ -112,7 +112,7 @@ registerToolCards({
     done: "chat:step.edited",
     doing: "chat:step.toEdit",
     subject: fileOf,
-    View: ChangeView,
+    View: DiffCardRenderer,
     isOpenFirst: true,
   },
   delete_file: {
@@ -129,7 +129,7 @@ registerToolCards({
     done: "chat:step.listed",
     doing: "chat:step.toList",
     subject: ({ path }) => text(path) ?? ".",
-    View: FoundView,
+    View: CodeSearchCard,
   },
   glob_search: {
     icon: FileSearch,
@@ -137,7 +137,7 @@ registerToolCards({
     done: "chat:step.searched",
     doing: "chat:step.toSearch",
     subject: ({ glob_pattern: pattern }) => text(pattern),
-    View: FoundView,
+    View: CodeSearchCard,
   },
   grep_search: {
     icon: Search,
@@ -145,7 +145,7 @@ registerToolCards({
     done: "chat:step.searched",
     doing: "chat:step.toSearch",
     subject: ({ pattern }) => text(pattern),
-    View: FoundView,
+    View: CodeSearchCard,
   },
   find_resources: {
     icon: Search,
@@ -199,7 +199,7 @@ registerToolCards({
     name: "chat:tool.todo",
     done: "chat:step.todos",
     subject: (_, data) => progressOf(data),
-    View: TodoView,
+    View: TodoCard,
     staysOpen: true,
   },
   agent: {

@@ -1,5 +1,5 @@
 import { isRecord, text } from "#src/bridge/values.ts";
-import { compareTexts, type Hunk } from "./changes.ts";
+import { compareTexts, type DiffHunk } from "./changes.ts";
 
 /**
  * What a call would change, from its arguments and what stands there now, as far as that is known. Of an edit nobody
@@ -9,7 +9,7 @@ export function proposedChanges(
   toolName: string,
   input: Readonly<Record<string, unknown>>,
   before?: string,
-): Hunk[] {
+): DiffHunk[] {
   const path = text(input["path"]) ?? "";
   if (toolName === "write_file") {
     if (before !== undefined) return compareTexts(path, before, String(input["contents"] ?? ""));

@@ -1,6 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { isRecord, strings, text } from "#src/bridge/values.ts";
-import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
+import type { ToolCardProps } from "#src/chat/runtime/toolCards.tsx";
 import { serializeSelfFormat } from "#src/opening/resourcePointer.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { Button } from "#src/ui/button.tsx";
@@ -8,17 +8,17 @@ import { CodeBlock } from "#src/ui/code.tsx";
 import { areFields, FieldsPreview } from "../approvals/tablePreview.tsx";
 import { useKeptOpen } from "../kept.ts";
 import { answerOf, firstSet } from "./answers.ts";
-import { CallDetails } from "./callDetails.tsx";
+import { GenericToolCard } from "./genericToolCard.tsx";
 import { MoreLines } from "./moreLines.tsx";
 import { RecordFields } from "./dataView.tsx";
 import { decodeRecordOp, decodeSqlResult, decodeUpdateByFilterResult, tableOf } from "./recordResults.ts";
 import { ResultTable } from "./resultTable.tsx";
 
 /** What a query has found, and the query. */
-export function SqlResultView(props: ToolViewProps) {
+export function SqlResultView(props: ToolCardProps) {
   const { id, input, data } = props.call;
   const result = decodeSqlResult(answerOf(data));
-  if (!result) return <CallDetails {...props} />;
+  if (!result) return <GenericToolCard {...props} />;
   const sql = text(input["sql"]);
   return (
     <div className="flex flex-col gap-2">
@@ -37,12 +37,12 @@ export function SqlResultView(props: ToolViewProps) {
 }
 
 /** Records that were created, changed or deleted, with the values that they were given, and a way there. */
-export function RecordOpView(props: ToolViewProps) {
+export function RecordOpCard(props: ToolCardProps) {
   const { t } = useTranslation("chat");
   const { id, input, data } = props.call;
   const done = decodeRecordOp(answerOf(data));
   const isLinked = text(data["table_id"]) !== undefined && text(data["link"]) !== undefined;
-  if (!done && !isLinked) return <CallDetails {...props} />;
+  if (!done && !isLinked) return <GenericToolCard {...props} />;
   const given = firstSet(input["data"], input["records"]);
   const table = tableOf(given);
   const faults = strings(data["errors"]);
@@ -75,7 +75,7 @@ export function RecordOpView(props: ToolViewProps) {
 }
 
 /** To the table, or into the one record that the call has left there. */
-function linkToRecords({ name, data }: ToolViewProps["call"]): string {
+function linkToRecords({ name, data }: ToolCardProps["call"]): string {
   const [recordId, ...others] = strings(data["record_ids"]);
   const isOne = recordId !== undefined && others.length === 0 && !name.includes("delete");
   const record = isOne && { recordId, opened_at: String(Date.now()) };
@@ -87,10 +87,10 @@ function linkToRecords({ name, data }: ToolViewProps["call"]): string {
 }
 
 /** Which records an update would change, or how many it has changed. */
-export function UpdateByFilterView(props: ToolViewProps) {
+export function UpdateByFilterView(props: ToolCardProps) {
   const { t } = useTranslation("chat");
   const update = decodeUpdateByFilterResult(answerOf(props.call.data));
-  if (!update) return <CallDetails {...props} />;
+  if (!update) return <GenericToolCard {...props} />;
   const { matched_total: total } = update;
   if (update.phase === "preflight") {
     const samples = tableOf(update.sample_records);
@@ -119,7 +119,7 @@ export function UpdateByFilterView(props: ToolViewProps) {
       {update.drift_warning && (
         <p className="ml-6 text-warning">{t("filterUpdate.drifted", "预览之后，符合条件的记录有变化")}</p>
       )}
-      {update.failures.size > 0 && <Failures id={props.call.id} failures={[...update.failures]} />}
+      {update.failures.size > 0 && <BulkUpdateErrorList id={props.call.id} failures={[...update.failures]} />}
     </div>
   );
 }
@@ -127,7 +127,7 @@ export function UpdateByFilterView(props: ToolViewProps) {
 /** Beyond these, the reasons mostly repeat. */
 const FIRST_FAILURES = 5;
 
-function Failures({ id, failures }: { id: string; failures: [id: string, reason: string][] }) {
+function BulkUpdateErrorList({ id, failures }: { id: string; failures: [id: string, reason: string][] }) {
   const { t } = useTranslation("chat");
   const [isWhole, setWhole] = useKeptOpen(`failures:${id}`);
   const total = failures.length;

@@ -2,7 +2,7 @@ import { FileText } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { TASK_PRIORITIES } from "#protocol/api/projectTask.ts";
 import { isRecord, text } from "#src/bridge/values.ts";
-import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
+import type { ToolCardProps } from "#src/chat/runtime/toolCards.tsx";
 import { serializeSelfFormat } from "#src/opening/resourcePointer.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { CodeBlock } from "#src/ui/code.tsx";
@@ -10,15 +10,15 @@ import { formatDay } from "#src/ui/times.ts";
 import { passageOf } from "../openReference.ts";
 import { iconOf } from "../results/resultIcon.tsx";
 import { numberOf } from "./answers.ts";
-import { CallDetails } from "./callDetails.tsx";
-import { HitList } from "./hitList.tsx";
+import { GenericToolCard } from "./genericToolCard.tsx";
+import { ResultListView } from "./resultListView.tsx";
 
 /** Documents, tables and files of Norvane that the agent has found. */
-export function FoundResourcesView(props: ToolViewProps) {
+export function FoundResourcesView(props: ToolCardProps) {
   const { i18n } = useTranslation("chat");
   const { call, tabScopeKey } = props;
   const { resources } = call.data;
-  if (!Array.isArray(resources)) return <CallDetails {...props} />;
+  if (!Array.isArray(resources)) return <GenericToolCard {...props} />;
   const hits = resources.filter(isRecord).map(({ id, type, title, place, changed, snippet, block_id }) => {
     const link = linkTo(String(type), String(id), text(title));
     const passage = { block_ids: [block_id], full_text: call.input.query };
@@ -36,15 +36,15 @@ export function FoundResourcesView(props: ToolViewProps) {
         ),
     };
   });
-  return <HitList id={call.id} hits={hits} tabScopeKey={tabScopeKey} />;
+  return <ResultListView id={call.id} hits={hits} tabScopeKey={tabScopeKey} />;
 }
 
 /** Tables that the agent has looked up, with the names of their fields. */
-export function FoundTablesView(props: ToolViewProps) {
+export function FoundTablesView(props: ToolCardProps) {
   const { t } = useTranslation("chat");
   const { call, tabScopeKey } = props;
   const { tables, total } = call.data;
-  if (!Array.isArray(tables)) return <CallDetails {...props} />;
+  if (!Array.isArray(tables)) return <GenericToolCard {...props} />;
   const hits = tables.filter(isRecord).map(({ table_id: id, name, records, fields }) => {
     const link = linkTo("table", String(id), text(name));
     const names = Array.isArray(fields) ? fields.flatMap((field) => text(field?.name) ?? []) : [];
@@ -56,15 +56,15 @@ export function FoundTablesView(props: ToolViewProps) {
       onPress: () => void openResourceUrlInSpace(link, tabScopeKey),
     };
   });
-  return <HitList id={call.id} hits={hits} total={numberOf(total)} tabScopeKey={tabScopeKey} />;
+  return <ResultListView id={call.id} hits={hits} total={numberOf(total)} tabScopeKey={tabScopeKey} />;
 }
 
 /** Tasks on a project's board. */
-export function ProjectTasksView(props: ToolViewProps) {
+export function ProjectTasksView(props: ToolCardProps) {
   const { t } = useTranslation("chat");
   const { call, tabScopeKey } = props;
   const { tasks } = call.data;
-  if (!Array.isArray(tasks)) return <CallDetails {...props} />;
+  if (!Array.isArray(tasks)) return <GenericToolCard {...props} />;
   const hits = tasks.filter(isRecord).map(({ title, description, responsible, priority }) => {
     const known = TASK_PRIORITIES.find((each) => each === priority);
     return {
@@ -73,15 +73,15 @@ export function ProjectTasksView(props: ToolViewProps) {
       ...(text(description) && { snippet: text(description)! }),
     };
   });
-  return <HitList id={call.id} hits={hits} tabScopeKey={tabScopeKey} />;
+  return <ResultListView id={call.id} hits={hits} tabScopeKey={tabScopeKey} />;
 }
 
 /** The lines of a document that the agent has read. */
-export function ReadDocumentView(props: ToolViewProps) {
+export function ReadDocumentView(props: ToolCardProps) {
   const { call, tabScopeKey } = props;
   const { document_id: id, title, content, start_line: first } = call.data;
   const words = text(content);
-  if (!text(id) || !words) return <CallDetails {...props} />;
+  if (!text(id) || !words) return <GenericToolCard {...props} />;
   const start = typeof first === "number" ? first : 1;
   return (
     <CodeBlock

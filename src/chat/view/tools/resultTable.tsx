@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import { cx } from "#src/ui/className.ts";
 import { CopyButton } from "#src/ui/copy.tsx";
 import { useKeptOpen } from "../kept.ts";
-import { type CellType, DataCell, typeOfColumn } from "./dataCell.tsx";
+import { type CellType, CliCell, typeOfColumn } from "./dataCell.tsx";
 import { type SqlResult, writeCsv } from "./recordResults.ts";
 
 export interface ResultTableProps {
@@ -54,7 +54,7 @@ export function ResultTable({ id, result, title, types = [] }: ResultTableProps)
               <tr key={place} className="border-t border-line">
                 {columns.map((_, column) => (
                   <td key={column} className={cx(CELL, sideOf(own[column]))}>
-                    <DataCell value={row[column]} type={own[column]!} />
+                    <CliCell value={row[column]} type={own[column]!} />
                   </td>
                 ))}
               </tr>

@@ -1,22 +1,22 @@
 import { useTranslation } from "react-i18next";
 import { wordsOfHtml } from "#protocol/slides/words.ts";
 import { isRecord, text } from "#src/bridge/values.ts";
-import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
+import type { ToolCardProps } from "#src/chat/runtime/toolCards.tsx";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { proposedSlideEdits } from "../approvals/proposedSlides.ts";
 import { slideEditName } from "../approvals/slideEditName.ts";
-import { CallDetails } from "./callDetails.tsx";
-import { HitList } from "./hitList.tsx";
+import { GenericToolCard } from "./genericToolCard.tsx";
+import { ResultListView } from "./resultListView.tsx";
 
 /** What stands on the slides that an agent has read or made, or what it has changed there. */
-export function SlidesView(props: ToolViewProps) {
+export function SlidesView(props: ToolCardProps) {
   const { t } = useTranslation("chat");
   const { call, tabScopeKey } = props;
   const { input, data } = call;
   const link = text(data["link"]);
   const pages = [data["pages"], input["pages"]].find(Array.isArray)?.filter(isRecord);
   const edits = proposedSlideEdits(input["edits"]);
-  if (!link || !(edits ?? pages)) return <CallDetails {...props} />;
+  if (!link || !(edits ?? pages)) return <GenericToolCard {...props} />;
   const lines = edits
     ? edits.map((edit, at) => {
         const { fields } = (input["edits"] as Record<string, unknown>[])[at]!;
@@ -31,7 +31,7 @@ export function SlidesView(props: ToolViewProps) {
       });
   const onPress = () => void openResourceUrlInSpace(link, tabScopeKey);
   const hits = lines.map((line) => ({ ...line, onPress }));
-  return <HitList id={call.id} hits={hits} tabScopeKey={tabScopeKey} />;
+  return <ResultListView id={call.id} hits={hits} tabScopeKey={tabScopeKey} />;
 }
 
 /** What people read on a page or in an element, as agents write them. */

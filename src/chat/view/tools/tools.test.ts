@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
 import type { ContentBlock, ToolResultBlock } from "#protocol/agent/messages.ts";
 import type { ToolEvent } from "#src/chat/runtime/types.ts";
-import { countChanges, layOut, readChanges, writeUnifiedDiff } from "./changes.ts";
+import { countChanges, layOut, parseChangeHunks, buildUnifiedDiffText } from "./changes.ts";
 import { plainOutput } from "./plainOutput.ts";
 import { proposedChanges } from "./proposedChanges.ts";
 import { readAnswers } from "./readAnswers.ts";
 import { isSuspicious } from "./suspicious.ts";
-import { isQuietTodo, progressOf } from "./todoView.tsx";
+import { isQuietTodo, progressOf } from "./todoCard.tsx";
 import { readAnswer } from "./useToolCall.ts";
 
 const DIFF = [
@@ -23,29 +23,29 @@ const DIFF = [
 ].join("\n");
 
 test("changes are read line by line, also lines that look like a diff's own", () => {
-  const hunks = readChanges({ "/work/a.sql": { unified_diff: DIFF } });
+  const hunks = parseChangeHunks({ "/work/a.sql": { unified_diff: DIFF } });
   expect(countChanges(hunks)).toEqual({ added: 3, removed: 2 });
   expect(layOut(hunks)).toEqual({
     lines: ["select a", "-- an old remark", "++ i;", "from b", "⋯", "end", "end;", ""],
     numbers: [10, 11, 11, 12, undefined, 40, 40, 41],
     marks: [undefined, "removed", "added", undefined, undefined, "removed", "added", "added"],
   });
-  const copied = writeUnifiedDiff(hunks);
+  const copied = buildUnifiedDiffText(hunks);
   expect(copied.split("\n").slice(0, 3)).toEqual([
     "--- a/work/a.sql",
     "+++ b/work/a.sql",
     "@@ -10,3 +10,3 @@",
   ]);
-  expect(readChanges({ "/work/a.sql": { unified_diff: copied } })).toEqual(hunks);
+  expect(parseChangeHunks({ "/work/a.sql": { unified_diff: copied } })).toEqual(hunks);
 });
 
 test("a change that arrives cut off shows as far as it goes, and a foreign form shows nothing", () => {
-  expect(countChanges(readChanges({ a: { unified_diff: "@@ -1,90 +1,90 @@\n-one\n+two" } }))).toEqual({
+  expect(countChanges(parseChangeHunks({ a: { unified_diff: "@@ -1,90 +1,90 @@\n-one\n+two" } }))).toEqual({
     added: 1,
     removed: 1,
   });
   for (const foreign of [undefined, "text", [], { a: null }, { a: { unified_diff: 7 } }])
-    expect(readChanges(foreign)).toEqual([]);
+    expect(parseChangeHunks(foreign)).toEqual([]);
 });
 
 test("what a call would change is known from its arguments, also from half of them", () => {

@@ -33,7 +33,7 @@ export function useToolCall({ entry, block, result, sessionId, isLive }: Sources
   );
   const input = useMemo(() => readInput(entry, block), [entry, block]);
   const answer = useMemo(() => readAnswer(result, event), [result, event]);
-  const phase = phaseOf({
+  const phase = resolveToolPhase({
     isFinal: entry.finalized,
     isAsked,
     isHeldUp: isBehindQuestion || isBehindCall,
@@ -67,7 +67,7 @@ interface Standing {
   answer: Answer;
 }
 
-function phaseOf({ isFinal, isAsked, isHeldUp, isLive, answer }: Standing): ToolPhase {
+function resolveToolPhase({ isFinal, isAsked, isHeldUp, isLive, answer }: Standing): ToolPhase {
   if (answer.error?.kind === "aborted_by_user") return "dropped";
   if (answer.hasEnded) return answer.error ? "failed" : "done";
   if (!isLive) return "dropped";

@@ -1,27 +1,27 @@
 import { useTranslation } from "react-i18next";
 import { text } from "#src/bridge/values.ts";
 import { CodeBlock } from "#src/ui/code.tsx";
-import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
-import { ChatMarkdown } from "../chatMarkdown.tsx";
+import type { ToolCardProps } from "#src/chat/runtime/toolCards.tsx";
+import { MarkdownRenderer } from "../markdownRenderer.tsx";
 import { answerOf } from "./answers.ts";
-import { CallDetails } from "./callDetails.tsx";
+import { GenericToolCard } from "./genericToolCard.tsx";
 import { shownPage } from "#src/services/shownAddress.ts";
 import { WebLink } from "./webLink.tsx";
 import { decodeWebPageFetchResult, decodeWebSearchResult } from "./webResults.ts";
 
 /** Pages that a search in the web has found. */
-export function WebSearchView(props: ToolViewProps) {
+export function WebSearchCard(props: ToolCardProps) {
   const { t } = useTranslation("chat");
   const results = decodeWebSearchResult(answerOf(props.call.data));
   const summary = text(props.call.data["summary"]);
-  if (!results) return <CallDetails {...props} />;
+  if (!results) return <GenericToolCard {...props} />;
   if (results.length === 0)
     return <p className="ml-6 text-muted">{t("card.search_no_results", "搜索未返回结果")}</p>;
   return (
     <ul className="ml-6 flex max-h-64 flex-col gap-2 overflow-y-auto">
       {summary && (
         <li>
-          <ChatMarkdown text={summary} tabScopeKey={props.tabScopeKey} className="text-muted" />
+          <MarkdownRenderer text={summary} tabScopeKey={props.tabScopeKey} className="text-muted" />
         </li>
       )}
       {results.map(({ title, url, snippet }, place) => (
@@ -38,10 +38,10 @@ export function WebSearchView(props: ToolViewProps) {
 }
 
 /** The words of a page that the agent has fetched. */
-export function WebPageView(props: ToolViewProps) {
+export function WebPageFetchCard(props: ToolCardProps) {
   const { call, tabScopeKey } = props;
   const page = decodeWebPageFetchResult(answerOf(call.data));
-  if (!page) return <CallDetails {...props} />;
+  if (!page) return <GenericToolCard {...props} />;
   const address = page.url || (text(call.input["url"]) ?? "");
   return (
     <CodeBlock

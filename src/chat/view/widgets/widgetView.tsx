@@ -1,7 +1,7 @@
 import { ChartNoAxesCombined, Copy, Download, ExternalLink, Maximize2 } from "lucide-react";
 import { useDeferredValue, useId, useState } from "react";
 import { useTranslation } from "react-i18next";
-import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
+import type { ToolCardProps } from "#src/chat/runtime/toolCards.tsx";
 import { downloadWidget } from "#src/files/downloadWidget.ts";
 import { openFrameWindow } from "#src/files/frameWindow.ts";
 import { type LightboxResource, useResourceLightboxStore } from "#src/files/useResourceLightboxStore.ts";
@@ -22,14 +22,14 @@ import { isInteractive, readWidgetRecord, type Widget } from "./readWidgetRecord
 import { WidgetFrame } from "./widgetFrame.tsx";
 
 /** Something that an agent has drawn: a picture, or a small page to work with. It grows while it is written. */
-export function WidgetView({ call, sessionId }: ToolViewProps) {
+export function WidgetView({ call, sessionId }: ToolCardProps) {
   const { t } = useTranslation("chat");
   const titleId = useId();
   // many letters come in a frame
   const widget = useDeferredValue(readWidgetRecord(call));
   const diagram = useDiagram(widget.format === "mermaid" && widget.isWritten ? widget.code : "");
   const drawn = widget.format === "mermaid" ? (diagram && "svg" in diagram ? diagram.svg : "") : widget.code;
-  const { enlarge, entries } = useWidgetActions(widget, drawn, sessionId);
+  const { enlarge, entries } = useWidgetMenuActions(widget, drawn, sessionId);
   const [menuAt, setMenuAt] = useState<{ x: number; y: number } | null>(null);
   const { title = t("richContent.widgetBadge", "图示"), code, isWritten, isStopped } = widget;
   const isShown = isWritten && drawn !== "";
@@ -69,7 +69,7 @@ export function WidgetView({ call, sessionId }: ToolViewProps) {
           </>
         )}
       </header>
-      <Body {...{ widget, drawn, sessionId, onEnlarge: enlarge }} failure={failureIn(diagram)} />
+      <WidgetBody {...{ widget, drawn, sessionId, onEnlarge: enlarge }} failure={failureIn(diagram)} />
       <ContextMenu open={menuAt !== null} anchorPosition={menuAt} onClose={() => setMenuAt(null)}>
         <ContextMenuEntries entries={entries} />
       </ContextMenu>
@@ -80,7 +80,7 @@ export function WidgetView({ call, sessionId }: ToolViewProps) {
 const failureIn = (diagram: ReturnType<typeof useDiagram>) =>
   diagram && "failure" in diagram ? diagram.failure : undefined;
 
-interface BodyProps {
+interface WidgetBodyProps {
   widget: Widget;
   /** What there is to show of it. */
   drawn: string;
@@ -90,7 +90,7 @@ interface BodyProps {
   onEnlarge: () => void;
 }
 
-function Body({ widget, drawn, failure, sessionId, onEnlarge }: BodyProps) {
+function WidgetBody({ widget, drawn, failure, sessionId, onEnlarge }: WidgetBodyProps) {
   const { t } = useTranslation("chat");
   const { format, code, isWritten, isStopped, title = "", loadingMessage } = widget;
   if (failure)
@@ -121,7 +121,7 @@ function Body({ widget, drawn, failure, sessionId, onEnlarge }: BodyProps) {
   );
 }
 
-function useWidgetActions(widget: Widget, drawn: string, sessionId: string) {
+function useWidgetMenuActions(widget: Widget, drawn: string, sessionId: string) {
   const { t } = useTranslation("chat");
   const theme = useIsDark() ? "dark" : "light";
   const { id, format } = widget;

@@ -1,6 +1,6 @@
 import type { AttachmentReference } from "#protocol/tables/model.ts";
 import { ATTACHMENT_DRAG_TYPE } from "#src/chat/runtime/constants.ts";
-import { parseAttachmentDragData } from "#src/chat/runtime/dragData.ts";
+import { parseChatAttachmentDragData } from "#src/chat/runtime/dragData.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { editCells } from "#src/tables/data/changes.ts";
@@ -50,7 +50,7 @@ export const carriesFiles = ({ types }: DataTransfer): boolean =>
 
 /** What somebody has dropped or pasted: a file of a conversation, or files of this computer. */
 export function takeCarriedFiles({ onAdded, ...target }: FileTarget, transfer: DataTransfer): void {
-  const stored = parseAttachmentDragData(transfer);
+  const stored = parseChatAttachmentDragData(transfer);
   if (stored)
     void api.reuseAttachment(target, stored.file_id).then(
       (reference) => onAdded(reference),
