@@ -108,6 +108,9 @@ export const TABLE_MIGRATIONS = [
 
   // what concerns no single record is asked for at each look into the past
   `CREATE INDEX table_history_of_all ON table_history (table_id) WHERE record_id IS NULL;`,
+
+  // whoever sends an undo again means the same step
+  `CREATE INDEX table_history_undone ON table_history (table_id, undone_by) WHERE undone_by IS NOT NULL;`,
 ];
 
 export interface TableRow {

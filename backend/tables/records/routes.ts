@@ -88,6 +88,7 @@ const requests = {
     fieldKeyType: keyType,
     operation_group_id: groupId,
   }),
+  undo: z.object({ operation_group_id: groupId }),
   bulkDelete: z.object({
     table_id: z.string().optional(),
     record_ids: most(z.string()),
@@ -205,12 +206,20 @@ export function recordRoutes(backend: Backend) {
 
   api.post(route(UNDO_REDO.UNDO, "id"), async (c) => {
     const admitted = admitToTable(backend, c, pathId(c, "id"), "editor");
-    return answer<typeof UNDO_REDO.UNDO>(c, await takeBackLast(backend, admitted, "undo"));
+    const { operation_group_id } = await readBody(c, requests.undo);
+    return answer<typeof UNDO_REDO.UNDO>(
+      c,
+      await takeBackLast(backend, admitted, "undo", operation_group_id),
+    );
   });
 
   api.post(route(UNDO_REDO.REDO, "id"), async (c) => {
     const admitted = admitToTable(backend, c, pathId(c, "id"), "editor");
-    return answer<typeof UNDO_REDO.REDO>(c, await takeBackLast(backend, admitted, "redo"));
+    const { operation_group_id } = await readBody(c, requests.undo);
+    return answer<typeof UNDO_REDO.REDO>(
+      c,
+      await takeBackLast(backend, admitted, "redo", operation_group_id),
+    );
   });
 
   api.get(route(UNDO_REDO.STACKS, "id"), (c) =>

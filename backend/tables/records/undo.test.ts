@@ -71,6 +71,23 @@ it("takes back one change after another and does them again, until something els
   expect(stacks.data).toEqual({ can_undo: true, can_redo: false, next_undo: "update", next_redo: null });
 });
 
+it("takes back the same change when it is asked again since the answer got lost", async () => {
+  const [record] = await client.fill(ann, table, { 名称: "one" });
+  for (const word of ["two", "three", "four"]) await update(record!, { [title.id]: word });
+  const words = async () => (await read(record!))!.fields[title.id];
+  for (const [path, expected] of [
+    [UNDO_REDO.UNDO, "three"],
+    [UNDO_REDO.UNDO, "two"],
+    [UNDO_REDO.REDO, "three"],
+  ] as const) {
+    const request = { operation_group_id: newId() };
+    for (const _ of ["lost", "again"]) {
+      const { data } = await client.send(ann, "POST", path(table.id), request);
+      expect([data!.done, await words()]).toEqual([true, expected]);
+    }
+  }
+});
+
 it("leaves what somebody else has written since, and takes back nobody else's changes", async () => {
   const [record] = await client.fill(ann, table, { 名称: "Ann", Amount: 1 });
   await update(record!, { [title.id]: "Anna", [amount.id]: 2 });

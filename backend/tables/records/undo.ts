@@ -37,18 +37,19 @@ export function undoStacks(backend: Backend, admitted: Admitted): UndoStacks {
 
 /**
  * Takes back the person's own last change, or what they took back last: as a change of its own, which everybody sees
- * in the history. Large ones go piece by piece, the last piece first; what a crash leaves of one is next.
+ * in the history. Large ones go piece by piece, the last piece first; what a crash leaves of one is next. Asked again
+ * with the same `groupId`, since the answer got lost, it goes on with the same change and takes back no other.
  */
 export function takeBackLast(
   backend: Backend,
   admitted: Admitted,
   direction: Direction,
+  groupId: string = newId(backend.now()),
 ): Promise<UndoAnswer> {
   const { table, who } = admitted;
   return inTurn(`undo ${table.id} ${who.userId}`, async () => {
-    const group = nextGroup(backend, admitted, direction);
+    const group = groupTakenBy(backend, admitted, groupId) ?? nextGroup(backend, admitted, direction);
     if (!group) return emptyAnswer(backend, table);
-    const groupId = newId(backend.now());
     const mayChange = () => fieldsFor(backend, admitted);
     const answer = await takeGroupBack(backend, admitted, group.id, { direction, groupId, mayChange });
     return { ...answer, action: group.action };
@@ -138,6 +139,10 @@ export async function takeGroupBack(
     answer.latest_version = findTable(backend.db, table.id)!.version;
   }
 }
+
+const groupTakenBy = ({ db }: Backend, { table, who }: Admitted, groupId: string) =>
+  db.get<Group>`SELECT no, group_id AS id, action FROM table_history
+    WHERE table_id = ${table.id} AND undone_by = ${groupId} AND user_id = ${who.userId} ORDER BY no DESC LIMIT 1`;
 
 /**
  * Agents' changes and what came through the shared document are passed over: those are taken back elsewhere. What was

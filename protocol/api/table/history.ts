@@ -4,8 +4,8 @@ import type { WriteVersions } from "./records.ts";
 
 export const UNDO_REDO = {
   /** The person's own last change. */
-  UNDO: (tableId: string) => post<UndoAnswer>`/kivdata/tables/${tableId}/undo`,
-  REDO: (tableId: string) => post<UndoAnswer>`/kivdata/tables/${tableId}/redo`,
+  UNDO: (tableId: string) => post<UndoAnswer, UndoRequest>`/kivdata/tables/${tableId}/undo`,
+  REDO: (tableId: string) => post<UndoAnswer, UndoRequest>`/kivdata/tables/${tableId}/redo`,
   STACKS: (tableId: string) => get<UndoStacks>`/kivdata/tables/${tableId}/undo-stacks`,
   /** The latest first. Of what was done at once the last 50 changes come along; `group_count` tells how many there are. */
   TABLE_HISTORY: (tableId: string) => get<HistoryPage, HistoryQuery>`/kivdata/tables/${tableId}/history`,
@@ -111,6 +111,11 @@ export interface SaveVersionRequest {
   name: string;
   /** Keeps that state in place of the present one. */
   history_id?: string;
+}
+
+export interface UndoRequest {
+  /** To which the changes shall belong that take the step back. Sent again, it means the same step, and not the one before. */
+  operation_group_id?: string;
 }
 
 export interface UndoAnswer extends WriteVersions {

@@ -34,6 +34,7 @@ import {
   type ViewStatisticsRequest,
   tableTopic,
 } from "#protocol/api/table.ts";
+import { newId } from "#protocol/ids.ts";
 import type { ColumnMeta, TableField, TableInfo, TableRecord, TableView } from "#protocol/tables/model.ts";
 import { useGatewayStatusStore } from "#src/realtime/gatewayStatus.ts";
 import { subscribeGatewayTopic } from "#src/realtime/topics.ts";
@@ -120,6 +121,17 @@ export function createTableServer(tableId: string, parentDocumentId: string | nu
   const inDocument = parentDocumentId
     ? { headers: { "X-Norvane-Parent-Document-Id": parentDocumentId } }
     : undefined;
+
+  /** It may have been done all the same: asked for again, it is the same step. */
+  let unanswered: { step: string; id: string } | undefined;
+  async function takeStep(step: "undo" | "redo", endpoint: ReturnType<typeof UNDO_REDO.UNDO>) {
+    const id = unanswered?.step === step ? unanswered.id : newId();
+    unanswered = { step, id };
+    const answer = await apiService.call(endpoint, { body: { operation_group_id: id } });
+    unanswered = undefined;
+    return answer;
+  }
+
   return {
     info: () => apiService.call(TABLE.DETAIL(tableId), inDocument),
     fields: () => apiService.call(FIELD.LIST(tableId), inDocument),
@@ -153,8 +165,9 @@ export function createTableServer(tableId: string, parentDocumentId: string | nu
     move: (body) => apiService.call(RECORD.MOVE, { body: { ...body, table_id: tableId } }),
 
     preflight: () => apiService.call(TABLE.COLLAB_AUTH(tableId), inDocument),
-    undo: () => apiService.call(UNDO_REDO.UNDO(tableId), { method: "POST" }),
-    redo: () => apiService.call(UNDO_REDO.REDO(tableId), { method: "POST" }),
+    undo: () => takeStep("undo", UNDO_REDO.UNDO(tableId)),
+    redo: () => takeStep("redo", UNDO_REDO.REDO(tableId)),
+    noteStep: () => void (unanswered = undefined),
     undoStacks: () => apiService.call(UNDO_REDO.STACKS(tableId)),
 
     follow(listener) {

@@ -88,6 +88,7 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
   /** Steps that the server takes back, from before the document was here. */
   let earlierSteps = 0;
   const noteStep = () => {
+    requests.noteStep?.();
     const undo = link?.undo();
     if (undo) undo.markers.push("server");
     else earlierSteps++;
@@ -109,8 +110,7 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
         written = [...written.filter((one) => one.until > Date.now()), { answer, until }];
         return answer;
       }
-      // in between, cells would show what they were before
-      while (!hasArrived(table.document, answer) && Date.now() < until) await delay(20);
+      await untilThere(answer);
       return { ...answer, records: [], latest_version: table.version(), previous_version: table.version() };
     } finally {
       underWay--;
@@ -134,6 +134,24 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
     return ask(before ? before.then(send) : send());
   }
 
+  /** Earlier steps can only go back once the document has what the server has written. */
+  async function arrival({ previous_version, latest_version }: UndoAnswer): Promise<void> {
+    if (latest_version === previous_version) return;
+    const since = { since_version: previous_version, only_delta: true };
+    const changed = await requests.records(since).catch(() => undefined);
+    const { records = [], deleted_record_ids = [] } = changed ?? {};
+    await untilThere({ records, deleted_record_ids });
+  }
+
+  /** In between, cells would show what they were before. */
+  async function untilThere(answer: Parameters<typeof hasArrived>[1]): Promise<void> {
+    const until = Date.now() + ARRIVAL_MS;
+    for (let table = live(); table && Date.now() < until; table = live()) {
+      if (hasArrived(table.document, answer)) return;
+      await delay(20);
+    }
+  }
+
   /** Such changes are the server's to take back. */
   async function changeFields<Answer>(request: Promise<Answer>): Promise<Answer> {
     const answer = await request;
@@ -154,7 +172,9 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
       try {
         const answer = await requests[way]();
         // it has forgotten that step
-        return answer.done ? answer : await goThroughUndo(way);
+        if (!answer.done) return await goThroughUndo(way);
+        await arrival(answer);
+        return answer;
       } catch (error) {
         if (way === "undo") markers.pushBackUndo(marker);
         else markers.pushBackRedo(marker);

@@ -123,7 +123,7 @@ test("what a field can't hold stays out, and others' words since the beginning a
 
 test("undo takes back only what was done in this window, quick edits together", async () => {
   const { ann, ben } = await openTogether();
-  const { undoManager, markers, begin, release } = acquireTableUndoManager(ann.document);
+  const { go, markers, begin, release } = acquireTableUndoManager(ann.document);
   begin("one cell");
   const edit = (of: typeof ann, f0: string) =>
     of.table.update({ updates: [{ record_id: "r1", fields: { f0 } }] });
@@ -134,9 +134,9 @@ test("undo takes back only what was done in this window, quick edits together", 
   edit(ann, "C");
   ben.table.update({ updates: [{ record_id: "r2", fields: { f0: "Ben" } }] });
   expect(markers.getUndoDepth()).toBe(2);
-  undoManager.undo();
+  go("undo");
   expect(ann.table.cell("r1", "f0")).toBe("B");
-  undoManager.undo();
+  go("undo");
   expect([ann.table.cell("r1", "f0"), ann.table.cell("r2", "f0")]).toEqual(["r1", "Ben"]);
   release();
 });
@@ -155,6 +155,43 @@ test("a step that others have written over takes no earlier one along", async ()
   expect([go("undo"), go("undo"), cells()]).toEqual([true, false, ["Ann", "Ben", "r3"]]);
   expect([go("undo"), go("undo"), cells()]).toEqual([true, false, ["r1", "Ben", "r3"]]);
   expect([go("redo"), go("redo"), cells()]).toEqual([true, true, ["Ann", "Ben", "Ann"]]);
+  release();
+});
+
+test("typed steps go back after the server has written over them and taken that back", async () => {
+  const { ann } = await openTogether();
+  const { begin, go, release } = acquireTableUndoManager(ann.document);
+  const shared = ann.document.getMap<SharedMap<unknown>>(LIVE_RECORDS);
+  const all = () => shared.toJSON();
+  const states = [all()];
+  const steps = [
+    () => ann.table.update({ updates: [{ record_id: "r1", fields: { f0: "Ann", f1: 4 } }] }),
+    () => ann.table.create({ record_ids: ["new"], records: [{ f0: "made" }] }),
+    () => ann.table.remove(["r2"]),
+    () => ann.table.update({ updates: [{ record_id: "new", fields: { f0: null, f1: 5 } }] }),
+  ];
+  for (const [index, step] of steps.entries()) {
+    begin(`${index}`);
+    step();
+    states.push(all());
+  }
+  const write = (state: Record<string, Record<string, unknown>>) =>
+    ann.document.transact(() => {
+      for (const id of shared.keys()) if (!state[id]) shared.delete(id);
+      for (const [id, cells] of Object.entries(state)) shared.set(id, new SharedMap(Object.entries(cells)));
+    }, "server");
+  const rewrite = () => [states[0]!, all()].forEach(write);
+  rewrite();
+  for (const state of states.slice(0, -1).toReversed()) {
+    expect(go("undo")).toBe(true);
+    expect(all()).toEqual(state);
+  }
+  rewrite();
+  for (const state of states.slice(1)) {
+    expect(go("redo")).toBe(true);
+    expect(all()).toEqual(state);
+  }
+  expect(go("redo")).toBe(false);
   release();
 });
 
@@ -181,7 +218,7 @@ test("after a return people learn which of their words others have written over"
 
 test("what somebody takes back before the return isn't told as lost", async () => {
   const { ann, ben, fields, level, way } = await openTogether();
-  const { undoManager, begin, release } = acquireTableUndoManager(ann.document);
+  const { go, begin, release } = acquireTableUndoManager(ann.document);
   way.isCut = true;
   const writes: LiveWrite[] = [
     { kind: "update", request: { updates: [{ record_id: "r1", fields: { f0: "wrong" } }] } },
@@ -194,7 +231,7 @@ test("what somebody takes back before the return isn't told as lost", async () =
     else ann.table[kind](request as never);
   }
   const step = (direction: "undo" | "redo") =>
-    writes.push(...writtenByStep(() => undoManager[direction](), ann.document, fields));
+    writes.push(...writtenByStep(() => go(direction), ann.document, fields));
   ["r2 is back", "nothing new", "the old word"].forEach(() => step("undo"));
   expect(lasting(writes).slice(2)).toMatchObject([
     { kind: "create", request: { record_ids: ["r2"], records: [{ f0: "r2" }] } },
