@@ -10,6 +10,7 @@ import {
   DOCUMENT_EVENT,
   type DocumentCommentPayload,
   documentTopic,
+  type ImportedThread,
 } from "#protocol/api/document.ts";
 import { requireOn } from "../access/roles.ts";
 import { mentionable, mentionQuery, tellMentioned } from "../comments/mentions.ts";
@@ -27,6 +28,7 @@ import {
 } from "../comments/writeComments.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
+import type { Actor, ResourcePlace } from "../core/resourceDesk.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { contentType } from "../storage/contentType.ts";
 import { placeOf } from "./catalog/records.ts";
@@ -56,6 +58,13 @@ const anchor = z
   .refine((value) => JSON.stringify(value).length <= MAX_ANCHOR)
   .transform((value) => value as CommentAnchorRecord);
 const selectedText = z.string().max(COMMENT_MAX_LENGTH);
+export const importedThread = z.object({
+  scope,
+  anchor,
+  selected_text: selectedText,
+  messages: z.array(z.string().trim().min(1)).min(1),
+  is_resolved: z.boolean(),
+});
 const message = z.object({
   body: z.string().trim().max(COMMENT_MAX_LENGTH).default(""),
   attachment_ids: z.array(z.string()).max(20).default([]),
@@ -88,6 +97,28 @@ interface About {
   scope: CommentScope;
   anchor: CommentAnchorRecord;
   selected_text: string;
+}
+
+/** What was said about a new document before it came here. */
+export function addImportedThreads(
+  backend: Backend,
+  who: Actor,
+  document: ResourcePlace,
+  threads: readonly ImportedThread[],
+): void {
+  const place: CommentPlace = { ...document, part: "" };
+  const commenter: Commenter = { who, role: "manager", isClosed: false };
+  backend.db.transaction(() => {
+    for (const { messages, is_resolved, ...about } of threads) {
+      let parentId: string | undefined;
+      for (const message of messages) {
+        const body = message.slice(0, COMMENT_MAX_LENGTH).toWellFormed();
+        const { id } = addComment(backend, place, commenter, { body, parentId, about });
+        parentId ??= id;
+      }
+      if (is_resolved) setThreadStatus(backend, place, commenter, parentId!, "resolved");
+    }
+  });
 }
 
 /** What people say about a document, a passage or a block of it. */

@@ -13,7 +13,7 @@ import { createDocument } from "./catalog/create.ts";
 import { documentKind } from "./catalog/kind.ts";
 import { assetsOf, placeOf, recordFor } from "./catalog/records.ts";
 import { documentTitle as title, updateDocument, updateRequest } from "./catalog/update.ts";
-import { documentComments } from "./comments.ts";
+import { documentComments, importedThread } from "./comments.ts";
 import { followEdits } from "./content/follow.ts";
 import { readContent } from "./content/settle.ts";
 import { writeBlocks } from "./content/writeBlocks.ts";
@@ -44,6 +44,7 @@ const requests = {
     markdown: z.string().optional(),
     plaintext: z.string().optional(),
     import_source_key: z.string().max(1000).optional(),
+    comments: z.array(importedThread).max(10_000).optional(),
   }),
   detail: z.object({ content: z.literal("0").optional() }),
   save: sentContent.extend({ title: title.optional() }),

@@ -199,6 +199,14 @@ export interface CreateDocumentRequest {
   plaintext?: string;
   /** What it was made of, so that a second import finds it. */
   import_source_key?: string;
+  /** What people said about it in another program. */
+  comments?: ImportedThread[];
+}
+
+/** Said by people who may not be here, so that each message names who and when. */
+export interface ImportedThread extends Pick<CommentThreadRecord, "scope" | "anchor" | "selected_text"> {
+  messages: string[];
+  is_resolved: boolean;
 }
 
 /** What is missing stays as it is. */
@@ -285,6 +293,7 @@ export interface ImportJobResultRecord extends ImportJobRecord {
         total_pages?: number;
         skipped_images: number;
         uploaded_images: number;
+        comments: ImportedThread[];
         omitted?: undefined;
       }
     | { omitted: true; reason?: string };

@@ -9,6 +9,7 @@ import type { Actor } from "../../core/resourceDesk.ts";
 import { isoTime } from "../../core/time.ts";
 import { noteCreated } from "../../versions/agentSteps.ts";
 import { keepVersion } from "../../versions/keep.ts";
+import { addImportedThreads } from "../comments.ts";
 import { writeBlocks } from "../content/writeBlocks.ts";
 import { linesToDocument } from "./linesToDocument.ts";
 
@@ -41,6 +42,8 @@ export async function createDocument(
   if (!content) return id;
   try {
     await writeBlocks(backend, id, content, { who, origin: run ? "agent" : "import" });
+    const place = { type: "kivdoc" as const, id, organization_id, space_id, owner_id: userId };
+    addImportedThreads(backend, who, place, request.comments ?? []);
     // whatever becomes of it, people can go back to what the file said; an agent's work is kept with its turn
     if (!run) keepVersion(backend, { type: "kivdoc", id, organization_id });
   } catch (error) {

@@ -18,7 +18,10 @@ export interface FileToImport {
   keepsHeading?: boolean;
 }
 
-export interface ImportedFile extends Pick<ReadFile, "document" | "title" | "pages" | "skipped"> {
+export interface ImportedFile extends Pick<
+  ReadFile,
+  "document" | "title" | "pages" | "skipped" | "comments"
+> {
   /** Stored, and nobody's until a document has taken them in. */
   pictures: string[];
 }

@@ -2,6 +2,7 @@
 import { open, readFile, writeFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { ArchiveFailure } from "#machine/archive.ts";
+import type { ImportedThread } from "#protocol/api/document.ts";
 import { decodeText } from "#protocol/decodeText.ts";
 import { isImageSource } from "#protocol/docs/addresses.ts";
 import { markdownToDocument } from "#protocol/docs/fromMarkdown.ts";
@@ -30,6 +31,7 @@ export interface ReadFile {
   pictures: ReadPicture[];
   /** Those that were not in the file, or are of a kind that nothing shows. */
   skipped: number;
+  comments: ImportedThread[];
 }
 
 export interface ReadPicture {
@@ -48,19 +50,28 @@ interface Read {
   document: DocumentNode;
   title?: string;
   pages?: number;
+  comments?: ImportedThread[];
 }
 
 export default async function read(file: FileToRead): Promise<ReadFile | { reason: UnreadReason }> {
   try {
-    const { document, title = "", pages } = await readAnyKind(file);
+    const { document, title = "", pages, comments = [] } = await readAnyKind(file);
     const bareName = file.name.replace(/\.\w+$/, "");
     const own = file.keepsHeading ? { document, title } : takeTitle(document, [title, bareName]);
     const taken = await takePictures(own.document, file.folder);
+    const fitted = fitText(EMPTY_DOCUMENT, taken.document);
+    const standing = new Set(fitted.content!.map(({ attrs }) => attrs?.blockId));
+    const isThere = ({ anchor: { block_ids = [] } }: ImportedThread) =>
+      block_ids.every((id) => standing.has(id));
     return {
       ...taken,
-      document: fitText(EMPTY_DOCUMENT, taken.document),
+      document: fitted,
       title: own.title || bareName,
       ...(pages !== undefined && { pages }),
+      // the heading that they stood at may be the title now
+      comments: comments.map((thread) =>
+        isThere(thread) ? thread : { ...thread, scope: "document", anchor: {} },
+      ),
     };
   } catch (error) {
     if (error instanceof Unread) return { reason: error.reason };
@@ -86,8 +97,11 @@ async function readAnyKind({ path, name }: FileToRead): Promise<Read> {
   const kind = extname(name).toLowerCase();
   if (start.startsWith("PK\x03\x04")) {
     const { wordToHtml } = await import("./word/read.ts");
+    const { placeComments, withoutSigns } = await import("./word/comments.ts");
     if (kind !== "" && !/^\.do[ct][xm]$/.test(kind)) throw new Unread("FILE_KIND_UNSUPPORTED");
-    return htmlToDocument(await wordToHtml(path));
+    const { html, comments } = await wordToHtml(path);
+    const { document, title } = htmlToDocument(html);
+    return { title: withoutSigns(title), ...placeComments(document, comments) };
   }
   if (start.includes("%PDF-")) {
     const { readPdf } = await import("./readPdf.ts");

@@ -1,10 +1,23 @@
 import { readFileSync } from "node:fs";
 import { basename, join } from "node:path";
-import { Document, ExternalHyperlink, HeadingLevel, LevelFormat, Packer, Paragraph, TextRun } from "docx";
+import {
+  CommentRangeEnd,
+  CommentRangeStart,
+  CommentReference,
+  Document,
+  ExternalHyperlink,
+  HeadingLevel,
+  LevelFormat,
+  Packer,
+  Paragraph,
+  TextRun,
+} from "docx";
 import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import {
+  type CommentThreadList,
   DOCUMENT,
+  DOCUMENT_COMMENT,
   DOCUMENT_IMPORT,
   type DocumentAnswer,
   type DocumentDetail,
@@ -145,6 +158,106 @@ it("words of a Word file in its usual colour come in, and so do links", async ()
   );
   const { data } = await bringIn("plain.docx", file);
   expect(await markdownOf(data!.document.id)).toBe("Black beside [a link](https://example.com/)");
+});
+
+it("comments of a Word file stand at their words, with their answers", async () => {
+  const say = (id: number, text: string) => ({
+    id,
+    author: "Nora & Tom",
+    date: new Date("2025-04-02T10:15:00Z"),
+    children: text.split("\n").map((line) => new Paragraph(line)),
+  });
+  const reference = (id: number) => new TextRun({ children: [new CommentReference(id)] });
+  const first = new TextRun("The fee is ");
+  const fee = new TextRun({ text: "20 euros", color: "FF0000" });
+  const written = await Packer.toBuffer(
+    new Document({
+      comments: {
+        children: [say(0, "Still?\nIt was 25."), say(1, "Yes."), say(2, "Both."), say(3, "Title")],
+      },
+      sections: [
+        {
+          children: [
+            new Paragraph({
+              heading: HeadingLevel.TITLE,
+              children: [
+                new CommentRangeStart(3),
+                new TextRun("Market"),
+                new CommentRangeEnd(3),
+                reference(3),
+              ],
+            }),
+            new Paragraph({
+              children: [
+                first,
+                new CommentRangeStart(0),
+                fee,
+                new CommentRangeEnd(0),
+                reference(0),
+                new TextRun("."),
+              ],
+            }),
+            new Paragraph({ bullet: { level: 0 }, children: [new TextRun("Bring one table.")] }),
+            new Paragraph({ bullet: { level: 0 }, children: [new TextRun("Bring a bell."), reference(2)] }),
+          ],
+        },
+      ],
+    }),
+  );
+  const files = unzipSync(written);
+  const change = (name: string, by: (text: string) => string) => {
+    files[name] = strToU8(by(strFromU8(files[name]!)));
+  };
+  // from the first entry of the list to the second one, between paragraphs as some programs have it
+  change("word/document.xml", (text) => {
+    const [before, ...entries] = text.split(/(?=<w:p><w:pPr><w:pStyle w:val="ListParagraph")/);
+    const last = entries[1]!.replace("</w:p>", '</w:p><w:commentRangeEnd w:id="2"/>');
+    return `${before}<w:commentRangeStart w:id="2"/>${entries[0]}${last}`;
+  });
+  const paragraphs = ["AA", "A1", "B1", "C1", "D1"];
+  change("word/comments.xml", (text) =>
+    text.replace(/<w:p>/g, () => `<w:p w14:paraId="${paragraphs.shift()}">`),
+  );
+  files["word/commentsExtended.xml"] = strToU8(
+    '<w15:commentsEx><w15:commentEx w15:paraId="A1" w15:done="1"/><w15:commentEx w15:paraId="B1" w15:paraIdParent="A1" w15:done="0"/></w15:commentsEx>',
+  );
+
+  const { data } = await bringIn("market.docx", zipSync(files));
+  const { id, title } = data!.document;
+  expect([title, await markdownOf(id)]).toEqual([
+    "Market",
+    "The fee is 20 euros.\n\n- Bring one table.\n- Bring a bell.",
+  ]);
+  const { threads } = await ask<CommentThreadList>("GET", DOCUMENT_COMMENT.THREADS(id));
+  const [one, list] = (await read(id)).content!.description_json.content!.map(
+    ({ attrs }) => attrs!["blockId"],
+  );
+  expect(
+    threads.map(({ scope, status, selected_text, anchor, messages }) => [
+      scope,
+      status,
+      selected_text,
+      [anchor.block_ids, anchor.start_offset, anchor.end_offset],
+      ...messages.map(({ body }) => body),
+    ]),
+  ).toEqual([
+    [
+      "text_range",
+      "resolved",
+      "20 euros",
+      [[one], 11, 19],
+      "Nora & Tom, 2025-04-02:\nStill?\nIt was 25.",
+      "Nora & Tom, 2025-04-02:\nYes.",
+    ],
+    [
+      "text_range",
+      "open",
+      "Bring one table.\nBring a bell.",
+      [[list], 0, 29],
+      "Nora & Tom, 2025-04-02:\nBoth.",
+    ],
+    ["document", "open", "Market", [undefined, undefined, undefined], "Nora & Tom, 2025-04-02:\nTitle"],
+  ]);
 });
 
 it("the clauses and headings of a Word document keep their numbers, also behind a paragraph between two of them", async () => {

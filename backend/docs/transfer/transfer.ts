@@ -152,7 +152,7 @@ export function transfer(backend: Backend) {
   api.get(route(DOCUMENT_IMPORT.JOB_RESULT, "id"), (c) => {
     const { record, result } = findJob(c, pathId(c, "id"));
     if (!result) throw failure("NOT_FOUND");
-    const { document, title, pages, skipped, pictures } = result;
+    const { document, title, pages, skipped, pictures, comments = [] } = result;
     const total = pages === undefined ? {} : { total_pages: pages };
     const job: ImportJobResultRecord = {
       ...record,
@@ -165,6 +165,7 @@ export function transfer(backend: Backend) {
         ...total,
         skipped_images: skipped,
         uploaded_images: pictures.length,
+        comments,
       },
     };
     return answer<typeof DOCUMENT_IMPORT.JOB_RESULT>(c, { job });
@@ -180,7 +181,8 @@ export function transfer(backend: Backend) {
     const read = await importFile(backend, file, c.req.raw.signal);
     const place = { organization_id, space_id: space_id ?? null };
     try {
-      const text = { title: oneLine(read.title).slice(0, 255), pm_json: read.document };
+      const { title, document: pm_json, comments } = read;
+      const text = { title: oneLine(title).slice(0, 255), pm_json, comments };
       const id = await createDocument(backend, who, { ...place, ...text });
       return answer<typeof DOCUMENT_IMPORT.FILE>(c, {
         document: recordFor(backend, who.userId, id),

@@ -38,6 +38,7 @@ export async function importDocument(file: File, place: EditorCopyPlace): Promis
       title: read.title || file.name.replace(/\.[^.]+$/, ""),
       ...(isDocument(read.pmJson) ? { pm_json: read.pmJson } : { markdown: read.markdown }),
       import_source_key: sourceKey,
+      comments: read.comments,
     },
   });
   if (read.skippedImages > 0)

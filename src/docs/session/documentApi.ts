@@ -7,6 +7,7 @@ import {
   type FileExportFormat,
   type ImportJobRecord,
   type ImportJobStatus,
+  type ImportedThread,
 } from "#protocol/api/document.ts";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { apiService } from "#src/services/api.ts";
@@ -108,6 +109,7 @@ export interface DocumentImportResult {
   totalPages: number;
   skippedImages: number;
   uploadedImages: number;
+  comments: ImportedThread[];
 }
 
 async function fetchImportJobResult(jobId: string): Promise<DocumentImportResult> {
@@ -122,6 +124,7 @@ async function fetchImportJobResult(jobId: string): Promise<DocumentImportResult
     totalPages: result.total_pages ?? job.total_pages ?? 0,
     skippedImages: result.skipped_images ?? 0,
     uploadedImages: result.uploaded_images ?? 0,
+    comments: result.comments ?? [],
   };
 }
 

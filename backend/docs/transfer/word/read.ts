@@ -3,14 +3,19 @@ import { type Archive, openArchive } from "#machine/archive.ts";
 import { FORMULA_SIGNS } from "../htmlToDocument.ts";
 import { latexOfFormula } from "../../latexOfFormula.ts";
 import { withColors, withSignedColors } from "./colors.ts";
+import { readComments, withCommentSigns, type WordThread } from "./comments.ts";
 import { numbered, type Numbering, readNumbering, withNumbers } from "./numbering.ts";
 import { readDescription, withPictures } from "./pictureSizes.ts";
 
-/** A text document of Word as a page. What was deleted in it under its author's eyes stays deleted. */
-export async function wordToHtml(path: string): Promise<string> {
+/**
+ * A text document of Word as a page, in which signs tell where its comments stand. What was deleted in it under its
+ * author's eyes stays deleted.
+ */
+export async function wordToHtml(path: string): Promise<{ html: string; comments: WordThread[] }> {
   const archive = await openArchive(path);
   try {
-    const file = asMammothReads(archive, await readNumbering(archive));
+    const comments = await readComments(archive);
+    const file = asMammothReads(archive, await readNumbering(archive), comments);
     const { value } = await mammoth.convertToHtml({ file } as never, {
       styleMap: STYLES,
       includeEmbeddedStyleMap: false,
@@ -23,9 +28,10 @@ export async function wordToHtml(path: string): Promise<string> {
       }),
     });
     // ways between notes and their numbers
-    return withTodos(
+    const html = withTodos(
       withColors(numbered(value)).replace(/ ?<a href="#(?:foot|end)note-ref-[^"]*">↑<\/a>/g, ""),
     );
+    return { html, comments };
   } finally {
     archive.close();
   }
@@ -53,7 +59,7 @@ const STYLES = [
 ];
 
 /** The files of the archive, without unpacking more than it announces. */
-function asMammothReads(archive: Archive, numbering: Numbering) {
+function asMammothReads(archive: Archive, numbering: Numbering, comments: readonly WordThread[]) {
   return {
     exists: (name: string) => archive.names.includes(name),
     async read(name: string, encoding?: string) {
@@ -61,7 +67,9 @@ function asMammothReads(archive: Archive, numbering: Numbering) {
       if (!encoding) return bytes;
       const text = bytes.toString(encoding as BufferEncoding);
       return encoding.startsWith("utf") && name.endsWith(".xml")
-        ? prepare(name.endsWith("/document.xml") ? withNumbers(text, numbering) : text)
+        ? prepare(
+            name.endsWith("/document.xml") ? withCommentSigns(withNumbers(text, numbering), comments) : text,
+          )
         : text;
     },
   };

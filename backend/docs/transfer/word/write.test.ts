@@ -31,6 +31,6 @@ it("to-dos come back from Word as to-dos", async () => {
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const path = join(folder, "todos.docx");
   writeFileSync(path, await documentToWord(markdownToDocument(markdown), "", new Map()));
-  const { document } = htmlToDocument(await wordToHtml(path));
+  const { document } = htmlToDocument((await wordToHtml(path)).html);
   expect(documentToMarkdown(fitToSchema(document))).toBe(markdown);
 });
