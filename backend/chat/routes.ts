@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
 import { AGENT_MODES } from "#protocol/agent/operations.ts";
 import {
-  type SessionContext,
+  type SessionContextPayload,
   ACTIVE_RUN_STATUSES,
   CHAT,
   ENDED_RUN_STATUSES,
@@ -446,7 +446,7 @@ export const chat: BackendPart = (backend) => {
     if (agent.organization_id !== organizationId || !agent.is_active) throw failure("NOT_FOUND");
   }
 
-  function contextOf(sessionId: string): SessionContext {
+  function contextOf(sessionId: string): SessionContextPayload {
     return JSON.parse(
       db.get<{ context: string }>`SELECT context FROM chat_sessions WHERE id = ${sessionId}`!.context,
     );

@@ -232,7 +232,7 @@ test("whoever goes elsewhere while a session loads stays there, and the next per
 
   const lists = Promise.withResolvers<void>();
   beforeAnswer = () => lists.promise;
-  const work = [window.loadAllSessions(organizationId), window.openSessionMessages(slow.id)];
+  const work = [window.loadAllSessions(organizationId), window.loadSessionMessages(slow.id)];
   await window.runAllResetActions("logout");
   lists.resolve();
   await Promise.allSettled(work);

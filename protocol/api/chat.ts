@@ -48,9 +48,9 @@ export const CHAT = {
   RUN_STATE: (sessionId: string) => put<RunStateAnswer, RunState>`/chat/sessions/${sessionId}/run-state`,
   PENDING_INTERACTIONS: (sessionId: string) =>
     get<{ interactions: PendingInteraction[] }, Shared>`/chat/sessions/${sessionId}/pending-interactions`,
-  CONTEXT: (sessionId: string) => get<SessionContext>`/chat/sessions/${sessionId}/context`,
+  CONTEXT: (sessionId: string) => get<SessionContextPayload>`/chat/sessions/${sessionId}/context`,
   PUT_CONTEXT: (sessionId: string) =>
-    put<SessionContext, SessionContext>`/chat/sessions/${sessionId}/context`,
+    put<SessionContextPayload, SessionContextPayload>`/chat/sessions/${sessionId}/context`,
   CLEAR_CONTEXT: (sessionId: string) => remove`/chat/sessions/${sessionId}/context`,
   MODEL: (sessionId: string) => put<SessionModel, ChangeModelRequest>`/chat/sessions/${sessionId}/model`,
   CONTEXT_TIER: (sessionId: string) =>
@@ -412,7 +412,7 @@ interface GroupRuntime {
 }
 
 /** Where the person is, for the agent; each time as a whole. Keys of the open app's own stand beside these. */
-export interface SessionContext {
+export interface SessionContextPayload {
   /** Stays until it is given anew: windows tell the rest with every step of the person. */
   group_runtime?: GroupRuntime;
   current_space_id?: string | null;

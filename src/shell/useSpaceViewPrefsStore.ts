@@ -8,14 +8,14 @@ import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 
 /** What stands side by side: the conversation, its tabs, or both. */
 export type TaskViewMode = "chat-focus" | "split" | "app-focus";
-export type WorkspaceSortMode = "activity" | "name";
+export type WorkspaceListSortMode = "activity" | "name";
 
 interface Kept {
   /** By user and organisation: colleagues who share this computer each come back to their own. */
   lastUsedWorkspaceIds: ById<string>;
   /** Groups of the sidebar's list, also by user and organisation. */
   collapsedGroups: ById<readonly string[]>;
-  workspaceListSortMode: WorkspaceSortMode;
+  workspaceListSortMode: WorkspaceListSortMode;
   /** By user: the parts of the window in the rail, from top to bottom. */
   railOrders: ById<readonly string[]>;
   /** By tab scope, the latest at the end. A scope without one shows its tabs as soon as it has some. */
@@ -31,7 +31,7 @@ interface SpaceViewPrefsState extends Kept {
   getLastUsedWorkspaceId(organizationId: string | null | undefined): string | undefined;
   rememberWorkspace(organizationId: string, workspaceId: string): void;
   toggleGroup(organizationId: string, group: string): void;
-  setWorkspaceListSortMode(mode: WorkspaceSortMode): void;
+  setWorkspaceListSortMode(mode: WorkspaceListSortMode): void;
   setRailOrder(order: readonly string[]): void;
   /** This window shows the scope from now on. */
   noteShown(scopeKey: string): void;

@@ -39,7 +39,7 @@ export function ComposerParts({ scopeKey }: { scopeKey: string }) {
         />
       ))}
       {attachments.map((attachment) => (
-        <AttachmentChip
+        <ComposerAttachmentChip
           key={attachment.id}
           attachment={attachment}
           scopeKey={scopeKey}
@@ -56,13 +56,13 @@ function explanationOf(ref: ComposerContextRef): ReactNode {
   return snapshot ? <SlideSnapshot address={snapshot} /> : (ref.preview ?? ref.label);
 }
 
-interface AttachmentChipProps {
+interface ComposerAttachmentChipProps {
   attachment: ChatAttachment;
   scopeKey: string;
   onRemove: () => void;
 }
 
-function AttachmentChip({ attachment, scopeKey, onRemove }: AttachmentChipProps) {
+function ComposerAttachmentChip({ attachment, scopeKey, onRemove }: ComposerAttachmentChipProps) {
   const { t } = useTranslation("chat");
   const { id, filename, size, status, fileId, uploadProgress = 0, error } = attachment;
   const isPicture = attachment.type === "image";

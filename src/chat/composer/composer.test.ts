@@ -11,12 +11,12 @@ import { apiService } from "#src/services/api.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { MAX_MESSAGE_LENGTH } from "./constants.ts";
 import { pastedFiles } from "#src/services/pastedFiles.ts";
-import { editQueued } from "./queue/queuedMessages.ts";
+import { editHostPendingSend } from "./queue/queuedMessages.ts";
 import { obstacleTo } from "./send/obstacle.ts";
 import { sendMessage } from "./send/sendMessage.ts";
 import { stopFromComposer } from "./send/stopFromComposer.ts";
-import { submitComposer } from "./send/submitComposer.ts";
-import { type AgentState, summarizeTodos } from "./todo/summarizeTodos.ts";
+import { submitComposerMessage } from "./send/submitComposerMessage.ts";
+import { type AgentState, summarizeTodoProgress } from "./todo/summarizeTodoProgress.ts";
 
 const SCOPE = "conversation:s";
 const text = () => composerContent(SCOPE).text;
@@ -26,7 +26,7 @@ describe("with an engine", () => {
   let engine: ReturnType<typeof createStandInEngine>;
   const send = (message: string) => {
     changeComposer(SCOPE, { text: message });
-    return submitComposer(SCOPE, "s", (words, attachments, blocks, options) =>
+    return submitComposerMessage(SCOPE, "s", (words, attachments, blocks, options) =>
       sendMessage(words, attachments, blocks, "s", options),
     );
   };
@@ -90,9 +90,9 @@ describe("with an engine", () => {
       cancelled: false,
       queuedRunIds: [],
     });
-    await editQueued(waiting);
+    await editHostPendingSend(waiting);
     expect(text()).toBe("");
-    await editQueued(waiting);
+    await editHostPendingSend(waiting);
     expect(text()).toBe("Second");
   });
 });
@@ -128,7 +128,9 @@ test.each([
 const todos = (...statuses: TodoStatus[]): TodoItem[] =>
   statuses.map((status, index) => ({ id: `${index}`, content: status, status }));
 
-test.each<[TodoItem[], AgentState, ReturnType<typeof summarizeTodos>["state"], string | undefined, string]>([
+test.each<
+  [TodoItem[], AgentState, ReturnType<typeof summarizeTodoProgress>["state"], string | undefined, string]
+>([
   [todos("completed", "in_progress", "pending"), "working", "working", "in_progress", "1/3"],
   [todos("completed", "in_progress", "pending"), "resting", "paused", "in_progress", "1/3"],
   [todos("in_progress"), "delegated", "delegated", "in_progress", "0/1"],
@@ -137,7 +139,7 @@ test.each<[TodoItem[], AgentState, ReturnType<typeof summarizeTodos>["state"], s
   [todos("completed", "cancelled"), "resting", "done", "completed", "1/1"],
   [todos("cancelled"), "resting", "waiting", undefined, "0/0"],
 ])("a list of tasks in one line", (list, agent, state, content, progress) => {
-  const summary = summarizeTodos(list, agent);
+  const summary = summarizeTodoProgress(list, agent);
   expect([summary.state, summary.current?.content, `${summary.done}/${summary.total}`]).toEqual([
     state,
     content,

@@ -23,20 +23,20 @@ import { BudgetNotice } from "./controls/budgetNotice.tsx";
 import { ConnectModelCard, useHasNoModel } from "./controls/connectModel.tsx";
 import { MentionButton } from "./controls/mentionButton.tsx";
 import { ModelBar } from "./controls/modelBar.tsx";
-import { PermissionMenu } from "./controls/permissionMenu.tsx";
+import { PermissionModeMenu } from "./controls/permissionModeMenu.tsx";
 import { SubagentTeamPopover } from "./controls/subagentTeamPopover.tsx";
-import { ComposerField } from "./field/composerField.tsx";
+import { ComposerTextarea } from "./field/composerTextarea.tsx";
 import { focusComposer } from "./focusComposer.ts";
 import { useComposerPresetEvents } from "./presets/presetEvents.ts";
-import { SendQueue, useWaitingMessages } from "./queue/sendQueue.tsx";
-import { sendNow } from "./queue/queuedMessages.ts";
+import { SendQueuePanel, useWaitingMessages } from "./queue/sendQueuePanel.tsx";
+import { interruptAndPromoteHostPending } from "./queue/queuedMessages.ts";
 import { ReturnedNotice } from "./returnedNotice.tsx";
 import { sendTurn } from "./send/sendTurn.ts";
-import { SendButtons } from "./controls/sendButtons.tsx";
+import { ComposerSendBar } from "./controls/composerSendBar.tsx";
 import { SnapshotButton } from "./snapshots/snapshotButton.tsx";
 import { stopFromComposer } from "./send/stopFromComposer.ts";
-import { submitComposer } from "./send/submitComposer.ts";
-import { TodoStrip } from "./todo/todoStrip.tsx";
+import { submitComposerMessage } from "./send/submitComposerMessage.ts";
+import { TodoProgressStrip } from "./todo/todoProgressStrip.tsx";
 import { VoiceButton } from "./voice/voiceButton.tsx";
 import { useWhyNotContinue } from "./todo/useWhyNotContinue.ts";
 
@@ -63,14 +63,14 @@ export function Composer(place: ComposerPlace) {
     <div className="flex flex-col gap-1.5">
       {sessionId && (
         <>
-          <TodoStrip
+          <TodoProgressStrip
             key={sessionId}
             sessionId={sessionId}
             whyNotContinue={whyNotContinue}
             onContinue={() => void sendTurn(place, t("card.todoContinuePrompt"), [], [], {})}
           />
           <BackgroundTasks key={`tasks:${sessionId}`} sessionId={sessionId} scopeKey={scopeKey} />
-          <SendQueue sessionId={sessionId} />
+          <SendQueuePanel sessionId={sessionId} />
         </>
       )}
       {listExperts().some(isForChildren) && (
@@ -106,8 +106,9 @@ function Sheet(place: ComposerPlace) {
         .catch(() => undefined);
   }, [isFirstMessage]);
   const [waiting] = useWaitingMessages(sessionId).slice(isBusy ? -1 : 0);
-  const sendWaiting = waiting && isEmpty && !isSending ? () => void sendNow(waiting) : undefined;
-  const send = () => void submitComposer(scopeKey, sessionId, (...turn) => sendTurn(place, ...turn));
+  const sendWaiting =
+    waiting && isEmpty && !isSending ? () => void interruptAndPromoteHostPending(waiting) : undefined;
+  const send = () => void submitComposerMessage(scopeKey, sessionId, (...turn) => sendTurn(place, ...turn));
   const stop = () => {
     if (sessionId) void stopFromComposer(sessionId);
   };
@@ -127,7 +128,7 @@ function Sheet(place: ComposerPlace) {
         </LateParts>
       )}
       <ComposerParts scopeKey={scopeKey} />
-      <ComposerField
+      <ComposerTextarea
         scopeKey={scopeKey}
         sessionId={sessionId}
         spaceId={spaceId}
@@ -137,7 +138,7 @@ function Sheet(place: ComposerPlace) {
         <div className="flex min-w-0 flex-1 items-center gap-0.5">
           <AttachButton scopeKey={scopeKey} />
           <MentionButton scopeKey={scopeKey} sessionId={sessionId} spaceId={spaceId} />
-          <PermissionMenu scopeKey={scopeKey} spaceId={spaceId} sessionId={sessionId} />
+          <PermissionModeMenu scopeKey={scopeKey} spaceId={spaceId} sessionId={sessionId} />
           {listExperts().length > 0 && (
             <LateParts>
               <ExpertSwitch scopeKey={scopeKey} sessionId={sessionId} spaceId={spaceId} />
@@ -148,7 +149,7 @@ function Sheet(place: ComposerPlace) {
         <TextLength scopeKey={scopeKey} />
         <ContextRing scopeKey={scopeKey} sessionId={sessionId} />
         <VoiceButton scopeKey={scopeKey} sessionId={sessionId} />
-        <SendButtons
+        <ComposerSendBar
           canSend={canSend}
           isSending={isSending}
           isBusy={isBusy}

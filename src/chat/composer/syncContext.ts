@@ -1,4 +1,4 @@
-import { CHAT, type SessionContext } from "#protocol/api/chat.ts";
+import { CHAT, type SessionContextPayload } from "#protocol/api/chat.ts";
 import { getSessionController } from "#src/chat/runtime/sessionController.ts";
 import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -24,7 +24,7 @@ export async function syncContext(sessionId: string, spaceId: string, tabs: TabS
 }
 
 /** The last one that arrived counts, so that a way back is written, too. */
-async function write(sessionId: string, context: SessionContext): Promise<void> {
+async function write(sessionId: string, context: SessionContextPayload): Promise<void> {
   const fingerprint = JSON.stringify(context);
   const { lastContextSyncFingerprintBySessionId: written, setContextFingerprint } = useChatStore.getState();
   if (written[sessionId] === fingerprint) return;
@@ -37,7 +37,7 @@ async function write(sessionId: string, context: SessionContext): Promise<void> 
   }
 }
 
-function contextAt(spaceId: string, { order, items, activeKey }: TabScope): SessionContext {
+function contextAt(spaceId: string, { order, items, activeKey }: TabScope): SessionContextPayload {
   const isProject = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId)?.type === "team_space";
   const active = activeKey ? items[activeKey] : undefined;
   return {

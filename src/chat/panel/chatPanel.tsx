@@ -1,21 +1,21 @@
 import { type ReactNode, useCallback, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { Composer } from "#src/chat/composer/composer.tsx";
-import { StarterIdeas } from "#src/chat/composer/starterIdeas.tsx";
+import { StarterSuggestionBar } from "#src/chat/composer/starterSuggestionBar.tsx";
 import { ComposerDropZone } from "#src/chat/composer/dropZone.tsx";
 import { attachMainStream } from "#src/chat/runtime/sessionStreams.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { ImportedHistory } from "#src/chat/sessions/importedHistory.tsx";
 import { loadMoreMessages } from "#src/chat/sessions/messageLoading.ts";
 import { MessagesPending } from "#src/chat/sessions/messagesPending.tsx";
-import { SessionHeader } from "#src/chat/sessions/sessionHeader.tsx";
+import { ChatSessionHeaderBar } from "#src/chat/sessions/chatSessionHeaderBar.tsx";
 import { MessageView } from "#src/chat/view/messageView.tsx";
 import { WayBack } from "#src/chat/view/wayBack.tsx";
 import { WaitingForPerson } from "#src/chat/view/waitingForPerson.tsx";
 import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { WorkingDirNotice } from "#src/spaces/workingDirNotice.tsx";
-import { CapabilityBanners } from "./notices/capabilityBanners.tsx";
-import { ExecutionNotice } from "./notices/executionNotice.tsx";
+import { CapabilityBannerHost } from "./notices/capabilityBannerHost.tsx";
+import { ExecutionRecoveryBanner } from "./notices/executionRecoveryBanner.tsx";
 import { HandedOverNotice } from "./notices/handedOverNotice.tsx";
 import { useContextSync } from "./useContextSync.ts";
 
@@ -54,16 +54,16 @@ export function ChatPanel({ spaceId, organizationId, headerActions }: ChatPanelP
               {t("panel.greeting", "有什么可以交给我？")}
             </h2>
             <WorkingDirNotice spaceId={spaceId} />
-            <ExecutionNotice spaceId={spaceId} />
+            <ExecutionRecoveryBanner spaceId={spaceId} />
             {composer}
-            <StarterIdeas scopeKey={scopeKey} spaceId={spaceId} />
+            <StarterSuggestionBar scopeKey={scopeKey} spaceId={spaceId} />
           </div>
         </div>
       </ComposerDropZone>
     );
   return (
     <ComposerDropZone {...place}>
-      <SessionHeader key={sessionId} sessionId={sessionId} actions={headerActions} />
+      <ChatSessionHeaderBar key={sessionId} sessionId={sessionId} actions={headerActions} />
       <ImportedHistory key={`imported:${sessionId}`} sessionId={sessionId} />
       <MessageView
         sessionId={sessionId}
@@ -74,9 +74,9 @@ export function ChatPanel({ spaceId, organizationId, headerActions }: ChatPanelP
       {/* where all of it is too high, a card that waits for an answer gives way: the composer stays in sight */}
       <div className="@container/column mx-auto flex min-h-0 w-full max-w-190 flex-col gap-2 px-5 pb-2">
         <WorkingDirNotice spaceId={spaceId} />
-        <ExecutionNotice spaceId={spaceId} />
+        <ExecutionRecoveryBanner spaceId={spaceId} />
         <HandedOverNotice sessionId={sessionId} />
-        <CapabilityBanners sessionId={sessionId} />
+        <CapabilityBannerHost sessionId={sessionId} />
         <WaitingForPerson key={sessionId} sessionId={sessionId} />
         <WayBack key={`back:${sessionId}`} sessionId={sessionId} />
         {composer}

@@ -17,7 +17,7 @@ import { ReturnedNotice } from "#src/chat/composer/returnedNotice.tsx";
 import { attachMainStream } from "#src/chat/runtime/sessionStreams.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { buildUserContentBlocks } from "#src/chat/runtime/userMessages.ts";
-import { loadMoreMessages, openSessionMessages } from "#src/chat/sessions/messageLoading.ts";
+import { loadMoreMessages, loadSessionMessages } from "#src/chat/sessions/messageLoading.ts";
 import { MessagesPending } from "#src/chat/sessions/messagesPending.tsx";
 import { MessageView } from "#src/chat/view/messageView.tsx";
 import { WaitingForPerson } from "#src/chat/view/waitingForPerson.tsx";
@@ -49,7 +49,7 @@ export function SharedTaskPanel(props: SharedTaskPanelProps) {
   const { t } = useTranslation("chat");
   useEffect(() => attachMainStream(sessionId, { shareId }), [sessionId, shareId]);
   useEffect(() => {
-    openSessionMessages(sessionId).catch((error) => log.info("a shared task has ended:", error));
+    loadSessionMessages(sessionId).catch((error) => log.info("a shared task has ended:", error));
   }, [sessionId]);
   const loadMore = useCallback(() => void loadMoreMessages(sessionId), [sessionId]);
   return (

@@ -10,7 +10,7 @@ import { watchAccount } from "#src/services/watchAccount.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { admitFiles, refusalOf, tellLeftOut } from "./attachments/admitFiles.ts";
-import { compressImage } from "./attachments/compressImage.ts";
+import { compressImageBeforeUpload } from "./attachments/compressImageBeforeUpload.ts";
 import { attachmentsInWork, changeAttachment, changeComposer, composerContent } from "./composerState.ts";
 import { MAX_ATTACHMENTS } from "./constants.ts";
 import type { ChatAttachmentDragData } from "./dragData.ts";
@@ -116,7 +116,7 @@ export async function uploadChatAttachment(
   onProgress?: (progress: number) => void,
 ): Promise<Pick<ChatAttachment, "fileId" | "filename" | "mimeType" | "size" | "remoteUrl">> {
   if (!file) throw new Error(i18n.t("chat:input.attachmentResourceMissing", "附件缺少资源引用，请重新添加"));
-  const sent = await compressImage(file);
+  const sent = await compressImageBeforeUpload(file);
   const refusal = refusalOf(sent);
   if (refusal) throw new Error(refusal);
   const stored = await directUpload(sent, sent === file ? filename : sent.name, {

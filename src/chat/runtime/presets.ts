@@ -137,7 +137,7 @@ export const presetTitle = ({ form: { labelKey } }: Pick<ComposerPresetEntry, "f
   i18n.exists(labelKey) ? i18n.t(labelKey as TextKey) : labelKey;
 
 /** As a message carries it: words for the model, and the form for whoever writes it anew. */
-export function presetBlock(preset: ComposerPresetEntry, params: PresetState): ContentBlock {
+export function buildComposerPresetBlock(preset: ComposerPresetEntry, params: PresetState): ContentBlock {
   const { presetId, triggerContext = {} } = preset;
   return {
     type: "composer_preset",

@@ -52,7 +52,7 @@ export interface SessionController {
   cancelQueuedRun(runId: string): ReturnType<AgentRunOperations["cancelQueuedRun"]>;
 }
 
-interface RuntimeDispatchRequest {
+export interface RuntimeDispatchRequest {
   message: string;
   options: RunOptions;
 }

@@ -9,7 +9,7 @@ import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { clearCapabilityBanners } from "./capabilityBanners.ts";
 import { keepSessionModel, modelIdOf } from "./deviceModels.ts";
-import { type ModelChoice, restoreModelScopedParams, mergeModelParamOverrides } from "./thinking.ts";
+import { type ModelParamChange, restoreModelScopedParams, mergeModelParamOverrides } from "./thinking.ts";
 import { useChatStore } from "./useChatStore.ts";
 import { readStoredModelParamOverrides } from "./useModelHabitsStore.ts";
 
@@ -70,7 +70,7 @@ async function switchToDeviceModel(
 export function setModelParamOverride(
   sessionId: string,
   modelId: string,
-  choice: ModelChoice,
+  choice: ModelParamChange,
 ): Promise<void> {
   const model_param_overrides = mergeModelParamOverrides(
     modelOf(sessionId).model_param_overrides,

@@ -193,5 +193,5 @@ export async function fetchSubagentMessages(sessionId: string) {
   return result;
 }
 
-export const loadSubagentMessages = (subagentRunId: string) =>
+export const loadSubagentSession = (subagentRunId: string) =>
   reconcileSessionMessages(subagentSessionId(subagentRunId), { force: true, reason: "subagent-shown" });

@@ -42,7 +42,7 @@ export function thinkingValue(control: ThinkingControl, overrides: ModelParamOve
 }
 
 /** One thing that a person can choose about how a model answers. */
-export interface ModelChoice {
+export interface ModelParamChange {
   key: keyof ModelChoices;
   value: string;
 }
@@ -51,7 +51,7 @@ export interface ModelChoice {
 export function mergeModelParamOverrides(
   overrides: ModelParamOverrides | null | undefined,
   modelId: string,
-  { key, value }: ModelChoice,
+  { key, value }: ModelParamChange,
 ): ModelParamOverrides {
   const { by_model, ...before } = overrides ?? {};
   const { reasoning_effort: _effort, thinking_mode: _mode, ...others } = before;

@@ -20,14 +20,14 @@ const log = createLogger("Chat");
  */
 export async function deleteSession(spaceId: string, sessionId: string): Promise<void> {
   const isSameAccount = watchAccount();
-  const pending = takeFromLists(spaceId, sessionId);
+  const pending = beginOptimisticArchive(spaceId, sessionId);
   try {
     await stopRun(sessionId);
     await apiService.call(CHAT.UPDATE(sessionId), { method: "PUT", body: { status: "archived" } });
     log.info("Session archived:", sessionId.slice(0, 8));
   } catch (error) {
     log.error("Failed to archive session:", error);
-    if (pending && isSameAccount()) bringBack(pending);
+    if (pending && isSameAccount()) rollbackOptimisticArchive(pending);
     throw error;
   } finally {
     if (isSameAccount()) {
@@ -72,7 +72,7 @@ export async function deleteSessionPermanently(spaceId: string, sessionId: strin
   if (wasOnScreen) showInstead(spaceId, next);
 }
 
-function takeFromLists(spaceId: string, sessionId: string): PendingArchive | undefined {
+function beginOptimisticArchive(spaceId: string, sessionId: string): PendingArchive | undefined {
   const { getSessionById, removeSessionFromSpace, currentSessionId } = useChatStore.getState();
   const session = getSessionById(sessionId);
   if (!session || pendingArchives.has(sessionId)) return undefined;
@@ -86,7 +86,7 @@ function takeFromLists(spaceId: string, sessionId: string): PendingArchive | und
 }
 
 /** The person may have gone elsewhere meanwhile, and stays there. */
-function bringBack({ spaceId, session, replacedBy }: PendingArchive): void {
+function rollbackOptimisticArchive({ spaceId, session, replacedBy }: PendingArchive): void {
   const { upsertSessionInSpace, currentSessionId } = useChatStore.getState();
   upsertSessionInSpace(spaceId, session);
   if (replacedBy !== undefined && currentSessionId === replacedBy) select(spaceId, session.id);

@@ -10,7 +10,7 @@ import { useAppPageStore, useMainNavStore } from "#src/shell/navigation.ts";
 import { useSpaceListStore } from "#src/spaces/useSpaceListStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { isGone } from "./forgetSession.ts";
+import { isUnauthorizedSessionError } from "./forgetSession.ts";
 import { scrollToMessage } from "./messageNavigation.ts";
 import { decideSelection } from "./selection/decideSelection.ts";
 import { selectSession, startDraftSessionForSpace } from "./sessionCore.ts";
@@ -107,7 +107,7 @@ async function findSession(
     const knownOrganization = organizationId ?? accounts().organizationId();
     const place =
       known ?? (spaceId && knownOrganization && { space_id: spaceId, organization_id: knownOrganization });
-    if (!place || isGone(error)) throw error;
+    if (!place || isUnauthorizedSessionError(error)) throw error;
     log.warn("the session's place could not be checked", sessionId.slice(0, 8), error);
     return place;
   }
@@ -128,7 +128,7 @@ async function enterSpace({ space_id, organization_id }: Place, isLatest: () => 
 
 function tellFailure(error: unknown, { sessionNotFoundMessage, sessionFailureMessage }: EnterOptions): void {
   log.error("a session could not be entered", error);
-  if (isGone(error))
+  if (isUnauthorizedSessionError(error))
     toast.error(
       sessionNotFoundMessage ??
         sessionFailureMessage ??

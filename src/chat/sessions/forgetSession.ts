@@ -18,5 +18,5 @@ export function forgetSession(sessionId: string): void {
 }
 
 /** The server doesn't know the session, or not for this person. */
-export const isGone = (error: unknown): boolean =>
+export const isUnauthorizedSessionError = (error: unknown): boolean =>
   error instanceof ApiError && (error.status === 404 || error.status === 403);

@@ -8,7 +8,7 @@ import { singleFlight } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
-import { isGone } from "./forgetSession.ts";
+import { isUnauthorizedSessionError } from "./forgetSession.ts";
 
 const log = createLogger("SessionRead");
 const requests = singleFlight<void>();
@@ -38,7 +38,7 @@ function report(sessionId: string, position: ReadPosition): Promise<void> {
       useChatStore.getState().updateSessionInCaches(sessionId, answer);
     } catch (error) {
       log.warn("a read answer could not be reported", sessionId.slice(0, 8), error);
-      if (isSameAccount() && !isGone(error)) unreported.set(sessionId, position);
+      if (isSameAccount() && !isUnauthorizedSessionError(error)) unreported.set(sessionId, position);
     }
   });
 }

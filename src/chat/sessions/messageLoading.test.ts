@@ -6,7 +6,7 @@ import { setSessionMessageSource } from "#src/chat/runtime/sessionMessages.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
-import { fetchLatestMessages, loadMoreMessages, openSessionMessages } from "./messageLoading.ts";
+import { fetchLatestMessages, loadMoreMessages, loadSessionMessages } from "./messageLoading.ts";
 
 afterEach(async () => {
   await runAllResetActions("logout");
@@ -25,7 +25,7 @@ test("a conversation that nobody has named gets its name when it is opened", asy
   ] as const) {
     const session = { id, space_id: "w", status: "active", title_is_default, created_at: at } as ChatSession;
     useChatStore.getState().upsertSessionInSpace("w", session);
-    await openSessionMessages(id);
+    await loadSessionMessages(id);
   }
   const asked = call.mock.calls.filter(([, options]) => JSON.stringify(options)?.includes("receipts"));
   expect(asked).toEqual([[CHAT.GENERATE_TITLE("unnamed"), { body: { user_message: "Sort my receipts" } }]]);
@@ -43,7 +43,7 @@ test("what was taken back on another device isn't there when a conversation is o
   window.Norvane = { agentEngine: { readTranscript } };
   const session = { id: "s", organization_id: "o", space_id: "w", status: "active" } as ChatSession;
   useChatStore.getState().upsertSessionInSpace("w", session);
-  await openSessionMessages("s");
+  await loadSessionMessages("s");
   expect(useChatStore.getState().messagesBySessionId.s).toMatchObject([{ id: "unsent" }]);
 });
 
@@ -63,7 +63,7 @@ test("without a connection people read on in what this computer keeps", async ()
   window.Norvane = { agentEngine: { readTranscript } };
   const session = { id: "s", organization_id: "o", space_id: "w", status: "active" } as ChatSession;
   useChatStore.getState().upsertSessionInSpace("w", session);
-  await openSessionMessages("s");
+  await loadSessionMessages("s");
   const shown = () => useChatStore.getState().messagesBySessionId.s!.map(({ id }) => id);
   while (useChatStore.getState().hasMoreBySessionId.s) {
     const before = shown().length;

@@ -18,7 +18,7 @@ import { createLogger } from "#src/services/log.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { FIRST_PAGE, OLDER_PAGE } from "./constants.ts";
-import { forgetSession, isGone } from "./forgetSession.ts";
+import { forgetSession, isUnauthorizedSessionError } from "./forgetSession.ts";
 import { generateTitle } from "./sessionActions.ts";
 
 const log = createLogger("Chat");
@@ -34,7 +34,7 @@ registerStoreReset("message-loads", useMessageLoadStore);
  * The messages of a session that is opened: as this computer keeps them, then as the server does. Fails with the
  * server's refusal when the session is gone.
  */
-export function openSessionMessages(sessionId: string): Promise<void> {
+export function loadSessionMessages(sessionId: string): Promise<void> {
   return loads.run(sessionId, async () => {
     const isSameAccount = watchAccount();
     const isLoaded = () => Boolean(useChatStore.getState().messagesBySessionId[sessionId]);
@@ -46,7 +46,7 @@ export function openSessionMessages(sessionId: string): Promise<void> {
       if (isSameAccount() && useChatStore.getState().getSessionById(sessionId)?.title_is_default)
         generateTitle(sessionId);
     } catch (error) {
-      if (isGone(error)) throw error;
+      if (isUnauthorizedSessionError(error)) throw error;
       log.warn("messages could not be loaded", sessionId.slice(0, 8), error);
       if (isSameAccount() && !isLoaded()) noteFailure(sessionId, true);
     }
@@ -74,7 +74,7 @@ export async function fetchLatestMessages(sessionId: string) {
     openQuestionsOf(sessionId, page);
     return result;
   } catch (error) {
-    if (isGone(error) && isSameAccount()) forgetSession(sessionId);
+    if (isUnauthorizedSessionError(error) && isSameAccount()) forgetSession(sessionId);
     throw error;
   }
 }

@@ -3,7 +3,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Skeleton } from "#src/ui/skeleton.tsx";
-import { openSessionMessages, useMessageLoadStore } from "./messageLoading.ts";
+import { loadSessionMessages, useMessageLoadStore } from "./messageLoading.ts";
 
 /** Stands in a conversation's place until its messages are there. */
 export function MessagesPending({ sessionId }: { sessionId: string }) {
@@ -11,7 +11,7 @@ export function MessagesPending({ sessionId }: { sessionId: string }) {
   const isLoaded = useChatStore((state) => Boolean(state.messagesBySessionId[sessionId]));
   const hasFailed = useMessageLoadStore((state) => state.failedSessionIds.includes(sessionId));
   // one that is gone leaves the window, and this with it
-  const retry = () => void openSessionMessages(sessionId).catch(() => undefined);
+  const retry = () => void loadSessionMessages(sessionId).catch(() => undefined);
   if (isLoaded) return <div className="flex-1" />;
   if (hasFailed)
     return (

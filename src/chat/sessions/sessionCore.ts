@@ -13,8 +13,8 @@ import { draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { noteListChange } from "./lists/listChanges.ts";
-import { handDraftOver } from "./handDraftOver.ts";
-import { openSessionMessages } from "./messageLoading.ts";
+import { applyDraftToSession } from "./applyDraftToSession.ts";
+import { loadSessionMessages } from "./messageLoading.ts";
 import { type DraftContext, useDraftMessageStore } from "./useDraftMessageStore.ts";
 
 /** Which session is on screen, and how a new one begins. */
@@ -47,7 +47,7 @@ export async function selectSession(
     upsertSessionInSpace(sharedAccess ? spaceId : session.space_id, session);
   }
   showSession(spaceId, sessionId);
-  await openSessionMessages(sessionId);
+  await loadSessionMessages(sessionId);
 }
 
 /** A new task takes the place of the session on screen. Its session begins with the first message. */
@@ -135,7 +135,7 @@ async function createFromDraft(
   upsertSessionInSpace(spaceId, session);
   // there is nothing to load; a message that comes first must not be taken for the whole
   if (!messagesBySessionId[session.id] && !session.message_count) applyLoadedMessages(session.id, [], false);
-  await handDraftOver(draft.draftScopeKey, session);
+  await applyDraftToSession(draft.draftScopeKey, session);
   return { sessionId: session.id, mode: "created" };
 }
 

@@ -17,7 +17,7 @@ import { failureText } from "#src/services/failureText.ts";
 import {
   useSpaceViewPrefsStore,
   viewKeyOf,
-  type WorkspaceSortMode,
+  type WorkspaceListSortMode,
 } from "#src/shell/useSpaceViewPrefsStore.ts";
 import { useSpaceActions } from "#src/spaces/spaceActions.tsx";
 import { useCreateSpaceDialogStore } from "#src/spaces/useCreateSpaceDialogStore.ts";
@@ -52,7 +52,7 @@ import {
 } from "./list/listItems.ts";
 import { useRowKeys } from "./list/rowKeys.ts";
 import { SessionRow } from "./list/sessionRow.tsx";
-import { LoadMoreRow, SpaceRow } from "./list/spaceRow.tsx";
+import { LoadMoreRow, SpaceGroupHeader } from "./list/spaceGroupHeader.tsx";
 import { groupByTask, type NamedTask } from "./list/taskGroups.ts";
 import { TaskRow } from "./list/taskRow.tsx";
 import { useListedWorktrees } from "./list/worktrees.tsx";
@@ -73,7 +73,7 @@ export function SessionList({ organizationId, className }: { organizationId: str
       items={useItems(organizationId, whole)}
       title={t("sessionList.spaceSectionTitle", "工作空间")}
       actions={<WorkspacesActions />}
-      Header={SpaceRow}
+      Header={SpaceGroupHeader}
       onShowWhole={showWhole}
       className={className}
     />
@@ -118,7 +118,7 @@ interface ItemsProps {
   title: string;
   actions: ReactNode;
   /** The name of a group. */
-  Header: typeof SpaceRow;
+  Header: typeof SpaceGroupHeader;
   onShowWhole: (spaceId: string) => void;
   className?: string | undefined;
 }
@@ -151,15 +151,19 @@ function Items({ organizationId, items, title, actions, Header, onShowWhole, cla
     switch (item.type) {
       case "pinned_header":
         return (
-          <Heading isCollapsed={item.isCollapsed} onToggle={() => toggle(PINNED_GROUP)}>
+          <SpaceSectionHeader isCollapsed={item.isCollapsed} onToggle={() => toggle(PINNED_GROUP)}>
             {t("sessionList.groupPinned", "置顶")}
-          </Heading>
+          </SpaceSectionHeader>
         );
       case "workspaces_header":
         return (
-          <Heading isCollapsed={item.isCollapsed} onToggle={() => toggle(WORKSPACES_GROUP)} actions={actions}>
+          <SpaceSectionHeader
+            isCollapsed={item.isCollapsed}
+            onToggle={() => toggle(WORKSPACES_GROUP)}
+            actions={actions}
+          >
             {title}
-          </Heading>
+          </SpaceSectionHeader>
         );
       case "space_header":
         return <Header item={item} onToggle={toggle} onMenu={menu.openForSpace} />;
@@ -310,14 +314,14 @@ function useProjectItems(
   }, [project.id, name, sessions, tasks, hasMore, collapsed, whole, currentId]);
 }
 
-interface HeadingProps {
+interface SpaceSectionHeaderProps {
   isCollapsed: boolean;
   onToggle: () => void;
   actions?: ReactNode;
   children: string;
 }
 
-function Heading({ isCollapsed, onToggle, actions, children }: HeadingProps) {
+function SpaceSectionHeader({ isCollapsed, onToggle, actions, children }: SpaceSectionHeaderProps) {
   return (
     // with the space above it, which the list measures
     <div className="flow-root">
@@ -334,7 +338,7 @@ function WorkspacesActions() {
   const { t } = useTranslation(["chat", "space"]);
   const { workspaceListSortMode, setWorkspaceListSortMode } = useSpaceViewPrefsStore();
   const openCreate = useCreateSpaceDialogStore((state) => state.openCreate);
-  const sortBy = (mode: WorkspaceSortMode, label: string): MenuEntry => ({
+  const sortBy = (mode: WorkspaceListSortMode, label: string): MenuEntry => ({
     label,
     checked: workspaceListSortMode === mode,
     exclusive: true,

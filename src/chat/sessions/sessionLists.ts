@@ -13,9 +13,9 @@ import { watchAccount } from "#src/services/watchAccount.ts";
 import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
 import { isArchiving } from "./archive/pendingArchives.ts";
 import { LIST_PAGE, LIST_TRIES } from "./constants.ts";
-import { forgetSession, isGone } from "./forgetSession.ts";
+import { forgetSession, isUnauthorizedSessionError } from "./forgetSession.ts";
 import { noteListChange, watchLists } from "./lists/listChanges.ts";
-import { mergeSessionList, type ServerPage } from "./lists/mergeSessionList.ts";
+import { mergeServerSessionList, type ServerPage } from "./lists/mergeServerSessionList.ts";
 
 const log = createLogger("Chat");
 const loads = singleFlight<void>();
@@ -85,7 +85,7 @@ export async function loadOlderSessions(spaceId: string): Promise<void> {
     // the list has gone meanwhile, and with it the space or the organisation
     if (!list) return;
     const page = { sessions: sessions.filter(isShown), end: undefined };
-    const merged = mergeSessionList(list, page, () => true);
+    const merged = mergeServerSessionList(list, page, () => true);
     last = endOf(sessions);
     const next = { sessions: merged, hasMore: last !== undefined };
     setSessionPages({ [spaceId]: next });
@@ -130,7 +130,7 @@ async function readAgain(sessionId: string): Promise<void> {
     if (belongs) upsertSessionInSpace(session.space_id, session);
     else removeSessionFromSpace(session.space_id, sessionId);
   } catch (error) {
-    if (isSameAccount() && isGone(error)) forgetSession(sessionId);
+    if (isSameAccount() && isUnauthorizedSessionError(error)) forgetSession(sessionId);
     else log.warn("a session could not be read again", sessionId.slice(0, 8), error);
   }
 }
@@ -155,7 +155,7 @@ function applyPages(pages: ReadonlyMap<string, readonly ChatSession[]>): void {
   const merged = Array.from(pages, ([spaceId, listed]) => {
     const end = endOf(listed);
     const page: ServerPage = { sessions: listed.filter(isShown), end };
-    const sessions = mergeSessionList(sessionsBySpaceId[spaceId] ?? [], page, isOnScreen);
+    const sessions = mergeServerSessionList(sessionsBySpaceId[spaceId] ?? [], page, isOnScreen);
     // what lies below the list's end was told when its end was loaded
     const known = sessions.length > page.sessions.length ? hasMoreSessionsBySpaceId[spaceId] : undefined;
     completeTo.set(spaceId, end ? lastActivity(end) : 0);

@@ -11,17 +11,17 @@ import { Spinner } from "#src/ui/progress.tsx";
 import {
   type SessionSignals,
   runStatusOf,
-  type SessionStatus,
-  statusOf,
+  type SessionIconStatus,
+  deriveSessionListStatus,
   strongestOf,
-} from "./status/statusOf.ts";
+} from "./status/deriveSessionListStatus.ts";
 
 /** What the session's agent is doing, in one sign of 16 px; nothing while there is nothing to say. */
 export function SessionStatusIcon({ session }: { session: ChatSession }) {
-  return <StatusIcon status={useSessionStatus(session)} />;
+  return <RunStatusGlyph status={useSessionStatus(session)} />;
 }
 
-export function useSessionStatus(session: ChatSession): SessionStatus {
+export function useSessionStatus(session: ChatSession): SessionIconStatus {
   const { id } = session;
   const run = useChatRuntimeStore((state) => state.runProjectionBySessionId[id]);
   const isWaiting = useChatStore(
@@ -48,17 +48,17 @@ export function FoldedStatusIcon({ spaceId }: { spaceId: string }) {
       isSuspended: suspendedIds.includes(session.id),
     }),
   );
-  return <StatusIcon status={strongestOf(statuses)} />;
+  return <RunStatusGlyph status={strongestOf(statuses)} />;
 }
 
 interface Known extends Pick<SessionSignals, "isWaiting" | "hasMessages" | "isSuspended"> {
   run: RunProjection | undefined;
 }
 
-function statusWith(session: ChatSession, { run, hasMessages, ...known }: Known): SessionStatus {
+function statusWith(session: ChatSession, { run, hasMessages, ...known }: Known): SessionIconStatus {
   const runStatus = runStatusOf(run, session.run_state);
   const isTakenBack = runStatus === "failed" && session.rollback_state?.revert_active === true;
-  return statusOf({
+  return deriveSessionListStatus({
     ...known,
     runStatus: isTakenBack ? "cancelled" : runStatus,
     isBusy: run?.busy === true,
@@ -68,14 +68,14 @@ function statusWith(session: ChatSession, { run, hasMessages, ...known }: Known)
   });
 }
 
-export function StatusIcon({ status }: { status: SessionStatus }) {
+export function RunStatusGlyph({ status }: { status: SessionIconStatus }) {
   if (status === "none") return null;
   if (status === "draft") return <PencilLine size={16} aria-hidden className="text-faint" />;
   // of thousands of rows that pass by while somebody scrolls, few have a sign with words to look up
   return <StatusSign status={status} />;
 }
 
-function StatusSign({ status }: { status: Exclude<SessionStatus, "none" | "draft"> }) {
+function StatusSign({ status }: { status: Exclude<SessionIconStatus, "none" | "draft"> }) {
   const { t } = useTranslation("chat");
   switch (status) {
     case "working":

@@ -5,7 +5,7 @@ export { resendMessage } from "./timeline/resendMessage.ts";
 export {
   cancelRewindPreview,
   confirmRewindPreview,
-  previewRewind,
+  fetchRewindPreview,
   readFileChange,
   requestRewindPreview,
   retryFailedResourceRestore,
@@ -14,4 +14,4 @@ export {
   textOfFailure,
   unrevertSession,
 } from "./timeline/rewind.ts";
-export { type RewindRequest, useTimelineStore } from "./timeline/useTimelineStore.ts";
+export { type RewindPreviewRequest, useTimelineStore } from "./timeline/useTimelineStore.ts";

@@ -5,7 +5,7 @@ import { LateParts } from "#src/ui/lateParts.tsx";
 import { RestoreProgressOverlay } from "./rewind/restoreProgressOverlay.tsx";
 import { RevertBanner } from "./rewind/revertBanner.tsx";
 
-const RewindDialog = late(() => import("./rewind/rewindDialog.tsx"));
+const RewindPreviewDialog = late(() => import("./rewind/rewindPreviewDialog.tsx"));
 const RevertHistorySheet = late(() => import("./rewind/revertHistorySheet.tsx"));
 
 /** Going back in a conversation: the question before it, the wait, and the notice after. */
@@ -20,7 +20,7 @@ export function WayBack({ sessionId }: { sessionId: string }) {
       <RevertBanner sessionId={sessionId} onShowHistory={showHistory} />
       <RestoreProgressOverlay sessionId={sessionId} />
       <LateParts>
-        {request && <RewindDialog request={request} onShowHistory={showHistory} />}
+        {request && <RewindPreviewDialog request={request} onShowHistory={showHistory} />}
         {hasHistory && <RevertHistorySheet sessionId={sessionId} onClose={() => setHistory(false)} />}
       </LateParts>
     </>

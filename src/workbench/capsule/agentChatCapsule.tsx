@@ -2,7 +2,7 @@ import { type KeyboardEvent, type PointerEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
-import { StatusIcon } from "#src/chat/sessions/sessionStatusIcon.tsx";
+import { RunStatusGlyph } from "#src/chat/sessions/sessionStatusIcon.tsx";
 import { useSessionActivityIndicator } from "#src/chat/sessions/useSessionActivityIndicator.ts";
 import { useUIStore } from "#src/shell/useUIStore.ts";
 import { AgentAvatar } from "#src/spaces/agentAvatar.tsx";
@@ -111,7 +111,7 @@ function Activity({ session, seenUntilTs }: { session: ChatSession; seenUntilTs:
     <span role="status" className="flex items-center gap-1.5 text-sm text-muted">
       {status !== "unread" && status !== "none" && (
         <span aria-hidden className="flex shrink-0 [&_svg]:size-3.5">
-          <StatusIcon status={status} />
+          <RunStatusGlyph status={status} />
         </span>
       )}
       <span className={cx("truncate", status === "waiting" && "font-semibold text-foreground")}>

@@ -5,8 +5,8 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { contextRegistry, type ContextTabItem } from "#src/shell/contextRegistry.ts";
 import { stepAgentMode } from "./agentMode.tsx";
-import { contextSize, groupByProvider } from "./models.ts";
-import { openTabRefs } from "../references/openTabRefs.ts";
+import { contextSize, groupModelsByProvider } from "./models.ts";
+import { buildOpenTabContextItems } from "../references/buildOpenTabContextItems.ts";
 
 test.each([
   [131_072, "128K"],
@@ -21,7 +21,10 @@ test.each([
 
 test("models of one service stand together, in the catalogue's order", () => {
   const models = ["b1", "a1", "b2"].map((id) => ({ id, provider_id: id[0] }) as CatalogModel);
-  expect(groupByProvider(models).map((group) => group.map(({ id }) => id))).toEqual([["b1", "b2"], ["a1"]]);
+  expect(groupModelsByProvider(models).map((group) => group.map(({ id }) => id))).toEqual([
+    ["b1", "b2"],
+    ["a1"],
+  ]);
 });
 
 test("an agent can be pointed to open tabs that allow it, once each, the one in sight first", () => {
@@ -42,7 +45,7 @@ test("an agent can be pointed to open tabs that allow it, once each, the one in 
     return { tabKey, type, id };
   });
   const items = Object.fromEntries(tabs.map((tab) => [tab.tabKey, tab]));
-  const refs = openTabRefs(
+  const refs = buildOpenTabContextItems(
     { activeKey: "text:b", order: Object.keys(items), items },
     { id: "s", name: "Shop" },
   );

@@ -3,7 +3,7 @@ import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { DEFAULT_PROFILE } from "#protocol/api/llm.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
-import { type ModelChoice, getReasoningControl, thinkingValue } from "#src/chat/runtime/thinking.ts";
+import { type ModelParamChange, getReasoningControl, thinkingValue } from "#src/chat/runtime/thinking.ts";
 import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { ComboboxSelect } from "#src/ui/combobox.tsx";
@@ -18,7 +18,7 @@ import {
 } from "#src/ui/menu.tsx";
 import { PopoverClose } from "#src/ui/popover.tsx";
 import { useModelSettings } from "#src/chat/view/settingsPages.ts";
-import { contextSize, EFFORT_NAMES, groupByProvider } from "./models.ts";
+import { contextSize, EFFORT_NAMES, groupModelsByProvider } from "./models.ts";
 import { chooseAnswers, chooseModel, useTurnModel, type WritingPlace } from "./turnModel.ts";
 
 /** Below the composer: with which model the conversation goes on, and how long that one thinks. */
@@ -26,8 +26,8 @@ export function ModelBar(place: WritingPlace) {
   const isBusy = useSessionBusy(place.sessionId);
   return (
     <>
-      <ModelChoice place={place} disabled={isBusy} />
-      <AnswerChoice place={place} disabled={isBusy} />
+      <ModelParamChange place={place} disabled={isBusy} />
+      <ModelParamPopover place={place} disabled={isBusy} />
     </>
   );
 }
@@ -40,14 +40,14 @@ interface ChoiceProps {
 /** From here on a list is quicker to search than to read. */
 const SEARCHED_FROM = 12;
 
-function ModelChoice({ place, disabled }: ChoiceProps) {
+function ModelParamChange({ place, disabled }: ChoiceProps) {
   const { t } = useTranslation("chat");
   const models = useModelStore((state) => state.availableModels);
   const { model } = useTurnModel(place);
   const connect = useModelSettings();
   const options = useMemo(
     () =>
-      groupByProvider(models).map((group) => ({
+      groupModelsByProvider(models).map((group) => ({
         heading:
           group[0]!.provider_scope === "global" ? t("model.source.global") : group[0]!.provider_display_name,
         options: group.map((entry) => ({
@@ -105,7 +105,7 @@ function MissingModels() {
 }
 
 /** How hard the model thinks, and how it answers, as far as one can choose. */
-function AnswerChoice({ place, disabled }: ChoiceProps) {
+function ModelParamPopover({ place, disabled }: ChoiceProps) {
   const { t } = useTranslation("chat");
   const { model, overrides } = useTurnModel(place);
   const thinking = useMemo(() => getReasoningControl(model), [model]);
@@ -117,7 +117,8 @@ function AnswerChoice({ place, disabled }: ChoiceProps) {
   };
   const effort = thinking && thinkingValue(thinking, overrides);
   const profile = profiles.find((known) => known === overrides?.performance_profile) ?? DEFAULT_PROFILE;
-  const choose = (key: ModelChoice["key"]) => (value: string) => void chooseAnswers(place, { key, value });
+  const choose = (key: ModelParamChange["key"]) => (value: string) =>
+    void chooseAnswers(place, { key, value });
   return (
     <Menu>
       <MenuTrigger>

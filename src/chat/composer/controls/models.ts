@@ -5,7 +5,7 @@ import type { TextKey } from "#src/locales/textKey.ts";
  * Each service with its models, in the order in which the catalogue names them first. From where those come that are
  * for everybody, nobody needs to know.
  */
-export function groupByProvider(models: readonly CatalogModel[]): readonly (readonly CatalogModel[])[] {
+export function groupModelsByProvider(models: readonly CatalogModel[]): readonly (readonly CatalogModel[])[] {
   return [
     ...Map.groupBy(models, ({ provider_scope, provider_id }) =>
       provider_scope === "global" ? provider_scope : provider_id,

@@ -4,7 +4,7 @@ import { isDeviceModel } from "#protocol/host/openaiCodex.ts";
 import { modelIdOf, preferDeviceModel, useDeviceModels } from "#src/chat/runtime/deviceModels.ts";
 import { setModelParamOverride, switchModel } from "#src/chat/runtime/sessionModel.ts";
 import {
-  type ModelChoice,
+  type ModelParamChange,
   restoreModelScopedParams,
   mergeModelParamOverrides,
 } from "#src/chat/runtime/thinking.ts";
@@ -63,7 +63,7 @@ export async function chooseModel(place: WritingPlace, modelId: string): Promise
 }
 
 /** The next new task with this agent and model begins with it, too. */
-export async function chooseAnswers(place: WritingPlace, choice: ModelChoice): Promise<void> {
+export async function chooseAnswers(place: WritingPlace, choice: ModelParamChange): Promise<void> {
   const { chosenId, agentId, overrides } = chosenAt(place);
   const model = modelFor(chosenId, agentId);
   if (!model) return;

@@ -14,7 +14,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
-import { type SendTurn, submitComposer } from "../send/submitComposer.ts";
+import { type SendTurn, submitComposerMessage } from "../send/submitComposerMessage.ts";
 import ComposerPresetCard from "../presets/presetCard.tsx";
 import ExpertSwitch from "./expertSwitch.tsx";
 import KidsAppRow from "./kidsAppRow.tsx";
@@ -74,7 +74,7 @@ test("an expert takes over with the next message, once the agent has the skill f
     sent.push(message);
     return { accepted: true };
   };
-  prepare.mockImplementationOnce(async () => void (await submitComposer(SCOPE, null, send)));
+  prepare.mockImplementationOnce(async () => void (await submitComposerMessage(SCOPE, null, send)));
   await choose(/MATHS/);
   await waitFor(() => expect(composerContent(SCOPE).expert).toMatchObject({ id: "maths" }));
   expect(sent).toHaveLength(0);

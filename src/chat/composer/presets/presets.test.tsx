@@ -11,9 +11,9 @@ import {
 } from "#src/chat/runtime/composerState.ts";
 import { registerComposerPreset } from "#src/chat/runtime/presets.ts";
 import { loadTexts } from "#src/services/i18n.ts";
-import { submitComposer, type SendTurn } from "../send/submitComposer.ts";
+import { submitComposerMessage, type SendTurn } from "../send/submitComposerMessage.ts";
 import ComposerPresetCard from "./presetCard.tsx";
-import { obstacleInPreset, partsOfPreset } from "./sendPreset.ts";
+import { obstacleInPreset, buildPresetPayload } from "./sendPreset.ts";
 
 const SCOPE = "conversation:s";
 const preset = () => composerContent(SCOPE).preset!;
@@ -50,7 +50,7 @@ test("a form is kept as it is filled in, is sent as words, and comes back with i
   // the window is gone, the computer isn't
   useComposerStore.setState({ byScope: {} });
   expect(obstacleInPreset(preset())).toBeNull();
-  const { block } = partsOfPreset(preset());
+  const { block } = buildPresetPayload(preset());
   expect(block).toMatchObject({
     type: "composer_preset",
     preset_id: "poster",
@@ -66,7 +66,7 @@ test("what keeps a form from being sent is shown where it is, also in one that w
   changeComposer(SCOPE, { preset: { ...preset(), isCollapsed: true } });
   render(<ComposerPresetCard scopeKey={SCOPE} />);
   const send = vi.fn<SendTurn>();
-  await submitComposer(SCOPE, "s", send);
+  await submitComposerMessage(SCOPE, "s", send);
   const topic = await screen.findByRole("textbox", { name: /Topic/ });
   await vi.waitFor(() => expect(document.activeElement).toBe(topic));
   expect(screen.getByText("最大值 50")).toBeDefined();
@@ -92,9 +92,9 @@ test("fields that were added and taken away again leave nothing behind", async (
   const more = screen.getByRole("button", { name: "More" });
   await userEvent.click(more);
   await userEvent.type(screen.getByRole("textbox", { name: "Avoid" }), "numbers");
-  expect(partsOfPreset(preset()).block).toMatchObject({
+  expect(buildPresetPayload(preset()).block).toMatchObject({
     params: { topic: "Lamps", pages: 5, avoid: "numbers" },
   });
   await userEvent.click(more);
-  expect(partsOfPreset(preset()).block).toHaveProperty("params", { topic: "Lamps", pages: 5 });
+  expect(buildPresetPayload(preset()).block).toHaveProperty("params", { topic: "Lamps", pages: 5 });
 });

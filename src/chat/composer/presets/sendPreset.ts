@@ -1,5 +1,9 @@
 import type { ContentBlock } from "#protocol/agent/messages.ts";
-import { getComposerPreset, presetBlock, type ComposerPresetEntry } from "#src/chat/runtime/presets.ts";
+import {
+  getComposerPreset,
+  buildComposerPresetBlock,
+  type ComposerPresetEntry,
+} from "#src/chat/runtime/presets.ts";
 import type { ChatAttachment } from "#src/chat/runtime/types.ts";
 import {
   answeredValues,
@@ -25,7 +29,7 @@ export function obstacleInPreset(preset: ComposerPresetEntry): Obstacle | null {
 }
 
 /** Files in it go with the message, too, which makes them the conversation's. */
-export function partsOfPreset(preset: ComposerPresetEntry): {
+export function buildPresetPayload(preset: ComposerPresetEntry): {
   block: ContentBlock;
   files: readonly ChatAttachment[];
 } {
@@ -41,7 +45,7 @@ export function partsOfPreset(preset: ComposerPresetEntry): {
     }),
   };
   return {
-    block: own ? { ...own, composer: preset } : presetBlock(preset, params),
+    block: own ? { ...own, composer: preset } : buildComposerPresetBlock(preset, params),
     files: filesIn(seenIn(preset)),
   };
 }

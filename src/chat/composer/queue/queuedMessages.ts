@@ -13,7 +13,7 @@ const log = createLogger("QueuedMessages");
 const promotions = singleFlight<void>();
 
 /** Goes now; the running turn is stopped for it. */
-export function sendNow({ sessionId, runId }: HostPendingSend): Promise<void> {
+export function interruptAndPromoteHostPending({ sessionId, runId }: HostPendingSend): Promise<void> {
   return promotions.run(sessionId, async () => {
     try {
       const answer = await getSessionController(sessionId).promoteRun(runId);
@@ -26,7 +26,7 @@ export function sendNow({ sessionId, runId }: HostPendingSend): Promise<void> {
 }
 
 /** False when the agent has begun with it already, or can't be reached: then the message isn't touched. */
-export async function removeQueued({ sessionId, runId }: HostPendingSend): Promise<boolean> {
+export async function cancelHostPendingSend({ sessionId, runId }: HostPendingSend): Promise<boolean> {
   try {
     const answer = await getSessionController(sessionId).cancelQueuedRun(runId);
     useChatStore.getState().keepHostPendingSends(sessionId, answer.queuedRunIds);
@@ -38,8 +38,8 @@ export async function removeQueued({ sessionId, runId }: HostPendingSend): Promi
 }
 
 /** Back into the composer, where the person goes on writing. */
-export async function editQueued(send: HostPendingSend): Promise<void> {
-  if (!(await removeQueued(send))) return;
+export async function editHostPendingSend(send: HostPendingSend): Promise<void> {
+  if (!(await cancelHostPendingSend(send))) return;
   takeIntoComposer(conversationScopeKey(send.sessionId), contentOfMessage(send.userMessage));
   focusComposer(send.sessionId);
 }

@@ -4,7 +4,7 @@ import { useFurtherMentions } from "#src/chat/runtime/useFurtherMentions.ts";
 import type { ComposerContextRef } from "#src/chat/runtime/types.ts";
 import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
-import { openTabRefs } from "./openTabRefs.ts";
+import { buildOpenTabContextItems } from "./buildOpenTabContextItems.ts";
 
 /** What the agent can be pointed to, and isn't yet: all that stands open beside the conversation, then what rooms know. */
 export function useMentionable(scopeKey: string, spaceId: string): readonly ComposerContextRef[] {
@@ -14,9 +14,10 @@ export function useMentionable(scopeKey: string, spaceId: string): readonly Comp
   const further = useFurtherMentions();
   return useMemo(
     () =>
-      [...openTabRefs(tabs, { id: spaceId, name: spaceName }), ...Object.values(further).flat()].filter(
-        ({ id }) => !chosen.some((ref) => ref.id === id),
-      ),
+      [
+        ...buildOpenTabContextItems(tabs, { id: spaceId, name: spaceName }),
+        ...Object.values(further).flat(),
+      ].filter(({ id }) => !chosen.some((ref) => ref.id === id)),
     [tabs, chosen, spaceId, spaceName, further],
   );
 }

@@ -21,7 +21,7 @@ export function refusalOf({ isKnown, isHeldUp, question, route }: Circumstances)
 }
 
 /** Whoever presses Enter again and again reads it once. */
-export function tellRefusal(refusal: Refusal): void {
+export function notifySendBlocked(refusal: Refusal): void {
   const id = `chat-refusal:${refusal}`;
   if (refusal === "awaiting_approval")
     toast.info(i18n.t("chat:input.placeholderPending", "请先处理待审批的操作"), { id });

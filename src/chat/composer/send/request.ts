@@ -3,6 +3,7 @@ import type { RunOptions } from "#protocol/agent/operations.ts";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { modelIdOf, useDeviceModels } from "#src/chat/runtime/deviceModels.ts";
 import { promptOfPreset } from "#src/chat/runtime/presets.ts";
+import type { RuntimeDispatchRequest } from "#src/chat/runtime/sessionController.ts";
 import type { ChatAttachment, ChatMessage, SendOptions } from "#src/chat/runtime/types.ts";
 import { buildUserContentBlocks, messageAttachment } from "#src/chat/runtime/userMessages.ts";
 import { chosenMode, useApprovalModeStore } from "#src/chat/runtime/useApprovalModeStore.ts";
@@ -27,7 +28,7 @@ export const wordsOfMessage = (outgoing: Outgoing): string =>
   shownText(outgoing) || (outgoing.contextBlocks.flatMap((block) => promptOfPreset(block) ?? [])[0] ?? "");
 
 /** The message as it stands on the timeline until the agent's own copy is there. */
-export function userMessage(outgoing: Outgoing): ChatMessage {
+export function buildOptimisticUserMessage(outgoing: Outgoing): ChatMessage {
   const { messageId, attachments, contextBlocks, options } = outgoing;
   const { replyTo, triggeredBy, asker } = options;
   const content = shownText(outgoing);
@@ -53,13 +54,13 @@ interface TurnSurroundings {
   modes: Pick<ChatState, "agentMode">;
 }
 
-export function runOptions(
+export function buildRuntimeDispatchRequest(
   outgoing: Outgoing,
   { session, workspace, organizationName, modes }: TurnSurroundings,
-): RunOptions {
+): RuntimeDispatchRequest {
   const { messageId, message, attachments, contextBlocks, options } = outgoing;
   const { triggeredBy, asker, replyTo, displayMessage } = options;
-  return withoutAbsent<RunOptions>({
+  const runOptions = withoutAbsent<RunOptions>({
     clientMessageId: messageId,
     organizationId: session.organization_id,
     organizationName,
@@ -83,6 +84,7 @@ export function runOptions(
       userMessageBlocks: buildUserContentBlocks(shownText(outgoing), contextBlocks),
     }),
   });
+  return { message, options: runOptions };
 }
 
 const withoutAbsent = <Fields extends object>(fields: {

@@ -14,9 +14,14 @@ import { messageOf } from "#src/bridge/values.ts";
 import { createLogger } from "#src/services/log.ts";
 import { isTaskRunOver } from "#src/chat/sessions/taskRunOver.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
-import { refusalOf, tellRefusal, tellSendFailed } from "./refusal.ts";
+import { refusalOf, notifySendBlocked, tellSendFailed } from "./refusal.ts";
 import { offerToTakeOver } from "./takeOver.ts";
-import { type Outgoing, runOptions, userMessage, wordsOfMessage } from "./request.ts";
+import {
+  buildRuntimeDispatchRequest,
+  type Outgoing,
+  buildOptimisticUserMessage,
+  wordsOfMessage,
+} from "./request.ts";
 
 const log = createLogger("SendMessage");
 
@@ -45,7 +50,7 @@ export async function sendMessage(
     }),
   });
   if (refusal || !session) {
-    tellRefusal(refusal ?? "no_session");
+    notifySendBlocked(refusal ?? "no_session");
     return refused(refusal ?? "no_session");
   }
 
@@ -56,15 +61,14 @@ export async function sendMessage(
   if (isListedAtOnce) listMessage(sessionId, outgoing);
   state.setSendInFlight(sessionId, true);
   try {
-    const answer = await controller.startRun({
-      message,
-      options: runOptions(outgoing, {
+    const answer = await controller.startRun(
+      buildRuntimeDispatchRequest(outgoing, {
         session,
         workspace: workspaceOf(session.workspace_id ?? session.space_id),
         organizationName: organizationName(session.organization_id),
         modes: state,
       }),
-    });
+    );
     if (!answer.success && answer.code === "RUNS_ELSEWHERE") {
       if (isListedAtOnce) removeMessages(sessionId, [messageId], "not-sent");
       const isFree = await offerToTakeOver(sessionId);
@@ -82,7 +86,7 @@ export async function sendMessage(
       noteAgentMode(sessionId, options.agentMode).catch((error) => log.warn("a mode isn't noted:", error));
     if (session.title_is_default)
       triggerTitleGeneration({ sessionId, userMessage: wordsOfMessage(outgoing) });
-    noteInList(sessionId, wordsOfMessage(outgoing));
+    bumpSessionSidebarOnSend(sessionId, wordsOfMessage(outgoing));
     return { accepted: true };
   } catch (error) {
     log.error("a message did not go", sessionId.slice(0, 8), error);
@@ -100,7 +104,7 @@ export async function sendMessage(
 export function canBeginIn(spaceId: string): boolean {
   const route = getSessionController("").resolveSendRoute({ spaceId });
   const refusal = refusalOf({ isKnown: true, isHeldUp: false, question: undefined, route });
-  if (refusal) tellRefusal(refusal);
+  if (refusal) notifySendBlocked(refusal);
   return !refusal;
 }
 
@@ -110,7 +114,7 @@ const refused = (reason: string): SendResult => ({ accepted: false, reason });
 function listMessage(sessionId: string, outgoing: Outgoing): void {
   const { messagesBySessionId, upsertObservedUserMessage } = useChatStore.getState();
   const isListed = messagesBySessionId[sessionId]?.some(({ id }) => id === outgoing.messageId);
-  if (!isListed) upsertObservedUserMessage(sessionId, userMessage(outgoing));
+  if (!isListed) upsertObservedUserMessage(sessionId, buildOptimisticUserMessage(outgoing));
   noteListed(outgoing.messageId);
 }
 
@@ -123,7 +127,7 @@ const hasArrived = (sessionId: string, messageId: string) =>
 
 const PREVIEW_LENGTH = 200;
 
-function noteInList(sessionId: string, text: string): void {
+function bumpSessionSidebarOnSend(sessionId: string, text: string): void {
   const { getSessionById, updateSessionInCaches } = useChatStore.getState();
   updateSessionInCaches(sessionId, {
     last_message_at: new Date().toISOString(),

@@ -9,7 +9,7 @@ import { runAllResetActions } from "#src/services/resets.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
-import { submitComposer } from "./submitComposer.ts";
+import { submitComposerMessage } from "./submitComposerMessage.ts";
 import { sendTurn } from "./sendTurn.ts";
 
 const DRAFT = draftScopeKey("w");
@@ -40,7 +40,7 @@ afterEach(async () => {
 
 const sendFirst = async () => {
   changeComposer(DRAFT, { text: "Hello" });
-  await submitComposer(DRAFT, null, (...turn) => sendTurn(PLACE, ...turn));
+  await submitComposerMessage(DRAFT, null, (...turn) => sendTurn(PLACE, ...turn));
 };
 
 test("a new task's tabs, and what was written after its first message, go along into its conversation", async () => {
@@ -59,7 +59,7 @@ test("whoever writes after the end of a task's run is led back to the task, and 
   const scopeKey = conversationScopeKey("run");
   changeComposer(scopeKey, { text: "Make it shorter" });
   const place = { ...PLACE, sessionId: "run", scopeKey };
-  await submitComposer(scopeKey, "run", (...turn) => sendTurn(place, ...turn));
+  await submitComposerMessage(scopeKey, "run", (...turn) => sendTurn(place, ...turn));
   expect(composerContent(scopeKey).text).toBe("Make it shorter");
   expect(useChatStore.getState().messagesBySessionId["run"]).toBeUndefined();
 });

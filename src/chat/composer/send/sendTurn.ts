@@ -12,17 +12,17 @@ import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { tabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { canBeginIn, sendMessage } from "./sendMessage.ts";
-import type { SendTurn } from "./submitComposer.ts";
+import type { SendTurn } from "./submitComposerMessage.ts";
 import { syncContext } from "../syncContext.ts";
 import type { ComposerPlace } from "../composer.tsx";
-import { carryDraftScope } from "./carryDraftScope.ts";
+import { rehomeDraftScopeResources } from "./rehomeDraftScopeResources.ts";
 
 const log = createLogger("SendMessage");
 
 /** Sends to the conversation on screen. The first message of a new task makes a conversation of it. */
 export async function sendTurn(place: ComposerPlace, ...turn: Parameters<SendTurn>): Promise<SendResult> {
   const [message, attachments, contextBlocks, options] = turn;
-  const sessionId = place.sessionId ?? (await beginConversation(place));
+  const sessionId = place.sessionId ?? (await ensureSessionForSend(place));
   if (!sessionId) return { accepted: false, reason: "no_session" };
   if (options.rewrites && !(await goBackTo(options.rewrites, sessionId)))
     return { accepted: false, reason: "not_rewound" };
@@ -41,7 +41,7 @@ async function goBackTo(messageId: string, sessionId: string): Promise<boolean> 
   return isBack;
 }
 
-async function beginConversation({
+async function ensureSessionForSend({
   spaceId,
   organizationId,
   scopeKey,
@@ -56,7 +56,7 @@ async function beginConversation({
     toast.error(failureText(error, i18n.t("chat:errors.draftMessageCommitFailed", "发送前准备失败，请重试")));
     return null;
   }
-  carryDraftScope(scopeKey, conversationScopeKey(sessionId));
+  rehomeDraftScopeResources(scopeKey, conversationScopeKey(sessionId));
   // somebody who has opened another conversation meanwhile stays there
   if (!useChatStore.getState().currentSessionIdBySpaceId[spaceId]) showSession(spaceId, sessionId);
   return sessionId;

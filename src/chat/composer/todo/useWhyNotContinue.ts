@@ -2,7 +2,7 @@ import { useTranslation } from "react-i18next";
 import { isBlank, useComposerContent } from "#src/chat/runtime/composerState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
-import { useWaitingMessages } from "../queue/sendQueue.tsx";
+import { useWaitingMessages } from "../queue/sendQueuePanel.tsx";
 
 /** Why the agent can't go on with its tasks at a press; null when it can. */
 export function useWhyNotContinue(scopeKey: string, sessionId: string | null): string | null {

@@ -14,7 +14,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { formatSessionRelativeTime } from "../sessionAge.ts";
 import { ImportProgressResultBody } from "./importProgress.tsx";
 import { ImportReadOnlyDiagram } from "./importReadOnlyDiagram.tsx";
-import { type ForeignSource, useForeignConversations } from "./queries.ts";
+import { type ImportPlatformSummary, useForeignConversations } from "./queries.ts";
 import { SessionChoice } from "./sessionChoice.tsx";
 import { externalSourceLabel } from "./sourceLabels.ts";
 import { type ImportJobState, startJob, useImportJobStore } from "./useImportJobStore.ts";
@@ -147,7 +147,7 @@ function ImportPlatformStep({ organizationId, onNext }: ImportPlatformStepProps)
 }
 
 interface SourceCardProps {
-  source: ForeignSource;
+  source: ImportPlatformSummary;
   isChosen: boolean;
   onToggle: () => void;
 }

@@ -10,7 +10,7 @@ import i18n from "#src/services/i18n.ts";
 import { useExternalArchiveIndexStore } from "#src/spaces/useExternalArchiveIndexStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { enterChatSession } from "../enterSession.ts";
-import { isGone } from "../forgetSession.ts";
+import { isUnauthorizedSessionError } from "../forgetSession.ts";
 import { externalSourceLabel } from "./sourceLabels.ts";
 import { workspacesHere } from "./useImportJobStore.ts";
 
@@ -24,7 +24,8 @@ export const openExternalArchiveAsConversation = (
   openings.run(`${archive.source}:${archive.sourceSessionId}`, async () => {
     const failed = i18n.t("import:conversations.openFailed", "打开外部历史对话失败，请重试");
     try {
-      const sessionId = (await standingSession(archive)) ?? (await newSession(organizationId, archive));
+      const sessionId =
+        (await standingSession(archive)) ?? (await openArchiveAsSession(organizationId, archive));
       await enterChatSession(null, sessionId, { organizationId, sessionFailureMessage: failed });
     } catch (error) {
       toast.error(failureText(error, failed));
@@ -37,13 +38,13 @@ async function standingSession({ openedSessionIds }: ExternalArchiveRef): Promis
     try {
       return (await apiService.call(CHAT.SESSION(sessionId))).id;
     } catch (error) {
-      if (!isGone(error)) throw error;
+      if (!isUnauthorizedSessionError(error)) throw error;
     }
   }
   return undefined;
 }
 
-async function newSession(organizationId: string, archive: ExternalArchiveRef): Promise<string> {
+async function openArchiveAsSession(organizationId: string, archive: ExternalArchiveRef): Promise<string> {
   const { source, sourceSessionId, title, workspaceId } = archive;
   const spaces = workspacesHere(organizationId);
   // its workspace may have been deleted from another device

@@ -41,7 +41,7 @@ export function useExternalImportDetection(enabled: boolean): boolean {
   return data?.some(({ sessionCount }) => sessionCount > 0) ?? false;
 }
 
-export type ForeignSource = NonNullable<ReturnType<typeof useForeignConversations>["data"]>[number];
+export type ImportPlatformSummary = NonNullable<ReturnType<typeof useForeignConversations>["data"]>[number];
 
 /** Conversations from other programs that lie on this computer, the newest import first. */
 export function useExternalArchives(organizationId: string | undefined) {

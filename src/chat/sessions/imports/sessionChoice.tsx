@@ -22,7 +22,7 @@ import {
 } from "./workdirGroups.ts";
 
 const RANGES = ["7", "30", "90", "all"] as const;
-type Range = (typeof RANGES)[number];
+type ImportTimeRange = (typeof RANGES)[number];
 /** Of a folder that is unfolded; the rest comes at a press. */
 const SHOWN_SESSIONS = 60;
 
@@ -36,7 +36,7 @@ interface SessionChoiceProps {
 /** The folders in which other programs worked, with what was said there. */
 export function SessionChoice({ organizationId, sources, onBack, onStart }: SessionChoiceProps) {
   const { t } = useTranslation(["import", "common"]);
-  const [range, setRange] = useState<Range>("all");
+  const [range, setRange] = useState<ImportTimeRange>("all");
   const [words, setWords] = useState("");
   const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set());
   const { data = [], isPending } = useForeignConversations(range === "all" ? undefined : Number(range));
@@ -60,7 +60,7 @@ export function SessionChoice({ organizationId, sources, onBack, onStart }: Sess
     });
   const everything = shown.flatMap(({ sessions }) => sessions).length;
   const count = picked.reduce((sum, { sessions }) => sum + sessions.length, 0);
-  const labelOf = (value: Range) =>
+  const labelOf = (value: ImportTimeRange) =>
     value === "all"
       ? t("common:notification.filterAll")
       : t("conversations.days", { count: Number(value), defaultValue: "{{count}} 天" });

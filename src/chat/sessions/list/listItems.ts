@@ -1,7 +1,7 @@
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { inSessionOrder, lastActivity } from "#src/chat/runtime/sessionOrder.ts";
 import type { ById } from "#src/services/byId.ts";
-import type { WorkspaceSortMode } from "#src/shell/useSpaceViewPrefsStore.ts";
+import type { WorkspaceListSortMode } from "#src/shell/useSpaceViewPrefsStore.ts";
 import { forkBranchKey, groupForkedSessions } from "./forks.tsx";
 
 /** The rows of the sidebar's list, from top to bottom. */
@@ -33,7 +33,7 @@ export interface SessionListInput {
   /** "pinned", "workspaces", or the id of a workspace. */
   collapsed: readonly string[];
   /** "given" leaves them as they are. */
-  sortMode: WorkspaceSortMode | "given";
+  sortMode: WorkspaceListSortMode | "given";
   /** Workspaces whose sessions all show. Of the others the list begins with a few, so that the next one is near. */
   whole: readonly string[];
   /** Sessions that show in any case: the open one, and those that wait for the person. */

@@ -2,10 +2,10 @@ import { ChevronDown, ChevronRight } from "lucide-react";
 import { type KeyboardEvent, memo } from "react";
 import { SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { LIST_ROW } from "./rowKeys.ts";
-import type { SpaceRowProps } from "./spaceRow.tsx";
+import type { SpaceGroupHeaderProps } from "./spaceGroupHeader.tsx";
 
 /** The name of a project's task, above the conversations in which agents work on it. */
-export const TaskRow = memo(function TaskRow({ item, onToggle }: SpaceRowProps) {
+export const TaskRow = memo(function TaskRow({ item, onToggle }: SpaceGroupHeaderProps) {
   const { space, isCollapsed, count } = item;
   const handleKey = ({ key }: KeyboardEvent) => {
     if (key === (isCollapsed ? "ArrowRight" : "ArrowLeft")) onToggle(space.id);

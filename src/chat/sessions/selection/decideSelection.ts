@@ -10,10 +10,13 @@ export interface SelectionState {
   isEntering: boolean;
 }
 
-export type Selection = { type: "noop" } | { type: "draft" } | { type: "restore"; sessionId: string };
+export type SessionSelectionDecision =
+  | { type: "noop" }
+  | { type: "draft" }
+  | { type: "restore"; sessionId: string };
 
 /** What a space shows when the workbench comes to it: the session of the last time, or a new task. */
-export function decideSelection(state: SelectionState): Selection {
+export function decideSelection(state: SelectionState): SessionSelectionDecision {
   const { currentSessionId, rememberedSessionId, isDraft, listedIds, isEntering } = state;
   if (isEntering) return { type: "noop" };
   if (isDraft) return { type: currentSessionId ? "draft" : "noop" };

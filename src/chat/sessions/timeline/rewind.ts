@@ -17,7 +17,11 @@ import { loadUpTo } from "../messageNavigation.ts";
 import { isTaskRunOver } from "../taskRunOver.ts";
 import { refreshSession } from "../sessionLists.ts";
 import { goingMessages, isOwnWord } from "./goingMessages.ts";
-import { type RewindChoice, type RewindRequest, useTimelineStore } from "./useTimelineStore.ts";
+import {
+  type ConfirmRewindOptions,
+  type RewindPreviewRequest,
+  useTimelineStore,
+} from "./useTimelineStore.ts";
 
 const log = createLogger("Timeline");
 
@@ -27,23 +31,23 @@ let answerPending: ((isBack: boolean) => void) | undefined;
  * Goes back to a message, once the person has seen what that changes. To send a message again they are asked only where
  * more than itself and its answer goes. False: all is as it was.
  */
-export async function requestRewindPreview(request: RewindRequest): Promise<boolean> {
+export async function requestRewindPreview(request: RewindPreviewRequest): Promise<boolean> {
   const { sessionId, intent } = request;
-  let preview: Awaited<ReturnType<typeof previewRewind>> | undefined;
+  let preview: Awaited<ReturnType<typeof fetchRewindPreview>> | undefined;
   if (intent !== "rollback") {
     if (isTaskRunOver(sessionId)) return false;
-    preview = await previewRewind(request);
+    preview = await fetchRewindPreview(request);
     if (!preview.success && preview.code === "MESSAGE_GONE") return tellMissing(sessionId);
     // after a reload, an edited message may stand further up than the window has loaded, with much behind it
     const isSeen = await loadUpTo(sessionId, request.targetMessageId, () => true).catch(() => false);
     const isMore = !isSeen || !preview.success || preview.files.length + preview.records.length > 0;
     if (preview.success && !isMore && ownWordsIn(request).length <= 1)
-      return perform(request, { preview, leave: [], filesToo: true });
+      return executeRewind(request, { preview, leave: [], filesToo: true });
   }
   return askPerson(request, preview?.success ? preview : undefined);
 }
 
-function askPerson(request: RewindRequest, preview: RewindPreview | undefined): Promise<boolean> {
+function askPerson(request: RewindPreviewRequest, preview: RewindPreview | undefined): Promise<boolean> {
   answerPending?.(false);
   return new Promise((resolve) => {
     answerPending = resolve;
@@ -57,13 +61,13 @@ export function cancelRewindPreview(): void {
   answerPending = undefined;
 }
 
-export async function confirmRewindPreview(choice: RewindChoice): Promise<void> {
+export async function confirmRewindPreview(choice: ConfirmRewindOptions): Promise<void> {
   const { rewindPreview: request } = useTimelineStore.getState();
   if (!request) return;
   const answer = answerPending;
   answerPending = undefined;
   useTimelineStore.setState({ rewindPreview: null });
-  answer?.(await perform(request, choice));
+  answer?.(await executeRewind(request, choice));
 }
 
 /** Taken back elsewhere, or never stored. */
@@ -78,7 +82,7 @@ export function tellMissing(sessionId: string): false {
   return false;
 }
 
-export function previewRewind({ sessionId, targetMessageId, keep }: RewindRequest) {
+export function fetchRewindPreview({ sessionId, targetMessageId, keep }: RewindPreviewRequest) {
   return ask("previewRewind", {
     ...placeOf(sessionId),
     messageId: targetMessageId,
@@ -88,14 +92,18 @@ export function previewRewind({ sessionId, targetMessageId, keep }: RewindReques
 }
 
 export const readFileChange = (
-  { sessionId, targetMessageId, keep }: RewindRequest,
+  { sessionId, targetMessageId, keep }: RewindPreviewRequest,
   file: { folder: string; path: string },
 ) => ask("readFileChange", { ...placeOf(sessionId), messageId: targetMessageId, keep, ...file });
 
 /** An agent that was still at work has changed the conversation by its end: as often as that may be tried again. */
 const TRIES = 3;
 
-async function perform(request: RewindRequest, choice: RewindChoice, tries = TRIES): Promise<boolean> {
+async function executeRewind(
+  request: RewindPreviewRequest,
+  choice: ConfirmRewindOptions,
+  tries = TRIES,
+): Promise<boolean> {
   const { sessionId, targetMessageId, keep, intent } = request;
   const { preview, leave, filesToo, reason = "" } = choice;
   const [firstWord] = ownWordsIn(request);
@@ -115,12 +123,12 @@ async function perform(request: RewindRequest, choice: RewindChoice, tries = TRI
     return answer;
   });
   if (!answer.success) {
-    const next = answer.code === "PREVIEW_STALE" && tries > 1 && (await previewRewind(request));
+    const next = answer.code === "PREVIEW_STALE" && tries > 1 && (await fetchRewindPreview(request));
     if (next && next.success) {
       // another window was faster
       if (next.messages === 0) return true;
       const isSeen = !filesToo || impactOf(next) === impactOf(preview);
-      if (isSeen) return perform(request, { ...choice, preview: next }, tries - 1);
+      if (isSeen) return executeRewind(request, { ...choice, preview: next }, tries - 1);
       toast.info(textOfFailure(answer, ""));
       return askPerson(request, next);
     }
@@ -245,7 +253,7 @@ const unsavedPaths = () => listUnsavedResources().flatMap(({ type, id }) => (typ
 
 const messagesOf = (sessionId: string) => useChatStore.getState().messagesBySessionId[sessionId] ?? [];
 
-const ownWordsIn = ({ sessionId, targetMessageId, keep }: RewindRequest) =>
+const ownWordsIn = ({ sessionId, targetMessageId, keep }: RewindPreviewRequest) =>
   goingMessages(messagesOf(sessionId), targetMessageId, keep).filter(isOwnWord);
 
 type Operations = Pick<

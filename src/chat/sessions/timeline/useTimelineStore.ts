@@ -3,7 +3,7 @@ import type { RewindKeep, RewindPreview } from "#protocol/agent/timeline.ts";
 import type { ById } from "#src/services/byId.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 
-export interface RewindRequest {
+export interface RewindPreviewRequest {
   sessionId: string;
   targetMessageId: string;
   keep: RewindKeep;
@@ -12,7 +12,7 @@ export interface RewindRequest {
 }
 
 /** What the person chose in the dialog. */
-export interface RewindChoice {
+export interface ConfirmRewindOptions {
   /** What they saw. */
   preview: RewindPreview;
   /** Paths of files, and ids of records. */
@@ -25,7 +25,7 @@ export interface RewindChoice {
 
 interface TimelineState {
   /** The person is being asked about it. */
-  rewindPreview: (RewindRequest & { preview?: RewindPreview }) | null;
+  rewindPreview: (RewindPreviewRequest & { preview?: RewindPreview }) | null;
   /** Going back, or forward again. */
   restoringSessionId: string | null;
   /** Of each session the rewind that the person has taken note of: its notice is a line from then on. */

@@ -3,7 +3,7 @@ import { Eye, Lock } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { LeftReason, RewindFile } from "#protocol/agent/timeline.ts";
-import { readFileChange, type RewindRequest } from "#src/chat/sessions/timeline.ts";
+import { readFileChange, type RewindPreviewRequest } from "#src/chat/sessions/timeline.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
@@ -12,7 +12,7 @@ import { compareTexts, countChanges } from "../tools/changes.ts";
 import { DiffCard } from "../tools/diffCard.tsx";
 
 export interface RewindFilesProps {
-  request: RewindRequest;
+  request: RewindPreviewRequest;
   files: readonly RewindFile[];
   /** What the person has unticked. */
   left: ReadonlySet<string>;
@@ -91,7 +91,7 @@ function Group({ title, files, children }: GroupProps) {
 }
 
 interface FileRowProps {
-  request: RewindRequest;
+  request: RewindPreviewRequest;
   file: RewindFile;
   sign: ReactNode;
   isCounted?: boolean;

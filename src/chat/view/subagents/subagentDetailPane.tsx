@@ -1,6 +1,6 @@
 import { EmbeddedMessageTimeline } from "../list/messageList.tsx";
 import { SubagentDetailErrorView, SubagentSkeleton } from "./subagentStates.tsx";
-import { useSubagentMessages } from "./useSubagentMessages.ts";
+import { useSubagentDetailMessages } from "./useSubagentDetailMessages.ts";
 
 export interface SubagentDetailPaneProps {
   subagentRunId: string;
@@ -15,7 +15,7 @@ export default function SubagentDetailPane({
   parentSessionId,
   tabScopeKey,
 }: SubagentDetailPaneProps) {
-  const { sessionId, isLoading, error, reload } = useSubagentMessages(subagentRunId, parentSessionId);
+  const { sessionId, isLoading, error, reload } = useSubagentDetailMessages(subagentRunId, parentSessionId);
   if (isLoading) return <SubagentSkeleton />;
   if (error) return <SubagentDetailErrorView code={error} onRetry={reload} />;
   return <EmbeddedMessageTimeline sessionId={sessionId} tabScopeKey={tabScopeKey} />;

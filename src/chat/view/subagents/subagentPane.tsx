@@ -7,7 +7,7 @@ import { Button, IconButton } from "#src/ui/button.tsx";
 import { MessageView } from "../messageView.tsx";
 import { SubagentDetailErrorView, SubagentSkeleton } from "./subagentStates.tsx";
 import { formatClock, useLiveElapsedMs } from "./useLiveElapsedMs.ts";
-import { useSubagentMessages } from "./useSubagentMessages.ts";
+import { useSubagentDetailMessages } from "./useSubagentDetailMessages.ts";
 
 export interface SubagentPaneProps {
   subagentRunId: string;
@@ -24,7 +24,7 @@ export default function SubagentPane({
   tabScopeKey,
 }: SubagentPaneProps) {
   const { t } = useTranslation("chat");
-  const { sessionId, isLoading, error, reload } = useSubagentMessages(subagentRunId, parentSessionId);
+  const { sessionId, isLoading, error, reload } = useSubagentDetailMessages(subagentRunId, parentSessionId);
   const run = useSubagent(subagentRunId);
   const isAtWork = run !== undefined && !hasSubagentEnded(run.status);
   const elapsed = useLiveElapsedMs(run?.started_at ?? 0, run?.ended_at, run?.status === "running");

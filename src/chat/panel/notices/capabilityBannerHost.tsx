@@ -6,10 +6,10 @@ import type { CapabilityBanner } from "#src/chat/runtime/types.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
-import { NoticeStack } from "./noticeStack.tsx";
+import { ChatNoticeStack } from "./chatNoticeStack.tsx";
 
 /** What the conversation's model can't do, until the person has read it or chooses another one. */
-export function CapabilityBanners({ sessionId }: { sessionId: string }) {
+export function CapabilityBannerHost({ sessionId }: { sessionId: string }) {
   const { t, i18n } = useTranslation("chat");
   const banners = useChatRuntimeStore((state) => state.capabilityBannersBySessionId[sessionId]) ?? [];
   const notices = banners
@@ -29,7 +29,7 @@ export function CapabilityBanners({ sessionId }: { sessionId: string }) {
         }
       />
     ));
-  return <NoticeStack notices={notices} />;
+  return <ChatNoticeStack notices={notices} />;
 }
 
 function wordsOf(

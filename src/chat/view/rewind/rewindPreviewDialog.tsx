@@ -11,10 +11,10 @@ import {
   isOwnWord,
   cancelRewindPreview,
   confirmRewindPreview,
-  previewRewind,
+  fetchRewindPreview,
   tellMissing,
   textOfFailure,
-  type RewindRequest,
+  type RewindPreviewRequest,
 } from "#src/chat/sessions/timeline.ts";
 import { resolveRunLocation } from "#src/spaces/runLocation.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
@@ -36,13 +36,13 @@ import { RewindFiles } from "./rewindFiles.tsx";
 import { sentenceGap } from "./sentenceGap.ts";
 import { RewindRecords } from "./rewindRecords.tsx";
 
-export interface RewindDialogProps {
-  request: RewindRequest & { preview?: RewindPreview };
+export interface RewindPreviewDialogProps {
+  request: RewindPreviewRequest & { preview?: RewindPreview };
   onShowHistory: () => void;
 }
 
 /** Names everything that goes back, and everything that stays, before anybody presses. */
-export default function RewindDialog({ request, onShowHistory }: RewindDialogProps) {
+export default function RewindPreviewDialog({ request, onShowHistory }: RewindPreviewDialogProps) {
   const { t, i18n } = useTranslation("chat");
   const { sessionId, targetMessageId, keep, intent } = request;
   const messages = useChatStore((state) => state.messagesBySessionId[sessionId] ?? NO_MESSAGES);
@@ -53,7 +53,7 @@ export default function RewindDialog({ request, onShowHistory }: RewindDialogPro
   const [reason, setReason] = useState("");
   const { data, isFetching, refetch } = useQuery({
     queryKey: ["rewind-preview", sessionId, targetMessageId, keep],
-    queryFn: () => previewRewind(request),
+    queryFn: () => fetchRewindPreview(request),
     ...(request.preview && { initialData: { success: true, ...request.preview } as const }),
     // the conversation may have changed since it was last asked
     gcTime: 0,

@@ -38,7 +38,7 @@ const MODE_ICONS: Partial<Record<AgentMode, ReactNode>> = {
   group: <Users size={14} aria-hidden />,
 };
 
-export interface PermissionMenuProps {
+export interface PermissionModeMenuProps {
   scopeKey: string;
   spaceId: string;
   /** Null for a new task. */
@@ -49,7 +49,7 @@ export interface PermissionMenuProps {
  * What the agent may do here at all, and how much of it without asking. What it shows is what holds, not only what was
  * chosen: for who only asks or plans, that nothing is changed.
  */
-export function PermissionMenu({ scopeKey, spaceId, sessionId }: PermissionMenuProps) {
+export function PermissionModeMenu({ scopeKey, spaceId, sessionId }: PermissionModeMenuProps) {
   const { t } = useTranslation("chat");
   const workspaceId = useChatStore(
     (state) => (sessionId && state.getSessionById(sessionId)?.workspace_id) || spaceId,

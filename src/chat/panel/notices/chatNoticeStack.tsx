@@ -7,7 +7,7 @@ import { IconButton } from "#src/ui/button.tsx";
 const STACKED_FROM = 3;
 
 /** A few notices stand below each other; of more, one shows, and the newest first. Each has a key of its own. */
-export function NoticeStack({ notices }: { notices: readonly ReactElement[] }) {
+export function ChatNoticeStack({ notices }: { notices: readonly ReactElement[] }) {
   const { t } = useTranslation("chat");
   const count = notices.length;
   const [place, setPlace] = useState({ count, current: count });

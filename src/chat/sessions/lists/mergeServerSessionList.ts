@@ -13,7 +13,7 @@ export interface ServerPage {
  * The newest page of a space's list over what the window shows. Sessions that should stand on the page and don't are
  * gone; older ones, which were loaded further down, stay unless they are pinned: those come with each page.
  */
-export function mergeSessionList(
+export function mergeServerSessionList(
   local: readonly ChatSession[],
   { sessions, end }: ServerPage,
   isKept: (session: ChatSession) => boolean,

@@ -8,12 +8,16 @@ import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
-import { editQueued, removeQueued, sendNow } from "./queuedMessages.ts";
+import {
+  editHostPendingSend,
+  cancelHostPendingSend,
+  interruptAndPromoteHostPending,
+} from "./queuedMessages.ts";
 
 const NONE: readonly HostPendingSend[] = [];
 
 /** The messages that wait until the agent has finished with the running one, next first. */
-export function SendQueue({ sessionId }: { sessionId: string }) {
+export function SendQueuePanel({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation("chat");
   const listId = useId();
   const waiting = useWaitingMessages(sessionId);
@@ -73,18 +77,22 @@ function QueuedRow({ send, position }: { send: HostPendingSend; position: number
         <IconButton
           size="small"
           label={t("queue.edit", "撤回重新编辑")}
-          onClick={() => void editQueued(send)}
+          onClick={() => void editHostPendingSend(send)}
         >
           <Pencil size={14} />
         </IconButton>
         <IconButton
           size="small"
           label={t("queue.sendNow", "立即发送（插队）")}
-          onClick={() => void sendNow(send)}
+          onClick={() => void interruptAndPromoteHostPending(send)}
         >
           <ArrowUpToLine size={14} />
         </IconButton>
-        <IconButton size="small" label={t("queue.remove", "移除")} onClick={() => void removeQueued(send)}>
+        <IconButton
+          size="small"
+          label={t("queue.remove", "移除")}
+          onClick={() => void cancelHostPendingSend(send)}
+        >
           <X size={14} />
         </IconButton>
       </span>

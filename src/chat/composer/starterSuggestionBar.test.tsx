@@ -4,7 +4,7 @@ import { changeComposer, composerContent } from "#src/chat/runtime/composerState
 import { loadTexts } from "#src/services/i18n.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
-import { StarterIdeas } from "./starterIdeas.tsx";
+import { StarterSuggestionBar } from "./starterSuggestionBar.tsx";
 
 const SCOPE = "draft:ideas";
 const text = () => composerContent(SCOPE).text;
@@ -15,7 +15,7 @@ afterEach(() => {
 });
 
 test("another idea replaces one that nobody has touched, and never the person's own words", () => {
-  render(<StarterIdeas scopeKey={SCOPE} spaceId="s" />);
+  render(<StarterSuggestionBar scopeKey={SCOPE} spaceId="s" />);
   const [first, second] = screen.getAllByRole("button");
   fireEvent.click(first!);
   const idea = text();
@@ -33,7 +33,7 @@ test("ideas fit what is there: the open file first, and in an empty folder the w
   useSpaceContextTabsStore
     .getState()
     .openResourceTab(SCOPE, { type: "file", id: "/home/ada/offer.md", title: "offer.md" });
-  const { unmount } = render(<StarterIdeas scopeKey={SCOPE} spaceId="s" />);
+  const { unmount } = render(<StarterSuggestionBar scopeKey={SCOPE} spaceId="s" />);
   expect(titles()).toEqual([
     "总结「offer.md」",
     expect.any(String),
@@ -55,7 +55,7 @@ test("ideas fit what is there: the open file first, and in an empty folder the w
     },
   };
   useSpaceStore.setState({ spaces: [{ id: "s", type: "workspace", working_dir: "/new" } as SpaceRecord] });
-  render(<StarterIdeas scopeKey={SCOPE} spaceId="s" />);
+  render(<StarterSuggestionBar scopeKey={SCOPE} spaceId="s" />);
   await waitFor(() => expect(titles()[0]).toBe("打开文件夹…"));
   expect(titles()).not.toContain("找出测试失败的原因并修复");
 });

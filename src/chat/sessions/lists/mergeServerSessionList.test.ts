@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ChatSession, RunState, SessionReadState } from "#protocol/api/chat.ts";
-import { mergeSessionList } from "./mergeSessionList.ts";
+import { mergeServerSessionList } from "./mergeServerSessionList.ts";
 
 /** Spoken in last at this hour. */
 const session = (id: string, hour: number, more: Partial<ChatSession> = {}) =>
@@ -12,7 +12,7 @@ const session = (id: string, hour: number, more: Partial<ChatSession> = {}) =>
   }) as ChatSession;
 
 const merge = (local: ChatSession[], sessions: ChatSession[], end?: ChatSession) =>
-  mergeSessionList(local, { sessions, end }, ({ status }) => status === "archived");
+  mergeServerSessionList(local, { sessions, end }, ({ status }) => status === "archived");
 
 test("what is missing on a page is gone; what stands below it, or is shown from the archive, stays", () => {
   const pinned = { is_pinned: true };

@@ -18,7 +18,7 @@ import { MAX_MESSAGE_LENGTH } from "../constants.ts";
 import { useAgentMode } from "../controls/agentMode.tsx";
 import type { WritingPlace } from "../controls/turnModel.ts";
 import { pastedFiles } from "#src/services/pastedFiles.ts";
-import { endsWithPlan, placeholderKey } from "./placeholder.ts";
+import { endsWithPlan, resolveComposerPlaceholder } from "./resolveComposerPlaceholder.ts";
 import { takeFocus } from "./takeFocus.ts";
 import { tellObstacle } from "../send/obstacle.ts";
 import { SkillTokenHighlight } from "../slash/tokenHighlight.tsx";
@@ -26,7 +26,7 @@ import { SlashSources, useSlash } from "../slash/useSlash.tsx";
 import { useMentions } from "./useMentions.tsx";
 import { useTypedWord } from "./useTypedWord.ts";
 
-export interface ComposerFieldProps {
+export interface ComposerTextareaProps {
   scopeKey: string;
   sessionId: string | null;
   spaceId: string;
@@ -35,7 +35,7 @@ export interface ComposerFieldProps {
 }
 
 /** The text itself. The browser's own undo serves it, each conversation for itself. */
-export function ComposerField({ scopeKey, sessionId, spaceId, onEnter }: ComposerFieldProps) {
+export function ComposerTextarea({ scopeKey, sessionId, spaceId, onEnter }: ComposerTextareaProps) {
   const { t } = useTranslation("chat");
   const text = useComposerContent(scopeKey, (content) => content.text);
   const word = useTypedWord(text);
@@ -122,7 +122,7 @@ function usePlaceholder(place: WritingPlace): string {
   const agentId = useChatStore((state) => state.getSessionById(id)?.agent_id);
   const agent = useAgentStore((state) => (agentId ? state.agents[agentId] : state.selectedAgent));
   const agentName = agent?.name?.trim() || t("input.defaultAgentName", "Agent");
-  return t(placeholderKey({ isApprovalPending, isQuestionPending, isBusy, agentMode, hasPlan }), {
+  return t(resolveComposerPlaceholder({ isApprovalPending, isQuestionPending, isBusy, agentMode, hasPlan }), {
     agentName,
   });
 }

@@ -21,7 +21,7 @@ export type SendTurn = (
 ) => Promise<SendResult>;
 
 /** Sends what stands in a composer. It stays there until an agent has it. */
-export async function submitComposer(
+export async function submitComposerMessage(
   scopeKey: string,
   sessionId: string | null,
   send: SendTurn,
@@ -50,7 +50,7 @@ export async function submitComposer(
   const attempt = openAttempt(scopeKey);
   if (!attempt) return;
 
-  const form = content.preset && forms?.partsOfPreset(content.preset);
+  const form = content.preset && forms?.buildPresetPayload(content.preset);
   const references = content.contextRefs.flatMap((ref) => blockFromContextRef(ref) ?? []);
   const blocks = [
     ...references,

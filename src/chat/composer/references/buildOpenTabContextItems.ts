@@ -3,7 +3,7 @@ import { type NamedSpace, refOfTab } from "#src/opening/injectContext.ts";
 import type { TabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 
 /** What stands open beside the conversation and an agent can be pointed to, the one in sight first. */
-export function openTabRefs(
+export function buildOpenTabContextItems(
   { activeKey, order, items }: Pick<TabScope, "activeKey" | "order" | "items">,
   space: NamedSpace,
 ): ComposerContextRef[] {

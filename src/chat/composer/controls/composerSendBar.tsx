@@ -2,7 +2,7 @@ import { ArrowUp, CornerRightUp, Square } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { Button, IconButton } from "#src/ui/button.tsx";
 
-export interface SendButtonsProps {
+export interface ComposerSendBarProps {
   /** There is something to send, and nothing in its way. */
   canSend: boolean;
   isSending: boolean;
@@ -14,7 +14,7 @@ export interface SendButtonsProps {
   onSendWaiting?: (() => void) | undefined;
 }
 
-export function SendButtons(props: SendButtonsProps) {
+export function ComposerSendBar(props: ComposerSendBarProps) {
   const { canSend, isSending, isBusy, onSend, onStop, onSendWaiting } = props;
   const { t } = useTranslation("chat");
   const hasMessage = canSend || isSending;

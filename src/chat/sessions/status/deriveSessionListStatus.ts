@@ -2,7 +2,7 @@ import { isActiveRun, type RunState, type RunStatus } from "#protocol/api/chat.t
 import type { RunProjection } from "#src/chat/runtime/types.ts";
 
 /** What a session's row says of its agent; "none" says nothing. */
-export type SessionStatus =
+export type SessionIconStatus =
   | "working"
   | "suspended"
   | "waiting"
@@ -13,7 +13,7 @@ export type SessionStatus =
   | "none";
 
 /** What the person can do something about comes first. */
-const STRONGEST_FIRST: readonly SessionStatus[] = [
+const STRONGEST_FIRST: readonly SessionIconStatus[] = [
   "waiting",
   "failed",
   "paused",
@@ -23,7 +23,7 @@ const STRONGEST_FIRST: readonly SessionStatus[] = [
 ];
 
 /** For a place that has room for one sign of several sessions. */
-export const strongestOf = (statuses: readonly SessionStatus[]): SessionStatus =>
+export const strongestOf = (statuses: readonly SessionIconStatus[]): SessionIconStatus =>
   STRONGEST_FIRST.find((status) => statuses.includes(status)) ?? "none";
 
 export interface SessionSignals {
@@ -40,7 +40,7 @@ export interface SessionSignals {
   hasMessages: boolean;
 }
 
-export function statusOf({
+export function deriveSessionListStatus({
   runStatus,
   isBusy,
   isSuspended,
@@ -48,7 +48,7 @@ export function statusOf({
   isUnread,
   isCutOff,
   hasMessages,
-}: SessionSignals): SessionStatus {
+}: SessionSignals): SessionIconStatus {
   const done = isUnread ? "unread" : "none";
   const working = isSuspended ? "suspended" : "working";
   switch (runStatus) {

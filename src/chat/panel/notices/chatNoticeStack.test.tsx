@@ -1,10 +1,10 @@
 import { fireEvent, render, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
-import { NoticeStack } from "./noticeStack.tsx";
+import { ChatNoticeStack } from "./chatNoticeStack.tsx";
 
 test("of many notices the newest shows, and the others are a press away", () => {
   const stack = (...names: string[]) => (
-    <NoticeStack
+    <ChatNoticeStack
       notices={names.map((name) => (
         <p key={name}>{name}</p>
       ))}

@@ -1,6 +1,12 @@
 import { expect, test } from "vitest";
 import type { RunState } from "#protocol/api/chat.ts";
-import { runStatusOf, type SessionSignals, type SessionStatus, statusOf, strongestOf } from "./statusOf.ts";
+import {
+  runStatusOf,
+  type SessionSignals,
+  type SessionIconStatus,
+  deriveSessionListStatus,
+  strongestOf,
+} from "./deriveSessionListStatus.ts";
 
 const QUIET: SessionSignals = {
   isBusy: false,
@@ -11,7 +17,7 @@ const QUIET: SessionSignals = {
   hasMessages: true,
 };
 
-test.each<[SessionStatus, Partial<SessionSignals>]>([
+test.each<[SessionIconStatus, Partial<SessionSignals>]>([
   ["working", { runStatus: "running" }],
   ["working", { runStatus: "cancelling", isUnread: true }],
   ["working", { isBusy: true, isWaiting: true }],
@@ -28,7 +34,7 @@ test.each<[SessionStatus, Partial<SessionSignals>]>([
   ["unread", { isUnread: true }],
   ["draft", { hasMessages: false }],
 ])("%s: %o", (status, signals) => {
-  expect(statusOf({ ...QUIET, ...signals })).toBe(status);
+  expect(deriveSessionListStatus({ ...QUIET, ...signals })).toBe(status);
 });
 
 test("of several sessions the one that needs its person most gives the sign", () => {

@@ -14,11 +14,11 @@ export function slashAt(text: string, caret: number): Typed | null {
 }
 
 /** Those that fit, the best first; all by their names for no query. */
-export function listSlashOptions(commands: readonly SlashOption[], query: string): SlashOption[] {
+export function buildSkillSlashOptions(commands: readonly SlashOption[], query: string): SlashOption[] {
   const sought = query.trim().toLowerCase();
   return commands
     .flatMap((command) => {
-      const score = command.isOff ? null : scoreOf(command, sought);
+      const score = command.isOff ? null : scoreSlashOption(command, sought);
       return score === null ? [] : [{ command, score }];
     })
     .sort((one, other) => one.score - other.score || one.command.token.localeCompare(other.command.token))
@@ -28,7 +28,7 @@ export function listSlashOptions(commands: readonly SlashOption[], query: string
 /** Shorter ones stand in half of all names. */
 const SHORTEST_WITHIN = 3;
 
-function scoreOf({ token, label }: SlashOption, sought: string): number | null {
+function scoreSlashOption({ token, label }: SlashOption, sought: string): number | null {
   const [slug, name] = [token.slice(1).toLowerCase(), label.trim().toLowerCase()];
   if (!sought || slug === sought) return 0;
   if (slug.startsWith(sought)) return 1;

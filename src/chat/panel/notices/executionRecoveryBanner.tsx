@@ -16,7 +16,7 @@ import { StatusNotice } from "#src/ui/notices.tsx";
 const PATH_LENGTH = 60;
 
 /** Says that agents of a workspace work on another device, and brings them here. Draws nothing for this one's own. */
-export function ExecutionNotice({ spaceId }: { spaceId: string }) {
+export function ExecutionRecoveryBanner({ spaceId }: { spaceId: string }) {
   const space = useSpaceStore(({ spaces }) => workplaceOf(spaces, spaceId));
   const isElsewhere = useDeviceStore(() => resolveRunLocation({ spaceId }) === "remote");
   return space && isElsewhere ? <Notice key={space.id} space={space} /> : null;

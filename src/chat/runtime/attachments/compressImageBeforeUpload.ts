@@ -11,7 +11,7 @@ const OUTPUT_TYPES: Partial<Record<string, string>> = {
 };
 
 /** A picture as a model can see it. One that can't be made smaller stays as it is; this never fails. */
-export async function compressImage(file: File): Promise<File> {
+export async function compressImageBeforeUpload(file: File): Promise<File> {
   const type = OUTPUT_TYPES[file.type];
   if (!type) return file;
   try {

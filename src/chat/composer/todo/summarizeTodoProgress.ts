@@ -11,7 +11,7 @@ export interface TodoSummary {
 /** An agent that has handed out work goes on by itself when that is done; what one that rests had begun is paused. */
 export type AgentState = "working" | "delegated" | "resting";
 
-export function summarizeTodos(todos: readonly TodoItem[], agent: AgentState): TodoSummary {
+export function summarizeTodoProgress(todos: readonly TodoItem[], agent: AgentState): TodoSummary {
   const counted = todos.filter(({ status }) => status !== "cancelled");
   const done = counted.filter(({ status }) => status === "completed").length;
   const first = (wanted: TodoItem["status"]) => counted.find(({ status }) => status === wanted);

@@ -12,7 +12,7 @@ interface Circumstances {
 }
 
 /** What an empty composer says: the first that holds. */
-export function placeholderKey(circumstances: Circumstances) {
+export function resolveComposerPlaceholder(circumstances: Circumstances) {
   const { isApprovalPending, isQuestionPending, isBusy, agentMode, hasPlan } = circumstances;
   if (isApprovalPending) return "chat:input.placeholderPending";
   if (isQuestionPending) return "chat:input.placeholderAskUserPending";

@@ -2,18 +2,18 @@ import { useCallback, useEffect, useState } from "react";
 import { subagentSessionId } from "#protocol/agent/subagents.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { attachMainStream } from "#src/chat/runtime/sessionStreams.ts";
-import { loadSubagentMessages, noteConversation, SubagentFailure } from "#src/chat/runtime/subagents.ts";
+import { loadSubagentSession, noteConversation, SubagentFailure } from "#src/chat/runtime/subagents.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 
 /** Loads what a subagent has said and done, and follows it while it works. */
-export function useSubagentMessages(subagentRunId: string, parentSessionId: string) {
+export function useSubagentDetailMessages(subagentRunId: string, parentSessionId: string) {
   const sessionId = subagentSessionId(subagentRunId);
   const hasMessages = useChatStore((state) => (state.messagesBySessionId[sessionId]?.length ?? 0) > 0);
   const [state, setState] = useState<{ isLoading: boolean; error?: string }>({ isLoading: true });
 
   const load = useCallback(async () => {
     setState({ isLoading: true });
-    const error = await loadSubagentMessages(subagentRunId).then(
+    const error = await loadSubagentSession(subagentRunId).then(
       () => undefined,
       (failure) =>
         failure instanceof SubagentFailure ? failure.message : `ipc_failed:${messageOf(failure)}`,

@@ -12,7 +12,7 @@ import { useDraftMessageStore } from "./useDraftMessageStore.ts";
  * Gives a new session what was chosen for the draft that it comes from, also while it was being made. The draft is
  * over then; one that could not be handed over stays, and the next try finds the same session.
  */
-export async function handDraftOver(scopeKey: string, session: ChatSession): Promise<void> {
+export async function applyDraftToSession(scopeKey: string, session: ChatSession): Promise<void> {
   const draft = useDraftMessageStore.getState().draftMessages[scopeKey];
   if (!draft) return;
   const { agentId, mode, contextTierId } = draft;

@@ -9,10 +9,10 @@ import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { typedKey } from "#src/ui/ime.ts";
 import { Tooltip } from "#src/ui/tooltip.tsx";
-import { summarizeTodos, type TodoSummary } from "./summarizeTodos.ts";
+import { summarizeTodoProgress, type TodoSummary } from "./summarizeTodoProgress.ts";
 import { useSessionTodos } from "./useSessionTodos.ts";
 
-export interface TodoStripProps {
+export interface TodoProgressStripProps {
   sessionId: string;
   /** Why the agent can't simply go on; null when it can. */
   whyNotContinue: string | null;
@@ -20,7 +20,7 @@ export interface TodoStripProps {
 }
 
 /** How far the agent is with its list, in one line; the whole list on demand. */
-export function TodoStrip({ sessionId, whyNotContinue, onContinue }: TodoStripProps) {
+export function TodoProgressStrip({ sessionId, whyNotContinue, onContinue }: TodoProgressStripProps) {
   const { t } = useTranslation("chat");
   const todos = useSessionTodos(sessionId);
   const isBusy = useSessionBusy(sessionId);
@@ -30,7 +30,7 @@ export function TodoStrip({ sessionId, whyNotContinue, onContinue }: TodoStripPr
   const listId = useId();
   if (todos.length === 0) return null;
 
-  const summary = summarizeTodos(todos, agent);
+  const summary = summarizeTodoProgress(todos, agent);
   const { done, total, state } = summary;
   const closeByEscape = (event: KeyboardEvent) => {
     if (typedKey(event) === "Escape") setOpen(false);

@@ -117,7 +117,7 @@ const ABOUT_TAB: Readonly<Record<string, readonly Idea[]>> = {
 const MOST_SHOWN = 4;
 
 /** Below the composer of a new task: what an agent could do first. */
-export function StarterIdeas({ scopeKey, spaceId }: { scopeKey: string; spaceId: string }) {
+export function StarterSuggestionBar({ scopeKey, spaceId }: { scopeKey: string; spaceId: string }) {
   const { t } = useTranslation("chat");
   const space = useSpaceStore(({ spaces }) => spaces.find(({ id }) => id === spaceId));
   const { isEmpty } = useWorkspaceRootHealth(space ?? { id: spaceId });

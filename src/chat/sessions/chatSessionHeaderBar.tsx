@@ -19,14 +19,14 @@ import { renameSession } from "./sessionActions.ts";
 import { useSessionMenu } from "./list/sessionMenu.tsx";
 import { SharingButton } from "./share/sharingButton.tsx";
 
-export interface SessionHeaderProps {
+export interface ChatSessionHeaderBarProps {
   sessionId: string;
   /** At the right end, where the line above a new task has them, too. */
   actions?: ReactNode;
 }
 
 /** The line above a conversation: its name, where its agent works, and what people do with it. */
-export function SessionHeader({ sessionId, actions }: SessionHeaderProps) {
+export function ChatSessionHeaderBar({ sessionId, actions }: ChatSessionHeaderBarProps) {
   const { t } = useTranslation("chat");
   const session = useChatStore((state) => state.getSessionById(sessionId));
   const workspace = useSpaceStore((state) =>

@@ -23,14 +23,18 @@ import { FoldedStatusIcon } from "../sessionStatusIcon.tsx";
 import type { SessionListItem } from "./listItems.ts";
 import { LIST_ROW } from "./rowKeys.ts";
 
-export interface SpaceRowProps {
+export interface SpaceGroupHeaderProps {
   item: Extract<SessionListItem, { type: "space_header" }>;
   onToggle: (spaceId: string) => void;
   onMenu: (event: MouseEvent, spaceId: string) => void;
 }
 
 /** A workspace's name, above its sessions. */
-export const SpaceRow = memo(function SpaceRow({ item, onToggle, onMenu }: SpaceRowProps) {
+export const SpaceGroupHeader = memo(function SpaceGroupHeader({
+  item,
+  onToggle,
+  onMenu,
+}: SpaceGroupHeaderProps) {
   const { t } = useTranslation(["chat", "space"]);
   const { space, isCollapsed, count, hasMore } = item;
   // what is on screen has its place in the list also while its row is folded away
