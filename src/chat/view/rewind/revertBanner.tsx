@@ -73,7 +73,10 @@ function Banner({ sessionId, state, onShowHistory }: RevertBannerProps & { state
     <section aria-label={title} className="flex flex-col gap-2 rounded-card border border-line p-3">
       <div className="flex flex-wrap items-center gap-2">
         <History size={14} aria-hidden className="text-muted" />
-        <h2 className="min-w-0 flex-1 font-semibold">{title}</h2>
+        {/* the dialog that asked for it says nothing more */}
+        <div role="status" className="min-w-0 flex-1">
+          <h2 className="font-semibold">{title}</h2>
+        </div>
         <IconButton size="small" label={t("checkpoint.history", "查看历史")} onClick={onShowHistory}>
           <History size={14} />
         </IconButton>
