@@ -10,6 +10,8 @@ export interface Line {
   y: number;
   /** Of most of its letters. */
   height: number;
+  /** Stands for it; the text is then all that is in it. */
+  table?: DocumentNode;
 }
 
 /**
@@ -31,6 +33,12 @@ export function blocksOfLines(pages: readonly Line[][]): { content: DocumentNode
     const distance = usualOf(page.slice(1).map(({ y }, index) => page[index]!.y - y));
     const edge = Math.max(...page.map((line) => line.end));
     for (const line of page) {
+      if (line.table) {
+        end();
+        blocks.addTable(line.table, line === page[0]);
+        last = undefined;
+        continue;
+      }
       const gap = last && page.includes(last) ? last.y - line.y : 0;
       const isNewSize = last && Math.abs(last.height - line.height) > usual / 10;
       // over the end of a page a sentence goes on
@@ -60,7 +68,7 @@ interface Marker {
 
 function markerOf(text: string): Marker | undefined {
   const [whole = "", bullet, digits, letter, roman] =
-    /^(?:([•◦▪‣–])|(\d{1,2})[.)]|([a-z])\)|([ivx]{1,4})[.)])\s+(?=\S)/.exec(text) ?? [];
+    /^(?:([•◦▪‣–\uF000-\uF0FF])|(\d{1,2})[.)]|([a-z])\)|([ivx]{1,4})[.)])\s+(?=\S)/.exec(text) ?? [];
   const { length } = whole;
   if (bullet) return { style: "bullet", number: 1, length };
   if (digits) return { style: "1", number: Number(digits), length };
@@ -112,6 +120,19 @@ class Blocks {
     );
   }
 
+  /** One at the top of a page goes on with that at the end of the page before. */
+  addTable(table: DocumentNode, isAtTop: boolean): void {
+    this.lists = [];
+    const before = this.content.at(-1);
+    const rows = table.content!;
+    if (!isAtTop || before?.type !== "table" || widthOf(before) !== widthOf(table)) {
+      this.content.push(table);
+      return;
+    }
+    const isRepeated = JSON.stringify(before.content![0]) === JSON.stringify(rows[0]);
+    before.content!.push(...rows.slice(isRepeated ? 1 : 0));
+  }
+
   private addItem(text: string, start: number, { style, number }: Marker): void {
     this.next.set(style, number + 1);
     while (this.lists.length > 0 && this.lists.at(-1)!.start > start + SAME_PLACE) this.lists.pop();
@@ -143,9 +164,12 @@ class Blocks {
   }
 }
 
+const widthOf = ({ content = [] }: DocumentNode) =>
+  (content[0]?.content ?? []).reduce((width, { attrs }) => width + Number(attrs?.colspan ?? 1), 0);
+
 // ---- Lines
 
-function joined(text: string, line: string): string {
+export function joined(text: string, line: string): string {
   if (!text) return line;
   if (/\p{Ll}-$/u.test(text) && /^\p{Ll}/u.test(line)) return text.slice(0, -1) + line;
   // Chinese and Japanese have no blanks between words

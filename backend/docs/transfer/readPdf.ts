@@ -1,9 +1,10 @@
 import { readFile } from "node:fs/promises";
-import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
+import { getDocument, OPS, type PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
-import { blocksOfLines, type Line } from "./pdfBlocks.ts";
+import { blocksOfLines, joined, type Line } from "./pdfBlocks.ts";
+import { type Grid, gridsOf, rulesOf } from "./pdfTables.ts";
 
-/** The words of a PDF, in paragraphs as their lines lie on the pages. */
+/** The words of a PDF, in paragraphs as their lines lie on the pages, and in tables where these are drawn with lines. */
 export async function readPdf(
   path: string,
 ): Promise<{ document: DocumentNode; title: string; pages: number }> {
@@ -18,7 +19,8 @@ export async function readPdf(
   for (let number = 1; number <= pdf.numPages; number++) {
     const page = await pdf.getPage(number);
     const { items } = await page.getTextContent();
-    pages.push(linesOf(items.filter((item) => "str" in item)));
+    const pieces = items.filter((item) => "str" in item);
+    pages.push(linesWithTables(pieces, standsInColumns(pieces) ? await gridsOn(page) : []));
     page.cleanup();
   }
   const { info } = await pdf.getMetadata().catch(() => ({ info: {} }));
@@ -35,7 +37,112 @@ interface Piece {
   height: number;
   width: number;
   transform: number[];
+  fontName: string;
 }
+
+// ---- Tables
+
+/** What a page draws takes longer to read than its words, and more so its pictures. */
+function standsInColumns(pieces: readonly Piece[]): boolean {
+  const words = pieces.filter(({ str }) => str.trim());
+  return words.some((piece, index) => {
+    const before = words[index - 1];
+    const isBeside = before && Math.abs(heightOf(before) - heightOf(piece)) < 2;
+    return isBeside && leftOf(piece) > leftOf(before) + before.width + 4;
+  });
+}
+
+/** A page whose drawing is damaged keeps its words all the same. */
+const gridsOn = (page: PDFPageProxy): Promise<Grid[]> =>
+  page.getOperatorList().then(
+    (drawing) => gridsOf(rulesOf(drawing, OPS as Readonly<Record<string, number>>)),
+    () => [],
+  );
+
+const leftOf = ({ transform }: Piece) => transform[4] ?? 0;
+const heightOf = ({ transform }: Piece) => transform[5] ?? 0;
+
+/** Lines in their order; a table stands where its first words do. */
+function linesWithTables(pieces: readonly Piece[], grids: readonly Grid[]): Line[] {
+  const tables = grids.flatMap((grid) => {
+    const line = tableOf(grid, pieces);
+    return line ? [{ grid, line }] : [];
+  });
+  const lines: Line[] = [];
+  let others: Piece[] = [];
+  for (const piece of pieces) {
+    const table = tables.find(({ grid }) => isWithin(piece, grid));
+    if (!table) others.push(piece);
+    else if (!lines.includes(table.line)) {
+      lines.push(...linesOf(others), table.line);
+      others = [];
+    }
+  }
+  return [...lines, ...linesOf(others)];
+}
+
+type Area = Pick<Grid, "left" | "right" | "top" | "bottom">;
+
+/** By the middle of its letters. */
+function isWithin(piece: Piece, { left, right, top, bottom }: Area): boolean {
+  const [x, y] = [leftOf(piece) + piece.width / 2, heightOf(piece) + piece.height / 3];
+  return x > left && x < right && y > bottom && y < top;
+}
+
+/** Nothing for lines around a single text, or behind a chart. */
+function tableOf(grid: Grid, pieces: readonly Piece[]): Line | undefined {
+  const own = pieces.filter((piece) => isWithin(piece, grid));
+  const cells = grid.rows.flat();
+  const cut = own.flatMap((piece) => {
+    const beside = cells.filter((cell) => isWithin(piece, { ...cell, left: grid.left, right: grid.right }));
+    return beside.reduce((parts, { right }) => parts.flatMap((part) => cutAt(part, right)), [piece]);
+  });
+  const rows = grid.rows.map((row) =>
+    row.map((cell) => {
+      const within = cut.filter((piece) => isWithin(piece, cell));
+      const text = linesOf(within).reduce((before, line) => joined(before, line.text), "");
+      return { ...cell, text, fonts: within.flatMap(({ str, fontName }) => (str.trim() ? fontName : [])) };
+    }),
+  );
+  const filled = rows.map((row) => row.filter(({ text }) => text).length);
+  if (filled.filter(Boolean).length < 2 || Math.max(...filled) < 2) return undefined;
+
+  const [first = [], ...others] = rows;
+  const usual = new Set(others.flat().flatMap(({ fonts }) => fonts));
+  const isHead = first.every(({ fonts }) => !fonts.some((font) => usual.has(font)));
+  const table: DocumentNode = {
+    type: "table",
+    content: rows.map((row, index) => ({
+      type: "tableRow",
+      content: row.map(({ text, colspan, rowspan }) => ({
+        type: isHead && index === 0 ? "tableHeader" : "tableCell",
+        attrs: { colspan, rowspan },
+        content: [{ type: "paragraph", ...(text && { content: [{ type: "text", text }] }) }],
+      })),
+    })),
+  };
+  const text = rows.flatMap((row) => row.map((cell) => cell.text)).join(" ");
+  return { text, start: grid.left, end: grid.right, y: grid.top, height: 0, table };
+}
+
+/** Words of two cells that stand close to each other may come as one piece. */
+function cutAt(piece: Piece, place: number): Piece[] {
+  const { str, width } = piece;
+  const share = (place - leftOf(piece)) / width;
+  const at = share * str.length;
+  const [blank] = [...str.matchAll(/\s+/g)].toSorted(
+    (one, other) => Math.abs(one.index - at) - Math.abs(other.index - at),
+  );
+  if (!blank?.index || Math.min(share, 1 - share) * width < piece.height / 2) return [piece];
+  const left = place - leftOf(piece);
+  const transform = [...piece.transform.slice(0, 4), place, heightOf(piece)];
+  return [
+    { ...piece, str: str.slice(0, blank.index), width: left },
+    { ...piece, str: str.slice(blank.index).trimStart(), width: width - left, transform },
+  ];
+}
+
+// ---- Lines
 
 function linesOf(pieces: readonly Piece[]): Line[] {
   const lines: Line[] = [];

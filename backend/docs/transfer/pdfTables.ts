@@ -1,0 +1,209 @@
+/** A straight line on a page: across it when both of its ends have the same height, else upright. */
+export interface Rule {
+  isUpright: boolean;
+  /** How far it is from the left, or from the bottom if it goes across. */
+  place: number;
+  from: number;
+  to: number;
+}
+
+export interface Grid {
+  left: number;
+  right: number;
+  top: number;
+  bottom: number;
+  /** Row by row. */
+  rows: GridCell[][];
+}
+
+export interface GridCell {
+  left: number;
+  right: number;
+  top: number;
+  bottom: number;
+  colspan: number;
+  rowspan: number;
+}
+
+/** Lines that are this far from each other meet, in points. */
+const NEAR = 3;
+/** More are a drawing, or a map. */
+const MOST_RULES = 3_000;
+
+// ---- Rules
+
+interface Drawing {
+  fnArray: readonly number[];
+  argsArray: readonly unknown[];
+}
+
+type Matrix = readonly number[];
+/** What is drawn, as the reader of PDF files names it. */
+type Operations = Readonly<Record<string, number>>;
+
+/** Of all that a page draws its straight lines, which many programs draw as very thin areas. */
+export function rulesOf({ fnArray, argsArray }: Drawing, operations: Operations): Rule[] {
+  const rules: Rule[] = [];
+  const named = (...names: string[]) => new Set(names.map((name) => operations[name]));
+  const saving = named("save", "paintFormXObjectBegin");
+  const restoring = named("restore", "paintFormXObjectEnd");
+  const lines = named("stroke", "closeStroke", "fillStroke", "eoFillStroke", "closeFillStroke");
+  const areas = named("fill", "eoFill");
+  const kept: Matrix[] = [];
+  let matrix: Matrix = [1, 0, 0, 1, 0, 0];
+  for (const [index, operation] of fnArray.entries()) {
+    const values = argsArray[index] as unknown[] | null;
+    if (saving.has(operation)) kept.push(matrix);
+    if (restoring.has(operation)) matrix = kept.pop() ?? matrix;
+    else if (operation === operations["transform"]) matrix = multiply(matrix, values as number[]);
+    else if (operation === operations["paintFormXObjectBegin"] && values?.[0])
+      matrix = multiply(matrix, values[0] as number[]);
+    else if (operation === operations["constructPath"]) {
+      const [paint, [path] = []] = values as [number, (ArrayLike<number> | null)[]];
+      if (!path || !(lines.has(paint) || areas.has(paint))) continue;
+      for (const points of outlinesOf(path, matrix))
+        rules.push(...(lines.has(paint) ? sidesOf(points) : thinArea(points)));
+    }
+    if (rules.length > MOST_RULES) return [];
+  }
+  return rules;
+}
+
+const multiply = ([a, b, c, d, e, f]: Matrix, [g, h, i, j, k, l]: Matrix): Matrix => [
+  a! * g! + c! * h!,
+  b! * g! + d! * h!,
+  a! * i! + c! * j!,
+  b! * i! + d! * j!,
+  a! * k! + c! * l! + e!,
+  b! * k! + d! * l! + f!,
+];
+
+type Point = readonly [x: number, y: number];
+
+/** How many numbers follow each step of a path: to a place, a line, two kinds of curves, back to its start. */
+const NUMBERS = [2, 2, 6, 4, 0];
+const [MOVE, LINE, , , CLOSE] = [0, 1, 2, 3, 4];
+
+/** Those without curves. */
+function outlinesOf(path: ArrayLike<number>, [a, b, c, d, e, f]: Matrix): Point[][] {
+  const outlines: Point[][] = [];
+  let points: Point[] = [];
+  let isStraight = true;
+  const end = () => {
+    if (isStraight && points.length > 1) outlines.push(points);
+    [points, isStraight] = [[], true];
+  };
+  for (let at = 0; at < path.length;) {
+    const step = path[at]!;
+    const [x, y] = [path[at + 1]!, path[at + 2]!];
+    if (step === MOVE) end();
+    if (step === MOVE || step === LINE) points.push([a! * x + c! * y + e!, b! * x + d! * y + f!]);
+    else if (step !== CLOSE) isStraight = false;
+    else if (points[0]) points.push(points[0]);
+    at += 1 + (NUMBERS[step] ?? path.length);
+  }
+  end();
+  return outlines;
+}
+
+const sidesOf = (points: readonly Point[]): Rule[] =>
+  points.slice(1).flatMap((point, index) => thinArea([points[index]!, point]));
+
+/** One that is higher or wider than a line is none. */
+function thinArea(points: readonly Point[]): Rule[] {
+  const [xs, ys] = [0, 1].map((side) => points.map((point) => point[side]!)) as [number[], number[]];
+  const [left, right, bottom, top] = [Math.min(...xs), Math.max(...xs), Math.min(...ys), Math.max(...ys)];
+  const [width, height] = [right - left, top - bottom];
+  if (Math.min(width, height) > NEAR || Math.max(width, height) <= NEAR) return [];
+  return width > height
+    ? [{ isUpright: false, place: (top + bottom) / 2, from: left, to: right }]
+    : [{ isUpright: true, place: (left + right) / 2, from: bottom, to: top }];
+}
+
+// ---- Grids
+
+/** Where lines cross so that they make cells: at least two rows of them, and two columns. */
+export function gridsOf(rules: readonly Rule[]): Grid[] {
+  const left = joinRules(rules);
+  const grids: Grid[] = [];
+  while (left.length > 0) {
+    const group = [left.pop()!];
+    // whoever was added may reach others
+    for (const rule of group)
+      for (let index = left.length - 1; index >= 0; index--)
+        if (isCrossing(rule, left[index]!)) group.push(...left.splice(index, 1));
+    const grid = gridOf(group);
+    if (grid) grids.push(grid);
+  }
+  return grids;
+}
+
+const isCrossing = (one: Rule, other: Rule) =>
+  one.isUpright !== other.isUpright && covers(one, other.place) && covers(other, one.place);
+
+const covers = ({ from, to }: Rule, place: number) => place >= from - NEAR && place <= to + NEAR;
+
+/** Lines are often drawn cell by cell. */
+function joinRules(rules: readonly Rule[]): Rule[] {
+  const joined: Rule[] = [];
+  const places = new Map<string, Rule[]>();
+  for (const rule of rules.toSorted((one, other) => one.from - other.from)) {
+    const near = [-1, 0, 1].flatMap(
+      (step) => places.get(`${rule.isUpright} ${Math.round(rule.place / NEAR) + step}`) ?? [],
+    );
+    const known = near.find(
+      (one) => Math.abs(one.place - rule.place) <= NEAR / 2 && rule.from <= one.to + NEAR,
+    );
+    if (known) {
+      known.to = Math.max(known.to, rule.to);
+      continue;
+    }
+    const own = { ...rule };
+    const key = `${rule.isUpright} ${Math.round(rule.place / NEAR)}`;
+    joined.push(own);
+    places.set(key, [...(places.get(key) ?? []), own]);
+  }
+  return joined;
+}
+
+function gridOf(rules: readonly Rule[]): Grid | undefined {
+  const [upright, across] = [true, false].map((side) => rules.filter((rule) => rule.isUpright === side)) as [
+    Rule[],
+    Rule[],
+  ];
+  const columns = placesOf(upright);
+  const heights = placesOf(across).reverse();
+  if (columns.length < 3 || heights.length < 3) return undefined;
+  const isBetween = (lines: readonly Rule[], place: number, from: number, to: number) =>
+    lines.some((line) => Math.abs(line.place - place) <= NEAR && covers(line, (from + to) / 2));
+
+  const taken = new Set<string>();
+  const rows = heights.slice(1).map((_, row) =>
+    columns.slice(1).flatMap((_, column): GridCell[] => {
+      if (taken.has(`${row} ${column}`)) return [];
+      const [top, left] = [heights[row]!, columns[column]!];
+      let [rowspan, colspan] = [1, 1];
+      const isOpen = (column: number) =>
+        column < columns.length - 1 &&
+        !taken.has(`${row} ${column}`) &&
+        !isBetween(upright, columns[column]!, top, heights[row + 1]!);
+      while (isOpen(column + colspan)) colspan += 1;
+      const right = columns[column + colspan]!;
+      while (row + rowspan < heights.length - 1 && !isBetween(across, heights[row + rowspan]!, left, right))
+        rowspan += 1;
+      for (let below = 0; below < rowspan; below++)
+        for (let beside = 0; beside < colspan; beside++) taken.add(`${row + below} ${column + beside}`);
+      return [{ left, right, top, bottom: heights[row + rowspan]!, colspan, rowspan }];
+    }),
+  );
+  const [top, bottom] = [heights[0]!, heights.at(-1)!];
+  return { left: columns[0]!, right: columns.at(-1)!, top, bottom, rows };
+}
+
+/** From the lowest; lines close to each other are the two sides of one. */
+function placesOf(rules: readonly Rule[]): number[] {
+  const places: number[] = [];
+  for (const place of rules.map((rule) => rule.place).toSorted((one, other) => one - other))
+    if (places.length === 0 || place - places.at(-1)! > NEAR) places.push(place);
+  return places;
+}
