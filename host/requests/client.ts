@@ -87,7 +87,8 @@ function isOfUsedConnection(error: unknown): boolean {
 
 const brokenInUse = new WeakSet<Error>();
 const hasServed = (socket: { bytesRead?: number } | null) => (socket?.bytesRead ?? 0) > 0;
-const openConnection = buildConnector({ timeout: CONNECT_TIMEOUT_MS });
+/** A connection carries one request at a time (HTTP/1.1), so that its end tells what became of that. */
+const openConnection = buildConnector({ timeout: CONNECT_TIMEOUT_MS, allowH2: false });
 
 function newAgent(): Dispatcher {
   const agent = new Agent({
