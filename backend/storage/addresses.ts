@@ -8,6 +8,8 @@ export type AddressUse = "read" | "upload";
 /** The file's name ends its address, for people and for programs that judge by the ending. */
 export const CONTENT_PATH = "/files/:id/:name";
 
+type Query = Record<string, string | undefined>;
+
 export type Addresses = ReturnType<typeof createAddresses>;
 
 /** Addresses that carry their own permission: signed for one file and one use, until a given time. */
@@ -47,7 +49,7 @@ export function createAddresses({
       return { start: `${url()}/files/`, end: `?expires=${expires}&pass=${pass}` };
     },
 
-    allowsToRead(file: FileRow, query: Record<string, string>): boolean {
+    allowsToRead(file: FileRow, query: Query): boolean {
       const { expires = "", pass } = query;
       if (file.is_public || addresses.allows("read", file.id, query)) return true;
       if (!pass || !file.claimed_at || Number(expires) <= now()) return false;
@@ -55,7 +57,7 @@ export function createAddresses({
       return secrets.matches("file-addresses", signedText("read", all, expires), pass);
     },
 
-    allows(use: AddressUse, id: string, query: Record<string, string>): boolean {
+    allows(use: AddressUse, id: string, query: Query): boolean {
       const { expires = "", signature = "" } = query;
       return (
         Number(expires) > now() && secrets.matches("file-address", signedText(use, id, expires), signature)
