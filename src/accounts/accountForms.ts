@@ -45,7 +45,7 @@ export type FormMessage =
   | { type: "i18n"; key: TextKey; options?: Record<string, unknown> }
   | { type: "message"; message: string };
 
-type Translate = (key: TextKey, options?: Record<string, unknown>) => string;
+export type Translate = (key: TextKey, options: Record<string, unknown>) => string;
 
 export const formI18nMessage = (key: TextKey, options?: Record<string, unknown>): FormMessage => ({
   type: "i18n",
@@ -58,7 +58,7 @@ export const formPlainMessage = (message: string): FormMessage => ({ type: "mess
 
 export function resolveFormMessage(message: FormMessage | null | undefined, translate: Translate): string {
   if (!message) return "";
-  return message.type === "message" ? message.message : translate(message.key, message.options);
+  return message.type === "message" ? message.message : translate(message.key, message.options ?? {});
 }
 
 export function resolveFormMessages<Field extends string>(

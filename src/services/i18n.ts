@@ -68,6 +68,8 @@ async function start(): Promise<void> {
       lng: startLanguage(),
       // each catalog is whole: what a language lacks stands there in another
       fallbackLng: false,
+      // a sentence around a link may have no words before or behind it
+      returnEmptyString: true,
       load: "currentOnly",
       // at once: importers wait for this, and must not hang on a timer that somebody holds back
       initAsync: false,

@@ -7,6 +7,7 @@ import {
   formI18nMessage,
   formPlainMessage,
   normalizeIdentifier,
+  type Translate,
 } from "../accountForms.ts";
 import {
   checkCode,
@@ -16,7 +17,7 @@ import {
   filterNewPassword,
 } from "./fieldRules.ts";
 import { useCountdown } from "./useCountdown.ts";
-import { type ExtractError, type Translate, useFormFeedback } from "./useFormFeedback.ts";
+import { type ExtractError, useFormFeedback } from "./useFormFeedback.ts";
 
 export type ForgotPasswordField = "username" | "verificationCode" | "newPassword" | "confirmPassword";
 

@@ -1,8 +1,11 @@
 import { useState } from "react";
 import type { TextKey } from "#src/locales/textKey.ts";
-import { type FormMessage, resolveFormMessage, resolveFormMessages } from "../accountForms.ts";
-
-export type Translate = (key: TextKey, options?: Record<string, unknown>) => string;
+import {
+  type FormMessage,
+  resolveFormMessage,
+  resolveFormMessages,
+  type Translate,
+} from "../accountForms.ts";
 
 /** The text for a failed request; `fallbackKey` names the one to show when the failure says nothing better. */
 export type ExtractError = (error: unknown, fallbackKey: TextKey) => string;

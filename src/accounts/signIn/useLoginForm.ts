@@ -6,11 +6,12 @@ import {
   formI18nMessage,
   formPlainMessage,
   normalizeIdentifier,
+  type Translate,
 } from "../accountForms.ts";
 import { checkCode, checkIdentifier } from "./fieldRules.ts";
 import { isGenericFailure } from "./genericFailures.ts";
 import { useCodeRequest } from "./useCodeRequest.ts";
-import { type ExtractError, type Translate, useFormFeedback } from "./useFormFeedback.ts";
+import { type ExtractError, useFormFeedback } from "./useFormFeedback.ts";
 
 export type LoginMethod = "password" | "verification";
 export type LoginField = "username" | "password" | "verificationCode";

@@ -8,6 +8,7 @@ import {
   identifierPayload,
   mapPhoneTakenError,
   normalizeIdentifier,
+  type Translate,
 } from "../accountForms.ts";
 import {
   checkCode,
@@ -18,7 +19,7 @@ import {
 } from "./fieldRules.ts";
 import { isGenericFailure } from "./genericFailures.ts";
 import { useCodeRequest } from "./useCodeRequest.ts";
-import { type ExtractError, type Translate, useFormFeedback } from "./useFormFeedback.ts";
+import { type ExtractError, useFormFeedback } from "./useFormFeedback.ts";
 
 /** `phone` holds what the account will be known by, also when that is an e-mail address. */
 export type RegisterField = "phone" | "password" | "confirmPassword" | "verificationCode";

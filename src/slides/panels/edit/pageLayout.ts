@@ -1,15 +1,13 @@
+import type { TFunction } from "i18next";
 import type { SlidePageLayout } from "#protocol/slides/model.ts";
-import type { TextKey } from "#src/locales/textKey.ts";
-
-type Translate = (key: TextKey, values?: Record<string, unknown>) => string;
 
 /** Where a page from an office file has its look from. */
-export function pageLayoutLabel({ name, index, masterName }: SlidePageLayout, translate: Translate): string {
+export function pageLayoutLabel({ name, index, masterName }: SlidePageLayout, t: TFunction): string {
   const layout =
     name ||
     (index === undefined
-      ? translate("kivslide:property.pageLayout.unnamed")
-      : translate("kivslide:property.pageLayout.layoutIndex", { index }));
-  const master = masterName && translate("kivslide:property.pageLayout.master", { name: masterName });
+      ? t("kivslide:property.pageLayout.unnamed")
+      : t("kivslide:property.pageLayout.layoutIndex", { index }));
+  const master = masterName && t("kivslide:property.pageLayout.master", { name: masterName });
   return master ? `${layout} · ${master}` : layout;
 }

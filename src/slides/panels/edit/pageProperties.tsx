@@ -109,7 +109,7 @@ export function PageProperties({
       </SettingSection>
       {layout && (
         <SettingSection>
-          <p className="text-sm text-muted">{pageLayoutLabel(layout, (key, values) => t(key, values))}</p>
+          <p className="text-sm text-muted">{pageLayoutLabel(layout, t)}</p>
         </SettingSection>
       )}
     </>
