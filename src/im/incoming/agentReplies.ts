@@ -10,7 +10,7 @@ const STAGES: Record<string, AgentReplyStage> = {
 
 export const agentReplyStage = (type: string): AgentReplyStage | undefined => STAGES[type];
 
-export function receiveAgentReply(
+export function handleAgentReplyEvent(
   conversationId: string,
   stage: AgentReplyStage,
   event: AgentReplyEvent,

@@ -5,7 +5,7 @@ import { registerResetAction } from "#src/services/resets.ts";
 import type { Change } from "../model/log.ts";
 import { withReaction } from "../store/reactions.ts";
 import { useIMStore } from "../useIMStore.ts";
-import { agentReplyStage, receiveAgentReply } from "./agentReplies.ts";
+import { agentReplyStage, handleAgentReplyEvent } from "./agentReplies.ts";
 import { log } from "./log.ts";
 
 const im = useIMStore.getState;
@@ -15,7 +15,7 @@ const arrived = new Map<string, Change[]>();
 let cancelFrame: (() => void) | undefined;
 
 /** What happened in a conversation. One that can't be understood is dropped; the next ones still count. */
-export function receiveChatPublication(conversationId: string, publication: IMPublication): void {
+export function handleChatPublication(conversationId: string, publication: IMPublication): void {
   try {
     const { type, data } = publication;
     if (!data) return;
@@ -24,7 +24,7 @@ export function receiveChatPublication(conversationId: string, publication: IMPu
     if (toChange) return gather(conversationId, toChange(data));
     // it may be about a message that has just come
     takeArrived();
-    if (stage) receiveAgentReply(conversationId, stage, data);
+    if (stage) handleAgentReplyEvent(conversationId, stage, data);
     else OTHERS[type]?.(data as never);
   } catch (error) {
     log.error("failed to process chat publication:", error);

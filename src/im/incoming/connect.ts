@@ -1,15 +1,15 @@
 import { fillIMPort, reconnectCentrifugo } from "#src/realtime/imClient.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { useIMStore } from "../useIMStore.ts";
-import { receiveChatPublication } from "./chat.ts";
+import { handleChatPublication } from "./chat.ts";
 import { log } from "./log.ts";
-import { receivePersonalPublication } from "./personal.ts";
+import { handlePersonalPublication } from "./personal.ts";
 
 const im = useIMStore.getState;
 
 fillIMPort({
-  onChatPublication: receiveChatPublication,
-  onPersonalPublication: (publication) => void receivePersonalPublication(publication),
+  onChatPublication: handleChatPublication,
+  onPersonalPublication: (publication) => void handlePersonalPublication(publication),
   onChatSubscribed(conversationId) {
     void im().loadMessages(conversationId);
     void im().loadAgentReplies(conversationId);

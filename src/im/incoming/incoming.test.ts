@@ -9,12 +9,12 @@ import type { IMConversation } from "../model/conversations.ts";
 import { EMPTY_LOG, takePage } from "../model/log.ts";
 import { conversationOf, messageOf } from "../model/testing.ts";
 import { useIMStore } from "../useIMStore.ts";
-import { receiveChatPublication } from "./chat.ts";
-import { receivePersonalPublication } from "./personal.ts";
+import { handleChatPublication } from "./chat.ts";
+import { handlePersonalPublication } from "./personal.ts";
 
 const im = useIMStore.getState;
 const arrive = async (...events: [type: string, data: object][]) => {
-  for (const [type, data] of events) receiveChatPublication("c", { type, data: { ...data } });
+  for (const [type, data] of events) handleChatPublication("c", { type, data: { ...data } });
   await new Promise((resolve) => requestAnimationFrame(resolve));
 };
 const texts = () => im().messages["c"]?.map(({ content, is_deleted }) => (is_deleted ? "–" : content));
@@ -93,7 +93,7 @@ test.each<[string, Partial<IMConversation>, number, object?]>([
   useIMStore.setState({ conversations: [conversationOf(conversation)] });
   const update = { conversation_id: "c", organization_id: "o", sender_id: "ann", sender_name: "Ann" };
   const told = [1, 2].map((id) =>
-    receivePersonalPublication({
+    handlePersonalPublication({
       type: "im.unread.update",
       data: { ...update, ...more, counted: id, message_id: id, preview: `message ${id}` },
     }),
@@ -106,7 +106,7 @@ test.each<[string, Partial<IMConversation>, number, object?]>([
   // the last one was recalled
   const last_message_reference = { kind: "norvane_ref", message_ref: "m1", norvane_message_id: "1" };
   const changes = { conversation_id: "c", organization_id: "o", last_message_reference };
-  await receivePersonalPublication({ type: "im.conversation.updated", data: changes });
+  await handlePersonalPublication({ type: "im.conversation.updated", data: changes });
   expect(bodies()).toEqual([]);
 });
 
@@ -122,7 +122,7 @@ test("the bell tells of words from an organisation that isn't open, by who said 
     members: [],
   };
   vi.mocked(apiService.call).mockResolvedValueOnce(record as never);
-  const told = receivePersonalPublication({
+  const told = handlePersonalPublication({
     type: "im.unread.update",
     data: {
       conversation_id: "d",
@@ -152,7 +152,7 @@ test("somebody who changes their profile keeps the name that they carry in the o
     ["clinic", "Dr. Berg"],
     ["club", "Bobby"],
   ])
-    await receivePersonalPublication({
+    await handlePersonalPublication({
       type: "im.user.profile.updated",
       data: { organization_id, id: "bob", nickname, username: "bob", avatar: "", revision: 2 },
     });

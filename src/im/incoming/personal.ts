@@ -15,7 +15,7 @@ import { settleMention, tellOfMessage } from "./notices.ts";
 const im = useIMStore.getState;
 
 /** What concerns the user, wherever they are. One that can't be understood is dropped. */
-export async function receivePersonalPublication(publication: IMPublication): Promise<void> {
+export async function handlePersonalPublication(publication: IMPublication): Promise<void> {
   try {
     const { type, data } = publication;
     const react = REACTIONS[type as keyof PersonalIMEvents] as ((data: unknown) => unknown) | undefined;

@@ -1,7 +1,7 @@
 import "fake-indexeddb/auto";
 import { expect, it, vi } from "vitest";
 import { Doc } from "yjs";
-import { DocumentCache, deleteCopy, hasContent } from "./cache.ts";
+import { DocumentCache, deleteCopy, detectCachedContent } from "./cache.ts";
 
 async function open(name: string) {
   const document = new Doc();
@@ -33,14 +33,14 @@ it("puts many updates together without losing what another window adds meanwhile
   const [one, other] = [await open("shared"), await open("shared")];
   for (let index = 0; index < 300; index++) one.text.insert(index, "a");
   other.text.insert(0, "b");
-  await Promise.all([one.cache.compact(), other.text.insert(1, "c")]);
+  await Promise.all([one.cache.maybeCompactIndexedDB(), other.text.insert(1, "c")]);
   expect(compacted).toHaveBeenCalledOnce();
   await Promise.all([one.cache.flush(), other.cache.flush()]);
   expect(await countRecords("shared")).toBeLessThan(5);
 
   const later = await open("shared");
   expect(later.text.toString()).toHaveLength(302);
-  expect(hasContent(later.document)).toBe(true);
+  expect(detectCachedContent(later.document)).toBe(true);
 });
 
 it("still takes what was typed before it had loaded, though it closes at once", async () => {
@@ -57,5 +57,5 @@ it("is gone once deleted", async () => {
   await cache.close();
   await deleteCopy("old");
   const { document } = await open("old");
-  expect(hasContent(document)).toBe(false);
+  expect(detectCachedContent(document)).toBe(false);
 });

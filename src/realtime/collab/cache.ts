@@ -55,7 +55,7 @@ export class DocumentCache {
     );
     this.loaded = Promise.all([opened, this.store.whenSynced]).catch(() => undefined);
     this.store.on("synced", () => {
-      void this.compact();
+      void this.maybeCompactIndexedDB();
       reports.onLoaded();
     });
   }
@@ -91,7 +91,7 @@ export class DocumentCache {
   }
 
   /** Puts many small updates together. Another window may write at the same time, and must lose nothing. */
-  async compact(): Promise<void> {
+  async maybeCompactIndexedDB(): Promise<void> {
     const { db, doc } = this.store;
     try {
       if (!db?.objectStoreNames.contains(UPDATES)) return;
@@ -130,7 +130,7 @@ export class DocumentCache {
 }
 
 /** Whether any of the document's lists, maps or texts holds something, also while no editor has asked for them. */
-export function hasContent(document: Doc): boolean {
+export function detectCachedContent(document: Doc): boolean {
   return [...document.share.values()].some(
     (value) => value._length > 0 || [...value._map.values()].some((item) => !item.deleted),
   );

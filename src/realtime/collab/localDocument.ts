@@ -1,6 +1,6 @@
 import { HocuspocusProvider } from "@hocuspocus/provider";
 import { Doc } from "yjs";
-import { DocumentCache, hasContent } from "./cache.ts";
+import { DocumentCache, detectCachedContent } from "./cache.ts";
 import { CONFIRMED_NOTE_DELAY_MS, NEW_COPY_DELAY_MS } from "./constants.ts";
 
 interface CopyReports {
@@ -47,7 +47,7 @@ export class LocalDocument {
       onLoaded: () => {
         if (this.isOver) return;
         this.isKept = true;
-        onReady(hasContent(this.ydoc));
+        onReady(detectCachedContent(this.ydoc));
       },
       onProblem: (text) => {
         if (this.isOver) return;

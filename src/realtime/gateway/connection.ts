@@ -58,7 +58,7 @@ export class GatewayConnection {
     this.health = new HealthMonitor({
       options: needs.options,
       sendPing: (requestId) => needs.channel.sendPing(requestId),
-      onDead: (message) => this.handleDeadLink(message),
+      onDead: (message) => this.failHealthProbe(message),
     });
   }
 
@@ -75,7 +75,7 @@ export class GatewayConnection {
     if (!signIn.context || signIn.failed) return Promise.resolve(false);
     if (this.attempt) return this.attempt;
     this.stopWaitingToReconnect();
-    const attempt = this.connect().finally(() => {
+    const attempt = this.connectSocket().finally(() => {
       if (this.attempt === attempt) this.attempt = undefined;
     });
     this.attempt = attempt;
@@ -116,7 +116,7 @@ export class GatewayConnection {
   }
 
   /** Only a connection that has proved itself starts the delays from the beginning again. */
-  resetBackoffIfStable(): void {
+  maybeResetReconnectBackoff(): void {
     const { desiredSubscriptions, confirmedSubscriptions } = this.needs.topicCounts();
     const isStable = this.health.healthy && desiredSubscriptions === confirmedSubscriptions;
     if (!isStable || this.reconnectAttempts === 0) return;
@@ -129,7 +129,7 @@ export class GatewayConnection {
     this.reconnectAttempts = 0;
   }
 
-  private async connect(): Promise<boolean> {
+  private async connectSocket(): Promise<boolean> {
     this.needs.signIn.update();
     if (!this.needs.signIn.context) return false;
     const epoch = ++this.epoch;
@@ -307,7 +307,7 @@ export class GatewayConnection {
     this.reconnectTimer = undefined;
   }
 
-  private handleDeadLink(message: string): void {
+  private failHealthProbe(message: string): void {
     logTelemetry("gateway", "heartbeat_timeout", {
       reconnectAttempt: this.reconnectAttempts + 1,
       ...this.needs.topicCounts(),

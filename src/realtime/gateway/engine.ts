@@ -135,8 +135,8 @@ export class GatewayEngine {
     if (!message) return;
     const { health } = this.connection;
     health.noteInbound();
-    if (health.takePong(message)) return this.connection.resetBackoffIfStable();
-    if (!this.subscriptions.takes(message)) this.receive(message);
+    if (health.takePong(message)) return this.connection.maybeResetReconnectBackoff();
+    if (!this.subscriptions.routeSubscriptionRecoveryEvent(message)) this.receive(message);
   }
 
   private parse(frame: unknown): GatewayMessage | undefined {
@@ -221,7 +221,7 @@ export class GatewayEngine {
       prepare: () => this.bringUpToDate(),
       onReady: (info) => {
         void this.followSignIn();
-        this.subscriptions.retryLater();
+        this.subscriptions.scheduleSubscriptionReconciliation();
         this.forgetKeptPlaceLater(this.ledger);
         this.options.onReady?.(info);
       },
@@ -241,7 +241,7 @@ export class GatewayEngine {
   private async bringUpToDate(): Promise<boolean> {
     this.beginWhereLoadingBegan();
     const cursor = this.ledger.newest;
-    if (this.subscriptions.desired.size > 0) return this.subscriptions.bringInLine();
+    if (this.subscriptions.desired.size > 0) return this.subscriptions.reconcileSubscriptions();
     if (cursor !== undefined) await resumeFrom(this.link, cursor);
     return true;
   }
@@ -263,7 +263,7 @@ export class GatewayEngine {
       isReady: () => this.isConnected(),
       send: (type, payload) => this.channel.send(type, payload),
       receive: (message) => this.receive(message),
-      onInLine: () => connection.resetBackoffIfStable(),
+      onInLine: () => connection.maybeResetReconnectBackoff(),
       report: (error) => this.report(error),
       abandon: (error) => {
         connection.disconnect(error.code, error.message, 1011);

@@ -9,7 +9,7 @@ import type { EventLedger } from "./eventLedger.ts";
 import { isLostPlace, isTeardown, refusedTopics } from "./refusals.ts";
 import type { GatewayError, GatewayResult } from "./types.ts";
 
-interface Recovery {
+interface SubscriptionRecoveryState {
   phase: "subscribing" | "catching_up" | "flushing";
   /** The newest event when live delivery began. */
   boundary: string | undefined;
@@ -29,7 +29,7 @@ interface Recovery {
 export class TopicRecovery {
   private readonly link: ConnectionLink;
   private readonly ledger: EventLedger;
-  private readonly records = new Map<string, Recovery>();
+  private readonly records = new Map<string, SubscriptionRecoveryState>();
 
   constructor(link: ConnectionLink, ledger: EventLedger) {
     this.link = link;
@@ -37,7 +37,7 @@ export class TopicRecovery {
   }
 
   /** Live events of these topics are held back from now on. Called before they are subscribed. */
-  prepare(topics: readonly string[]): void {
+  prepareSubscriptionRecovery(topics: readonly string[]): void {
     for (const topic of topics) {
       if (this.records.has(topic)) continue;
       this.records.set(topic, {
@@ -54,7 +54,7 @@ export class TopicRecovery {
   }
 
   /** True when the event is held back or dropped here; otherwise it goes its usual way. */
-  takes(message: GatewayMessage): boolean {
+  routeSubscriptionRecoveryEvent(message: GatewayMessage): boolean {
     const topic = message._topic;
     const record = topic === undefined ? undefined : this.records.get(topic);
     if (topic === undefined || !record) return false;
@@ -68,7 +68,7 @@ export class TopicRecovery {
     const epoch = this.link.epoch();
     const cursors = new Map<string, string>();
     const current: string[] = [];
-    this.prepare(topics);
+    this.prepareSubscriptionRecovery(topics);
     for (const topic of topics) {
       const record = this.records.get(topic);
       if (record?.phase !== "subscribing") continue;
@@ -78,8 +78,8 @@ export class TopicRecovery {
       if (cursor !== undefined && isBehind(cursor, record.boundary)) cursors.set(topic, cursor);
       else current.push(topic);
     }
-    await this.release(current);
-    return cursors.size === 0 ? this.link.isOpen(epoch) : this.catchUp(epoch, cursors);
+    await this.flushTopicRecovery(current);
+    return cursors.size === 0 ? this.link.isOpen(epoch) : this.runSubscriptionCatchup(epoch, cursors);
   }
 
   /** Resolves true when none of these topics waits for anything, false when the connection goes before that. */
@@ -94,7 +94,7 @@ export class TopicRecovery {
   }
 
   /** The connection is gone. What was held back is replayed on the next one. */
-  discard(): void {
+  discardSubscriptionRecoveryGeneration(): void {
     for (const [topic, { buffered, settled }] of this.records) {
       if (buffered.length > 0)
         logTelemetry("gateway", "subscription_catchup_transport_reset", {
@@ -106,25 +106,29 @@ export class TopicRecovery {
     this.records.clear();
   }
 
-  private isNeedlessReplay(topic: string, record: Recovery, message: GatewayMessage): boolean {
+  private isNeedlessReplay(
+    topic: string,
+    record: SubscriptionRecoveryState,
+    message: GatewayMessage,
+  ): boolean {
     const { event_id: id } = message;
     if (id === undefined) return false;
     if (record.seenDuringCatchup.has(id)) return true;
     if (record.seenDuringCatchup.size >= CATCHUP_DEDUP_WINDOW) {
       const message = `catch-up overlap window exceeded ${CATCHUP_DEDUP_WINDOW} events for ${topic}`;
-      this.fail([topic], "WS_CATCHUP_DEDUP_OVERFLOW", message);
+      this.failSubscriptionCatchup([topic], "WS_CATCHUP_DEDUP_OVERFLOW", message);
       return true;
     }
     record.seenDuringCatchup.add(id);
     return false;
   }
 
-  private holdBack(topic: string, record: Recovery, message: GatewayMessage): true {
+  private holdBack(topic: string, record: SubscriptionRecoveryState, message: GatewayMessage): true {
     const limit = Math.max(1, this.link.options().catchupBufferLimitPerTopic);
     // while it empties, the buffer only keeps the order
     if (record.phase === "flushing" || record.buffered.length < limit) record.buffered.push(message);
     else
-      this.fail(
+      this.failSubscriptionCatchup(
         [topic],
         "WS_CATCHUP_BUFFER_OVERFLOW",
         `realtime catch-up buffer exceeded ${limit} events for ${topic}`,
@@ -132,7 +136,10 @@ export class TopicRecovery {
     return true;
   }
 
-  private async catchUp(epoch: number, firstCursors: ReadonlyMap<string, string>): Promise<boolean> {
+  private async runSubscriptionCatchup(
+    epoch: number,
+    firstCursors: ReadonlyMap<string, string>,
+  ): Promise<boolean> {
     let cursors = firstCursors;
     for (let page = 1; page <= RESUME_PAGE_LIMIT + 1; page++) {
       if (!this.link.isOpen(epoch)) return false;
@@ -150,15 +157,15 @@ export class TopicRecovery {
         const next = readCursors(reply.payload["next_cursors"]);
         if (reply.payload["has_more"] === true && next.size === 0) {
           const message = "resume response declared more pages without next topic cursors";
-          return this.fail(topics, "WS_RESUME_PROTOCOL_ERROR", message);
+          return this.failSubscriptionCatchup(topics, "WS_RESUME_PROTOCOL_ERROR", message);
         }
-        await this.release(topics.filter((topic) => !next.has(topic)));
+        await this.flushTopicRecovery(topics.filter((topic) => !next.has(topic)));
         cursors = new Map([...next].filter(([topic]) => this.records.has(topic)));
       }
       if (cursors.size === 0) return this.link.isOpen(epoch);
     }
     const message = `resume pagination exceeded ${RESUME_PAGE_LIMIT + 1} pages`;
-    return this.fail([...cursors.keys()], "WS_RESUME_OVERFLOW", message);
+    return this.failSubscriptionCatchup([...cursors.keys()], "WS_RESUME_OVERFLOW", message);
   }
 
   /** The topics to go on with, or "failed". */
@@ -171,7 +178,7 @@ export class TopicRecovery {
     if (isLostPlace(reply)) {
       const named = refusedTopics(reply, topics);
       const lost = named.length > 0 ? named : topics;
-      await this.skipGap(lost, {
+      await this.abandonSubscriptionCatchupForReplayGap(lost, {
         code,
         message: message || "WS replay gap requires authoritative history",
         details,
@@ -179,17 +186,21 @@ export class TopicRecovery {
       return topics.filter((topic) => !lost.includes(topic));
     }
     if (!isTeardown(reply))
-      this.fail(topics, code || "WS_CATCHUP_FAILED", message || "subscription catch-up request failed");
+      this.failSubscriptionCatchup(
+        topics,
+        code || "WS_CATCHUP_FAILED",
+        message || "subscription catch-up request failed",
+      );
     return "failed";
   }
 
   /** What these topics missed can't be replayed: they go on from now, and their owner loads the history anew. */
-  private async skipGap(topics: string[], error: GatewayError): Promise<void> {
+  private async abandonSubscriptionCatchupForReplayGap(topics: string[], error: GatewayError): Promise<void> {
     logTelemetry("gateway", "subscription_replay_gap", { topics: topics.length });
     for (const topic of topics) this.ledger.forget(topic);
     this.link.report(error);
     this.link.options().onReplayGap?.({ ...error, details: { topics } });
-    await this.release(topics);
+    await this.flushTopicRecovery(topics);
   }
 
   private countPage(topics: string[], page: number, payload: GatewayPayload): void {
@@ -203,7 +214,7 @@ export class TopicRecovery {
   }
 
   /** Hands on what was held back. Events that arrive meanwhile queue up behind it. */
-  private async release(topics: string[]): Promise<void> {
+  private async flushTopicRecovery(topics: string[]): Promise<void> {
     let sliceEnd = performance.now() + RELEASE_SLICE_MS;
     for (const topic of topics) {
       const record = this.records.get(topic);
@@ -224,7 +235,7 @@ export class TopicRecovery {
     }
   }
 
-  private finish(topic: string, record: Recovery): void {
+  private finish(topic: string, record: SubscriptionRecoveryState): void {
     this.records.delete(topic);
     if (record.pages > 0 || record.buffered.length > 0)
       logTelemetry("gateway", "subscription_catchup_complete", {
@@ -237,7 +248,7 @@ export class TopicRecovery {
     record.settled.resolve(true);
   }
 
-  private fail(topics: string[], code: string, message: string): false {
+  private failSubscriptionCatchup(topics: string[], code: string, message: string): false {
     logTelemetry("gateway", "subscription_catchup_failure", { code, topics: topics.length });
     this.link.abandon({ code, message, details: { topics } });
     return false;

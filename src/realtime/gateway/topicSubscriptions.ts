@@ -64,7 +64,7 @@ export class TopicSubscriptions {
     this.want(topics, holder, context);
     return new Promise((resolve) => {
       this.waiters.push({ topics: [...topics], resolve });
-      if (this.waiters.length === 1) queueMicrotask(() => void this.flush());
+      if (this.waiters.length === 1) queueMicrotask(() => void this.flushPendingSubscribes());
     });
   }
 
@@ -78,32 +78,32 @@ export class TopicSubscriptions {
   }
 
   /** True when catch-up holds the event back or drops it. */
-  takes(message: GatewayMessage): boolean {
-    return this.recovery.takes(message);
+  routeSubscriptionRecoveryEvent(message: GatewayMessage): boolean {
+    return this.recovery.routeSubscriptionRecoveryEvent(message);
   }
 
   /** A new connection starts with nothing subscribed. Events may arrive before the answer that says so. */
   startConnection(): void {
     this.confirmed.clear();
     this.isBlocked = false;
-    this.recovery.prepare([...this.desired.keys()]);
+    this.recovery.prepareSubscriptionRecovery([...this.desired.keys()]);
   }
 
   /**
    * Subscribes and catches up everything that the connection lacks. Returns false when the connection can't go
-   * on; topics that failed for a passing reason are no such case, `retryLater` sees to them.
+   * on; topics that failed for a passing reason are no such case, `scheduleSubscriptionReconciliation` sees to them.
    */
-  async bringInLine(): Promise<boolean> {
+  async reconcileSubscriptions(): Promise<boolean> {
     const epoch = this.link.epoch();
     for (let missing = this.missing; missing.length > 0; missing = this.missing) {
       const reply = await this.request(missing);
       if (!this.link.isOpen(epoch)) return false;
       if (reply.ok) {
-        if (!(await this.confirm(missing, reply.payload))) return false;
+        if (!(await this.confirmSubscriptionTopics(missing, reply.payload))) return false;
       } else if (!isDefinitiveRefusal(reply)) {
-        this.noteTransientFailure(reply);
+        this.recordSubscriptionTransientFailure(reply);
         break;
-      } else if (this.dropRefused(reply, missing, "syncSubscriptions").length === 0) {
+      } else if (this.dropFailedSubscribeTopics(reply, missing, "syncSubscriptions").length === 0) {
         this.isBlocked = true;
         break;
       }
@@ -112,7 +112,7 @@ export class TopicSubscriptions {
   }
 
   /** Tries the missing topics again after a while, when there are any. */
-  retryLater(): void {
+  scheduleSubscriptionReconciliation(): void {
     const isIdle = this.retryTimer === undefined && !this.reconciliation && !this.isBlocked;
     const retrying = this.missing.length;
     if (!isIdle || retrying === 0 || !this.link.isOpen(this.link.epoch())) return;
@@ -125,9 +125,9 @@ export class TopicSubscriptions {
     });
     this.retryTimer = setTimeout(() => {
       this.retryTimer = undefined;
-      this.reconciliation = this.bringInLine().finally(() => {
+      this.reconciliation = this.reconcileSubscriptions().finally(() => {
         this.reconciliation = undefined;
-        this.retryLater();
+        this.scheduleSubscriptionReconciliation();
       });
     }, backoffMs);
   }
@@ -136,7 +136,7 @@ export class TopicSubscriptions {
   endConnection(code: string, message: string): void {
     clearTimeout(this.retryTimer);
     this.retryTimer = undefined;
-    this.recovery.discard();
+    this.recovery.discardSubscriptionRecoveryGeneration();
     this.confirmed.clear();
     for (const { resolve } of this.waiters.splice(0)) resolve(failure("", { code, message }));
   }
@@ -150,7 +150,7 @@ export class TopicSubscriptions {
     return { desiredSubscriptions: this.desired.size, confirmedSubscriptions: this.confirmed.size };
   }
 
-  private async flush(): Promise<void> {
+  private async flushPendingSubscribes(): Promise<void> {
     const waiters = this.waiters.splice(0);
     if (waiters.length === 0) return;
     if (!this.link.isReady()) return answer(waiters, notReadyResult());
@@ -159,12 +159,12 @@ export class TopicSubscriptions {
     const topics = this.missing.filter((topic) => asked.has(topic));
     const reply = topics.length > 0 ? await this.request(topics) : alreadySubscribed([...asked]);
     if (reply.ok) {
-      void this.confirm(topics, reply.payload);
+      void this.confirmSubscriptionTopics(topics, reply.payload);
       for (const waiter of waiters) void this.answerWhenCaughtUp(waiter, reply);
     } else if (isDefinitiveRefusal(reply)) {
-      this.answerRefused(waiters, reply, this.dropRefused(reply, topics, "subscribe"));
+      this.answerRefused(waiters, reply, this.dropFailedSubscribeTopics(reply, topics, "subscribe"));
     } else {
-      this.noteTransientFailure(reply);
+      this.recordSubscriptionTransientFailure(reply);
       answer(waiters, reply);
     }
   }
@@ -183,11 +183,11 @@ export class TopicSubscriptions {
     }
     for (const { topics, resolve } of waiters)
       resolve(topics.some((topic) => dropped.includes(topic)) ? refusal : notReadyResult());
-    this.retryLater();
+    this.scheduleSubscriptionReconciliation();
   }
 
   private request(topics: string[]): Promise<GatewayResult> {
-    this.recovery.prepare(topics);
+    this.recovery.prepareSubscriptionRecovery(topics);
     const contexts = topics.flatMap((topic) => {
       const context = this.desired.get(topic)?.context;
       return context ? [[topic, context] as const] : [];
@@ -198,7 +198,7 @@ export class TopicSubscriptions {
     });
   }
 
-  private async confirm(topics: string[], payload: GatewayPayload): Promise<boolean> {
+  private async confirmSubscriptionTopics(topics: string[], payload: GatewayPayload): Promise<boolean> {
     this.isBlocked = false;
     const wanted = topics.filter((topic) => this.desired.has(topic));
     for (const topic of wanted) this.confirmed.add(topic);
@@ -207,26 +207,27 @@ export class TopicSubscriptions {
     if (unwanted.length > 0) void this.link.send(GATEWAY_MESSAGE.UNSUBSCRIBE, { topics: unwanted });
 
     const isCaughtUp = await this.recovery.recover(wanted, readCursors(payload["boundary_cursors"]));
-    if (isCaughtUp && this.missing.length === 0) this.noteInLine();
+    if (isCaughtUp) this.finishSubscriptionReconciliationIfComplete();
     return isCaughtUp;
   }
 
-  private noteInLine(): void {
+  private finishSubscriptionReconciliationIfComplete(): void {
+    if (this.missing.length > 0) return;
     if (this.retryAttempts > 0)
       logTelemetry("gateway", "subscription_reconciled", { attempts: this.retryAttempts, ...this.counts() });
     this.retryAttempts = 0;
     this.link.onInLine();
   }
 
-  private noteTransientFailure(reply: Refusal): void {
+  private recordSubscriptionTransientFailure(reply: Refusal): void {
     if (isTeardown(reply)) return;
     const { code } = reply.error;
     const event = code === "WS_REQUEST_TIMEOUT" ? "subscription_timeout" : "subscription_retryable_failure";
     logTelemetry("gateway", event, { code, ...this.counts(), retrySubscriptions: this.missing.length });
-    this.retryLater();
+    this.scheduleSubscriptionReconciliation();
   }
 
-  private dropRefused(reply: Refusal, requested: string[], source: string): string[] {
+  private dropFailedSubscribeTopics(reply: Refusal, requested: string[], source: string): string[] {
     const { code } = reply.error;
     const refused = refusedTopics(reply, requested);
     if (refused.length === 0) {

@@ -10,7 +10,7 @@ import { directUploadApi, type UploadTarget } from "./storageApi.ts";
  * a connection lost in between does not cost a second transfer.
  */
 
-export interface PendingUpload extends UploadTarget {
+export interface PendingUploadRecord extends UploadTarget {
   objectKey: string;
   /** Only the person who sent it may confirm it. */
   userId: string | null;
@@ -51,7 +51,7 @@ export function scheduleConfirmation(): void {
   timer = setTimeout(() => void confirmPendingUploads(), PENDING_RETRY_MS * 2 ** Math.min(tries, 6));
 }
 
-async function confirmOne(pending: PendingUpload): Promise<void> {
+async function confirmOne(pending: PendingUploadRecord): Promise<void> {
   try {
     await directUploadApi.confirm(pending.objectKey, pending);
     removePendingUpload(pending.objectKey);
@@ -68,24 +68,24 @@ async function confirmOne(pending: PendingUpload): Promise<void> {
   }
 }
 
-function ownPending(): PendingUpload[] {
+function ownPending(): PendingUploadRecord[] {
   const userId = accounts().userId();
   return read().filter((pending) => pending.userId === userId);
 }
 
-function read(): PendingUpload[] {
+function read(): PendingUploadRecord[] {
   try {
     const stored: unknown = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? "[]");
     const oldest = Date.now() - PENDING_LIFE_MS;
     return Array.isArray(stored)
-      ? stored.filter((pending: PendingUpload) => pending?.timestamp > oldest)
+      ? stored.filter((pending: PendingUploadRecord) => pending?.timestamp > oldest)
       : [];
   } catch {
     return [];
   }
 }
 
-function write(pending: PendingUpload[]): void {
+function write(pending: PendingUploadRecord[]): void {
   try {
     if (pending.length > 0) localStorage.setItem(STORAGE_KEY, JSON.stringify(pending));
     else localStorage.removeItem(STORAGE_KEY);
