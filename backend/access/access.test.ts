@@ -11,6 +11,7 @@ import {
   type ItemPage,
 } from "#protocol/api/resource.ts";
 import { withQuery } from "#protocol/api/path.ts";
+import { RESOURCE_TOPIC } from "#protocol/gateway.ts";
 import { createPages } from "../resources/testing.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
@@ -219,7 +220,12 @@ describe("a link", () => {
     expect((await open(share_id)).status).toBe(404);
   });
 
-  it("for the organisation lets its members in, and nobody else", async () => {
+  it("for the organisation lets its members in, and nobody else, and their windows hear of it", async () => {
+    const heard = new Array<string>();
+    backend.events.subscribe(({ type, audience }) => {
+      const isToBob = "topic" in audience && audience.topic === RESOURCE_TOPIC.user(bob.id);
+      if (isToBob && type.startsWith("resource_access_")) heard.push(type);
+    });
     const { share_id } = await set({ share_type: "organization", permission: "edit" });
     expect((await open(share_id)).status).toBe(403);
     await fetch(`${backend.url}/shared/docs/${share_id}/open`, { method: "POST", redirect: "manual" });
@@ -230,6 +236,7 @@ describe("a link", () => {
     expect(await titlesOf(bob, { view: "shared" })).toEqual(["New"]);
     await ask(ann, "DELETE", RESOURCE_SHARING.REMOVE_LINK("doc", plan));
     expect((await rename(bob)).status).toBe(403);
+    expect(heard).toEqual(["resource_access_granted", "resource_access_revoked"]);
   });
 
   it("needs no page for members, who open it in their own window", async () => {

@@ -77,7 +77,7 @@ function tellChange(
 export function tellAccess(
   backend: Backend,
   facts: ResourceFacts,
-  userId: string,
+  people: string | readonly string[],
   type: Extract<ResourceEventPayload["type"], `resource_access_${string}`>,
 ) {
   const { db, events } = backend;
@@ -92,12 +92,13 @@ export function tellAccess(
   };
   db.afterCommit(() => {
     reviewTopicsOf(backend, facts.type, facts.id);
-    events.publish({
-      type,
-      payload: { ...payload },
-      audience: { topic: RESOURCE_TOPIC.user(userId) },
-      organizationId: facts.organization_id,
-    });
+    for (const userId of [people].flat())
+      events.publish({
+        type,
+        payload: { ...payload },
+        audience: { topic: RESOURCE_TOPIC.user(userId) },
+        organizationId: facts.organization_id,
+      });
   });
 }
 

@@ -7,8 +7,9 @@ import { failure } from "../core/failure.ts";
 import { answer, readBody, route } from "../core/http.ts";
 import type { ResourceFacts } from "../core/resourceDesk.ts";
 import { HOUR, isoTime } from "../core/time.ts";
+import { tellAccess } from "./grants.ts";
 import { admitTo } from "./request.ts";
-import { reviewTopicsOf } from "./roles.ts";
+import { peopleOn, reviewTopicsOf } from "./roles.ts";
 import { type LinkRow, toShareLink } from "./schema.ts";
 import { sharedPages } from "./sharedPages.ts";
 
@@ -26,7 +27,7 @@ const settings = z.object({
 
 /** The one link of a document or table: for everybody who has it, or for all members of the organisation. */
 export function links(backend: Backend, passwords: ReturnType<typeof createPasswords>) {
-  const { api, db, resources, now } = backend;
+  const { api, db, resources, sessions, now } = backend;
   sharedPages(backend, passwords);
 
   api.get(route(RESOURCE_SHARING.LINK, "type", "id"), (c) => {
@@ -58,6 +59,7 @@ export function links(backend: Backend, passwords: ReturnType<typeof createPassw
     admitTo(backend, c, "manager");
 
     const kept = find(facts);
+    const wasOpen = isForMembers(facts);
     const password_hash = password === undefined ? (kept?.password_hash ?? null) : hash;
     const expires_at = expire_hours === null ? null : isoTime(now() + expire_hours * HOUR);
     db.run`INSERT OR REPLACE INTO links (id, resource_type, resource_id, organization_id, share_type, permission,
@@ -65,14 +67,15 @@ export function links(backend: Backend, passwords: ReturnType<typeof createPassw
       VALUES (${kept?.id ?? newAddress()}, ${facts.type}, ${facts.id}, ${facts.organization_id}, ${share_type},
         ${permission}, ${Number(request.allow_download)}, ${Number(request.allow_copy)}, ${password_hash},
         ${expires_at}, ${userId}, ${kept?.created_at ?? isoTime(now())})`;
-    reviewTopicsOf(backend, facts.type, facts.id);
+    tellMembers(facts, wasOpen);
     return answer<typeof RESOURCE_SHARING.SET_LINK>(c, { share: toShareLink(find(facts)!) });
   });
 
   api.delete(route(RESOURCE_SHARING.REMOVE_LINK, "type", "id"), (c) => {
     const { facts } = admitTo(backend, c, "manager");
+    const wasOpen = isForMembers(facts);
     db.run`DELETE FROM links WHERE resource_type = ${facts.type} AND resource_id = ${facts.id}`;
-    reviewTopicsOf(backend, facts.type, facts.id);
+    tellMembers(facts, wasOpen);
     return answer<typeof RESOURCE_SHARING.REMOVE_LINK>(c);
   });
 
@@ -87,6 +90,20 @@ export function links(backend: Backend, passwords: ReturnType<typeof createPassw
 
   const find = ({ type, id }: ResourceFacts) =>
     db.get<LinkRow>`SELECT * FROM links WHERE resource_type = ${type} AND resource_id = ${id}`;
+
+  const isForMembers = (facts: ResourceFacts) => find(facts)?.share_type === "organization";
+
+  /** The organisation's members may do more now, or less: their lists and open windows hear of it. */
+  function tellMembers(facts: ResourceFacts, wasOpen: boolean) {
+    reviewTopicsOf(backend, facts.type, facts.id);
+    const isOpen = isForMembers(facts);
+    if (!wasOpen && !isOpen) return;
+    const named = new Set(peopleOn(backend, facts));
+    const members = Map.groupBy(sessions.membersOf(facts.organization_id), (id) => named.has(id));
+    const change = !isOpen ? "revoked" : wasOpen ? "changed" : "granted";
+    tellAccess(backend, facts, members.get(true) ?? [], "resource_access_changed");
+    tellAccess(backend, facts, members.get(false) ?? [], `resource_access_${change}`);
+  }
 
   const hasLink = ({ type }: ResourceFacts) => Object.values(SHARED_PAGES).includes(type);
   /** Members open it in their own window, all others need one. */
