@@ -24,6 +24,7 @@ import { matchesKeys } from "#src/ui/keys.tsx";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
+import { toast } from "#src/ui/toast.tsx";
 import { usePaused } from "#src/ui/usePaused.ts";
 import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
 import { CapabilityBanner } from "./capabilityBanner.tsx";
@@ -105,10 +106,16 @@ export function LibraryContents(props: LibraryContentsProps) {
   const isWorkspace = target.spaceId !== null && target.collectionId === null;
   const drop = useCollectionDropTargets(target);
   const mayAdd = useMayFill(target);
+  const folderName = path?.at(-1)?.name;
+  const lastName = useRef(folderName);
   useEffect(() => {
+    if (folderName !== undefined) lastName.current = folderName;
+    if (folderId === null || path !== undefined) return;
     // somebody has deleted it meanwhile
-    if (folderId !== null && path === undefined) onOpenFolder(null);
-  }, [folderId, path, onOpenFolder]);
+    const name = lastName.current;
+    if (name && isInSight) toast.info(t("library.folderGone", "文件夹「{{name}}」已不在这里", { name }));
+    onOpenFolder(null);
+  }, [folderId, folderName, path, isInSight, t, onOpenFolder]);
 
   const focusList = () =>
     listBox.current?.querySelector<HTMLElement>("[role=grid]")?.focus({ preventScroll: true });
