@@ -1,4 +1,5 @@
 import type { CellValue, LinkedRecord } from "#protocol/tables/model.ts";
+import { isRecord } from "#protocol/values.ts";
 import { type LinkChange, NO_LINKS, type PastLinks } from "./pastLinks.ts";
 import type { FieldsChange } from "../catalog/fieldHistory.ts";
 import { fromColumn } from "../columns.ts";
@@ -7,6 +8,7 @@ import { type PlacedCells, readPlaced } from "../recordRows.ts";
 import {
   type DeletedRecord,
   type HistoryRow,
+  linkedIds,
   POSITION,
   RECORD,
   type RecordHistory,
@@ -64,8 +66,10 @@ export function recordsAt(
     else if (action === "delete") records.set(id, deletedRecord(JSON.parse(changes) as RecordHistory));
     else {
       const record = records.get(id);
-      for (const [key, [before]] of Object.entries(JSON.parse(changes) as RecordHistory))
+      for (const [key, [before, after]] of Object.entries(JSON.parse(changes) as RecordHistory))
         if (key === POSITION) record!.position = before as string;
+        else if (isLinks(before) || isLinks(after))
+          setCell(record!, key, linksBefore(record!.cells.get(key), before, after));
         else setCell(record!, key, before);
     }
   }
@@ -97,6 +101,18 @@ function setCell({ cells }: PastRecord, fieldId: string, value: unknown) {
   if (value === null || value === undefined) cells.delete(fieldId);
   else cells.set(fieldId, value as CellValue);
 }
+
+/** Where one write took several away, and noted them at different records, this one's list is known only in part. */
+function linksBefore(now: unknown, before: unknown, after: unknown): { id: string }[] | null {
+  const [present, old, changed] = [now, before, after].map(linkedIds) as [string[], string[], string[]];
+  const others = present.filter((id) => !changed.includes(id) && !old.includes(id));
+  const gone = changed.filter((id) => !present.includes(id));
+  const ids = [...old.filter((id) => !gone.includes(id)), ...others];
+  return ids.length > 0 ? ids.map((id) => ({ id })) : null;
+}
+
+const isLinks = (value: unknown) =>
+  Array.isArray(value) && value.some((item) => isRecord(item) && Object.keys(item).join() === "id");
 
 function setLinks(
   record: PastRecord,

@@ -22,6 +22,7 @@ import {
   COUNT,
   type DeletedRecord,
   goneRecords,
+  linkedIds,
   noteChange,
   POSITION,
   RECORD,
@@ -287,7 +288,12 @@ export function writeRecords(
       const changes: Record<string, RecordHistory[string]> = {};
       const columns: string[] = [];
       const values: SQLInputValue[] = [];
-      const own = [...cells.keys()].flatMap((id) => byId.get(id) ?? []);
+      const linksItself = ({ id, link }: StoredField) =>
+        link !== null && linkedIds(cells.get(id)).includes(row.id);
+      // where both ends of a link are written, the other one would take such a link away from a record that never had it
+      const own = [...cells.keys()]
+        .flatMap((id) => byId.get(id) ?? [])
+        .toSorted((one, other) => Number(linksItself(other)) - Number(linksItself(one)));
       // all of them first: a record that is linked to itself changes at both ends
       const links = own
         .filter(({ link }) => link !== null)
