@@ -229,7 +229,14 @@ export interface ElementLink {
 
 export type VerticalAlign = "top" | "middle" | "bottom";
 
-export interface SlideTextElement extends SlideElementBase {
+/** How words stand side by side. */
+export interface SlideColumns {
+  columns?: number;
+  /** Pixels between them. */
+  columnGap?: number;
+}
+
+export interface SlideTextElement extends SlideElementBase, SlideColumns {
   type: "text";
   /** HTML, as far as `text.ts` allows it. */
   content: string;
@@ -252,9 +259,6 @@ export interface SlideTextElement extends SlideElementBase {
   fill?: string;
   outline?: SlideOutline;
   vertical?: boolean;
-  /** Side by side, with so many pixels between them. */
-  columns?: number;
-  columnGap?: number;
   autoFit?: "shrink" | "resize";
   textType?: SlideTextType;
   placeholder?: SlidePlaceholder;
@@ -327,7 +331,7 @@ export interface SlideMargin {
   left: number;
 }
 
-export interface SlideShapeText {
+export interface SlideShapeText extends SlideColumns {
   content: string;
   defaultFontName?: string;
   defaultColor: string;

@@ -61,7 +61,7 @@ export function randomElement({ upTo, one, maybe }: Chance): SlideElement {
     shape: {
       pathFormula: maybe(one(Object.keys(presetShapeFormulas))),
       fill: one(["none", "#ff0000"]),
-      text: maybe({ content: "<p>In it</p>", align: "center", margin: maybe({ top: 2 }) }),
+      text: maybe({ content: "<p>In it</p>", align: "center", margin: maybe({ top: 2 }), columns: maybe(3) }),
       gradient: maybe({
         type: "radial",
         center: { x: 0.5, y: 0 },

@@ -29,6 +29,7 @@ import {
   type SlidePoint,
   type SlideShadow,
   type SlideShapeElement,
+  type SlideColumns,
   type SlideShapeText,
   type SlideTextElement,
   type SlideVideoElement,
@@ -220,7 +221,6 @@ export function toTextElement(fields: Loose): SlideTextElement {
   const content = text(fields["content"]) ?? "<p></p>";
   const fit = oneOf(["shrink", "resize"], fields["autoFit"]);
   const space = number(fields["wordSpace"]);
-  const columns = Math.min(MOST_COLUMNS, Math.floor(number(fields["columns"]) ?? 1));
   return {
     ...common("text", fields),
     content: withItemParagraphs(IS_HTML.test(content) ? content : `<p>${content}</p>`),
@@ -240,7 +240,7 @@ export function toTextElement(fields: Loose): SlideTextElement {
       fill: trimmed(fields["fill"]),
       outline: normalizeOutline(fields["outline"]),
       vertical: flag(fields["vertical"]) || undefined,
-      ...(columns > 1 && { columns, columnGap: atLeast(0, fields["columnGap"]) }),
+      ...toColumns(fields),
       autoFit: fit,
       textType: oneOf(TEXT_TYPES, fields["textType"]),
       placeholder: normalizePlaceholder(fields["placeholder"]),
@@ -250,6 +250,11 @@ export function toTextElement(fields: Loose): SlideTextElement {
 
 /** As many as office files know. */
 const MOST_COLUMNS = 16;
+
+function toColumns(fields: Loose): SlideColumns {
+  const columns = Math.min(MOST_COLUMNS, Math.floor(number(fields["columns"]) ?? 1));
+  return columns > 1 ? given({ columns, columnGap: atLeast(0, fields["columnGap"]) }) : {};
+}
 
 function normalizeMargin(loose: unknown): SlideMargin | undefined {
   const margin = record(loose);
@@ -396,6 +401,7 @@ function shapeText(fields: Loose): SlideShapeText | undefined {
           defaultFontName: trimmed(said["defaultFontFamily"]) ?? trimmed(said["defaultFontName"]),
           defaultColorThemeKey: normalizeThemeColorKey(said["defaultColorThemeKey"]),
           margin: normalizeMargin(said["margin"]),
+          ...toColumns(said),
         }),
       };
 }

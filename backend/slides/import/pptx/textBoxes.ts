@@ -138,9 +138,11 @@ function grown(frame: Frame, text: ReadText, settings: TextSettings): Frame {
   return { ...frame, x: x - frame.width / 2, y: y - height / 2, height };
 }
 
+type ShapeTextSettings = Pick<TextSettings, "verticalAlign" | "margin" | "columns" | "columnGap">;
+
 export const shapeText = (
   { html, look, align }: ReadText,
-  { verticalAlign, margin }: Pick<TextSettings, "verticalAlign" | "margin">,
+  { verticalAlign, margin, columns, columnGap }: ShapeTextSettings,
 ): Fields => ({
   content: html,
   ...(look.font && { defaultFontName: look.font }),
@@ -151,4 +153,5 @@ export const shapeText = (
   align,
   verticalAlign,
   margin,
+  ...(columns > 1 && { columns, columnGap }),
 });

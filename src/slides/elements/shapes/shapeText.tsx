@@ -6,7 +6,7 @@ import { wordsAreaOf } from "#protocol/slides/shapes/wordsArea.ts";
 import { ptToPx, roundTo } from "#protocol/slides/units.ts";
 import { fontStack } from "../fonts.ts";
 import { SlideHtml } from "../text/slideHtml.tsx";
-import { PLACES } from "../text/textBoxStyle.ts";
+import { columnStyle, PLACES } from "../text/textBoxStyle.ts";
 
 interface ShapeTextProps {
   element: SlideShapeElement;
@@ -15,7 +15,10 @@ interface ShapeTextProps {
 
 export const ShapeText = ({ element, text }: ShapeTextProps) => (
   <ShapeTextBox element={element} text={text}>
-    <SlideHtml className={`kivslide-shape-text kivslide-shape-text-${element.id}`} html={text.content} />
+    <SlideHtml
+      className={`kivslide-text-content kivslide-shape-text kivslide-shape-text-${element.id}`}
+      html={text.content}
+    />
   </ShapeTextBox>
 );
 
@@ -46,6 +49,7 @@ const boxStyle = (element: SlideShapeElement, text: SlideShapeText): CSSProperti
   fontSize: text.defaultFontSize,
   fontFamily: fontStack(text.defaultFontName),
   color: cssColor(text.defaultColor),
+  ...columnStyle(text, false),
 });
 
 function paddingOf(

@@ -1,7 +1,7 @@
 import type { CSSProperties } from "react";
 import { shadowToBoxShadow, wordsTransform } from "#protocol/slides/appearance.ts";
 import { cssColor } from "#protocol/slides/cssColor.ts";
-import type { SlideTextElement, VerticalAlign } from "#protocol/slides/model.ts";
+import type { SlideColumns, SlideTextElement, VerticalAlign } from "#protocol/slides/model.ts";
 import { fontStack } from "../fonts.ts";
 import { outlineBorder } from "../strokes.ts";
 
@@ -12,10 +12,20 @@ export const PLACES: Readonly<Record<VerticalAlign, string>> = {
 };
 const DEFAULT_MARGIN = { top: 3.6, right: 7.2, bottom: 3.6, left: 7.2 };
 
+/** For what lies in the box. The first column is filled before the next one begins, unless the box goes by its words. */
+export const columnStyle = ({ columns, columnGap = 0 }: SlideColumns, isFitted: boolean): CSSProperties =>
+  columns
+    ? ({
+        "--text-columns": columns,
+        "--column-gap": `${columnGap}px`,
+        ...(!isFitted && { "--column-height": "100%", "--column-fill": "auto" }),
+      } as CSSProperties)
+    : {};
+
 /** Of a text box, read or written. */
 export function getTextBoxStyle(element: SlideTextElement, isEditing = false): CSSProperties {
   const { top, right, bottom, left } = { ...DEFAULT_MARGIN, ...element.margin };
-  const { defaultFontSize, wordSpace, shadow, outline, paragraphSpace, columns, columnGap = 0 } = element;
+  const { defaultFontSize, wordSpace, shadow, outline, paragraphSpace } = element;
   return {
     display: "flex",
     flexDirection: "column",
@@ -40,12 +50,7 @@ export function getTextBoxStyle(element: SlideTextElement, isEditing = false): C
     border: outline && outlineBorder(outline),
     cursor: isEditing ? "text" : undefined,
     transform: wordsTransform(element),
-    ...(columns && {
-      "--text-columns": columns,
-      "--column-gap": `${columnGap}px`,
-      // the first one is filled before the next one begins, unless the box goes by its words
-      ...(!element.autoFit && { "--column-height": "100%", "--column-fill": "auto" }),
-    }),
+    ...columnStyle(element, element.autoFit !== undefined),
     // slides.css puts it between the paragraphs
     ...(paragraphSpace && { "--paragraph-space": `${paragraphSpace}pt` }),
   };

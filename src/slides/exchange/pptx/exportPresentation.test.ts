@@ -74,6 +74,7 @@ it.each([
     { ...box, id: "a", type: "text", content: "<p>A</p>", columns: 2, columnGap: 10 },
     'numCol="2" spcCol="95250"',
   ],
+  [star("a", { text: { content: "<p>A</p>", columns: 3 } }), 'numCol="3" spcCol="0"'],
   [{ ...box, id: "a", type: "text", content: '<ol start="99999"><li><p>A</p></li></ol>' }, 'startAt="32767"'],
 ])("writes what the format knows: %#", async (element, written) => {
   expect((await partsOf(deckOf([{ elements: [element] }]))).read("slides/slide1.xml")).toContain(written);

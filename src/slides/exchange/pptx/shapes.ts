@@ -12,7 +12,7 @@ import { objectSettings, outlineOf, shadowOf } from "./common.ts";
 import type { PptxExportContext } from "./context.ts";
 import { addressOf, loadImage, pictureFromDataUri, toDataUri } from "./sources.ts";
 import { parseSvgPathCommands } from "./svgPath.ts";
-import { textRunsFromHtml } from "./text.ts";
+import { columnsOf, textRunsFromHtml } from "./text.ts";
 import type { Fill, Geometry, GeometryPoint } from "./writer/settings.ts";
 import type { SlidePart } from "./writer/slidePart.ts";
 
@@ -70,6 +70,7 @@ export async function exportShapeElement(
     ...looks,
     margin: marginOf(shape, text, Boolean(isCustom)),
     anchor: text.verticalAlign ?? "top",
+    columns: columnsOf(text),
   });
 }
 

@@ -1,4 +1,4 @@
-import type { SlideTextElement } from "#protocol/slides/model.ts";
+import type { SlideColumns, SlideTextElement } from "#protocol/slides/model.ts";
 import { pxToInch, pxToPt } from "#protocol/slides/units.ts";
 import { normalizeThemeColorKey } from "#protocol/slides/themeColors.ts";
 import { colorAlpha, cssColorToHex, fillWithAlpha, runColor, toPptxColor } from "./colors.ts";
@@ -43,7 +43,7 @@ export function exportTextElement(
   element: SlideTextElement,
   context: PptxExportContext,
 ): void {
-  const { fill, autoFit, verticalAlign, vertical, textType, columns, columnGap = 0 } = element;
+  const { fill, autoFit, verticalAlign, vertical, textType } = element;
   const { top, right, bottom, left } = { ...MARGIN, ...element.margin };
   slide.addText(textRunsFromHtml(element.content, element, context), {
     ...objectSettings(element, context),
@@ -55,10 +55,13 @@ export function exportTextElement(
     line: outlineOf(element.outline),
     shadow: shadowOf(element.shadow),
     isVertical: vertical,
-    columns: columns ? { count: columns, gap: pxToInch(columnGap) } : undefined,
+    columns: columnsOf(element),
     placeholder: textType === "title" ? "title" : undefined,
   });
 }
+
+export const columnsOf = ({ columns, columnGap = 0 }: SlideColumns) =>
+  columns ? { count: columns, gap: pxToInch(columnGap) } : undefined;
 
 const DEFAULT_SIZE = 10.5;
 
