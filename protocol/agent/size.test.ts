@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { StoredMessage } from "./messages.ts";
-import { estimateImageTokensByArea, estimateImageTokensTiled, tokensInView } from "./size.ts";
+import { estimateImageTokensByArea, estimateImageTokensTiled, estimateContextTokens } from "./size.ts";
 
 it("counts pictures as the services publish it", () => {
   const large = { width: 4_096, height: 2_048 };
@@ -22,7 +22,7 @@ it("knows how full the model's view is, also right after a condensation", () => 
     metadata: { stats: { tokens_after: 200 } },
   });
   const said = message({ content: "x".repeat(330) });
-  expect(tokensInView([said])).toBe(0);
-  expect(tokensInView([said, answer, said])).toBe(1_100);
-  expect(tokensInView([answer, summary, said])).toBe(300);
+  expect(estimateContextTokens([said])).toBe(0);
+  expect(estimateContextTokens([said, answer, said])).toBe(1_100);
+  expect(estimateContextTokens([answer, summary, said])).toBe(300);
 });

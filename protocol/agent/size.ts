@@ -22,7 +22,7 @@ export function sizeOf(view: readonly StoredMessage[], countedSince: number, con
 }
 
 /** The same for a window, which holds the end of a conversation. 0 when nothing has been counted in it. */
-export function tokensInView(messages: readonly StoredMessage[] = []): number {
+export function estimateContextTokens(messages: readonly StoredMessage[] = []): number {
   const last = messages.findLastIndex(
     ({ usage_json, message_kind }) => readBy(usage_json) > 0 || message_kind === "compaction_summary",
   );

@@ -71,7 +71,7 @@ export async function fetchLatestMessages(sessionId: string) {
     const { dropped, ...result } = reconcileServerMessages(sessionId, epoch, page);
     if (dropped) throw new Error("messages were taken out meanwhile");
     await dropWithdrawn(sessionId, page);
-    openQuestionsOf(sessionId, page);
+    restoreHitlPanelsFromMessages(sessionId, page);
     return result;
   } catch (error) {
     if (isUnauthorizedSessionError(error) && isSameAccount()) forgetSession(sessionId);
@@ -196,6 +196,6 @@ async function readKept(sessionId: string, options: { limit: number; isLevel?: b
 }
 
 /** What an agent has asked while no window heard it. */
-function openQuestionsOf(sessionId: string, { messages }: MessagePage): void {
+function restoreHitlPanelsFromMessages(sessionId: string, { messages }: MessagePage): void {
   for (const { metadata } of messages) if (metadata?.hitl) applyStoredInteraction(sessionId, metadata.hitl);
 }

@@ -1,5 +1,5 @@
 import { useTranslation } from "react-i18next";
-import { tokensIn, tokensInView } from "#protocol/agent/size.ts";
+import { tokensIn, estimateContextTokens } from "#protocol/agent/size.ts";
 import { useComposerContent } from "#src/chat/runtime/composerState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { getCurrentLanguage } from "#src/services/i18n.ts";
@@ -11,7 +11,9 @@ import { useTurnModel, type WritingPlace } from "./turnModel.ts";
 export function ContextRing(place: WritingPlace) {
   const { t } = useTranslation("chat");
   const { model } = useTurnModel(place);
-  const counted = useChatStore((state) => tokensInView(state.messagesBySessionId[place.sessionId ?? ""]));
+  const counted = useChatStore((state) =>
+    estimateContextTokens(state.messagesBySessionId[place.sessionId ?? ""]),
+  );
   const written = useComposerContent(place.scopeKey, ({ text }) => tokensIn(text));
   const size = model?.context_window_tokens ?? 0;
   if (!counted || !size) return null;

@@ -1,3 +1,4 @@
+import type { TFunction } from "i18next";
 import { useTranslation } from "react-i18next";
 import { isCompactionSummary } from "#src/chat/runtime/messageKinds.ts";
 import { exitCodeFailureReason } from "#src/chat/runtime/exitCodeFailureReason.ts";
@@ -16,14 +17,14 @@ export interface SystemNoticeRowProps {
 
 /** Something that nobody said: a quiet line between the turns. */
 export function SystemNoticeRow({ message, ...place }: SystemNoticeRowProps) {
-  const describe = useTaskNews();
+  const { t } = useTranslation("chat");
   const news = parseTaskNotifications(message.content);
   if (news)
     return (
       <ul className="text-center text-sm text-muted">
         {news.map((task, place) => (
           <li key={place} className="truncate" title={task.title}>
-            {describe(task)}
+            {formatBackgroundTaskNotification(task, t)}
           </li>
         ))}
       </ul>
@@ -43,26 +44,26 @@ export function SystemNoticeRow({ message, ...place }: SystemNoticeRowProps) {
   );
 }
 
-function useTaskNews(): (news: TaskNews) => string {
-  const { t } = useTranslation("chat");
-  return ({ kind, title, outcome, exitCode, status }) => {
-    if (kind === "subagent") {
-      const label = title || t("pushNotification.subagentFallback", "子 Agent");
-      if (outcome === "success") return t("pushNotification.subagentDone", { label });
-      if (outcome === "stopped") return t("pushNotification.subagentStopped", { label });
-      const words = status === "timeout" || status === "failed" ? status : undefined;
-      return t("pushNotification.subagentFailed", {
-        label,
-        status: words
-          ? t(`chat:pushNotification.subagentStatus.${words}`)
-          : t("pushNotification.subagentAbnormal"),
-      });
-    }
-    const command = title || t("pushNotification.unnamedCommand", "后台命令");
-    if (outcome === "success") return t("pushNotification.shellDone", { command });
-    if (outcome === "stopped") return t("pushNotification.shellStopped", { command });
-    const reason =
-      exitCode === undefined ? t("pushNotification.unknownFailureReason") : exitCodeFailureReason(exitCode);
-    return t("pushNotification.shellFailed", { command, reason });
-  };
+function formatBackgroundTaskNotification(
+  { kind, title, outcome, exitCode, status }: TaskNews,
+  t: TFunction<"chat">,
+): string {
+  if (kind === "subagent") {
+    const label = title || t("pushNotification.subagentFallback", "子 Agent");
+    if (outcome === "success") return t("pushNotification.subagentDone", { label });
+    if (outcome === "stopped") return t("pushNotification.subagentStopped", { label });
+    const words = status === "timeout" || status === "failed" ? status : undefined;
+    return t("pushNotification.subagentFailed", {
+      label,
+      status: words
+        ? t(`chat:pushNotification.subagentStatus.${words}`)
+        : t("pushNotification.subagentAbnormal"),
+    });
+  }
+  const command = title || t("pushNotification.unnamedCommand", "后台命令");
+  if (outcome === "success") return t("pushNotification.shellDone", { command });
+  if (outcome === "stopped") return t("pushNotification.shellStopped", { command });
+  const reason =
+    exitCode === undefined ? t("pushNotification.unknownFailureReason") : exitCodeFailureReason(exitCode);
+  return t("pushNotification.shellFailed", { command, reason });
 }

@@ -12,7 +12,12 @@ export function linkTo(payload: Payload): string | undefined {
   if (artifact === "local_file" || artifact === "oss_file") {
     const id = text(payload[artifact === "local_file" ? "relative_path" : "file_id"])?.trim();
     if (!id) return isOwnLink ? own : undefined;
-    return serializeSelfFormat({ type: "file", id, hint: "kivfiles", meta: { title: nameOf(payload) } });
+    return serializeSelfFormat({
+      type: "file",
+      id,
+      hint: "kivfiles",
+      meta: { title: richContentDisplayName(payload) },
+    });
   }
   if (isOwnLink) return own;
   const [type, id] = [text(payload["resource_type"])?.trim(), text(payload["resource_id"])?.trim()];
@@ -21,14 +26,14 @@ export function linkTo(payload: Payload): string | undefined {
     type,
     id,
     hint: text(payload["hint_carrier_app_id"]) ?? null,
-    meta: { title: nameOf(payload) },
+    meta: { title: richContentDisplayName(payload) },
   });
 }
 
 const SHORT_ID = 12;
 
 /** How people know it: by its name, else by the file's, else by what is said of it. */
-export function nameOf(payload: Payload): string {
+export function richContentDisplayName(payload: Payload): string {
   const field = (name: string) => text(payload[name])?.trim() || undefined;
   const id = field("resource_id");
   const path = [field("relative_path"), id].find((value) => value && /[\\/]/.test(value));

@@ -13,7 +13,7 @@ import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { blocksOf } from "#src/chat/runtime/messageBlocks.ts";
 import { BlockTimeline } from "../bubbles/blockTimeline.tsx";
-import { linkTo, nameOf } from "./resultLink.ts";
+import { linkTo, richContentDisplayName } from "./resultLink.ts";
 import "./richContentBlock.tsx";
 import { TurnArtifactsCard } from "./turnArtifactsCard.tsx";
 
@@ -203,6 +203,6 @@ test.each([
 });
 
 test("a thing without any name goes by the beginning of its id", () => {
-  expect(nameOf({ resource_id: "0123456789abcdef" })).toBe("01234567…");
-  expect(nameOf({ resource_id: "docs/plan.md", title: "Something" })).toBe("plan.md");
+  expect(richContentDisplayName({ resource_id: "0123456789abcdef" })).toBe("01234567…");
+  expect(richContentDisplayName({ resource_id: "docs/plan.md", title: "Something" })).toBe("plan.md");
 });

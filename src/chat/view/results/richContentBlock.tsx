@@ -16,7 +16,7 @@ import { PlanResult } from "../plans/planCard.tsx";
 import { Widget } from "../widgets/widget.tsx";
 import { isFirstOpening } from "./openOnce.ts";
 import { BlockDocument, FileEntry, BlockImage, RichImageCard, SourceRefChip } from "./pictureViews.tsx";
-import { linkTo, nameOf, type Payload } from "./resultLink.ts";
+import { linkTo, richContentDisplayName, type Payload } from "./resultLink.ts";
 
 registerEntryView("norvane_rich_content", RichContentBlock);
 registerEntryView("rich_content", RichContentBlock);
@@ -98,7 +98,7 @@ function LinkView(props: ResultViewProps) {
   const { payload, tabScopeKey } = props;
   const link = linkTo(payload);
   if (link) return <TabOfResult payload={payload} link={link} tabScopeKey={tabScopeKey} />;
-  const name = nameOf(payload);
+  const name = richContentDisplayName(payload);
   return name ? <Chip icon={<Link2Off aria-hidden />} label={name} /> : <RichContentFallback {...props} />;
 }
 

@@ -7,7 +7,7 @@ import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { resolveCodeLanguage } from "#src/files/codeLanguage.ts";
 import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
 import { fileNameOf, isAbsolutePath, normalizeSlashPath } from "#src/services/paths.ts";
-import { linkTo, nameOf, type Payload } from "./resultLink.ts";
+import { linkTo, richContentDisplayName, type Payload } from "./resultLink.ts";
 
 export type ArtifactKind = "document" | "table" | "resource" | "file" | "storedFile" | "widget";
 
@@ -159,7 +159,7 @@ function richContentToArtifact(payload: Payload, messageId: string): TurnArtifac
   if (!href) return null;
   const { type, id } = parseResourcePointer(href);
   const resource = RESOURCE_ALIASES[type ?? ""] ?? type ?? "";
-  const title = nameOf(payload);
+  const title = richContentDisplayName(payload);
   return { key: `${resource}:${id}`, kind: KINDS[resource] ?? "resource", title, href, ...fileSize };
 }
 
