@@ -62,6 +62,8 @@ interface Reading extends RowsQuery {
   pages: Pages<Item>;
   hold: RecordHold;
   items: Map<string, Item>;
+  /** By their places, records that were asked for all at once: they are the same until rows are read again. */
+  asked: Map<number, string>;
   /** Roots with others below them, also when their page has gone: else the rows behind them would jump. */
   trees: Map<number, Item>;
   treePlaces: Map<string, TreePlace & { root: number }>;
@@ -138,6 +140,7 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
       pages,
       hold,
       items,
+      asked: new Map(),
       trees: new Map(),
       treePlaces: new Map(),
       groups: null,
@@ -348,7 +351,9 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
       if (holds.isHeld()) return;
       isDue = false;
       lastRead = Date.now();
-      (next ?? current)?.pages.readAgain();
+      const reading = next ?? current;
+      reading?.asked.clear();
+      reading?.pages.readAgain();
     }, wait);
   }
 
@@ -467,18 +472,20 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
   async function idsOf(reading: Reading, from: number, to: number): Promise<string[]> {
     const known = Array.from(
       { length: to - from },
-      (_, index) => reading.pages.list().itemAt(from + index)?.id,
+      (_, index) => reading.asked.get(from + index) ?? reading.pages.list().itemAt(from + index)?.id,
     );
     if (known.every((id) => id !== undefined)) return known;
     if (reading.isTree) return (await reading.pages.read(from, to - 1)).map(({ id }) => id);
     const size = TABLE_LIMITS.idPage;
     const ids: string[] = [];
+    const before = lastRead;
     for (let page = Math.floor(from / size); page * size < to; page++) {
       const query = { ...reading.query, fields: [], page: page + 1, page_size: size };
       const { records: found } = await options.page(reading.viewId, query);
       const own = found.map((record) => recordOf(record).id);
       ids.push(...own.slice(Math.max(0, from - page * size), to - page * size));
     }
+    if (before === lastRead) for (const [index, id] of ids.entries()) reading.asked.set(from + index, id);
     return ids;
   }
 

@@ -176,6 +176,17 @@ test("rows that are removed or moved show so before the server knows", async () 
   expect([ids(0, 2), rows.count]).toEqual([["r6", "r1", "r3"], 997]);
 });
 
+test("thousands of rows that were asked for stay the same records while they are held", async () => {
+  const { server, rows } = await open({ records: 10_000 });
+  const release = rows.hold();
+  expect((await rows.idsBetween(10, 4_999))[0]).toBe("r10");
+  await server.remove({ record_ids: ["r0"] });
+  expect((await rows.idsBetween(10, 4_999)).at(-1)).toBe("r4999");
+  release();
+  await vi.waitFor(() => expect(rows.idAt(0)).toBe("r1"), { timeout: 3_000 });
+  expect((await rows.idsBetween(10, 4_999))[0]).toBe("r11");
+});
+
 test("half a table that was never read can be removed", async () => {
   const { session, rows } = await open({ records: 10_000 });
   const ids = await rows.idsBetween(0, 4_999);

@@ -54,6 +54,7 @@ import { LinkContext } from "#src/ui/linkContext.ts";
 import { readCanvasTheme } from "../engine/theme.ts";
 import { ROW_HEIGHT } from "../engine/sizes.ts";
 import type { Box, CellAddress, GridCell, GridHandle, GridProps, SelectionValue } from "../engine/types.ts";
+import { MOST_FOLLOWED_ROWS } from "../input/core.ts";
 import { Grid } from "../input/grid.tsx";
 import { withFiles } from "./cellContent.ts";
 import { cellEditor } from "./cellEditor.ts";
@@ -64,7 +65,7 @@ import { recordAt } from "./gridPlace.ts";
 import { countGrouped, groupCollection, groupPoints } from "./groups.ts";
 import { GridOverlay, type OpenOverlay } from "./gridOverlay.tsx";
 import { moveRows } from "./moveRows.ts";
-import { selectedFields, selectedRows } from "./selectedCells.ts";
+import { countRows, selectedFields, selectedRows } from "./selectedCells.ts";
 import { tellHiddenRecord } from "./hiddenRecord.ts";
 import { normalizeOpenableUrl } from "#src/tables/data/openableUrl.ts";
 import { insertSubRecord, mayHaveSubRecords, tellTooDeep } from "./subRecords.ts";
@@ -121,10 +122,13 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
   /** Rows stay where they are while a cell is edited, or the pointer drags something. */
   const hold = useRef<(() => void) | null>(null);
   const pressHold = useRef<(() => void) | null>(null);
+  /** Nobody follows thousands of chosen rows one by one. */
+  const chosenHold = useRef<(() => void) | null>(null);
   useEffect(
     () => () => {
       hold.current?.();
       pressHold.current?.();
+      chosenHold.current?.();
     },
     [],
   );
@@ -398,9 +402,15 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
       else setOverlay({ kind: "recordMenu", selection, at });
     },
     onSelectionChanged: (selection) => {
-      remember(surface, {
-        selectedRows: selection.type === "Rows" ? selectedRows(selection, rows.count) : [],
-      });
+      const chosen = selection.type === "Rows" ? selectedRows(selection, rows.count) : [];
+      remember(surface, { selectedRows: chosen });
+      const count = countRows(chosen);
+      const isHeld = count > MOST_FOLLOWED_ROWS && count < rows.count;
+      const release = chosenHold.current;
+      chosenHold.current = isHeld ? rows.hold() : null;
+      release?.();
+      // asked for later, others might stand there
+      if (isHeld) for (const range of chosen) void rows.idsBetween(...range).catch(() => undefined);
       onSelectionChanged?.(selection);
     },
     initialPlace: surface.memory,

@@ -12,8 +12,8 @@ import type {
   MouseState,
   ScrollState,
 } from "../engine/types.ts";
-import { ColumnFreezeTracker, ColumnResizeTracker } from "./columnHandles.ts";
-import { DragTracker } from "./drag.ts";
+import { ColumnFreezeTracker, ColumnResizeTracker, NO_RESIZE } from "./columnHandles.ts";
+import { DragTracker, NO_DRAG } from "./drag.ts";
 import { GridSelection, NOTHING_SELECTED, SelectionTracker } from "./selection.ts";
 import { scrollDeltaToReveal } from "./steps.ts";
 
@@ -80,6 +80,8 @@ export class GridCore implements GridInputState {
   private selectedRecords: readonly (string | undefined)[] | null = null;
   /** More than are followed one by one: "all" are also those that come. */
   private isAllChosen = false;
+  /** As many rows there were: what is chosen by places alone ends when others move into these. */
+  private chosenAmong = 0;
   /** Of chosen cells those of both corners. */
   private cornerRecords: readonly (string | undefined)[] | null = null;
 
@@ -281,16 +283,25 @@ export class GridCore implements GridInputState {
     const { columns } = this.props;
     const placeOf = (column: number) => columns.findIndex(({ id }) => id === before[column]?.id);
     if (columns === before || before.every((_, column) => placeOf(column) === column)) return;
-    const { selection, activeCell } = this;
-    if (selection.isColumnSelection) {
-      const places = selection.flatten().flatMap((column): [number, number][] => {
+    const { selection, activeCell, dragState, columnResizeState } = this;
+    const placesOf = (chosen: GridSelection): GridSelection => {
+      const [first, ...others] = chosen.flatten().flatMap((column): [number, number][] => {
         const now = placeOf(column);
         return now < 0 ? [] : [[now, now]];
       });
-      const [first, ...others] = places;
       const found = first ? new GridSelection("Columns", [first]) : NOTHING_SELECTED;
-      this.setSelection(others.reduce((chosen, place) => chosen.expand(place), found));
-    } else if (selection.isCellSelection) {
+      return others.reduce((all, place) => all.expand(place), found);
+    };
+    if (dragState.type === "Columns") {
+      const { ranges } = placesOf(new GridSelection("Columns", dragState.ranges));
+      this.dragging.setDragState(ranges.length > 0 ? { ...dragState, ranges } : NO_DRAG);
+    }
+    if (columnResizeState.columnIndex >= 0) {
+      const columnIndex = placeOf(columnResizeState.columnIndex);
+      this.resizing.setColumnResizeState(columnIndex < 0 ? NO_RESIZE : { ...columnResizeState, columnIndex });
+    }
+    if (selection.isColumnSelection) this.setSelection(placesOf(selection));
+    else if (selection.isCellSelection) {
       const corners = selection.ranges.map(([column, row]): [number, number] => [placeOf(column), row]);
       this.setSelection(
         corners.every(([column]) => column >= 0) ? selection.setRanges(corners) : NOTHING_SELECTED,
@@ -342,6 +353,7 @@ export class GridCore implements GridInputState {
     this.selectedRecords =
       selection.isRowSelection && isFew ? selection.flatten().map((row) => this.props.rows.idAt(row)) : null;
     const { pureRowCount } = this.coordInstance;
+    this.chosenAmong = pureRowCount;
     this.isAllChosen = !isFew && selection.isRowSelection && selection.equals([[0, pureRowCount - 1]]);
     this.cornerRecords = selection.isCellSelection
       ? selection.ranges.map(([, row]) => this.props.rows.idAt(row))
@@ -375,7 +387,10 @@ export class GridCore implements GridInputState {
       this.setSelection(
         pureRowCount > 0 ? new GridSelection("Rows", [[0, pureRowCount - 1]]) : NOTHING_SELECTED,
       );
-    if (!this.selection.isRowSelection || !records) return;
+    if (!this.selection.isRowSelection) return;
+    if (!records && !this.isAllChosen && this.chosenAmong !== pureRowCount)
+      this.setSelection(NOTHING_SELECTED);
+    if (!records) return;
     const { rows } = this.props;
     const places = this.selection.flatten();
     const hasMoved = records.some((id, index) => {
@@ -395,8 +410,8 @@ export class GridCore implements GridInputState {
 }
 
 const MISSED_MS = 1_000;
-/** More are chosen by their places: "all", for example. */
-const MOST_FOLLOWED_ROWS = 2_000;
+/** More are chosen by their places: "all", for example. Of fewer than all the host holds the rows. */
+export const MOST_FOLLOWED_ROWS = 2_000;
 
 /** For grids whose host says nothing of editors. */
 function plainEditor(cell: GridCell): CellEditor | null {

@@ -114,6 +114,10 @@ test("all of very many rows stay all of them when others add some", () => {
   grid.core.setSelection(new GridSelection("Rows", [[0, 2_999]]));
   grid.reorder(["new", ...ids]);
   expect(grid.core.selection.ranges).toEqual([[0, 3_000]]);
+  // fewer than all, chosen by their places, are others by now
+  grid.core.setSelection(new GridSelection("Rows", [[10, 2_900]]));
+  grid.reorder(ids);
+  expect(grid.core.selection.type).toBe("None");
 });
 
 test("chosen cells are those of the same records when others move these, and only one where they were parted", () => {
@@ -164,4 +168,24 @@ test("what is chosen stays the same fields when columns come, go and change plac
   ]);
   show("y");
   expect(core.selection.type).toBe("None");
+});
+
+test("a column that is dragged or gets wider stays the same one when others insert another", () => {
+  const { core } = openGrid(["a", "b"]);
+  const show = (names: string) =>
+    core.set({
+      ...core.props,
+      columns: Array.from(names, (id) => ({ id, name: id, width: 150, icon: "text" })),
+    });
+  show("xyz");
+  core.resizing.setColumnResizeState({ x: 300, columnIndex: 1, width: 150 });
+  core.dragging.setDragState({ type: "Columns", ranges: [[0, 1]], delta: 0, isDragging: true });
+  show("xnyz");
+  const dragged = [
+    [0, 0],
+    [2, 2],
+  ];
+  expect([core.columnResizeState.columnIndex, core.dragState.ranges]).toEqual([2, dragged]);
+  show("z");
+  expect([core.columnResizeState.columnIndex, core.dragState.type]).toEqual([-1, "None"]);
 });
