@@ -8,7 +8,7 @@ import { createPasswords } from "../accounts/passwords.ts";
 import type { BackendPart } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
-import { isoTime } from "../core/time.ts";
+import { DAY, isoTime } from "../core/time.ts";
 import { sitePages } from "./pages.ts";
 import { FILE_CONTEXT, SITE_MIGRATIONS, type SiteRow } from "./schema.ts";
 
@@ -44,6 +44,8 @@ export const sites =
     const { api, db, hooks, now, sessions, storage, url } = backend;
     const passwords = createPasswords(passwordCost);
     db.migrate("sites", SITE_MIGRATIONS);
+    // of a publication that broke off
+    storage.discardUnclaimed(FILE_CONTEXT, isoTime(now() - DAY));
     const find = (id: string) => db.get<SiteRow>`SELECT * FROM sites WHERE id = ${id}`;
     storage.judge(FILE_CONTEXT, (userId, publication) =>
       Boolean(db.get`SELECT 1 FROM sites WHERE publication = ${publication} AND owner_id = ${userId}`),

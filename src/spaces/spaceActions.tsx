@@ -1,7 +1,11 @@
+import { useQuery } from "@tanstack/react-query";
 import { FolderOpen, Pencil, Settings2, Trash2 } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { SITE } from "#protocol/api/site.ts";
 import { norvane } from "#src/bridge/host.ts";
+import { apiService } from "#src/services/api.ts";
+import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
@@ -22,6 +26,7 @@ export function useSpaceActions(): { entriesOf(space: SpaceRecord): MenuEntry[];
   const { t } = useTranslation("space");
   const [renamed, setRenamed] = useState<SpaceRecord>();
   const [deleted, setDeleted] = useState<SpaceRecord>();
+  const siteHint = useSiteHint(deleted?.id);
 
   const entriesOf = (space: SpaceRecord): MenuEntry[] => {
     const folder = resolveSpaceWorkingDir(space.id);
@@ -100,6 +105,7 @@ export function useSpaceActions(): { entriesOf(space: SpaceRecord): MenuEntry[];
                   path: deleted.working_dir,
                 })
               : t("confirm.items.keepWorkingDir", "本机工作目录不会被删除"),
+            ...siteHint,
           ]}
           inputLabel={t("confirm.inputLabel", "请输入工作空间名称以确认删除：")}
           confirmText={t("actions.delete", "删除工作空间")}
@@ -108,6 +114,22 @@ export function useSpaceActions(): { entriesOf(space: SpaceRecord): MenuEntry[];
       </>
     ),
   };
+}
+
+/** What becomes of sites that others can open, if there are any. */
+function useSiteHint(spaceId: string | undefined): readonly string[] {
+  const { data: hint = [] } = useQuery({
+    queryKey: ["site-hint", spaceId],
+    queryFn: async () => {
+      const { sites } = await apiService.call(SITE.LIST, { query: { space_id: spaceId! } });
+      if (!sites.some(({ url }) => url)) return [];
+      await loadTexts(["kivsite"]);
+      return [i18n.t("kivsite:settings.deleteHint", "已发布的站点将无法打开，文件夹中的文件会保留。")];
+    },
+    enabled: spaceId !== undefined,
+    staleTime: 0,
+  });
+  return hint;
 }
 
 function RenameDialog({ space, onClose }: { space: SpaceRecord; onClose(): void }) {

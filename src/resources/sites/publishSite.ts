@@ -31,6 +31,7 @@ export async function publishSite({ id, organization_id }: SiteRecord, root: str
       const { fileId } = await directUpload(new Blob([data as BlobPart]), fileNameOf(path), {
         folder: "kivsite",
         module: "kivsite",
+        contextType: "site",
         organizationId: organization_id,
         // each copy has files of its own, which go with it
         enableInstantUpload: false,
