@@ -36,6 +36,10 @@ test.each([
   ["2 * 3 * 4，** 不是 **，3*4，a **b** c", "b"],
   ["~~旧价（含税）~~新价，9~10点 ~~old~~ new", "旧价（含税） old"],
   ["10<sup>6</sup> <b>bold *words*</b> vector<b> x</sup>", "6 bold words words"],
+  [
+    '<p>10<sup class="a">6</sup> of <b>bold <em>words</em></b></p>\n\n<p><sup>all</sup></p>',
+    "6 bold words words all",
+  ],
   ["用 `**“代码”**的` 和 [**“链接”**的](a.md)", "“链接”"],
 ])("%j stresses %j", async (text, stressed) => {
   const { container } = render(<Markdown text={`${text}\n\nThe end`} />);

@@ -44,7 +44,9 @@ function withMarks(nodes: readonly Nodes[]): Nodes[] {
   return marked;
 }
 
-const MARK = /^<(sub|sup|kbd|b|strong|i|em|del|s|ins)>$/;
+const MARKS = "sub|sup|kbd|b|strong|i|em|del|s|ins";
+const MARK = new RegExp(`^<(${MARKS})(?:\\s[^<>]*)?>$`);
+const MARK_TAG = new RegExp(`(</?(?:${MARKS})(?:\\s[^<>]*)?>)`, "i");
 
 /** For texts whose HTML is drawn: what only looks like an element stays as it was written. */
 export function remarkStrayTags() {
@@ -74,8 +76,13 @@ function paragraphsOf(html: string): Nodes[] {
     .replace(CELL_TAG, " ")
     .split(/\n\s*\n/);
   return pieces.flatMap((piece) => {
-    const children = wordsOf(piece.trim());
-    return children.length > 0 ? [{ type: "paragraph" as const, children }] : [];
+    const children = piece
+      .trim()
+      .split(MARK_TAG)
+      .flatMap((part, place) => (place % 2 === 1 ? [{ type: "html" as const, value: part }] : wordsOf(part)));
+    const paragraph = { type: "paragraph" as const, children };
+    mend(paragraph);
+    return paragraph.children.length > 0 ? [paragraph] : [];
   });
 }
 
