@@ -225,12 +225,12 @@ it("the books can be read month by month and as a file, and somebody can object 
   const wanted = { search: "1,000 CREDITS", order_by: "-amount" };
   const path = withQuery(WALLET.ORGANIZATION_TRANSACTIONS(id), wanted);
   const { data } = await as<TransactionPage>(owner, "GET", path);
-  expect(data).toMatchObject({ total: 1, transactions: [{ amount: "1000", balance_after: "1500" }] });
+  expect(data).toMatchObject({ total: 2, transactions: [{ amount: "1000", balance_after: "1500" }, {}] });
   const file = await fetch(`${backend.url}/api${WALLET.ORGANIZATION_TRANSACTIONS_EXPORT(id)}`, {
     headers: { ...backend.headersOf(owner.token), "Accept-Language": "de" },
   });
   expect(await file.text()).toMatch(
-    /^Zeit;Art;.*\r\n[-\d]+ [:\d]+;Erstattung;;-250,\d+;.*\r\n.*;Aufladung;1,000 credits;1000;1500/,
+    /^Zeit;Art;.*\r\n[-\d]+ [:\d]+;Erstattung;1,000 credits;-250,\d+;.*\r\n.*;Aufladung;1,000 credits;1000;1500/,
   );
 
   const dispute = WALLET.DISPUTE(id, data!.transactions[0]!.id);

@@ -93,6 +93,19 @@ export function getDatePickerLocale(language: string): DatePickerLocale {
   return { code: language, weekStartsOn: (firstDay % 7) as DatePickerLocale["weekStartsOn"] };
 }
 
+/** The first letters of year, month and day where they aren't the English ones. */
+const LETTERS: Partial<Record<string, string>> = { de: "JMT", fr: "AMJ", es: "AMD" };
+
+/** A day as the language writes it in figures, "02.01.2027"; without one, in which order they stand: "TT.MM.JJJJ". */
+export function dayInFigures({ code }: DatePickerLocale, day?: string | null): string {
+  const [year = "", month = "", date = ""] = LETTERS[code.slice(0, 2)] ?? "YMD";
+  const letters: Partial<Record<string, string>> = { year, month, day: date };
+  return new Intl.DateTimeFormat(code, { year: "numeric", month: "2-digit", day: "2-digit", timeZone: "UTC" })
+    .formatToParts(Date.parse(day ?? "2000-12-31"))
+    .map(({ type, value }) => (day ? value : (letters[type]?.repeat(value.length) ?? value)))
+    .join("");
+}
+
 export function getMonthNames({ code }: DatePickerLocale): string[] {
   const format = new Intl.DateTimeFormat(code, { month: "long", timeZone: "UTC" });
   return Array.from({ length: 12 }, (_, month) => format.format(Date.UTC(2024, month)));

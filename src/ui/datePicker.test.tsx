@@ -3,7 +3,7 @@ import userEvent from "@testing-library/user-event";
 import { useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { CalendarMonth, DatePicker, type DatePickerProps } from "./datePicker.tsx";
-import { getDatePickerLocale, type StoredDateFormatting } from "./dateFormats.ts";
+import { dayInFigures, getDatePickerLocale, type StoredDateFormatting } from "./dateFormats.ts";
 import { setKitLanguage } from "./kitTexts.ts";
 
 const DAY = { date: "YYYY-MM-DD", time: "None", timeZone: "Africa/Cairo" };
@@ -107,4 +107,14 @@ test("the calendar ends where its years do", () => {
   expect([button("Previous month").disabled, button("Next month").disabled]).toEqual([true, false]);
   rerender(<CalendarMonth {...shared} month={new Date(9999, 11, 15)} />);
   expect([button("Previous month").disabled, button("Next month").disabled]).toEqual([false, true]);
+});
+
+test.each([
+  ["en-US", "MM/DD/YYYY", "01/31/2027"],
+  ["de-DE", "TT.MM.JJJJ", "31.01.2027"],
+  ["fr-FR", "JJ/MM/AAAA", "31/01/2027"],
+  ["zh-CN", "YYYY/MM/DD", "2027/01/31"],
+])("a day that belongs to no table is written as %s does", (language, format, day) => {
+  const locale = getDatePickerLocale(language);
+  expect([dayInFigures(locale), dayInFigures(locale, "2027-01-31")]).toEqual([format, day]);
 });

@@ -4,10 +4,12 @@ import { CalendarMonth } from "./date/calendarMonth.tsx";
 import { useDateEditorCore } from "./date/dateEditorCore.ts";
 import { ChosenDate, TypedDate } from "./date/dateFields.tsx";
 import {
+  dayInFigures,
   formatDateStoredValue,
   getDatePlaceholder,
   getTodayInTimeZone,
   hasSecondsInTimeFormat,
+  isDateOnlyValue,
   type StoredDateFormatting,
 } from "./dateFormats.ts";
 import { useKitTexts } from "./kitTexts.ts";
@@ -21,7 +23,7 @@ export interface DatePickerProps {
   /** The stored value: a day, or a moment in ISO 8601. */
   value?: string | null;
   onChange: (value: string | null) => void;
-  /** The date field's settings. */
+  /** A table's date field says how its dates look; anywhere else a day is written as the person's language does. */
   options?: { formatting?: StoredDateFormatting } | null;
   className?: string;
   disabled?: boolean;
@@ -60,7 +62,8 @@ export function DatePicker({
     onChange,
     onComplete: () => setIsOpen(false),
   });
-  const { formatting } = core;
+  const { formatting, locale } = core;
+  const isPlainDay = !options && isDateOnlyValue(value);
 
   const changeOpen = (open: boolean) => {
     // a draft that was left behind is not shown again
@@ -69,8 +72,8 @@ export function DatePicker({
   };
 
   const field = {
-    text: formatDateStoredValue(value, formatting),
-    placeholder: placeholder ?? getDatePlaceholder(formatting),
+    text: isPlainDay ? dayInFigures(locale, value) : formatDateStoredValue(value, formatting),
+    placeholder: placeholder ?? (options ? getDatePlaceholder(formatting) : dayInFigures(locale)),
     disabled,
     error,
     className,

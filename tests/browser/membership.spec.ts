@@ -92,7 +92,7 @@ test("a notice about money that came too late leads to the orders, also from the
   await expect(page.getByRole("tab", { name: "Plan" })).toHaveAttribute("aria-selected", "true");
 
   await page.getByRole("button", { name: /^Notifications/ }).click();
-  await page.getByText("Your payment is in the cash wallet").last().click();
+  await page.getByText("A payment is in the cash wallet").last().click();
   await expect(page.getByRole("tab", { name: "Orders" })).toHaveAttribute("aria-selected", "true");
 });
 

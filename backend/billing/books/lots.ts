@@ -71,7 +71,12 @@ export function endLots(storage: Storage, organizationId: string): void {
 /** Of the credits that came by an order this share goes back, as far as they are still there. */
 export function takeBackLots(
   storage: Storage,
-  { orderNo, share, cause }: { orderNo: string; share: number; cause: string },
+  {
+    orderNo,
+    share,
+    cause,
+    description,
+  }: { orderNo: string; share: number; cause: string; description: string },
 ): void {
   const { db } = storage;
   const lots = db.all<Lot & { organization_id: string; amount: number }>`SELECT * FROM credit_lots
@@ -79,7 +84,8 @@ export function takeBackLots(
   for (const { id, organization_id: organizationId, amount, rest } of lots) {
     const taken = Math.min(rest, Math.ceil(amount * share));
     if (taken <= 0) continue;
-    book(storage, "credits", "refund", { organizationId, amount: -taken, cause: `${cause}/${id}`, orderNo });
+    const move = { organizationId, amount: -taken, cause: `${cause}/${id}`, description, orderNo };
+    book(storage, "credits", "refund", move);
     db.run`UPDATE credit_lots SET rest = rest - ${taken} WHERE id = ${id}`;
   }
 }

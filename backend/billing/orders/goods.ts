@@ -145,7 +145,7 @@ export function takeBack(
   refund: { cause: string; share: number; isAll: boolean },
 ): void {
   const { db, now } = backend;
-  takeBackLots(backend, { orderNo, ...refund });
+  takeBackLots(backend, { orderNo, description: titleOf(goods), ...refund });
   if (!refund.isAll) return;
   if (goods.type === "membership")
     takeBackPlan(backend, organizationId, goods.from ?? { id: orderNo, periods: 1 });

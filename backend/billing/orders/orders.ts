@@ -299,7 +299,13 @@ export function createOrders(backend: Backend, service: PaymentService = payment
     if (order.benefit_status === "to_wallet" || order.order_type === "cash_wallet") {
       const amount = Math.min(amount_fen, Math.max(0, balanceOf(backend, organizationId, "cash")));
       if (amount > 0)
-        book(backend, "cash", "refund", { organizationId, amount: -amount, cause: refund_no, orderNo });
+        book(backend, "cash", "refund", {
+          organizationId,
+          amount: -amount,
+          cause: refund_no,
+          description: titleOf(JSON.parse(order.goods)),
+          orderNo,
+        });
       return;
     }
     const { total } = db.get<{ total: number }>`SELECT sum(amount) AS total FROM refunds

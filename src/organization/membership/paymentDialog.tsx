@@ -39,6 +39,10 @@ export function PaymentDialog({ organizationId, order: ordered, onClose }: Payme
   const orderName = useOrderName();
   const [order, setOrder] = useState(ordered);
   const [isBusy, setIsBusy] = useState(false);
+  const successor = useOrganizationMembership(organizationId).data?.open_order;
+  if (order.payment_status === "cancelled" && successor && isSamePurchase(successor, order))
+    // somebody has chosen another way to pay in another window
+    setOrder(successor);
   const isOpenOrder = order.payment_status === "paying";
   const tracking = usePaymentOrderTracker({
     orderNo: isOpenOrder ? order.order_no : undefined,
@@ -132,6 +136,13 @@ export function PaymentDialog({ organizationId, order: ordered, onClose }: Payme
     </Dialog>
   );
 }
+
+const isSamePurchase = (one: OrderRecord, other: OrderRecord): boolean =>
+  one.order_no !== other.order_no &&
+  one.created_at >= other.created_at &&
+  one.order_type === other.order_type &&
+  one.title === other.title &&
+  one.amount === other.amount;
 
 /** What had it has gone with the ways to pay. */
 const takeFocus = (button: HTMLButtonElement | null) => button?.focus();
