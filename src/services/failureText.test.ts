@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { ApiError } from "./api.ts";
-import { errorToastDedupeKey, failureText } from "./failureText.ts";
+import { errorToastDedupeKey, failureText, inWords } from "./failureText.ts";
 import i18n, { loadTexts } from "./i18n.ts";
 import { UploadTimeoutError } from "./upload/errors.ts";
 
@@ -39,3 +39,9 @@ test.each([
   [new TypeError("x"), "err:TypeError:x"],
   ["gone", "unknown:gone"],
 ])("the failure %j is told once, by its key", (error, key) => expect(errorToastDedupeKey(error)).toBe(key));
+
+test("a reason that was put into words once is passed on by whoever hears of it later", async () => {
+  const refused = inWords(Promise.reject(new ApiError("This name is taken", 409, { code: "TAKEN" })), "No");
+  const later = await refused.catch((error: unknown) => failureText(error, "It didn't work"));
+  expect(later).toBe("This name is taken");
+});

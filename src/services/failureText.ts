@@ -2,14 +2,14 @@ import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import { withTrace } from "./api/error.ts";
 import { ApiError, ApiService } from "./api.ts";
 import i18n, { getCurrentLanguage } from "./i18n.ts";
-import { TransferError } from "./upload/errors.ts";
+import { SentenceError } from "./sentenceError.ts";
 
 /**
  * The sentence to show for a failed request, in the user's language: why it failed where that is known, else what
  * did, as the caller words it.
  */
 export function failureText(error: unknown, whatFailed: string): string {
-  if (error instanceof TransferError) return error.message;
+  if (error instanceof SentenceError) return error.message;
   if (error instanceof ApiError ? error.status === 0 : ApiService.isNetworkError(error))
     return i18n.t("common:errors.networkError", "网络异常，请检查网络后重试");
 
@@ -30,7 +30,7 @@ export function failureText(error: unknown, whatFailed: string): string {
 /** The same request, which fails with that sentence: forms show the message of what they catch. */
 export const inWords = <Answer>(request: Promise<Answer>, whatFailed: string): Promise<Answer> =>
   request.catch((error: unknown) => {
-    throw new Error(failureText(error, whatFailed), { cause: error });
+    throw new SentenceError(failureText(error, whatFailed), { cause: error });
   });
 
 /** What the system calls alike for people. */

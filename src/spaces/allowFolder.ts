@@ -2,6 +2,7 @@ import type { AllowedPathRequest } from "#protocol/host/folders.ts";
 import { norvane } from "#src/bridge/host.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
+import { SentenceError } from "#src/services/sentenceError.ts";
 
 const log = createLogger("AllowFolder");
 
@@ -15,7 +16,7 @@ export async function allowFolder(request: AllowedPathRequest): Promise<void> {
     return log.warn("session directory authorization bridge unavailable; using existing path policy");
   const { success, error } = await append(request);
   if (success) return;
-  throw new Error(
+  throw new SentenceError(
     error
       ? i18n.t("space:create.folderTooWide", "这里不能作为工作目录，请选择其中的一个文件夹")
       : i18n.t("space:folder.notAllowed", "Norvane 还不能使用这个文件夹"),

@@ -3,6 +3,7 @@ import { norvane } from "#src/bridge/host.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
+import { SentenceError } from "#src/services/sentenceError.ts";
 import { settleUnsavedWork } from "#src/shell/dirtyExitConfirm.ts";
 import { discardWithSpace } from "#src/shell/spaceDeletion.ts";
 import { listUnsavedResourcesForSpace } from "#src/shell/unsavedResources.ts";
@@ -61,7 +62,7 @@ async function changeList(spaceId: string, change: () => Promise<unknown>, whatF
     await change();
   } catch (error) {
     log.error("the workspace was not changed:", error);
-    throw new Error(failureText(error, whatFailed()), { cause: error });
+    throw new SentenceError(failureText(error, whatFailed()), { cause: error });
   }
   const organizationId = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId)?.organization_id;
   if (organizationId) await reloadSpaces(organizationId);

@@ -4,6 +4,7 @@ import { accounts } from "#src/services/accountsPort.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { isSamePath } from "#src/services/paths.ts";
+import { SentenceError } from "#src/services/sentenceError.ts";
 import { type SpaceRecord, useSpaceStore } from "./useSpaceStore.ts";
 
 const log = createLogger("WorkFolder");
@@ -20,20 +21,22 @@ export async function chooseWorkFolder(startAt?: string): Promise<WorkFolder | n
   // the home folder, whole disks and folders of the system hold too much that is nobody's work
   const found = await norvane()?.fileSystem?.pathExists?.(path);
   if (!found?.success)
-    throw new Error(i18n.t("space:create.folderTooWide", "这里不能作为工作目录，请选择其中的一个文件夹"));
+    throw new SentenceError(
+      i18n.t("space:create.folderTooWide", "这里不能作为工作目录，请选择其中的一个文件夹"),
+    );
   return { path, type: (await isRepository(path)) ? "code" : "mixed" };
 }
 
 async function pickFolder(defaultFolder: string | undefined): Promise<string | undefined> {
   const { showOpenDialog } = norvane() ?? {};
   if (!showOpenDialog)
-    throw new Error(i18n.t("space:create.pickDirUnavailable", "文件夹选择器不可用，请稍后重试"));
+    throw new SentenceError(i18n.t("space:create.pickDirUnavailable", "文件夹选择器不可用，请稍后重试"));
   try {
     const [path] = await showOpenDialog({ properties: ["openDirectory"], defaultFolder });
     return path;
   } catch (error) {
     log.error("the folder dialog failed:", error);
-    throw new Error(i18n.t("space:create.pickDirFailed", "选择目录失败，请重试"), { cause: error });
+    throw new SentenceError(i18n.t("space:create.pickDirFailed", "选择目录失败，请重试"), { cause: error });
   }
 }
 

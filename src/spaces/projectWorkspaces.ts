@@ -8,6 +8,7 @@ import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { inWords } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
+import { SentenceError } from "#src/services/sentenceError.ts";
 import { makeOwnFolder } from "./creation/defaultFolder.ts";
 import { reloadSpaces, useSpaceStore, workplaceOf } from "./useSpaceStore.ts";
 
@@ -71,6 +72,6 @@ export async function prepareWorkspace(
   name: string,
 ): Promise<ProjectWorkspaceRequest> {
   const device = useDeviceStore.getState().currentDevice;
-  if (!device) throw new Error(i18n.t("space:create.folderFailed"));
+  if (!device) throw new SentenceError(i18n.t("space:create.folderFailed"));
   return { device_id: device.id, working_dir: await makeOwnFolder(organizationId, name) };
 }

@@ -5,3 +5,9 @@ import { toast } from "./toast.tsx";
 export function toastFailure(error: unknown, whatFailed: string): void {
   toast.error(failureText(error, whatFailed), { id: errorToastDedupeKey(error) });
 }
+
+/** Says what failed, and below it why, where that is known. */
+export function toastFailureWithReason(error: unknown, whatFailed: string): void {
+  const reason = failureText(error, "");
+  toast.error(whatFailed, reason && reason !== whatFailed ? { description: reason } : {});
+}

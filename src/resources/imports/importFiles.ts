@@ -3,6 +3,7 @@ import { CONTEXT_ITEM } from "#protocol/api/resource.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { editableEndings, type EditorCopy, editorFor, type FileEditor } from "#src/opening/editorCopies.ts";
 import { apiService } from "#src/services/api.ts";
+import { failureText } from "#src/services/failureText.ts";
 import { keyedQueue } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -101,7 +102,7 @@ function importInTurn(file: File, editor: FileEditor, target: FolderTarget, tabS
       queue.removeTask(id);
       if (showBillingErrorToast(error)) return;
       const title = i18n.t("context:home.assetBrowser.importFailed", "导入失败");
-      toast.error(messageOf(error), { title: `${title} · ${file.name}` });
+      toast.error(failureText(error, messageOf(error)), { title: `${title} · ${file.name}` });
     }
   });
 }

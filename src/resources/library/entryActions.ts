@@ -14,6 +14,7 @@ import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { openTab } from "#src/shell/openTab.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { toastFailureWithReason } from "#src/ui/failureToast.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { tabOfResource } from "../tabs/resourceTab.ts";
 import { type Entry, nameOf, titleOf } from "./entries.ts";
@@ -196,8 +197,7 @@ async function attempt<Answer>(whatFailed: string, work: () => Promise<Answer>):
 
 function tellFailure(error: unknown, whatFailed: string): void {
   log.error(`${whatFailed}:`, error);
-  const reason = failureText(error, "");
-  toast.error(whatFailed, reason ? { description: reason } : {});
+  toastFailureWithReason(error, whatFailed);
 }
 
 type Refused = BatchAnswer["failed"];

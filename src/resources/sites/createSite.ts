@@ -2,7 +2,9 @@ import { SITE } from "#protocol/api/site.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { apiService } from "#src/services/api.ts";
+import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
+import { SentenceError } from "#src/services/sentenceError.ts";
 import type { TabContext } from "#src/shell/contextRegistry.ts";
 import { resolveSpaceWorkingDir } from "#src/spaces/useSpaceStore.ts";
 import { SITE_TEMPLATES } from "./siteTemplates.ts";
@@ -18,7 +20,7 @@ export async function createSite({ spaceId }: TabContext) {
   const organization_id = accounts().organizationId();
   const workFolder = resolveSpaceWorkingDir(spaceId);
   if (!organization_id || !spaceId || !workFolder)
-    throw new Error(i18n.t("context:site.needsFolder", "请先打开在这台电脑上的工作空间"));
+    throw new SentenceError(i18n.t("context:site.needsFolder", "请先打开在这台电脑上的工作空间"));
   const wanted = await useCreateSiteDialogStore.getState().open();
   if (!wanted) return undefined;
 
@@ -37,7 +39,7 @@ export async function createSite({ spaceId }: TabContext) {
         text,
         version: null,
       });
-      if (!written.success) throw new Error(written.error);
+      if (!written.success) throw notWritten(written);
     }
     const body = { organization_id, space_id: spaceId, name: wanted.name, folder };
     const { id, name } = await apiService.call(SITE.CREATE, { body });
@@ -58,10 +60,13 @@ async function makeFolder(workFolder: string, name: string): Promise<string> {
     const folder = `${SITES_FOLDER}/${count === 1 ? base : `${base} ${count}`}`;
     const made = await files.createEntry!(`${workFolder}/${folder}`, "folder");
     if (made.success) return folder;
-    if (made.code !== "EEXIST") throw new Error(made.error);
+    if (made.code !== "EEXIST") throw notWritten(made);
   }
-  throw new Error(i18n.t("context:site.needsOtherName", "已有同名站点，请换一个名称"));
+  throw new SentenceError(i18n.t("context:site.needsOtherName", "已有同名站点，请换一个名称"));
 }
+
+const notWritten = (answer: object) =>
+  new SentenceError(failureText(answer, i18n.t("space:create.folderFailed", "工作目录准备失败，请稍后重试")));
 
 /** What every system takes as the name of a folder. */
 export const folderNameOf = (name: string): string =>

@@ -3,7 +3,9 @@ import { secretKindOfName } from "#protocol/secretNames.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { apiService } from "#src/services/api.ts";
 import { directUpload } from "#src/services/directUpload.ts";
+import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
+import { SentenceError } from "#src/services/sentenceError.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 
 const AT_ONCE = 4;
@@ -12,12 +14,13 @@ const AT_ONCE = 4;
 export async function publishSite({ id, organization_id }: SiteRecord, root: string): Promise<SiteRecord> {
   const files = norvane()!.fileSystem!;
   const listed = await files.listFiles!(root);
-  if (!listed.success) throw new Error(listed.error);
+  if (!listed.success)
+    throw new SentenceError(failureText(listed, i18n.t("kivsite:pane.publishFailed", "发布失败")));
   const paths = publishedPaths(listed.files.split("\0"));
   if (!paths.includes(SITE_INDEX))
-    throw new Error(i18n.t("context:site.noIndex", "站点文件夹中没有 index.html"));
+    throw new SentenceError(i18n.t("context:site.noIndex", "站点文件夹中没有 index.html"));
   if (listed.isCut || paths.length > MAX_SITE_FILES)
-    throw new Error(
+    throw new SentenceError(
       i18n.t("context:site.tooManyFiles", "站点最多可包含 {{count}} 个文件", { count: MAX_SITE_FILES }),
     );
 

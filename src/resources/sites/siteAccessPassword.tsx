@@ -2,10 +2,10 @@ import { Lock, LockOpen } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { SITE } from "#protocol/api/site.ts";
-import { messageOf } from "#src/bridge/values.ts";
 import { apiService } from "#src/services/api.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Input } from "#src/ui/input.tsx";
+import { toastFailureWithReason } from "#src/ui/failureToast.ts";
 import { toast } from "#src/ui/toast.tsx";
 
 interface SiteAccessPasswordProps {
@@ -34,7 +34,7 @@ export function SiteAccessPassword({
       setTyped("");
       onUpdate();
     } catch (error) {
-      toast.error(messageOf(error), { title: failed });
+      toastFailureWithReason(error, failed);
     }
     setBusy(false);
   };

@@ -4,7 +4,6 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { SITE, SITE_INDEX, type SiteRecord } from "#protocol/api/site.ts";
 import { norvane } from "#src/bridge/host.ts";
-import { messageOf } from "#src/bridge/values.ts";
 import { openFolderTab } from "#src/code/folderTabs.ts";
 import { ForeignFrame } from "#src/files/foreignFrame.tsx";
 import { apiService } from "#src/services/api.ts";
@@ -22,6 +21,7 @@ import { EmptyState } from "#src/ui/emptyState.tsx";
 import { useInlineEdit } from "#src/ui/inlineEdit.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
+import { toastFailureWithReason } from "#src/ui/failureToast.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { publishSite } from "./publishSite.ts";
 import { SiteAccessPassword } from "./siteAccessPassword.tsx";
@@ -66,7 +66,7 @@ function SitePane({ site, context }: { site: SiteRecord; context: TabContext }) 
       void queryClient.invalidateQueries({ queryKey: ["sites"] });
       useSpaceContextTabsStore.getState().syncOpenResourceTabTitle({ type: "kivsite", id, title: next });
     } catch (error) {
-      toast.error(messageOf(error), { title: t("settings.updateFailed", "设置失败") });
+      toastFailureWithReason(error, t("settings.updateFailed", "设置失败"));
     }
   };
   const publish = async () => {
@@ -75,7 +75,7 @@ function SitePane({ site, context }: { site: SiteRecord; context: TabContext }) 
       queryClient.setQueryData(["site", id], await publishSite(site, root!));
       toast.success(t("pane.published", "站点已发布"));
     } catch (error) {
-      toast.error(messageOf(error), { title: t("pane.publishFailed", "发布失败") });
+      toastFailureWithReason(error, t("pane.publishFailed", "发布失败"));
     }
     setPublishing(false);
   };
@@ -169,7 +169,7 @@ function SiteSettings({ site }: { site: SiteRecord }) {
       await change;
       refresh();
     } catch (error) {
-      toast.error(messageOf(error), { title: t("settings.updateFailed", "设置失败") });
+      toastFailureWithReason(error, t("settings.updateFailed", "设置失败"));
     }
   };
   const archive = (next: boolean) =>
@@ -178,7 +178,7 @@ function SiteSettings({ site }: { site: SiteRecord }) {
     try {
       await apiService.call(SITE.DELETE(id), { method: "DELETE" });
     } catch (error) {
-      toast.error(messageOf(error), { title: t("settings.deleteFailed", "删除失败") });
+      toastFailureWithReason(error, t("settings.deleteFailed", "删除失败"));
       throw error;
     }
     void queryClient.invalidateQueries({ queryKey: ["sites"] });

@@ -1,9 +1,8 @@
 import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { CONTEXT_ITEM } from "#protocol/api/resource.ts";
 import { apiService } from "#src/services/api.ts";
-import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
-import { toast } from "#src/ui/toast.tsx";
+import { toastFailureWithReason } from "#src/ui/failureToast.ts";
 import { tellLists } from "../serverChanges.ts";
 
 /** Below another page, or with null to the top of the tree. */
@@ -27,8 +26,7 @@ async function attempt(whatFailed: string, work: () => Promise<unknown>): Promis
   try {
     await work();
   } catch (error) {
-    const reason = failureText(error, "");
-    toast.error(whatFailed, reason ? { description: reason } : {});
+    toastFailureWithReason(error, whatFailed);
   }
   tellLists();
 }

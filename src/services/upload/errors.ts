@@ -1,4 +1,5 @@
 import { ApiError } from "../api/error.ts";
+import { SentenceError } from "../sentenceError.ts";
 
 /** The user cancelled: no failure to tell of. */
 export class UploadCancelledError extends Error {
@@ -19,8 +20,7 @@ export class BillingBlockedError extends ApiError {
   override name = "BillingBlockedError";
 }
 
-/** Its message is a sentence for people. */
-export class TransferError extends Error {
+export class TransferError extends SentenceError {
   override name = "TransferError";
 }
 

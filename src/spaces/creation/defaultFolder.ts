@@ -3,6 +3,7 @@ import { norvane } from "#src/bridge/host.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
+import { SentenceError } from "#src/services/sentenceError.ts";
 import { findWorkingDirConflict } from "../chooseFolder.ts";
 
 const log = createLogger("Space");
@@ -39,5 +40,7 @@ async function makeDefaultFolder(organizationId: string, spaceName: string): Pro
   const folder = await prepareDefaultFolder(organizationId, spaceName);
   if (folder?.success && folder.path) return folder.path;
   log.error("no folder for the workspace:", folder?.error);
-  throw new Error(failureText(folder, i18n.t("space:create.folderFailed", "工作目录准备失败，请稍后重试")));
+  throw new SentenceError(
+    failureText(folder, i18n.t("space:create.folderFailed", "工作目录准备失败，请稍后重试")),
+  );
 }

@@ -7,7 +7,6 @@ import { openFolderTab } from "#src/code/folderTabs.ts";
 import { useSpaceFolders } from "#src/code/spaceFolders.ts";
 import { useContextFolderStore } from "#src/code/useContextFolderStore.ts";
 import { norvane } from "#src/bridge/host.ts";
-import { failureText } from "#src/services/failureText.ts";
 import { fileNameOf, isSamePath } from "#src/services/paths.ts";
 import type { TabContext } from "#src/shell/contextRegistry.ts";
 import { chooseWorkFolder } from "#src/spaces/chooseFolder.ts";
@@ -61,7 +60,7 @@ export function KivFolderHomePane({ context }: { context: TabContext }) {
         openFolderTab(rootPath, context);
       }
     } catch (error) {
-      toast.error(failureText(error, t("folder.errors.openFolderTitle", "打开文件夹失败")));
+      toast.error((error as Error).message);
     }
   };
 
