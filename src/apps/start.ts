@@ -45,10 +45,10 @@ export function start(): void {
   registerToolCards({
     create_nimlet: {
       icon: Puzzle,
-      name: "nimlets:tool.create",
+      labelKey: "nimlets:tool.create",
       doing: "nimlets:tool.creating",
       done: "nimlets:tool.created",
-      subject: ({ name }) => text(name),
+      compactSummary: ({ name }) => text(name),
     },
   });
   if (CHILD_LEARNING_FEATURES_ENABLED)

@@ -51,10 +51,10 @@ export function start(): void {
   registerToolCards({
     create_automation: {
       icon: Timer,
-      name: "kivtracker:tool.create",
+      labelKey: "kivtracker:tool.create",
       doing: "kivtracker:tool.creating",
       done: "kivtracker:tool.created",
-      subject: ({ name }) => text(name),
+      compactSummary: ({ name }) => text(name),
       View: late(async () => ({
         default: (await import("./elsewhere/createdAutomation.tsx")).CreatedAutomation,
       })),

@@ -31,12 +31,12 @@ export function start(): void {
   registerToolCards({
     connector_tools: {
       icon: Plug,
-      name: "space:mcpConnections.steps.search",
-      subject: ({ query }) => text(query),
+      labelKey: "space:mcpConnections.steps.search",
+      compactSummary: ({ query }) => text(query),
     },
-    use_connector_tool: { icon: Plug, name: "space:mcpConnections.steps.use", subject: name },
-    connector_resource: { icon: Plug, name: "space:mcpConnections.steps.read", subject: name },
-    connector_prompt: { icon: Plug, name: "space:mcpConnections.steps.read", subject: name },
+    use_connector_tool: { icon: Plug, labelKey: "space:mcpConnections.steps.use", compactSummary: name },
+    connector_resource: { icon: Plug, labelKey: "space:mcpConnections.steps.read", compactSummary: name },
+    connector_prompt: { icon: Plug, labelKey: "space:mcpConnections.steps.read", compactSummary: name },
   });
   const follow = () =>
     Promise.all([refreshConnectors(), offerMentions()]).catch((error) =>

@@ -8,18 +8,18 @@ export const showSkillTools = (): void =>
   registerToolCards({
     skills_read: {
       icon: Blocks,
-      name: "chat:tool.readSkill",
+      labelKey: "chat:tool.readSkill",
       done: "chat:step.readSkill",
       doing: "chat:step.toReadSkill",
-      subject: ({ skill, file }) => [text(skill), text(file)].filter(Boolean).join("/") || undefined,
+      compactSummary: ({ skill, file }) => [text(skill), text(file)].filter(Boolean).join("/") || undefined,
       View: SkillTextView,
     },
     skills_search: {
       icon: Blocks,
-      name: "chat:tool.searchSkills",
+      labelKey: "chat:tool.searchSkills",
       done: "chat:step.searched",
       doing: "chat:step.toSearch",
-      subject: ({ query }) => text(query),
+      compactSummary: ({ query }) => text(query),
     },
   });
 

@@ -11,22 +11,22 @@ export function registerMemoryCards(): void {
   registerToolCards({
     memory_search: {
       icon: Search,
-      name: "chat:tool.searchMemory",
+      labelKey: "chat:tool.searchMemory",
       done: "chat:step.searched",
       doing: "chat:step.toSearch",
-      subject: ({ query }) => text(query),
+      compactSummary: ({ query }) => text(query),
       View: MemoryCard,
     },
     memory_write: {
       icon: NotebookPen,
-      name: "chat:tool.writeMemory",
-      subject: ({ title, content }) => text(title) ?? text(content),
+      labelKey: "chat:tool.writeMemory",
+      compactSummary: ({ title, content }) => text(title) ?? text(content),
       View: MemoryCard,
     },
     memory_delete: {
       icon: Trash2,
-      name: "chat:tool.forgetMemory",
-      subject: ({ content, memory_id }) => text(content) ?? text(memory_id),
+      labelKey: "chat:tool.forgetMemory",
+      compactSummary: ({ content, memory_id }) => text(content) ?? text(memory_id),
       View: MemoryCard,
     },
   });

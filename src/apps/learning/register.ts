@@ -95,25 +95,25 @@ export function registerLearning(): void {
     },
   });
   registerToolCards({
-    rescue_observe: { icon: Trees, name: "context:rescue.actions.observe" },
+    rescue_observe: { icon: Trees, labelKey: "context:rescue.actions.observe" },
     rescue_move: {
       icon: Trees,
-      name: "context:rescue.actions.move",
+      labelKey: "context:rescue.actions.move",
       doing: "context:rescue.moved",
       done: "context:rescue.moved",
-      subject: ({ direction }) => DIRECTIONS[text(direction) ?? ""],
+      compactSummary: ({ direction }) => DIRECTIONS[text(direction) ?? ""],
     },
-    rescue_collect: { icon: Trees, name: "context:rescue.actions.collect" },
-    rescue_build_bridge: { icon: Trees, name: "context:rescue.actions.build_bridge" },
+    rescue_collect: { icon: Trees, labelKey: "context:rescue.actions.collect" },
+    rescue_build_bridge: { icon: Trees, labelKey: "context:rescue.actions.build_bridge" },
     lab_translate: {
       icon: FlaskConical,
-      name: "context:agentLab.capabilities.translate.name",
-      subject: ({ translation }) => text(translation),
+      labelKey: "context:agentLab.capabilities.translate.name",
+      compactSummary: ({ translation }) => text(translation),
     },
     lab_speak: {
       icon: FlaskConical,
-      name: "context:agentLab.capabilities.tts.name",
-      subject: ({ text: words }) => text(words),
+      labelKey: "context:agentLab.capabilities.tts.name",
+      compactSummary: ({ text: words }) => text(words),
     },
   });
 }

@@ -234,7 +234,7 @@ function reasonOf({ error_class }: TrackerRun) {
   if (!error_class) return undefined;
   const error: MessageErrorInfo =
     error_class === "INTERRUPTED" ? { partial_reason: "stream_interrupted" } : { error_class };
-  return buildErrorClassInfo(error)?.title;
+  return buildErrorClassInfo(error)?.titleKey;
 }
 
 function RunSign({ run }: { run: TrackerRun }) {

@@ -70,7 +70,7 @@ export interface ComposerPresetEntry {
   state: PresetState;
   activeAddonKeys: readonly string[];
   triggerContext?: TriggerContext;
-  isCollapsed?: boolean;
+  collapsed?: boolean;
 }
 
 const descriptors = new Map<string, ComposerPresetDescriptor>();

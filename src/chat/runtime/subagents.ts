@@ -17,7 +17,7 @@ import { useChatStore } from "./useChatStore.ts";
 
 /** A subagent while it is at work, or is looked at; what came of it stands in the answer to the call that started it. */
 export interface LiveSubagent extends SubagentRun {
-  callId?: string;
+  parentToolCallId?: string;
   task: string;
   background?: boolean;
   latest?: { tool: string; subject: string };
@@ -137,14 +137,20 @@ function upsertSubagentRunForSession(
   named: Named,
   news: { [Field in keyof LiveSubagent]?: LiveSubagent[Field] | undefined },
 ): void {
-  const { subagent_run_id: subagentRunId, parent_tool_call_id: callId } = named;
+  const { subagent_run_id: subagentRunId, parent_tool_call_id: parentToolCallId } = named;
   noteConversation(subagentRunId, sessionId);
   changeRuntime(({ subagentRunsBySessionId }) => {
     const known = subagentRunsBySessionId[sessionId] ?? NONE;
     const before = known.find((run) => run.subagentRunId === subagentRunId);
     // of one that this window has never seen, nothing but its beginning tells enough
     if (!before && !news.label) return {};
-    const next = { model: "", ...before, ...news, subagentRunId, ...(callId && { callId }) } as LiveSubagent;
+    const next = {
+      model: "",
+      ...before,
+      ...news,
+      subagentRunId,
+      ...(parentToolCallId && { parentToolCallId }),
+    } as LiveSubagent;
     const all = before
       ? known.map((run) => (run === before ? next : run))
       : [...known, next].slice(-MOST_KEPT);

@@ -7,13 +7,13 @@ import i18n from "#src/services/i18n.ts";
 export interface ToolCardDefinition {
   icon: LucideIcon;
   /** What it does, as on a button: “Edit file”. */
-  name: TextKey;
+  labelKey: TextKey;
   /** What it has done, once it has worked, with `{{subject}}`: “Edited {{subject}}”. Else its name and subject. */
   done?: TextKey;
   /** What it is about to do, likewise: “Edit {{subject}}”. Else its name and subject. */
   doing?: TextKey;
   /** What a call is about, from arguments that may still be coming in, or from its answer. */
-  subject?: (
+  compactSummary?: (
     input: Readonly<Record<string, unknown>>,
     data: Readonly<Record<string, unknown>>,
   ) => string | undefined;
@@ -93,7 +93,7 @@ export const ToolIcon = ({ toolName, ...rest }: LucideProps & { toolName: string
 /** A tool that nobody has named goes by its own name. */
 export function getToolDisplayName(toolName: string): string {
   const card = cards.get(toolName);
-  return card ? i18n.t(card.name) : (ofConnector(toolName) ?? toolName);
+  return card ? i18n.t(card.labelKey) : (ofConnector(toolName) ?? toolName);
 }
 
 /** Agents call a connector's tools by both names: "my_shop__list_orders". */

@@ -5,10 +5,10 @@ import type { TextKey } from "#src/locales/textKey.ts";
 
 /** What a person is told of a run that failed. */
 export interface ErrorClassInfo {
-  title: TextKey;
-  help: TextKey;
+  titleKey: TextKey;
+  suggestionKey: TextKey;
   /** Asking the agent to go on may help. */
-  canRetry: boolean;
+  retryable: boolean;
   /** Nothing is done once more: the agent takes up its answer where it ended. */
   isUnfinished?: boolean;
   /** Nothing failed by itself. */
@@ -25,106 +25,158 @@ export interface ErrorClassInfo {
 
 const TEXTS: Record<Exclude<RunErrorClass, "ABORT">, ErrorClassInfo> = {
   AUTH_ERROR: {
-    title: "chat:runError.auth",
-    help: "chat:runError.authHelp",
-    canRetry: true,
+    titleKey: "chat:runError.auth",
+    suggestionKey: "chat:runError.authHelp",
+    retryable: true,
     isInSettings: true,
   },
-  NETWORK_ERROR: { title: "chat:runError.network", help: "chat:runError.networkHelp", canRetry: true },
-  RATE_LIMITED: { title: "chat:runError.rate", help: "chat:runError.rateHelp", canRetry: true },
-  LLM_PROVIDER_ERROR: { title: "chat:runError.service", help: "chat:runError.serviceHelp", canRetry: true },
-  LLM_ERROR: { title: "chat:runError.service", help: "chat:runError.serviceHelp", canRetry: true },
-  SERVER_ERROR: { title: "chat:runError.server", help: "chat:runError.serverHelp", canRetry: true },
-  INTERNAL: { title: "chat:runError.internal", help: "chat:runError.internalHelp", canRetry: true },
-  TOOL_ERROR: { title: "chat:runError.tool", help: "chat:runError.internalHelp", canRetry: true },
-  PERMISSION_DENIED: {
-    title: "chat:runError.permission",
-    help: "chat:runError.permissionHelp",
-    canRetry: false,
+  NETWORK_ERROR: {
+    titleKey: "chat:runError.network",
+    suggestionKey: "chat:runError.networkHelp",
+    retryable: true,
   },
-  LLM_BILLING_ERROR: { title: "chat:runError.credit", help: "chat:runError.creditHelp", canRetry: true },
+  RATE_LIMITED: { titleKey: "chat:runError.rate", suggestionKey: "chat:runError.rateHelp", retryable: true },
+  LLM_PROVIDER_ERROR: {
+    titleKey: "chat:runError.service",
+    suggestionKey: "chat:runError.serviceHelp",
+    retryable: true,
+  },
+  LLM_ERROR: {
+    titleKey: "chat:runError.service",
+    suggestionKey: "chat:runError.serviceHelp",
+    retryable: true,
+  },
+  SERVER_ERROR: {
+    titleKey: "chat:runError.server",
+    suggestionKey: "chat:runError.serverHelp",
+    retryable: true,
+  },
+  INTERNAL: {
+    titleKey: "chat:runError.internal",
+    suggestionKey: "chat:runError.internalHelp",
+    retryable: true,
+  },
+  TOOL_ERROR: {
+    titleKey: "chat:runError.tool",
+    suggestionKey: "chat:runError.internalHelp",
+    retryable: true,
+  },
+  PERMISSION_DENIED: {
+    titleKey: "chat:runError.permission",
+    suggestionKey: "chat:runError.permissionHelp",
+    retryable: false,
+  },
+  LLM_BILLING_ERROR: {
+    titleKey: "chat:runError.credit",
+    suggestionKey: "chat:runError.creditHelp",
+    retryable: true,
+  },
   USAGE_LIMIT: {
-    title: "chat:runError.limit",
-    help: "chat:runError.limitHelp",
-    canRetry: true,
+    titleKey: "chat:runError.limit",
+    suggestionKey: "chat:runError.limitHelp",
+    retryable: true,
     isAboutUse: true,
   },
-  LLM_REQUEST_FORMAT: { title: "chat:runError.refused", help: "chat:runError.refusedHelp", canRetry: true },
+  LLM_REQUEST_FORMAT: {
+    titleKey: "chat:runError.refused",
+    suggestionKey: "chat:runError.refusedHelp",
+    retryable: true,
+  },
   LLM_REASONING_OUTPUT_LIMIT: {
-    title: "chat:runError.thoughtTooLong",
-    help: "chat:runError.thoughtTooLongHelp",
-    canRetry: true,
+    titleKey: "chat:runError.thoughtTooLong",
+    suggestionKey: "chat:runError.thoughtTooLongHelp",
+    retryable: true,
   },
   LLM_OUTPUT_CONTINUATION_LIMIT: {
-    title: "chat:runError.tooLong",
-    help: "chat:runError.tooLongHelp",
-    canRetry: true,
+    titleKey: "chat:runError.tooLong",
+    suggestionKey: "chat:runError.tooLongHelp",
+    retryable: true,
     isUnfinished: true,
   },
   LLM_DOCUMENT_LIMIT: {
-    title: "chat:runError.documents",
-    help: "chat:runError.documentsHelp",
-    canRetry: false,
+    titleKey: "chat:runError.documents",
+    suggestionKey: "chat:runError.documentsHelp",
+    retryable: false,
   },
-  LLM_CAPABILITY_GATE: { title: "chat:runError.model", help: "chat:runError.modelHelp", canRetry: true },
+  LLM_CAPABILITY_GATE: {
+    titleKey: "chat:runError.model",
+    suggestionKey: "chat:runError.modelHelp",
+    retryable: true,
+  },
 };
 
 const INTERRUPTED: ErrorClassInfo = {
-  title: "chat:runError.interrupted",
-  help: "chat:runError.interruptedHelp",
-  canRetry: true,
+  titleKey: "chat:runError.interrupted",
+  suggestionKey: "chat:runError.interruptedHelp",
+  retryable: true,
   isUnfinished: true,
   isOnlyInterrupted: true,
 };
 
 /** Where the reason says more than the class. */
 const BY_REASON: Partial<Record<RunErrorReason, ErrorClassInfo>> = {
-  withheld: { title: "chat:runError.withheld", help: "chat:runError.withheldHelp", canRetry: false },
-  no_answer: { title: "chat:runError.noAnswer", help: "chat:runError.noAnswerHelp", canRetry: true },
-  model_gone: { title: "chat:runError.modelGone", help: "chat:runError.modelHelp", canRetry: true },
+  withheld: {
+    titleKey: "chat:runError.withheld",
+    suggestionKey: "chat:runError.withheldHelp",
+    retryable: false,
+  },
+  no_answer: {
+    titleKey: "chat:runError.noAnswer",
+    suggestionKey: "chat:runError.noAnswerHelp",
+    retryable: true,
+  },
+  model_gone: {
+    titleKey: "chat:runError.modelGone",
+    suggestionKey: "chat:runError.modelHelp",
+    retryable: true,
+  },
   no_model: {
-    title: "chat:model.connectFirst",
-    help: "chat:errors.communityModelNotConfigured",
-    canRetry: true,
+    titleKey: "chat:model.connectFirst",
+    suggestionKey: "chat:errors.communityModelNotConfigured",
+    retryable: true,
     isInSettings: true,
   },
-  disk_full: { title: "chat:runError.diskFull", help: "chat:runError.diskFullHelp", canRetry: true },
+  disk_full: {
+    titleKey: "chat:runError.diskFull",
+    suggestionKey: "chat:runError.diskFullHelp",
+    retryable: true,
+  },
   many_steps: {
-    title: "chat:runError.manySteps",
-    help: "chat:runError.manyStepsHelp",
-    canRetry: true,
+    titleKey: "chat:runError.manySteps",
+    suggestionKey: "chat:runError.manyStepsHelp",
+    retryable: true,
     isLimit: true,
   },
   many_credits: {
-    title: "chat:runError.manyCredits",
-    help: "chat:runError.manyStepsHelp",
-    canRetry: true,
+    titleKey: "chat:runError.manyCredits",
+    suggestionKey: "chat:runError.manyStepsHelp",
+    retryable: true,
     isLimit: true,
   },
   monthly_limit: {
-    title: "common:billing.memberMonthlyLimit",
-    help: "common:billing.memberMonthlyLimitDesc",
-    canRetry: true,
+    titleKey: "common:billing.memberMonthlyLimit",
+    suggestionKey: "common:billing.memberMonthlyLimitDesc",
+    retryable: true,
     isAboutUse: true,
   },
   daily_limit: {
-    title: "common:billing.memberDailyLimit",
-    help: "common:billing.memberDailyLimitDesc",
-    canRetry: true,
+    titleKey: "common:billing.memberDailyLimit",
+    suggestionKey: "common:billing.memberDailyLimitDesc",
+    retryable: true,
     isAboutUse: true,
   },
   no_credits: {
-    title: "common:billing.organizationInsufficientCreditsTitle",
-    help: "common:billing.organizationInsufficientCreditsDesc",
-    canRetry: true,
+    titleKey: "common:billing.organizationInsufficientCreditsTitle",
+    suggestionKey: "common:billing.organizationInsufficientCreditsDesc",
+    retryable: true,
     isAboutCredits: true,
   },
   service_off: {
-    title: "chat:runError.serviceOff",
-    help: "chat:runError.serviceOffHelp",
-    canRetry: true,
+    titleKey: "chat:runError.serviceOff",
+    suggestionKey: "chat:runError.serviceOffHelp",
+    retryable: true,
   },
-  stuck: { title: "chat:runError.stuck", help: "chat:runError.stuckHelp", canRetry: true },
+  stuck: { titleKey: "chat:runError.stuck", suggestionKey: "chat:runError.stuckHelp", retryable: true },
 };
 
 /** Nothing for a run that ended well, and for one that the person stopped. */

@@ -14,11 +14,11 @@ interface SubscriptionRecoveryState {
   /** The newest event when live delivery began. */
   boundary: string | undefined;
   /** Live events that arrived meanwhile, in order. */
-  buffered: GatewayMessage[];
+  bufferedRealtime: GatewayMessage[];
   seenDuringCatchup: Set<string>;
   startedAt: number;
-  pages: number;
-  replayed: number;
+  pageCount: number;
+  replayedCount: number;
   settled: PromiseWithResolvers<boolean>;
 }
 
@@ -43,11 +43,11 @@ export class TopicRecovery {
       this.records.set(topic, {
         phase: "subscribing",
         boundary: undefined,
-        buffered: [],
+        bufferedRealtime: [],
         seenDuringCatchup: new Set(),
         startedAt: Date.now(),
-        pages: 0,
-        replayed: 0,
+        pageCount: 0,
+        replayedCount: 0,
         settled: Promise.withResolvers(),
       });
     }
@@ -95,11 +95,11 @@ export class TopicRecovery {
 
   /** The connection is gone. What was held back is replayed on the next one. */
   discardSubscriptionRecoveryGeneration(): void {
-    for (const [topic, { buffered, settled }] of this.records) {
-      if (buffered.length > 0)
+    for (const [topic, { bufferedRealtime, settled }] of this.records) {
+      if (bufferedRealtime.length > 0)
         logTelemetry("gateway", "subscription_catchup_transport_reset", {
           topic,
-          discardedBufferedRealtime: buffered.length,
+          discardedBufferedRealtime: bufferedRealtime.length,
         });
       settled.resolve(false);
     }
@@ -126,7 +126,8 @@ export class TopicRecovery {
   private holdBack(topic: string, record: SubscriptionRecoveryState, message: GatewayMessage): true {
     const limit = Math.max(1, this.link.options().catchupBufferLimitPerTopic);
     // while it empties, the buffer only keeps the order
-    if (record.phase === "flushing" || record.buffered.length < limit) record.buffered.push(message);
+    if (record.phase === "flushing" || record.bufferedRealtime.length < limit)
+      record.bufferedRealtime.push(message);
     else
       this.failSubscriptionCatchup(
         [topic],
@@ -208,8 +209,8 @@ export class TopicRecovery {
     for (const topic of topics) {
       const record = this.records.get(topic);
       if (!record) continue;
-      record.pages = page;
-      record.replayed += replayed;
+      record.pageCount = page;
+      record.replayedCount += replayed;
     }
   }
 
@@ -222,7 +223,7 @@ export class TopicRecovery {
       record.phase = "flushing";
       // A topic that stays silent needs a position too, or the next interruption would cost it its events.
       this.ledger.advance(topic, record.boundary);
-      for (const message of record.buffered) {
+      for (const message of record.bufferedRealtime) {
         if (performance.now() > sliceEnd) {
           await delay(0);
           sliceEnd = performance.now() + RELEASE_SLICE_MS;
@@ -237,12 +238,12 @@ export class TopicRecovery {
 
   private finish(topic: string, record: SubscriptionRecoveryState): void {
     this.records.delete(topic);
-    if (record.pages > 0 || record.buffered.length > 0)
+    if (record.pageCount > 0 || record.bufferedRealtime.length > 0)
       logTelemetry("gateway", "subscription_catchup_complete", {
         topic,
-        pages: record.pages,
-        replayed: record.replayed,
-        bufferedRealtime: record.buffered.length,
+        pages: record.pageCount,
+        replayed: record.replayedCount,
+        bufferedRealtime: record.bufferedRealtime.length,
         latencyMs: Date.now() - record.startedAt,
       });
     record.settled.resolve(true);

@@ -206,9 +206,9 @@ export function createViewport<Row extends { key: string }>(
     const row = elementOf(key);
     if (!row) return undefined;
     const found = part && findPart(row, part.index);
-    if (found) return { element: found, offset: part.offset, row: null, rowOffset: 0 };
+    if (found) return { element: found, offsetTop: part.offset, fallbackRow: null, fallbackRowOffsetTop: 0 };
     const message = messageId && row.querySelector(`[data-message-id="${CSS.escape(messageId)}"]`);
-    return { element: message || row, offset, row: null, rowOffset: 0 };
+    return { element: message || row, offsetTop: offset, fallbackRow: null, fallbackRowOffsetTop: 0 };
   }
 
   /** The browser would glide to where the end was, while the words that come in run away from it. */
@@ -282,7 +282,13 @@ export function createViewport<Row extends { key: string }>(
       pressed = setTimeout(() => {
         pressed = undefined;
       }, PRESS_MS);
-      if (scroller) anchor = { element, offset: topOf(element) - topOf(scroller), row: null, rowOffset: 0 };
+      if (scroller)
+        anchor = {
+          element,
+          offsetTop: topOf(element) - topOf(scroller),
+          fallbackRow: null,
+          fallbackRowOffsetTop: 0,
+        };
     },
     show(key: string, messageId: string, isMarked: boolean): void {
       sought = { key, messageId, isMarked, offset: SHOWN_BELOW_PX };

@@ -2,10 +2,10 @@
 export interface ViewportAnchor {
   element: Element;
   /** Below the scroller's upper edge, in pixels. */
-  offset: number;
+  offsetTop: number;
   /** The message around it, should the element be drawn anew. */
-  row: Element | null;
-  rowOffset: number;
+  fallbackRow: Element | null;
+  fallbackRowOffsetTop: number;
 }
 
 const ROWS = "[data-message-enter-key]";
@@ -32,9 +32,9 @@ export function pickViewportAnchor(scroller: Element, content: Element): Viewpor
   const row = anchor.element.closest(ROWS);
   return {
     element: anchor.element,
-    offset: anchor.top - top,
-    row,
-    rowOffset: row ? row.getBoundingClientRect().top - top : 0,
+    offsetTop: anchor.top - top,
+    fallbackRow: row,
+    fallbackRowOffsetTop: row ? row.getBoundingClientRect().top - top : 0,
   };
 }
 
@@ -45,15 +45,16 @@ export function measureAnchorShift(scroller: Element, anchor: ViewportAnchor): n
     const shift = element.getBoundingClientRect().top - top - offset;
     return Math.abs(shift) <= ROUNDING_PX ? 0 : shift;
   };
-  if (scroller.contains(anchor.element)) return shiftOf(anchor.element, anchor.offset);
-  if (anchor.row && scroller.contains(anchor.row)) return shiftOf(anchor.row, anchor.rowOffset);
+  if (scroller.contains(anchor.element)) return shiftOf(anchor.element, anchor.offsetTop);
+  if (anchor.fallbackRow && scroller.contains(anchor.fallbackRow))
+    return shiftOf(anchor.fallbackRow, anchor.fallbackRowOffsetTop);
   return null;
 }
 
 /** By which the same words are found in the row when it is drawn anew. */
 export function placeOfPart(anchor: ViewportAnchor | null, row: Element) {
   const index = anchor ? [...row.querySelectorAll(CANDIDATES)].indexOf(anchor.element) : -1;
-  return index < 0 ? undefined : { index, offset: anchor!.offset };
+  return index < 0 ? undefined : { index, offset: anchor!.offsetTop };
 }
 
 export const findPart = (row: Element, index: number): Element | undefined =>

@@ -40,7 +40,7 @@ export default function ComposerPresetCard({ scopeKey }: { scopeKey: string }) {
 function Card({ scopeKey, preset }: { scopeKey: string; preset: ComposerPresetEntry }) {
   const { t } = useTranslation(["composerPreset", "context"]);
   const [titleId, bodyId] = [useId(), useId()];
-  const { instanceId, form, isCollapsed = false } = preset;
+  const { instanceId, form, collapsed = false } = preset;
   const change = (update: (preset: ComposerPresetEntry) => ComposerPresetEntry) =>
     changePreset(scopeKey, instanceId, update);
   const body = useRef<HTMLDivElement>(null);
@@ -67,12 +67,12 @@ function Card({ scopeKey, preset }: { scopeKey: string; preset: ComposerPresetEn
           <>
             <IconButton
               size="small"
-              label={isCollapsed ? t("card.expand", "展开") : t("card.collapse", "折叠")}
-              aria-expanded={!isCollapsed}
+              label={collapsed ? t("card.expand", "展开") : t("card.collapse", "折叠")}
+              aria-expanded={!collapsed}
               aria-controls={bodyId}
-              onClick={() => change((now) => ({ ...now, isCollapsed: !isCollapsed }))}
+              onClick={() => change((now) => ({ ...now, collapsed: !collapsed }))}
             >
-              <ChevronDown size={14} className={cx("transition-transform", !isCollapsed && "rotate-180")} />
+              <ChevronDown size={14} className={cx("transition-transform", !collapsed && "rotate-180")} />
             </IconButton>
             <IconButton
               size="small"
@@ -86,7 +86,7 @@ function Card({ scopeKey, preset }: { scopeKey: string; preset: ComposerPresetEn
           </>
         )}
       </header>
-      <div ref={body} id={bodyId} hidden={isCollapsed} className="max-h-90 overflow-y-auto px-3 pb-3">
+      <div ref={body} id={bodyId} hidden={collapsed} className="max-h-90 overflow-y-auto px-3 pb-3">
         <ProblemsShown value={refusals > 0}>
           <Body preset={preset} change={change} />
         </ProblemsShown>

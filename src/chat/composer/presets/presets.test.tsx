@@ -63,7 +63,7 @@ test("a form is kept as it is filled in, is sent as words, and comes back with i
 
 test("what keeps a form from being sent is shown where it is, also in one that was folded up", async () => {
   addPreset(SCOPE, { presetId: "deck", initialState: { pages: 99 } });
-  changeComposer(SCOPE, { preset: { ...preset(), isCollapsed: true } });
+  changeComposer(SCOPE, { preset: { ...preset(), collapsed: true } });
   render(<ComposerPresetCard scopeKey={SCOPE} />);
   const send = vi.fn<SendTurn>();
   await submitComposerMessage(SCOPE, "s", send);

@@ -9,6 +9,6 @@ export const useRefusalsOf = (instanceId: string): number => useRefusals((state)
 
 /** Leads the person to what is missing or wrong in the form. */
 export function showProblems(scopeKey: string, { instanceId }: ComposerPresetEntry): void {
-  changePreset(scopeKey, instanceId, (preset) => ({ ...preset, isCollapsed: false }));
+  changePreset(scopeKey, instanceId, (preset) => ({ ...preset, collapsed: false }));
   useRefusals.setState((state) => ({ [instanceId]: (state[instanceId] ?? 0) + 1 }));
 }

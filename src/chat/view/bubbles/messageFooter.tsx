@@ -54,7 +54,7 @@ export function MessageFooter({ messages, blocks, sessionId, tabScopeKey, isLast
         isQuiet && !isCut && "-mb-3",
       )}
     >
-      {isCut && !isToldAbove && <span>{error ? t(error.title) : t("message.interrupted", "已中断")}</span>}
+      {isCut && !isToldAbove && <span>{error ? t(error.titleKey) : t("message.interrupted", "已中断")}</span>}
       <div className={cx("flex min-w-0 items-center gap-3 whitespace-nowrap", isQuiet && SHOWN_ON_HOVER)}>
         <time dateTime={last.created_at} title={formatMoment(last.created_at, i18n.language)}>
           {formatSmartTime(last.created_at, i18n.language)}

@@ -41,10 +41,10 @@ export function RunError({ message, sessionId }: RunErrorProps) {
     <div className="@container/column">
       <StatusNotice
         tone={error.isOnlyInterrupted ? "warning" : "danger"}
-        title={t(error.title)}
+        title={t(error.titleKey)}
         description={
           <>
-            <p>{t(error.help)}</p>
+            <p>{t(error.suggestionKey)}</p>
             {wordsOfService(info) && (
               <p className="mt-1 text-sm [overflow-wrap:anywhere] select-text">{wordsOfService(info)}</p>
             )}
@@ -77,7 +77,7 @@ export function RunError({ message, sessionId }: RunErrorProps) {
                 {t("common:billing.viewUsage")}
               </Button>
             )}
-            {error.canRetry && (
+            {error.retryable && (
               <Button size="small" loading={isSending} onClick={() => void goOn()}>
                 {error.isUnfinished ? t("card.todoContinue", "继续任务") : t("runError.retry", "重试")}
               </Button>

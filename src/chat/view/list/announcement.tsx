@@ -32,7 +32,7 @@ export function Announcement({ sessionId }: { sessionId: string }) {
     if (isBusy === last.isBusy && words === last.words && of === last.of) return;
     const { error_info_json } = useChatStore.getState().messagesBySessionId[sessionId]?.at(-1) ?? {};
     const error = !isBusy && buildErrorClassInfo(error_info_json);
-    const plain = error ? t(error.title) : plainWords(words);
+    const plain = error ? t(error.titleKey) : plainWords(words);
     const state = isBusy ? t("blockTimeline.thinking.streaming", "思考中…") : t("card.completed", "已完成");
     setTold({ words: plain || state, of });
   }, [isBusy, words, of, sessionId, t]);

@@ -43,8 +43,8 @@ export function AskFormPanel({ question }: { question: FormQuestion }) {
   const [{ values, added, words }, setAnswer] = useHalfAnswer<FormAnswer>(
     question,
     () => ({
-      values: Object.fromEntries(possible.map(({ key, initial }) => [key, initial])),
-      added: addons.flatMap(({ key, isOnAtFirst }) => (isOnAtFirst ? key : [])),
+      values: Object.fromEntries(possible.map(({ key, defaultValue }) => [key, defaultValue])),
+      added: addons.flatMap(({ key, defaultActive }) => (defaultActive ? key : [])),
       words: "",
     }),
     (answer) => {
@@ -136,7 +136,7 @@ interface AskTextFallbackPanelProps {
 function AskTextFallbackPanel({ question, fields, addons, words, onChange }: AskTextFallbackPanelProps) {
   const { t } = useTranslation("chat");
   const labels = (isRequired: boolean) =>
-    fields.flatMap((field) => (field.isRequired === isRequired ? field.label : [])).join(", ");
+    fields.flatMap((field) => (field.required === isRequired ? field.label : [])).join(", ");
   const [required, optional] = [labels(true), labels(false)];
   return (
     <QuestionCard

@@ -76,7 +76,7 @@ export function FieldControl({ field, value, onChange }: ControlProps): ReactNod
           placeholder={placeholder}
           value={words}
           onValueChange={(id) => onChange(id || undefined)}
-          options={field.isRequired ? choices : [{ value: "", label: placeholder ?? "—" }, ...choices]}
+          options={field.required ? choices : [{ value: "", label: placeholder ?? "—" }, ...choices]}
         />
       );
     case "multiselect": {

@@ -110,7 +110,7 @@ function FormFieldSlot({ around, ...props }: ControlProps & { around: FieldValue
       <Field
         label={field.label}
         hint={field.description}
-        required={field.isRequired}
+        required={field.required}
         aside={field.type === "slider" && `${Number(value)}${field.look.unit ?? ""}`}
         error={isSaid && validateFormField(field, value)}
       >

@@ -26,7 +26,9 @@ export function shownFields(
   let shown = fields;
   for (;;) {
     const answers = answersAround(fields, shown, values, around);
-    const next = shown.filter(({ shownWhen }) => !shownWhen || answers[shownWhen.key] === shownWhen.value);
+    const next = shown.filter(
+      ({ visibleWhen }) => !visibleWhen || answers[visibleWhen.key] === visibleWhen.value,
+    );
     if (next.length === shown.length) return shown;
     shown = next;
   }
@@ -47,7 +49,7 @@ export function answersAround(
 /** What is wrong with an answer, in words; nothing when it can be sent. */
 export function validateFormField(field: FormField, value: FieldValue | undefined): string | undefined {
   const problem = findProblem(field, value);
-  return problem && (field.problem ?? problem);
+  return problem && (field.errorMessage ?? problem);
 }
 
 /** The first thing on the screen that is missing or wrong, in groups too: its field and the problem, in words. */
@@ -129,11 +131,11 @@ export const keptValues = (fields: readonly FormField[], values: FieldValues): F
 /** What somebody has written into the fields themselves, line by line. */
 export const writtenIn = (fields: readonly FormField[], values: FieldValues): string =>
   fields
-    .flatMap(({ key, type, label, initial, fields: nested }) => {
+    .flatMap(({ key, type, label, defaultValue, fields: nested }) => {
       const value = values[key];
       if (type === "group") return writtenIn(nested, groupOf(value)) || [];
       const isWritten = type === "input" || type === "textarea";
-      return isWritten && value && value !== initial ? `${label}: ${String(value)}` : [];
+      return isWritten && value && value !== defaultValue ? `${label}: ${String(value)}` : [];
     })
     .join("\n");
 
@@ -154,9 +156,9 @@ export const stringsOf = (value: FieldValue | undefined): readonly string[] =>
 export const groupOf = (value: FieldValue | undefined): FieldValues =>
   isRecord(value) ? (value as FieldValues) : {};
 
-function findProblem({ isRequired, limits }: FormField, value: FieldValue | undefined): string | undefined {
+function findProblem({ required, limits }: FormField, value: FieldValue | undefined): string | undefined {
   const { t } = i18n;
-  if (isEmpty(value)) return isRequired ? t("composerPreset:validation.required", "此字段为必填") : undefined;
+  if (isEmpty(value)) return required ? t("composerPreset:validation.required", "此字段为必填") : undefined;
   if (typeof value === "string") {
     if (limits.format === "url" && !URL.canParse(value))
       return t("composerPreset:validation.invalidUrl", "请输入正确的 URL");

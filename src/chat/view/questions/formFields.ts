@@ -19,9 +19,9 @@ export interface FormField {
   label: string;
   placeholder?: string;
   description?: string;
-  initial?: FieldValue;
+  defaultValue?: FieldValue;
   /** Of a group: something in it is. */
-  isRequired: boolean;
+  required: boolean;
   options: readonly { id: string; label: string }[];
   limits: {
     format?: "url" | "email" | RegExp;
@@ -31,9 +31,9 @@ export interface FormField {
     length?: number;
   };
   /** Said in place of whatever is wrong. */
-  problem?: string;
+  errorMessage?: string;
   /** Another field's answer that brings this one up. */
-  shownWhen?: { key: string; value: unknown };
+  visibleWhen?: { key: string; value: unknown };
   /** Fields with the same heading stand in one box. */
   heading?: string;
   /** Of twelve columns, where there is room for them. */
@@ -59,7 +59,7 @@ interface FieldLook {
 export interface FormAddon {
   key: string;
   label: string;
-  isOnAtFirst: boolean;
+  defaultActive: boolean;
   fields: readonly FormField[];
 }
 
@@ -79,7 +79,7 @@ export function readAddons(addons: readonly unknown[] = []): FormAddon[] {
     return {
       key,
       label: wordsOf(addon, "label") ?? key,
-      isOnAtFirst: addon["default_active"] === true,
+      defaultActive: addon["default_active"] === true,
       fields: several.length > 0 ? several : readFields([addon]),
     };
   });
@@ -105,8 +105,8 @@ function readField(field: Record<string, unknown>): FormField | undefined {
     label: wordsOf(field, "label") ?? key,
     placeholder: wordsOf(field, "placeholder"),
     description: text(field["description"]),
-    initial: initialOf(field["default"], { type, options, fields, min, max }),
-    isRequired: type === "group" ? fields.some(({ isRequired }) => isRequired) : field["required"] === true,
+    defaultValue: initialOf(field["default"], { type, options, fields, min, max }),
+    required: type === "group" ? fields.some(({ required }) => required) : field["required"] === true,
     options,
     limits: {
       format: readFormat(text(rules["pattern"])),
@@ -115,8 +115,8 @@ function readField(field: Record<string, unknown>): FormField | undefined {
       max,
       length: numberOf(rules["maxLength"]),
     },
-    problem: wordsOf(field, "error_message"),
-    shownWhen:
+    errorMessage: wordsOf(field, "error_message"),
+    visibleWhen:
       isRecord(when) && text(when["field"])
         ? { key: String(when["field"]), value: when["equals"] }
         : undefined,
@@ -148,9 +148,9 @@ function readFormat(pattern: string | undefined): FormField["limits"]["format"] 
 }
 
 /** What the group has as its default counts where a field has none of its own. */
-function readNested(fields: unknown, initial: unknown): FormField[] {
+function readNested(fields: unknown, defaultValue: unknown): FormField[] {
   if (!Array.isArray(fields)) return [];
-  const defaults = new Map(isRecord(initial) ? Object.entries(initial) : []);
+  const defaults = new Map(isRecord(defaultValue) ? Object.entries(defaultValue) : []);
   return readFields(
     fields.map((field) =>
       isRecord(field) ? { default: defaults.get(String(field["key"])), ...field } : field,
@@ -168,7 +168,7 @@ function initialOf(
   const isOption = (entry: unknown) => options.some(({ id }) => id === entry);
   switch (type) {
     case "group":
-      return Object.fromEntries(fields.map(({ key, initial }) => [key, initial]));
+      return Object.fromEntries(fields.map(({ key, defaultValue }) => [key, defaultValue]));
     case "switch":
       return value === true;
     case "slider":

@@ -92,7 +92,7 @@ test("only what is in sight is asked for and sent", () => {
     canBeSent: !problemIn(fields, values),
     sent: answeredValues(fields, values),
   });
-  const address = fields[3]!.initial as FieldValues;
+  const address = fields[3]!.defaultValue as FieldValues;
   expect(given({ ships: false, how: "later", address })).toEqual({
     shown: ["ships", "address"],
     canBeSent: true,
@@ -132,7 +132,7 @@ test.each<[object, FieldValue | undefined]>([
   [{ type: "date", default: "2027-02-03" }, "2027-02-03"],
   [{ type: "date", default: "2027-02-31" }, undefined],
 ])("a field that is %j begins with %j", (definition, value) => {
-  expect(readFields([{ key: "a", ...definition }])[0]!.initial).toEqual(value);
+  expect(readFields([{ key: "a", ...definition }])[0]!.defaultValue).toEqual(value);
 });
 
 test("an add-on has fields of its own, or is one", () => {
@@ -148,7 +148,7 @@ test("an add-on has fields of its own, or is one", () => {
     { label: "without key" },
   ]);
   expect(
-    addons.map(({ key, isOnAtFirst, fields }) => [key, isOnAtFirst, fields.map(({ type }) => type)]),
+    addons.map(({ key, defaultActive, fields }) => [key, defaultActive, fields.map(({ type }) => type)]),
   ).toEqual([
     ["note", true, ["textarea"]],
     ["more", false, ["input", "switch"]],

@@ -28,7 +28,7 @@ export function runsOfCall({ block, result, isLive }: Call, known: readonly Live
       const live = known.find(({ subagentRunId }) => subagentRunId === run.subagentRunId);
       return hasSubagentEnded(run.status) || !live ? run : live;
     });
-  const live = known.filter(({ callId }) => callId === block.id);
+  const live = known.filter(({ parentToolCallId }) => parentToolCallId === block.id);
   if (live.length > 0 && !result) return live;
   const { description, prompt } = block.input;
   const label = text(description) ?? text(prompt) ?? "";

@@ -95,7 +95,7 @@ function ToolStepCard({
 function Label({ call: { name, input, data, phase } }: { call: ToolCall }) {
   const { t } = useTranslation("chat");
   const card = getToolCardDefinition(name);
-  const subject = card?.subject?.(input, data);
+  const subject = card?.compactSummary?.(input, data);
   if (!subject) return getToolDisplayName(name);
   if (card?.done && phase === "done") return withSubject(t(card.done, { subject: PLACE }), subject);
   if (card?.doing) return withSubject(t(card.doing, { subject: PLACE }), subject);
