@@ -80,14 +80,14 @@ test("a run that ended well or was stopped has no failure to tell; an unknown on
   expect(buildErrorClassInfo(undefined)).toBeNull();
   expect(buildErrorClassInfo({ partial_reason: "aborted", aborted: true })).toBeNull();
   expect(buildErrorClassInfo({ error_class: "ABORT" })).toBeNull();
-  expect(buildErrorClassInfo({ error_class: "FROM_A_NEWER_VERSION" })).toMatchObject({ canRetry: true });
-  expect(buildErrorClassInfo({ partial_reason: "stream_interrupted" })).toMatchObject({ canRetry: true });
+  expect(buildErrorClassInfo({ error_class: "FROM_A_NEWER_VERSION" })).toMatchObject({ retryable: true });
+  expect(buildErrorClassInfo({ partial_reason: "stream_interrupted" })).toMatchObject({ retryable: true });
 });
 
 test("what Norvane found out itself is told in the person's language, a service speaks for itself", () => {
   const withheld = { error_class: "LLM_PROVIDER_ERROR", error_message: "Withheld." };
   expect(buildErrorClassInfo({ ...withheld, error_extras: { reason: "withheld" } })).toMatchObject({
-    title: "chat:runError.withheld",
+    titleKey: "chat:runError.withheld",
   });
   expect(wordsOfService({ ...withheld, error_extras: { reason: "withheld" } })).toBeUndefined();
   expect(wordsOfService(withheld)).toBe("Withheld.");
