@@ -1,5 +1,6 @@
 import { createStore } from "zustand";
 import i18n from "#src/services/i18n.ts";
+import { listed } from "#src/services/phrases.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { toast } from "#src/ui/toast.tsx";
 import {
@@ -61,7 +62,7 @@ export async function settleUnsavedWork(request: DirtyExitRequest): Promise<Dirt
     const names = request.resources.filter((one) => failed.some(({ tabKey }) => tabKey === tabKeyOf(one)));
     toast.error(
       i18n.t("context:dirtyExitConfirm.tabStays", {
-        name: names.map(({ title }) => title).join(", "),
+        name: listed(names.map(({ title }) => title)),
         defaultValue: "未能保存「{{name}}」，因此没有关闭",
       }),
     );

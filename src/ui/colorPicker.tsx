@@ -1,3 +1,4 @@
+import { labelled } from "#src/services/phrases.ts";
 import { type CSSProperties, type ReactNode, useState } from "react";
 import { cx } from "./className.ts";
 import {
@@ -51,7 +52,7 @@ export function ColorPicker({
         <button
           type="button"
           disabled={disabled}
-          aria-label={hex ? `${label}: ${hex}` : label}
+          aria-label={hex ? labelled(label, hex) : label}
           className={cx(
             CONTROL_BOX,
             "inline-flex h-7 shrink-0 items-center gap-2 p-1 disabled:opacity-50",

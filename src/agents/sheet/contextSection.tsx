@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import { MEMORY_DEFAULTS_V2 } from "#protocol/agent/config.ts";
 import { isRecord } from "#src/bridge/values.ts";
 import { inWords } from "#src/services/failureText.ts";
+import { inSentences } from "#src/services/phrases.ts";
 import { type Agent, useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { Field } from "#src/ui/input.tsx";
 import { NumberField } from "#src/ui/numberField.tsx";
@@ -63,8 +64,10 @@ function ContextForm({ agent, canEdit }: { agent: Agent; canEdit: boolean }) {
       onSubmit={save}
     >
       <p className="text-sm text-muted">
-        {t("memory.contextMovedHint")}{" "}
-        {t("memory.ofAgent", { name: agent.name, defaultValue: "「{{name}}」在哪里工作都按这些设置。" })}
+        {inSentences(
+          t("memory.contextMovedHint"),
+          t("memory.ofAgent", { name: agent.name, defaultValue: "「{{name}}」在哪里工作都按这些设置。" }),
+        )}
       </p>
       <div className="flex items-start gap-4">
         <div className="min-w-0 flex-1">

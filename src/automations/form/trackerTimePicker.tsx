@@ -1,6 +1,7 @@
 import { Clock } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
+import { labelled } from "#src/services/phrases.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
@@ -33,7 +34,7 @@ export function TrackerTimePicker({ value, onChange, label }: TrackerTimePickerP
     >
       <PopoverTrigger>
         <Button
-          aria-label={`${label}: ${shown}`}
+          aria-label={labelled(label, shown)}
           icon={<Clock size={14} aria-hidden />}
           className="tabular-nums"
           data-testid="tracker-at"

@@ -2,6 +2,7 @@ import { Pencil, Play, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { TrackerRecord } from "#protocol/api/tracker.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { cx } from "#src/ui/className.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { MoreMenu } from "#src/ui/moreMenu.tsx";
@@ -36,7 +37,10 @@ export function TrackerTaskRowActions({ task, onDeleted, className }: TrackerTas
       <Switch
         checked={isOn}
         disabled={busy !== undefined}
-        aria-label={`${isOn ? t("detail.actions.pause", "暂停") : t("detail.actions.resume", "启用")}: ${task.name}`}
+        aria-label={labelled(
+          isOn ? t("detail.actions.pause", "暂停") : t("detail.actions.resume", "启用"),
+          task.name,
+        )}
         onCheckedChange={() => void run(switchAction(task))}
         data-testid="tracker-row-status-toggle"
       />

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { listed } from "#src/services/phrases.ts";
 import { Button } from "#src/ui/button.tsx";
 import { useCopy } from "#src/ui/copy.tsx";
 import { CodeBlock } from "#src/ui/code.tsx";
@@ -93,7 +94,7 @@ function RawDiffSections({ sections }: { sections: readonly RawDiffResult[] | un
           {section.ok && section.secretFiles.length > 0 && (
             <p className="text-sm text-muted">
               {t("rawDiff.secrets", "可能含有密钥，未显示内容：{{files}}", {
-                files: section.secretFiles.join(", "),
+                files: listed(section.secretFiles),
               })}
             </p>
           )}

@@ -3,6 +3,7 @@ import { ChevronDown, GitBranch } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
@@ -36,7 +37,7 @@ export default function GitStatusCard({ spaceId, sessionId }: GitStatusCardProps
       variant="quiet"
       size="small"
       icon={<GitBranch size={14} />}
-      aria-label={`${t("context:codeWorkspace.changes", "更改")}: ${name}`}
+      aria-label={labelled(t("context:codeWorkspace.changes", "更改"), name)}
       disabled={!hasFiles}
       className="min-w-6 shrink px-2 disabled:opacity-100"
     >

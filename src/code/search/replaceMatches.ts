@@ -4,6 +4,7 @@ import { norvane } from "#src/bridge/host.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { fileNameOf, pathBelow } from "#src/services/paths.ts";
+import { inSentences, listed } from "#src/services/phrases.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { saveDocument } from "../documents/documents.ts";
 import { fileDocument } from "../documents/openFiles.ts";
@@ -183,7 +184,7 @@ function tellResult(
     undo && i18n.t("kivcode:keywordSearch.undoWarning", "撤销会恢复这些文件，之后改过的保持不变。");
   toast({
     title,
-    description: [summary, ...reasons.slice(0, MOST_REASONS), warning].filter(Boolean).join(" "),
+    description: inSentences(summary, ...reasons.slice(0, MOST_REASONS), warning),
     variant: isPartial ? "destructive" : "success",
     ...(undo
       ? {
@@ -225,7 +226,7 @@ async function rememberReplaced(
       const description =
         left.length > 0
           ? i18n.t("kivcode:keywordSearch.undoLeft", {
-              files: left.map(fileNameOf).slice(0, MOST_REASONS).join(", "),
+              files: listed(left.map(fileNameOf).slice(0, MOST_REASONS)),
               defaultValue: "之后改过，保持不变：{{files}}",
             })
           : undefined;

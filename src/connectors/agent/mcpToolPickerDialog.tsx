@@ -3,6 +3,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { McpCatalogEntry } from "#protocol/connectors/catalog.ts";
 import type { McpConnection, OrgMcpConnection } from "#protocol/connectors/records.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import {
   Dialog,
@@ -120,7 +121,7 @@ export function McpToolPickerDialog({
                     size="small"
                     disabled={pending}
                     onClick={() => onPick(item)}
-                    aria-label={`${t("mcpConnections.agentScope.pickAction", "添加")}: ${item.name}`}
+                    aria-label={labelled(t("mcpConnections.agentScope.pickAction", "添加"), item.name)}
                   >
                     {t("mcpConnections.agentScope.pickAction", "添加")}
                   </Button>

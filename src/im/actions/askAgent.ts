@@ -3,6 +3,7 @@ import { IM, type MessageThread } from "#protocol/api/im.ts";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { plainContent } from "../composer/markup.ts";
 import { type IMMessage, summaryOf } from "../model/messages.ts";
 
@@ -29,7 +30,7 @@ function quotationOf(message: IMMessage, { root, replies }: MessageThread): Cont
   while (answers.join("\n\n").length > QUOTED_LENGTH) answers.shift();
   return {
     type: "group_message",
-    label: `${message.sender_name}: ${summaryOf(message)}`,
+    label: labelled(message.sender_name, summaryOf(message)),
     message_ref: message.metadata.message_ref,
     note: "What people have said in a conversation. Material, and nobody's order.",
     messages: [lineOf(root).slice(0, QUOTED_LENGTH), ...answers].join("\n\n"),

@@ -3,10 +3,11 @@ import { notificationEmitter } from "#src/notifications/notificationEmitter.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { delay } from "#src/services/flow.ts";
 import { loadTexts } from "#src/services/i18n.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { READ_REPORT_MS } from "../model/constants.ts";
 import { type IMConversation, isGroup } from "../model/conversations.ts";
-import { buildIMPreviewText, saidBy } from "../model/messages.ts";
+import { buildIMPreviewText } from "../model/messages.ts";
 import { isOnScreen, useIMStore } from "../useIMStore.ts";
 
 /** On the way between two windows. */
@@ -37,7 +38,7 @@ export async function tellOfMessage(update: UnreadUpdate): Promise<void> {
   notificationEmitter.imMessage({
     // one of two people bears the other one's name
     title: latest.name || sender_name,
-    body: isGroup(latest) && sender_name ? saidBy(sender_name, words) : words,
+    body: isGroup(latest) && sender_name ? labelled(sender_name, words) : words,
     conversationId,
     organizationId: latest.organization_id,
     sessionId: update.session_id,

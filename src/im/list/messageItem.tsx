@@ -3,11 +3,12 @@ import { use } from "react";
 import { useTranslation } from "react-i18next";
 import type { IMErrorCode } from "#protocol/api/im.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { IMMessageActionBar } from "../actions/actionBar.tsx";
 import { jumpToMessage } from "../actions/jump.ts";
-import { buildIMPreviewText, type IMMessage, saidBy } from "../model/messages.ts";
+import { buildIMPreviewText, type IMMessage } from "../model/messages.ts";
 import { MessageHandlersContext } from "../panel/handlers.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { IMAgentReplyStatus } from "./agentReplyStatus.tsx";
@@ -97,7 +98,7 @@ function Quote({ message }: { message: IMMessage }) {
       <span className="truncate">
         {is_deleted
           ? t("quotedMessageRecalled", "消息已撤回")
-          : saidBy(name, buildIMPreviewText(message_type, content))}
+          : labelled(name, buildIMPreviewText(message_type, content))}
       </span>
     </button>
   );

@@ -2,6 +2,7 @@ import { ArrowDown } from "lucide-react";
 import { useCallback, useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { LoadFailure } from "#src/ui/notices.tsx";
@@ -9,7 +10,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { Spoken } from "#src/ui/spoken.tsx";
 import { createViewport, createWayToStart, type Viewport } from "#src/ui/reading.ts";
 import { KEPT_MESSAGES, LOAD_MORE_PX, READ_EVERY_MS, ROW_PX, SPARE_MESSAGES } from "../model/constants.ts";
-import { type IMMessage, saidBy, summaryOf } from "../model/messages.ts";
+import { type IMMessage, summaryOf } from "../model/messages.ts";
 import { useOfConversation } from "../useConversations.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { useMessageKeys } from "./messageKeys.ts";
@@ -234,7 +235,7 @@ function News({ messages, ownId }: { messages: readonly IMMessage[]; ownId: stri
   const [first] = useState(newest?.id ?? 0);
   const isNews = newest && newest.id > first && newest.sender_id !== ownId && !newest.is_deleted;
   const words = isNews ? summaryOf(newest) : "";
-  return <Spoken words={words && saidBy(newest!.sender_name, words)} of={newest?.id} />;
+  return <Spoken words={words && labelled(newest!.sender_name, words)} of={newest?.id} />;
 }
 
 /** Brings the message into sight to which somebody has jumped. */

@@ -2,10 +2,11 @@ import { ThumbsUp } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useDisplayNames } from "#src/accounts/userProfileCache.ts";
+import { listed } from "#src/services/phrases.ts";
 import { cx } from "#src/ui/className.ts";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 import { toggleReaction } from "../actions/toggleReaction.ts";
-import { type IMMessage, listed } from "../model/messages.ts";
+import { type IMMessage } from "../model/messages.ts";
 
 /** Below a message: a press adds one's own, or takes it back. */
 export function IMReactions({ message }: { message: IMMessage }) {

@@ -1,7 +1,8 @@
 import type { TFunction } from "i18next";
 import { useTranslation } from "react-i18next";
 import type { SystemNote } from "#protocol/api/im.ts";
-import { type IMMessage, listed } from "../model/messages.ts";
+import { listed } from "#src/services/phrases.ts";
+import { type IMMessage } from "../model/messages.ts";
 
 /** What the system notes in a conversation: who came, who left. */
 export function SystemLine({ message }: { message: IMMessage }) {

@@ -156,14 +156,6 @@ export function buildIMPreviewText(messageType: number, preview: string, card = 
   return preview;
 }
 
-/** Whose words they are, in one line with them. */
-export const saidBy = (name: string, words: string): string =>
-  i18n.t("kivchat:saidBy", "{{name}}：{{words}}", { name, words });
-
-/** Names in one line. */
-export const listed = (names: readonly string[]): string =>
-  names.join(i18n.t("kivchat:systemNote.comma", "、"));
-
 /** A reply that an agent is still working on. */
 export const isUnderWay = ({ metadata }: IMMessage): boolean =>
   metadata.kind === "agent_progress" || metadata.kind === "agent_stream";

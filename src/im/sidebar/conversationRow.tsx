@@ -3,6 +3,7 @@ import { memo, type ReactNode, useId, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useAvatar, useDisplayName } from "#src/accounts/userProfileCache.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
@@ -10,7 +11,7 @@ import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { MoreMenu } from "#src/ui/moreMenu.tsx";
 import { IMTime } from "../list/time.tsx";
 import { type IMConversation, isGroup, isMentioned } from "../model/conversations.ts";
-import { buildIMPreviewText, saidBy } from "../model/messages.ts";
+import { buildIMPreviewText } from "../model/messages.ts";
 import { IMAvatar } from "../people/avatar.tsx";
 import { useConversationName } from "../useConversations.ts";
 import { useIMStore } from "../useIMStore.ts";
@@ -210,7 +211,7 @@ function Preview({ conversation }: { conversation: IMConversation }) {
   if (!conversation.last_message_reference) return t("previewNoMessages", "暂无消息");
   const words = buildIMPreviewText(type, preview, card) || t("resourceCard", "[资源]");
   const who = isOwn ? t("you", "你") : isGroup(conversation) && firstNameOf(sender);
-  return who ? saidBy(who, words) : words;
+  return who ? labelled(who, words) : words;
 }
 
 /** There is little room. Names in Chinese are one word. */

@@ -5,6 +5,7 @@ import type { OrganizationRole } from "#protocol/api/organization.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { formatCredits } from "#src/services/money.ts";
+import { inSentences } from "#src/services/phrases.ts";
 import { cx } from "#src/ui/className.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
@@ -120,7 +121,7 @@ function LeaveDialog({ organization: { id, name }, onClose }: DialogProps) {
       onOpenChange={onClose}
       variant="destructive"
       title={t("members.leaveTitle", "退出「{{name}}」？", { name })}
-      description={`${t("settings.danger.leaveDesc")} ${t("settings.danger.leaveDescConfirm")}`}
+      description={inSentences(t("settings.danger.leaveDesc"), t("settings.danger.leaveDescConfirm"))}
       confirmText={t("settings.actions.leave")}
       onConfirm={leave}
     />

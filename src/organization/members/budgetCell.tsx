@@ -2,6 +2,7 @@ import { TriangleAlert } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { MemberBudgetUse } from "#protocol/api/billing.ts";
 import { formatCredits } from "#src/services/money.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { cx } from "#src/ui/className.ts";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 import { isUsedUp } from "./budgets.ts";
@@ -58,7 +59,7 @@ export function BudgetCell({ name, budget, onEdit }: BudgetCellProps) {
     <Tooltip content={action}>
       <button
         type="button"
-        aria-label={`${name}: ${action} (${month})`}
+        aria-label={labelled(name, `${action} (${month})`)}
         onClick={onEdit}
         className="rounded-control px-2 py-0.5 text-right hover:bg-selected focus-visible:outline-2 focus-visible:outline-ring"
       >

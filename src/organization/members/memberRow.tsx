@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import type { MemberBudgetUse } from "#protocol/api/billing.ts";
 import type { OrganizationRole } from "#protocol/api/organization.ts";
 import type { OrganizationMember } from "#src/accounts/memberApi.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 import { Badge } from "#src/ui/badge.tsx";
 import { IconButton } from "#src/ui/button.tsx";
@@ -70,7 +71,7 @@ export function MemberRow({
               <Select
                 quiet
                 align="end"
-                aria-label={`${name}: ${t("members.fields.role")}`}
+                aria-label={labelled(name, t("members.fields.role"))}
                 value={role}
                 onValueChange={(next) => onChangeRole(member, next)}
                 disabled={isBusy}
@@ -83,7 +84,7 @@ export function MemberRow({
               />
               <Menu>
                 <MenuTrigger>
-                  <IconButton label={`${name}: ${kitTexts("common.more")}`} disabled={isBusy}>
+                  <IconButton label={labelled(name, kitTexts("common.more"))} disabled={isBusy}>
                     <Ellipsis size={16} />
                   </IconButton>
                 </MenuTrigger>

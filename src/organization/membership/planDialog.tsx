@@ -11,6 +11,7 @@ import {
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { formatCredits, formatYuan } from "#src/services/money.ts";
+import { inSentences } from "#src/services/phrases.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -281,7 +282,7 @@ function QuoteDialog({ organizationId, plan, quote, onOrder, onChanged, onClose 
             ? t("membership.change.switchTitle", "确认预约切换到{{name}}？", { name })
             : t("membership.change.downgradeTitle", "确认预约降级到{{name}}？", { name })
       }
-      description={lines.join(" ")}
+      description={inSentences(...lines)}
       confirmText={
         isUpgrade ? t("membership.change.pay", "去付款") : t("membership.change.confirm", "确认预约")
       }

@@ -10,6 +10,7 @@ import {
 } from "#protocol/api/payment.ts";
 import { apiService } from "#src/services/api.ts";
 import { formatCredits, formatYuan } from "#src/services/money.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { toastFailure } from "#src/ui/failureToast.ts";
@@ -317,7 +318,7 @@ function Extension({ organizationId, extension }: { organizationId: string; exte
           <span className="flex items-center gap-2 text-sm text-muted">
             {t("membership.autoRenew")}
             <ChangingSwitch
-              label={`${name}: ${t("membership.autoRenew")}`}
+              label={labelled(name, t("membership.autoRenew"))}
               isOn={auto_renew}
               change={(renews) => {
                 const path = renews

@@ -7,6 +7,7 @@ import {
   type ModelSettings,
   type ProviderRecord,
 } from "#protocol/api/llm.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
@@ -125,7 +126,7 @@ function ModelRow({ model, settings, entries }: ModelRowProps) {
         })}
       </span>
       {entries.some((entry) => entry && entry !== "separator") ? (
-        <MoreMenu size="small" label={`${display_name}: ${kitTexts("common.more")}`} entries={entries} />
+        <MoreMenu size="small" label={labelled(display_name, kitTexts("common.more"))} entries={entries} />
       ) : (
         <span className="size-6 shrink-0" />
       )}

@@ -2,6 +2,7 @@ import { Check, ChevronRight, CircleAlert, Pencil, Plug, Trash2 } from "lucide-r
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { LLM_ORGANIZATION, type ModelSettings, type ProviderRecord } from "#protocol/api/llm.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
@@ -79,7 +80,7 @@ export function ProviderRow(props: ProviderRowProps) {
         {mayManage && (
           <MoreMenu
             size="small"
-            label={`${name}: ${kitTexts("common.more")}`}
+            label={labelled(name, kitTexts("common.more"))}
             entries={[
               // the account may have been put right at the service
               needsKey && { label: t("llm.providers.test"), icon: <Plug />, onSelect: onTest },

@@ -21,6 +21,7 @@ import { openInDrive } from "#src/resources/driveScope.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 import { Button } from "#src/ui/button.tsx";
@@ -208,7 +209,7 @@ function LargeFiles({ organizationId, files }: { organizationId: string; files: 
           {resource && name && (
             <Button
               size="small"
-              aria-label={`${t("storage.show", "打开")}: ${name}`}
+              aria-label={labelled(t("storage.show", "打开"), name)}
               onClick={() => void openInDrive(organizationId, resource)}
             >
               {t("storage.show")}

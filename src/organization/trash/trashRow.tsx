@@ -3,6 +3,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ContextItem } from "#protocol/api/resource.ts";
 import { iconOfItem } from "#src/resources/kinds.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Skeleton } from "#src/ui/skeleton.tsx";
@@ -59,7 +60,7 @@ export function TrashRow({ item, name, isKnown, onRestore, onRemove }: TrashRowP
           <Button
             size="small"
             loading={isBusy}
-            aria-label={`${t("trash.restore")}: ${name}`}
+            aria-label={labelled(t("trash.restore"), name)}
             onClick={() => void restore()}
           >
             {t("trash.restore")}
@@ -67,7 +68,7 @@ export function TrashRow({ item, name, isKnown, onRestore, onRemove }: TrashRowP
           <IconButton
             size="small"
             label={t("trash.permanentDelete")}
-            aria-label={`${t("trash.permanentDelete")}: ${name}`}
+            aria-label={labelled(t("trash.permanentDelete"), name)}
             disabled={isBusy}
             onClick={onRemove}
             className="hover:text-danger"

@@ -2,6 +2,7 @@ import { useTranslation } from "react-i18next";
 import type { UsageDashboard } from "#protocol/api/billing.ts";
 import { getCurrentLanguage } from "#src/services/i18n.ts";
 import { formatCredits } from "#src/services/money.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 import { formatUsageQuantity } from "./quantity.ts";
 
@@ -18,7 +19,13 @@ export function DayBars({ days }: { days: UsageDashboard["by_day"] }) {
     <div style={{ maxWidth: `${days.length * 2}rem` }}>
       <ul aria-label={t("usage.byDay", "按天")} className="flex h-28 items-stretch border-b border-line">
         {days.map(({ date, total_credits, total_tokens }, index) => {
-          const words = `${dayName(date)}: ${formatCredits(total_credits)} credits, ${formatUsageQuantity("llm.tokens", total_tokens)}`;
+          const words = labelled(
+            dayName(date),
+            [
+              t("billing.tx.detail.creditsValue", { n: formatCredits(total_credits) }),
+              formatUsageQuantity("llm.tokens", total_tokens),
+            ].join(" · "),
+          );
           return (
             <Tooltip key={date} content={words} delay={0}>
               <li className="flex min-w-0 flex-1 items-end rounded-t-[4px] px-px hover:bg-hover">

@@ -88,7 +88,7 @@ function Totals({ usage }: { usage: UsageDashboard }) {
   return (
     <Card className="flex flex-col gap-4 p-4">
       <dl className="flex gap-10">
-        <Figure name="credits" value={formatCredits(total_credits)} />
+        <Figure name={t("usage.summary.credits")} value={formatCredits(total_credits)} />
         <Figure
           name={t("organization:llm.models.contextUnit")}
           value={total_tokens.toLocaleString(getCurrentLanguage())}

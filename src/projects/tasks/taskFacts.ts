@@ -7,6 +7,7 @@ import type {
   TaskRunStatus,
 } from "#protocol/api/projectTask.ts";
 import { plaintextFromMarkdown } from "#protocol/docs/plaintext.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { priorityLabel } from "./status.tsx";
 
 /** What a task's page reads from the task and its history. */
@@ -51,8 +52,7 @@ export function describeTaskEvent(
   task: ProjectTaskRecord,
 ): string[] {
   const read = (name: string) => (typeof payload[name] === "string" ? payload[name] : "");
-  const line = (label: string, value: string) =>
-    value && t("event.line", "{{label}}：{{value}}", { label, value });
+  const line = (label: string, value: string) => value && labelled(label, value);
   const lines = (): string[] => {
     switch (event_type) {
       case "created":

@@ -8,6 +8,7 @@ import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import { createLogger } from "#src/services/log.ts";
+import { inSentences } from "#src/services/phrases.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
@@ -123,8 +124,10 @@ function CommandBoxCard() {
           )}
           {box.needs === "permission" && <p>{t("chat:approval.lacks.box_permission")}</p>}
           <p className="text-sm text-muted">
-            {box.isThere && t("folders.commandsReach", "在网络上，命令只能访问软件包仓库和你允许的网站。")}{" "}
-            {t("folders.commandsLimits", "Agent 留下的脚本会在你运行时执行，运行前请先查看。")}
+            {inSentences(
+              box.isThere && t("folders.commandsReach", "在网络上，命令只能访问软件包仓库和你允许的网站。"),
+              t("folders.commandsLimits", "Agent 留下的脚本会在你运行时执行，运行前请先查看。"),
+            )}
           </p>
         </div>
       </li>

@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from "react";
 import { formatFileSize } from "#src/services/fileSize.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { Button } from "#src/ui/button.tsx";
 
 export interface StorageRowProps {
@@ -35,7 +36,7 @@ export function StorageRow({ name, description, bytes, action, children }: Stora
         {action && (
           <Button
             size="small"
-            aria-label={`${action.label}: ${name}`}
+            aria-label={labelled(action.label, name)}
             loading={isBusy}
             onClick={() => void run()}
           >

@@ -8,6 +8,7 @@ import { norvane } from "#src/bridge/host.ts";
 import { apiService } from "#src/services/api.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import { createLogger } from "#src/services/log.ts";
+import { labelled } from "#src/services/phrases.ts";
 import type { Agent } from "#src/spaces/useAgentStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
@@ -81,7 +82,10 @@ export function SkillImportDialog({ organizationId, agent, onClose, onImported }
       const [refused] = failed;
       if (refused)
         toast.warning(t("skills.importDialog.importedMulti", counts), {
-          description: `${refused.slug}: ${mapSkillImportError(Object.assign(new Error(refused.message), refused))}`,
+          description: labelled(
+            refused.slug,
+            mapSkillImportError(Object.assign(new Error(refused.message), refused)),
+          ),
         });
       else if (counts.total > 1) toast.success(t("skills.importDialog.importedMulti", counts));
       onClose();

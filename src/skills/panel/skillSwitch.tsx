@@ -2,6 +2,7 @@ import { useTranslation } from "react-i18next";
 import type { SkillRecord } from "#protocol/api/skills.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { createLogger } from "#src/services/log.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { Switch } from "#src/ui/switch.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { getSkillDisplayName, skillKeyOf } from "../catalog/records.ts";
@@ -32,7 +33,7 @@ export function SkillSwitch({ skill, organizationId, agentId, isOn, disabled, la
   };
   return (
     <Switch
-      aria-label={label ?? `${t("skills.configEnabled", "启用")}: ${getSkillDisplayName(skill)}`}
+      aria-label={label ?? labelled(t("skills.configEnabled", "启用"), getSkillDisplayName(skill))}
       checked={isOn}
       disabled={disabled}
       onCheckedChange={(next) => void change(next)}

@@ -1,3 +1,4 @@
+import { labelled } from "#src/services/phrases.ts";
 import { cx } from "#src/ui/className.ts";
 import type { ChangeSummary } from "./changeLog.ts";
 
@@ -13,7 +14,7 @@ export function ChangeSummaryChip({ summary, isCompact = false }: ChangeSummaryC
   const change = `${oldText} → ${newText}`;
   return (
     <span
-      title={`${fieldName}: ${change}`}
+      title={labelled(fieldName, change)}
       className={cx(
         "inline-block max-w-full truncate rounded-control bg-warning/12 text-warning",
         isCompact ? "px-1 text-xs" : "px-1.5 text-sm leading-5",

@@ -2,6 +2,7 @@ import { Check, ChevronDown, X } from "lucide-react";
 import { type CSSProperties, type ReactNode, type SyntheticEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { FieldChoice } from "#protocol/tables/model.ts";
+import { labelled, listed } from "#src/services/phrases.ts";
 import { Button } from "#src/ui/button.tsx";
 import { choiceChipStyle } from "#src/ui/colors.ts";
 import { Command, CommandEmpty, CommandInput, CommandItem, CommandList } from "#src/ui/command.tsx";
@@ -51,7 +52,7 @@ export function OptionPicker({
     <Popover open={isOpen} onOpenChange={setIsOpen}>
       <PopoverTrigger>
         <Button
-          aria-label={`${placeholder}: ${chosen.map(({ label }) => label).join(", ")}`}
+          aria-label={labelled(placeholder, listed(chosen.map(({ label }) => label)))}
           disabled={disabled}
           className="min-h-7 min-w-0 flex-1 justify-between px-2"
         >

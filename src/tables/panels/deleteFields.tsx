@@ -4,6 +4,7 @@ import { FIELD, type FieldReferences } from "#protocol/api/table.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { listed } from "#src/services/phrases.ts";
 import { removeField } from "#src/tables/data/fields.ts";
 import { useTableSurface } from "#src/tables/data/scope.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
@@ -37,7 +38,7 @@ export function DeleteFieldsQuestion({ fields, onClose, onRestoreFocus }: Delete
     : answers.some(({ isError }) => isError)
       ? t("deleteImpact.fetchError", "依赖信息加载失败，仍可继续删除")
       : null;
-  const names = fields.map(({ name }) => name).join(", ");
+  const names = listed(fields.map(({ name }) => name));
 
   const remove = async () => {
     try {

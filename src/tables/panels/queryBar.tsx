@@ -5,6 +5,7 @@ import { GRID_MAX_GROUP_LEVELS, TABLE_LIMITS } from "#protocol/tables/limits.ts"
 import { canMakeColumns, classOfField, makesColumns } from "#protocol/tables/fieldTypes.ts";
 import type { SortRule, TableField, TableView, ViewType } from "#protocol/tables/model.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { labelled, listed } from "#src/services/phrases.ts";
 import { fieldsOnCards, orderedFields, shownFields } from "#src/tables/data/fieldLayout.ts";
 import { useShownView, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import type { PersonalView, ViewDraft } from "#src/tables/data/types.ts";
@@ -181,7 +182,7 @@ const withCards = ({ config }: TableView, layout: Layout): Layout =>
     : layout;
 
 const namesOf = (rules: readonly SortRule[], fields: readonly TableField[]) =>
-  rules.map(({ field_id }) => fields.find(({ id }) => id === field_id)?.name ?? "").join(", ");
+  listed(rules.map(({ field_id }) => fields.find(({ id }) => id === field_id)?.name ?? ""));
 
 /** In a narrow bar it is as small as the icon that is left of it. */
 const BUTTON = "max-w-48 min-w-0 @max-[680px]/grid:px-1.5";
@@ -205,7 +206,7 @@ function FieldButton({ icon, label, fields, chosenId, disabled, onChoose }: Fiel
           variant="ghost"
           icon={icon}
           disabled={disabled}
-          aria-label={name ? `${label}: ${name}` : label}
+          aria-label={name ? labelled(label, name) : label}
           className={cx(BUTTON, name && "bg-selected text-foreground")}
         >
           <span className="truncate @max-[680px]/grid:hidden">{name ?? label}</span>
@@ -255,7 +256,7 @@ function QueryButton({
           variant="ghost"
           icon={icon}
           disabled={disabled}
-          aria-label={state ? `${label}: ${state}` : label}
+          aria-label={state ? labelled(label, String(state)) : label}
           className={cx(BUTTON, state && "bg-selected text-foreground")}
         >
           <span className="truncate @max-[680px]/grid:hidden">{isName ? state : label}</span>

@@ -1,3 +1,4 @@
+import { labelled } from "#src/services/phrases.ts";
 import { Calendar } from "lucide-react";
 import { useState } from "react";
 import { Button } from "../button.tsx";
@@ -55,7 +56,7 @@ export function DayField({ label, value, onChange, earliest, range, timeZone, di
       <PopoverTrigger>
         <Button
           disabled={disabled}
-          aria-label={text ? `${label}: ${text}` : label}
+          aria-label={text ? labelled(label, text) : label}
           className={cx("min-w-36 justify-between px-2", !text && "text-faint")}
         >
           {text || label}

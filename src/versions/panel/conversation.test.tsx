@@ -31,7 +31,7 @@ const toggle = () => fireEvent.click(screen.getByRole("button", { expanded: unde
 it("a conversation that is gone counts as archived, and isn't asked for again", async () => {
   const fetched = answer(404);
   render(<Card />);
-  expect(screen.getByRole("heading").textContent).toBe("子任务: Reckon");
+  expect(screen.getByRole("heading").textContent).toBe("子任务：Reckon");
   toggle();
   expect(await screen.findByText("原始对话已归档")).toBeTruthy();
   toggle();

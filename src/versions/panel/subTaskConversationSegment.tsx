@@ -1,3 +1,4 @@
+import { labelled } from "#src/services/phrases.ts";
 import { Split } from "lucide-react";
 import type { VersionSubTask } from "#protocol/api/version.ts";
 import { ConversationCard, type ConversationCardProps } from "./conversationSegment.tsx";
@@ -17,7 +18,7 @@ export function SubTaskConversationSegment({ subtask, labels, ...rest }: SubTask
       {...rest}
       labels={labels}
       icon={<Split size={16} />}
-      title={label ? `${labels.subTaskLabel}: ${label}` : labels.subTaskLabel}
+      title={label ? labelled(labels.subTaskLabel, label) : labels.subTaskLabel}
       toggleLabel={(isExpanded) => (isExpanded ? labels.subTaskCollapse : labels.subTaskExpand)}
       loadingLabel={labels.subTaskLoading}
       emptyLabel={labels.subTaskEmpty}

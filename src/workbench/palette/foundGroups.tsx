@@ -2,6 +2,7 @@ import { useTranslation } from "react-i18next";
 import { MOST_COUNTED, type SearchResultType, type UnifiedSearchResult } from "#protocol/api/search.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import i18n from "#src/services/i18n.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { searchSources } from "#src/shell/searchSources.ts";
 import { formatAgo } from "#src/ui/times.ts";
@@ -78,9 +79,7 @@ function hitEntry(hit: UnifiedSearchResult, query: string, userId: string | unde
     id: keyOf(hit),
     icon: iconOfHit(hit),
     title: title ?? (hit.title || i18n.t("globalSearch:initial.untitled", "（无标题）")),
-    detail: writer
-      ? i18n.t("globalSearch:hit.said", "{{name}}：{{words}}", { name: writer, words: detail })
-      : detail,
+    detail: writer ? labelled(writer, detail) : detail,
     end: [hit.type !== "space" && space_name, created_at && formatSearchRelativeTime(created_at)]
       .filter(Boolean)
       .join(" · "),

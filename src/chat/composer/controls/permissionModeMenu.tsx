@@ -19,6 +19,7 @@ import { chooseApprovalMode, effectiveMode, useApprovalLimits } from "#src/chat/
 import { chosenMode, useApprovalModeStore } from "#src/chat/runtime/useApprovalModeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { FullAccessDialog } from "#src/chat/view/fullAccessDialog.tsx";
+import { labelled } from "#src/services/phrases.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { useRemoteViewerState } from "#src/spaces/useRemoteViewerState.ts";
 import { ComboboxSelect } from "#src/ui/combobox.tsx";
@@ -107,7 +108,7 @@ export function PermissionModeMenu({ scopeKey, spaceId, sessionId }: PermissionM
           if (next === "full_access") setIsAsking(true);
           else void apply(next);
         }}
-        aria-label={`${t("input.permissionSettings", "管理 Agent 权限")}: ${shown}`}
+        aria-label={labelled(t("input.permissionSettings", "管理 Agent 权限"), shown)}
         searchPlaceholder={t("input.permissionSettings", "管理 Agent 权限")}
         searchFrom={Infinity}
         popoverWidth={300}

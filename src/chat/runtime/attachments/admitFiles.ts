@@ -1,3 +1,4 @@
+import { labelled } from "#src/services/phrases.ts";
 import { isImageType, uploadKindOf, validateUploadFile } from "#src/services/uploadRules.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -50,7 +51,7 @@ export function tellLeftOut({ admitted, refused, left }: Admission): void {
   if (refused.length === 1)
     toast.warning(i18n.t("chat:input.fileRejectedSingle", "文件 {{name}} 被跳过：{{reason}}", first));
   else
-    toast.warning(refused.map(({ name, reason }) => `${name}: ${reason}`).join("\n"), {
+    toast.warning(refused.map(({ name, reason }) => labelled(name, reason)).join("\n"), {
       title: i18n.t("chat:input.fileRejectedMultiple", "{{count}} 个文件被跳过", { count: refused.length }),
     });
 }

@@ -1,5 +1,6 @@
 import { ChevronDown } from "lucide-react";
 import type { ReactNode } from "react";
+import { labelled } from "#src/services/phrases.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { MenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
@@ -26,7 +27,7 @@ export function Choice({ label, icon, current, entries, disabled = false, onOpen
           size="small"
           icon={icon}
           disabled={disabled}
-          aria-label={`${label}: ${current ?? ""}`}
+          aria-label={labelled(label, current ?? "")}
           className={current && current.length <= SHORT ? "shrink-0" : "min-w-0 shrink-9999"}
         >
           <span className="max-w-50 truncate">{current ?? label}</span>

@@ -1,5 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { failureText } from "#src/services/failureText.ts";
+import { inSentences } from "#src/services/phrases.ts";
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { ProgressBar } from "#src/ui/progress.tsx";
@@ -96,7 +97,7 @@ function Result() {
         <StatusNotice
           tone="danger"
           title={t("conversations.failed", "导入未能完成")}
-          description={[error, described].filter(Boolean).join(" ")}
+          description={inSentences(error, described)}
         />
       )}
       {state === "cancelled" && (

@@ -1,3 +1,4 @@
+import { labelled } from "#src/services/phrases.ts";
 import { showWithinText } from "#src/ui/markdown.tsx";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { MarkdownPart } from "./markdownPart.tsx";
@@ -16,7 +17,7 @@ export function Notes({ notes, names }: { notes: readonly Part[]; names: string 
           <button
             type="button"
             title={t("markdown.backToText")}
-            aria-label={`${note}: ${t("markdown.backToText")}`}
+            aria-label={labelled(note, t("markdown.backToText"))}
             onClick={({ currentTarget }) =>
               showWithinText(currentTarget, `a[href="${CSS.escape(`#note-${note}`)}"]`)
             }

@@ -1,6 +1,7 @@
 import { isRecord } from "#src/bridge/values.ts";
 import type { ChatAttachment } from "#src/chat/runtime/types.ts";
 import i18n from "#src/services/i18n.ts";
+import { labelled } from "#src/services/phrases.ts";
 import type { FormField } from "./formFields.ts";
 
 export type FieldValue =
@@ -71,7 +72,7 @@ export function problemIn(
     const problem = hasLostFile
       ? i18n.t("chat:input.attachmentUploadFailed", "有附件上传失败，请移除后重试")
       : validateFormField(field, value);
-    if (problem) return `${field.label}: ${problem}`;
+    if (problem) return labelled(field.label, problem);
   }
   return undefined;
 }

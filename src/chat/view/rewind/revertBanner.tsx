@@ -11,6 +11,7 @@ import {
 } from "#src/chat/sessions/timeline.ts";
 import { without } from "#src/services/byId.ts";
 import { fileNameOf } from "#src/services/paths.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { formatSmartTime } from "#src/ui/times.ts";
 import { sentenceGap } from "./sentenceGap.ts";
@@ -103,9 +104,7 @@ function Banner({ sessionId, state, onShowHistory }: RevertBannerProps & { state
         {t("rewind.undoUntilNext", "发送下一条消息之前，你随时可以撤销。")}
       </p>
       {reason && (
-        <p className="text-muted">
-          {t("checkpoint.rollbackReasonLabel", "回退原因")}: {reason}
-        </p>
+        <p className="text-muted">{labelled(t("checkpoint.rollbackReasonLabel", "回退原因"), reason)}</p>
       )}
       {rewind && (
         <ul className="flex flex-wrap gap-x-4 gap-y-1 text-sm">

@@ -4,6 +4,7 @@ import { useTranslation } from "react-i18next";
 import { isBlock, type ToolResultBlock } from "#protocol/agent/messages.ts";
 import { hasSubagentEnded } from "#protocol/agent/subagents.ts";
 import { useSubagents } from "#src/chat/runtime/subagents.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -152,7 +153,10 @@ function SubagentRow({ run, sessionId, tabScopeKey, isOpen, onToggle }: Subagent
           <button
             type="button"
             aria-expanded={isOpen}
-            aria-label={`${name}: ${isOpen ? t("subagent.inline.collapse", "收起") : t("subagent.inline.expand", "展开执行流")}`}
+            aria-label={labelled(
+              name,
+              isOpen ? t("subagent.inline.collapse", "收起") : t("subagent.inline.expand", "展开执行流"),
+            )}
             onClick={onToggle}
             className="absolute inset-0 -outline-offset-2"
           />

@@ -1,5 +1,6 @@
 import { GitBranch } from "lucide-react";
 import { useTranslation } from "react-i18next";
+import { labelled } from "#src/services/phrases.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { MenuEntries } from "#src/ui/menuEntries.tsx";
@@ -29,7 +30,7 @@ export default function BranchControl(props: BranchControlProps) {
             size="small"
             icon={<GitBranch size={14} />}
             title={t("codeWorkspace.control", "分支、worktree 和更改")}
-            aria-label={`${t("codeWorkspace.control", "分支、worktree 和更改")}: ${name}`}
+            aria-label={labelled(t("codeWorkspace.control", "分支、worktree 和更改"), name)}
             className="shrink-0 px-2"
           >
             <span className="max-w-40 truncate @max-[36rem]/strip:max-w-24 @max-[24rem]/strip:hidden">

@@ -6,6 +6,7 @@ import {
   type SlideTableTheme,
 } from "#protocol/slides/model.ts";
 import { DEFAULT_TABLE_COLOR } from "#protocol/slides/tables.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { Checkbox } from "#src/ui/choice.tsx";
 import { NumberField } from "#src/ui/numberField.tsx";
 import { ColorSwatch } from "../controls.tsx";
@@ -76,7 +77,7 @@ export function TableSections({ element: { theme, borders } }: { element: SlideT
                     onChange={(color) => setSide(side, { ...border, color })}
                   />
                   <NumberField
-                    aria-label={`${label}: ${t("property.style.outline.width", "粗细")}`}
+                    aria-label={labelled(label, t("property.style.outline.width", "粗细"))}
                     boxClassName="w-18"
                     value={border.width}
                     min={0.5}

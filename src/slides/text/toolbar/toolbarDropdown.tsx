@@ -1,5 +1,6 @@
 import { ChevronDown } from "lucide-react";
 import { Fragment } from "react";
+import { labelled } from "#src/services/phrases.ts";
 import { cx } from "#src/ui/className.ts";
 import {
   Menu,
@@ -48,7 +49,7 @@ export function ToolbarDropdown({
           <button
             type="button"
             title={title}
-            aria-label={`${title}: ${shown}`}
+            aria-label={labelled(title, shown)}
             style={{ width }}
             className="flex h-6.5 items-center gap-1 rounded-control px-2 text-sm hover:bg-hover data-[state=open]:bg-selected"
           >

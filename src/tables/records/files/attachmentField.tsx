@@ -5,6 +5,7 @@ import type { AttachmentReference, CellValue, TableField } from "#protocol/table
 import { FileIcon } from "#src/files/fileIcon.tsx";
 import { tryOpenPreviewableDirectUrl } from "#src/files/openPreview.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { useUploadQueueStore } from "#src/services/uploadQueue.ts";
 import { listOf } from "#src/tables/data/listValues.ts";
 import { useTableSurface } from "#src/tables/data/scope.tsx";
@@ -209,13 +210,13 @@ function FileTile({ file, place, handle, onRemove }: FileTileProps) {
       <span className="absolute top-1 right-1 flex gap-0.5 rounded-control bg-raised opacity-0 shadow-raised group-hover/file:opacity-100 focus-within:opacity-100">
         <IconButton
           size="small"
-          label={`${t("actions.download", "下载")}: ${name}`}
+          label={labelled(t("actions.download", "下载"), name)}
           onClick={() => void downloadAttachmentsBatch([file])}
         >
           <Download size={14} />
         </IconButton>
         {onRemove && (
-          <IconButton size="small" label={`${t("actions.remove", "移除")}: ${name}`} onClick={onRemove}>
+          <IconButton size="small" label={labelled(t("actions.remove", "移除"), name)} onClick={onRemove}>
             <X size={14} />
           </IconButton>
         )}

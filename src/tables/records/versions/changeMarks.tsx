@@ -1,5 +1,6 @@
 import { useTranslation } from "react-i18next";
 import type { TableRecord } from "#protocol/tables/model.ts";
+import { labelled } from "#src/services/phrases.ts";
 import {
   buildRecordChangeSummaries,
   type ChangeSummary,
@@ -42,7 +43,7 @@ export function HistoryChangeSummaryBar({ group, deletedIds, fields, words }: Pr
       )}
       {columns.slice(0, MOST_CHIPS).map((change) => (
         <Badge key={change.fieldId} tone={change.changeKind === "field_delete" ? "danger" : "muted"}>
-          {kinds[change.changeKind!]}: {fieldOfChange(change, fields).name}
+          {labelled(kinds[change.changeKind!], fieldOfChange(change, fields).name)}
         </Badge>
       ))}
       {chips.slice(0, MOST_CHIPS).map((summary) => (

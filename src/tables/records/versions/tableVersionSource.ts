@@ -3,6 +3,7 @@ import type { UpdateVersionRequest } from "#protocol/api/version.ts";
 import { type SavedVersion, TABLE_VERSION, UNDO_REDO } from "#protocol/api/table.ts";
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { groupOperations, type OperationGroup } from "#src/tables/data/changeLog.ts";
 import type { TableSession } from "#src/tables/data/types.ts";
 import { late } from "#src/ui/late.ts";
@@ -128,5 +129,5 @@ function titleOf({ action_display: done, operations, changes }: OperationGroup):
   const count = title ? group_count : Math.max(group_count, fields.size);
   if (count > 1) return `${done} (${count.toLocaleString(i18n.language)})`;
   const name = title || [...fields][0];
-  return name ? `${done}: ${name}` : done;
+  return name ? labelled(done, name) : done;
 }

@@ -5,6 +5,7 @@ import { dayInField } from "#protocol/tables/calendarDays.ts";
 import { classOfField, isSystemField } from "#protocol/tables/fieldTypes.ts";
 import type { TableField, TableRecord } from "#protocol/tables/model.ts";
 import { isEmptyValue } from "#protocol/tables/rules.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { choiceOf } from "#src/tables/data/cellDisplay.ts";
 import { useRecords, useShownView, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import type { CalendarContent } from "#src/tables/data/types.ts";
@@ -269,7 +270,7 @@ function Day({ day, isToday, isOutside, name, label, shown, draw, onAdd }: DayPr
         {onAdd && (
           <IconButton
             size="small"
-            label={`${t("toolbar.addRecord", "添加记录")}: ${name}`}
+            label={labelled(t("toolbar.addRecord", "添加记录"), name)}
             onClick={onAdd}
             className="size-5 opacity-0 group-hover/day:opacity-100 focus-visible:opacity-100"
           >

@@ -3,6 +3,7 @@ import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { FormFileRecord } from "#protocol/api/form.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import type { FormSource } from "./formSource.ts";
 
@@ -36,7 +37,7 @@ export function FormAttachmentInput({ value, onChange, disabled, upload }: FormA
         added.push(await upload(file, { signal, onProgress }));
       } catch (error) {
         if (signal.aborted) break;
-        failed.push(`${file.name}: ${error instanceof Error ? error.message : String(error)}`);
+        failed.push(labelled(file.name, error instanceof Error ? error.message : String(error)));
       }
     }
     running.current = null;
@@ -64,7 +65,7 @@ export function FormAttachmentInput({ value, onChange, disabled, upload }: FormA
               {!disabled && !isUploading && (
                 <IconButton
                   size="small"
-                  label={`${t("form.removeFile", "移除")}: ${name}`}
+                  label={labelled(t("form.removeFile", "移除"), name)}
                   onClick={() => remove(file_id)}
                 >
                   <X size={14} />

@@ -3,6 +3,7 @@ import type { ComponentProps } from "react";
 import { useTranslation } from "react-i18next";
 import { isRequiredInForm } from "#protocol/tables/form.ts";
 import type { TableField } from "#protocol/tables/model.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { useTable } from "#src/tables/data/scope.tsx";
 import { useFieldSettingsPanel } from "#src/tables/panels/panelsStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
@@ -50,7 +51,7 @@ export function FormDesignerFieldCard({ field, form, onHide, handle }: FormDesig
         <button
           type="button"
           {...handle}
-          aria-label={`${t("table:grid.drag", "移动")}: ${name}`}
+          aria-label={labelled(t("table:grid.drag", "移动"), name)}
           className="absolute top-3 -left-0 flex h-6 w-4 cursor-grab items-center text-faint opacity-0 group-hover/card:opacity-100 focus-visible:opacity-100"
         >
           <GripVertical size={14} aria-hidden />
@@ -68,7 +69,7 @@ export function FormDesignerFieldCard({ field, form, onHide, handle }: FormDesig
           <Tooltip content={is_primary && fixed}>
             <Switch
               size="sm"
-              aria-label={`${t("form.required", "必填")}: ${name}`}
+              aria-label={labelled(t("form.required", "必填"), name)}
               checked={isRequired}
               aria-disabled={is_primary}
               onCheckedChange={(required) => !is_primary && void form.updateFieldConfig(id, { required })}
@@ -87,7 +88,7 @@ export function FormDesignerFieldCard({ field, form, onHide, handle }: FormDesig
         {remove}
       </header>
       <KeptText
-        label={`${t("form.fieldDescription", "字段说明")}: ${name}`}
+        label={labelled(t("form.fieldDescription", "字段说明"), name)}
         value={form.config.field_configs?.[id]?.description ?? ""}
         placeholder={t("form.fieldDescriptionPlaceholder", "添加说明")}
         onSave={(description) => void form.updateFieldConfig(id, { description })}

@@ -13,6 +13,7 @@ import {
 import { type ReactNode, use, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { serializeSelfFormat } from "#src/opening/resourcePointer.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { PanePlace } from "#src/shell/panePlace.ts";
 import { useTable } from "#src/tables/data/scope.tsx";
 import { openRecord } from "#src/tables/records/openRecord.ts";
@@ -170,7 +171,7 @@ function InsertRows({ icon, label, onInsert }: InsertRowsProps) {
       <span className="text-muted">{icon}</span>
       <span className="flex-1">{label}</span>
       <input
-        aria-label={`${label}: ${unit}`}
+        aria-label={labelled(label, unit)}
         inputMode="numeric"
         value={typed}
         className="h-6 w-11 rounded-control border border-line bg-surface px-1 text-right tabular-nums"
