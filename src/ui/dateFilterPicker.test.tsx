@@ -84,7 +84,7 @@ test("the days of a range are read and chosen in the person's language, the last
   const user = userEvent.setup();
   setKitLanguage("ko-KR");
   render(<Owner initial={{ mode: "dateRange", timeZone: "UTC", exactDate: "2024-03-15" }} />);
-  expect(screen.getByRole("button", { name: "시작일: 2024. 3. 15." })).toBeTruthy();
+  expect(screen.getByRole("button", { name: "시작일：2024. 3. 15." })).toBeTruthy();
   await user.click(screen.getByRole("button", { name: "종료일" }));
   const day = (name: RegExp) => screen.getByRole<HTMLButtonElement>("button", { name });
   expect([day(/3월 14일/).disabled, day(/3월 15일/).disabled]).toEqual([true, false]);

@@ -20,7 +20,7 @@ test("people see what Norvane keeps on their computer, clear it, and keep their 
   await expect(page.getByText(/Norvane 在这台电脑上占用了/)).toBeVisible();
   await expect(page.getByRole("region", { name: "未保存的草稿" })).toContainText("未发送的消息和评论");
 
-  await page.getByRole("button", { name: "删除: 客户" }).click();
+  await page.getByRole("button", { name: "删除：客户" }).click();
   const dialog = page.getByRole("dialog");
   const confirm = dialog.getByRole("button", { name: "确认删除" });
   await expect(confirm).toBeDisabled();
@@ -28,7 +28,7 @@ test("people see what Norvane keeps on their computer, clear it, and keep their 
   await dialog.getByRole("checkbox").click();
   await confirm.click();
   await expect(page.getByText(/^已释放/)).toBeVisible();
-  await expect(page.getByRole("button", { name: "删除: 客户" })).toHaveCount(0);
+  await expect(page.getByRole("button", { name: "删除：客户" })).toHaveCount(0);
 
   await settings.getByRole("button", { name: "返回任务" }).click();
   await expect(composer(page)).toHaveValue("还没写完");

@@ -42,11 +42,11 @@ test("somebody is invited, joins, gets another role, and both windows show it at
 
   const row = page.getByRole("listitem").filter({ hasText: "Bob from design" });
   await expect(page.getByText("待接受的邀请（1）")).toHaveCount(0);
-  await row.getByRole("combobox", { name: "Bob from design: 角色" }).click();
+  await row.getByRole("combobox", { name: "Bob from design：角色" }).click();
   await page.getByRole("option", { name: "管理员" }).click();
   await openMembers(theirs, "Design");
   await expect(theirs.getByRole("button", { name: "邀请成员" })).toBeVisible();
-  await row.getByRole("button", { name: "Bob from design: 更多" }).click();
+  await row.getByRole("button", { name: "Bob from design：更多" }).click();
   await page.getByRole("menuitem", { name: "移除" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "移除" }).click();
   await expect(organizationMenu(theirs)).toHaveText(/个人账号/);

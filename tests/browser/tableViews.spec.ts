@@ -126,7 +126,7 @@ test("a calendar shows what lasts several days, and takes a record on the day th
   await expect(page.getByRole("button", { name: "Regatta" })).toHaveCount(2);
 
   await page.getByRole("cell", { name: "5月20日" }).hover();
-  await page.getByRole("button", { name: "添加记录: 5月20日" }).click();
+  await page.getByRole("button", { name: "添加记录：5月20日" }).click();
   await page.getByRole("dialog").getByRole("textbox").first().fill("Paint");
   await page.getByRole("dialog").getByRole("button", { name: "创建" }).click();
   await expect(

@@ -264,7 +264,7 @@ test("who takes a record out of a filtered view goes on writing in it, and hears
   const [view] = (await ask<{ views: TableView[] }>("GET", String(VIEW.LIST(tables[0]!.id)))).views;
   const rule = { id: "1", field_id: fields[1]!.id, operator: "is", value: "进行中", enabled: true };
   await ask("PATCH", String(VIEW.UPDATE(view!.id)), { filters: [rule] });
-  await expect(page.getByRole("button", { name: "筛选: 1" })).toBeVisible();
+  await expect(page.getByRole("button", { name: "筛选：1" })).toBeVisible();
 
   const row = (name: string) => page.locator("canvas [role=row]", { hasText: name });
   await page
