@@ -30,6 +30,10 @@ export const statusOf = ({ status, session_id }: Pick<TaskRunRow, "status" | "se
 export const isActive = (status: TaskRunStatus): boolean =>
   ["preparing", "pending", "running"].includes(status);
 
+/** One that waited for its first message only, or was stopped before a word, has no result. */
+const hasWorked = ({ status, result_summary }: TaskRunRow): boolean =>
+  status !== "preparing" && (status !== "cancelled" || result_summary !== "");
+
 const isAtWork = (run: TaskRunRow | undefined): boolean => run !== undefined && isActive(statusOf(run));
 
 /** The newest first. */
@@ -107,7 +111,7 @@ export function toRecords(
             ...(isTheirs && workspace.device_id && { device_id: workspace.device_id }),
           }
         : null,
-      latest_run: own[0] ? runRecord(task, own[0]) : null,
+      latest_run: own[0] ? runRecord(task, own[0], own.find(hasWorked) ?? own[0]) : null,
       conversations: own.map((run) => conversationOf(run, run.user_id === userId)),
       deliverables: handedOver,
       result_summary: showsResult(task, userId) ? task.result_summary : "",
@@ -120,8 +124,9 @@ export function toRecords(
     };
   });
 
-  function runRecord(task: TaskRow, run: TaskRunRow): TaskRunRecord {
-    const isShown = showsRun(task, run, userId);
+  /** A result stays in sight until an agent is at work again. */
+  function runRecord(task: TaskRow, run: TaskRunRow, last: TaskRunRow): TaskRunRecord {
+    const isShown = showsRun(task, last, userId);
     const status = statusOf(run);
     return {
       id: run.id,
@@ -132,9 +137,9 @@ export function toRecords(
       ended_at: run.ended_at,
       safe_failure_reason:
         status === "failed" ? textIn(language, RUN_FAILURES[run.failure ?? ""] ?? ANY_FAILURE) : "",
-      result_summary: isShown ? run.result_summary : "",
+      result_summary: isShown ? last.result_summary : "",
       result_items:
-        isShown && run.session_id ? madeIn(backend, userId, task, run.session_id).map(asResult) : [],
+        isShown && last.session_id ? madeIn(backend, userId, task, last.session_id).map(asResult) : [],
     };
   }
 }

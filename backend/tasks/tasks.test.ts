@@ -277,6 +277,22 @@ test("whoever takes a task over begins anew, and what goes on in the conversatio
   expect(session.data.space_id).toBe(project.id);
 });
 
+test("a result that everybody may see goes along with its task, until an agent works on it again", async () => {
+  const { team, owner, ask, read, begin, report, say, editor } = await setUp();
+  const sessionId = await begin();
+  await report(sessionId, "running");
+  await say(sessionId, "Three steps.");
+  await report(sessionId, "completed");
+  await ask(editor, "POST", PROJECT_TASK.VISIBILITY, { result_visibility: "project_preview" });
+  await ask(owner, "PATCH", PROJECT_TASK.UPDATE, { responsible_user_id: owner.id });
+  const shown = { work_status: "in_review", latest_run: { result_summary: "Three steps." } };
+  expect(await read(owner)).toMatchObject(shown);
+  const { data } = await as<AgentList>(owner, "GET", ORGANIZATION_AGENT.LIST(team.id));
+  await ask(owner, "PATCH", PROJECT_TASK.UPDATE, { agent_id: data.agents[0]!.id });
+  await ask(owner, "POST", PROJECT_TASK.START_RUN);
+  expect(await read(owner)).toMatchObject(shown);
+});
+
 test("a task whose workspace was deleted waits for its person, who can begin again elsewhere", async () => {
   const { editor, project, ask, read, begin, report } = await setUp();
   await report(await begin(), "running");

@@ -63,7 +63,8 @@ export function ResultCard({ project, task, isOwn }: TaskPart) {
         {!hasResult && mayComplete && (
           <p className="text-muted">{t("result.none", "还没有结果。也可以自己完成，再写下结论。")}</p>
         )}
-        {isOwn && !isDone && hasResult && (
+        {/* what the last assignee let everybody see stays so */}
+        {isOwn && !isDone && hasResult && run?.chat_session_id && run.status !== "preparing" && (
           <div className="flex items-center justify-between gap-3 border-t border-line pt-3">
             <span>
               <span className="block">{t("result.preview", "先给大家看")}</span>

@@ -10,7 +10,7 @@ import { listTaskConversations } from "./taskFacts.ts";
 import type { TaskPart } from "./taskPage.tsx";
 
 /** In which conversations agents have worked on the task. Only its person can open them. */
-export function TaskConversations({ project, task }: TaskPart) {
+export function TaskConversations({ project, task, isOwn }: TaskPart) {
   const { t } = useTranslation("project");
   const conversations = listTaskConversations(task);
   if (conversations.length === 0) return null;
@@ -43,7 +43,10 @@ export function TaskConversations({ project, task }: TaskPart) {
                   title && kinds[kind],
                   statuses[run_status],
                   formatMoment(created_at, getCurrentLanguage()),
-                  !session_id && t("run.ownOnly", "仅责任人可打开"),
+                  !session_id &&
+                    (isOwn
+                      ? t("run.notYours", "已删除，或属于之前的责任人")
+                      : t("run.ownOnly", "仅责任人可打开")),
                 ]
                   .filter(Boolean)
                   .join(" · ")}

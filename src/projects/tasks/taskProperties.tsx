@@ -5,6 +5,7 @@ import { apiService } from "#src/services/api.ts";
 import { getCurrentLanguage } from "#src/services/i18n.ts";
 import { Button } from "#src/ui/button.tsx";
 import { TitledCard } from "#src/ui/page.tsx";
+import { cx } from "#src/ui/className.ts";
 import { Select } from "#src/ui/select.tsx";
 import { formatMoment } from "#src/ui/times.ts";
 import { mayWork, nameOfMember, useProjectMembers } from "../queries.ts";
@@ -102,7 +103,7 @@ function Property({ label, children }: { label: string; children: ReactNode }) {
   return (
     <div className="flex min-h-7 items-center gap-3">
       <dt className="w-28 shrink-0 truncate text-muted">{label}</dt>
-      <dd className="min-w-0 flex-1 truncate">{children}</dd>
+      <dd className={cx("min-w-0 flex-1", typeof children === "string" && "truncate")}>{children}</dd>
     </div>
   );
 }
