@@ -1,6 +1,6 @@
 import type { StoredMessage } from "#protocol/agent/messages.ts";
 import type { ResourceType } from "#protocol/api/resource.ts";
-import { roleInSpace, roleOn } from "../access/roles.ts";
+import { roleAt, roleInSpace, roleOn } from "../access/roles.ts";
 import { writtenIn } from "../chat/messages.ts";
 import { isOwnSession } from "../chat/rights.ts";
 import type { Backend } from "../core/backend.ts";
@@ -176,7 +176,9 @@ function addResources(backend: Backend) {
     },
     card(userId, id) {
       const facts = find(id);
-      if (!facts || facts.trashed_at || !roleOn(backend, userId, facts)) return undefined;
+      const role = facts && !facts.trashed_at ? roleOn(backend, userId, facts) : null;
+      if (!facts || !role) return undefined;
+      const item = findItemOf(db, facts.type, facts.id);
       const [owner] = profilesIn(db, facts.organization_id, [facts.owner_id]);
       // others' workspaces stay their own matter
       const isTheirs = facts.space_id !== null && roleInSpace(backend, userId, facts.space_id) !== null;
@@ -195,8 +197,12 @@ function addResources(backend: Backend) {
         created_at: facts.updated_at,
         metadata: {
           ...facts.metadata,
+          ...(facts.icon && { icon: facts.icon }),
           item_type: facts.type,
-          context_item_id: findItemOf(db, facts.type, facts.id)?.id,
+          context_item_id: item?.id,
+          collection_id: (roleAt(backend, userId, facts) && item?.collection_id) ?? null,
+          is_pinned: Boolean(item?.is_pinned),
+          current_user_role: role,
         },
       };
     },

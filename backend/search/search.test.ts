@@ -138,7 +138,12 @@ it("finds new words, no old ones, and where in a document they stand", async () 
   expect(results[0]).toMatchObject({
     id,
     space_id: space,
-    metadata: { item_type: "kivdoc", block_id: "b2", context_item_id: expect.any(String) },
+    metadata: {
+      item_type: "kivdoc",
+      block_id: "b2",
+      context_item_id: expect.any(String),
+      current_user_role: "manager",
+    },
   });
 
   await say("m3", "The attic is empty");

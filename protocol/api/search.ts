@@ -1,4 +1,5 @@
 import { get } from "./path.ts";
+import type { ResourceRole } from "./resource.ts";
 
 /** Search through everything that a person may read. */
 export const FTS = {
@@ -97,6 +98,11 @@ interface SearchMetadata {
   item_type?: string;
   /** Of a resource: its entry in the lists, by which tabs know a file. */
   context_item_id?: string;
+  /** Its folder; null for what lies in somebody else's. */
+  collection_id?: string | null;
+  is_pinned?: boolean;
+  /** What whoever searches may do with it. */
+  current_user_role?: ResourceRole;
   /** Where in a document it was found. */
   block_id?: string;
   /** In which an agent works, the latest first. */

@@ -69,12 +69,12 @@ function itemOfHit(hit: UnifiedSearchResult, organization_id: string): ContextIt
     preview: snippet,
     organization_id,
     space_id,
-    collection_id: null,
+    collection_id: metadata.collection_id ?? null,
     parent_id: null,
     metadata,
     status: "",
     is_archived: false,
-    is_pinned: false,
+    is_pinned: metadata.is_pinned ?? false,
     pinned_at: null,
     order: 0,
     created_at: time,
@@ -84,8 +84,7 @@ function itemOfHit(hit: UnifiedSearchResult, organization_id: string): ContextIt
     created_by: null,
     owner: owner || null,
     owner_id: hit.creator_id ?? "",
-    // what may be done with others' things, the server says when it is tried
-    current_user_role: isOwn || space_id ? "manager" : "editor",
+    current_user_role: metadata.current_user_role ?? "viewer",
     // in a project all belongs to its members together
     ...(owner && !isOwn && !space_id && { shared_by: owner }),
   };
