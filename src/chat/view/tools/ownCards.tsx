@@ -52,9 +52,9 @@ const asking = {
   icon: CircleQuestionMark,
   done: "chat:step.asked",
   doing: "chat:step.asked",
-  subject: questionOf,
+  compactSummary: questionOf,
   View: AnswersView,
-} as const;
+} satisfies Partial<ToolCardDefinition>;
 
 /** The tools of Norvane's own engine. */
 registerToolCards({
