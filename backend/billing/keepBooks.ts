@@ -2,6 +2,7 @@ import { isActiveRun } from "#protocol/api/chat.ts";
 import type { Backend } from "../core/backend.ts";
 import { every, HOUR, MINUTE, SECOND } from "../core/time.ts";
 import { requireAllowance } from "./allowance.ts";
+import { tellChange } from "./books/changes.ts";
 import { endRun, endSilentHolds } from "./books/holds.ts";
 import { balanceOf } from "./books/ledger.ts";
 import { bringUpToDate, GRACE, sellsCredits } from "./books/plans.ts";
@@ -45,10 +46,15 @@ export function keepBooks(backend: Backend, orders: Orders): () => void {
   }
 
   function renewDue() {
-    const [from, to] = [now() - GRACE, now()];
+    // once more after the last day of grace
+    const [from, to] = [now() - GRACE - HOUR, now()];
     const due = db.all<{ organization_id: string }>`SELECT organization_id FROM memberships
       WHERE ends_at BETWEEN ${from} AND ${to} UNION SELECT organization_id FROM held_extensions
       WHERE auto_renew = 1 AND ends_at BETWEEN ${from} AND ${to}`;
-    for (const { organization_id } of due) bringUpToDate(backend, organization_id);
+    for (const { organization_id } of due) {
+      bringUpToDate(backend, organization_id);
+      // nobody pressed anything: windows say that it has expired, and how long it holds all the same
+      tellChange(backend, organization_id);
+    }
   }
 }

@@ -39,9 +39,12 @@ export const WALLET = {
   TRANSACTIONS: get<TransactionPage, TransactionQuery>`/wallet/transactions`,
   ORGANIZATION_TRANSACTIONS: (organizationId: string) =>
     get<TransactionPage, TransactionQuery>`/wallet/organizations/${organizationId}/transactions`,
-  /** As a file for spreadsheet programs. */
+  /** As a file for spreadsheet programs, with times of this `timezone`. */
   ORGANIZATION_TRANSACTIONS_EXPORT: (organizationId: string) =>
-    get<string, TransactionFilter>`/wallet/organizations/${organizationId}/transactions/export`,
+    get<
+      string,
+      TransactionFilter & { timezone?: string }
+    >`/wallet/organizations/${organizationId}/transactions/export`,
   /** To whoever runs the installation: something about this movement is wrong. */
   DISPUTE: (organizationId: string, transactionId: string) =>
     post<

@@ -2,7 +2,7 @@ import type { TFunction } from "i18next";
 import type { ResourceSharedMetadata } from "#protocol/api/resource.ts";
 import type { TrackerNoticeMetadata } from "#protocol/api/tracker.ts";
 import { text } from "#src/bridge/values.ts";
-import { formatCredits, formatYuan } from "#src/services/money.ts";
+import { formatCredits, formatYuan } from "#src/services/figures.ts";
 import type { LocalNotification } from "./useNotificationStore.ts";
 
 /** In the language of the window. What the server keeps bears its own words, for types that aren't known here. */

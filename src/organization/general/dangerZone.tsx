@@ -4,7 +4,7 @@ import { useTranslation } from "react-i18next";
 import type { OrganizationRole } from "#protocol/api/organization.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { failureText } from "#src/services/failureText.ts";
-import { formatCredits } from "#src/services/money.ts";
+import { formatCredits } from "#src/services/figures.ts";
 import { inSentences } from "#src/services/phrases.ts";
 import { cx } from "#src/ui/className.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";

@@ -1,5 +1,5 @@
 import { useTranslation } from "react-i18next";
-import { formatCredits } from "#src/services/money.ts";
+import { formatCredits } from "#src/services/figures.ts";
 import type { Limits } from "./budgets.ts";
 
 /** "300 credits a month · 50 credits a day" */

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { MembershipOverview } from "#protocol/api/payment.ts";
-import { formatCredits } from "#src/services/money.ts";
+import { formatCredits } from "#src/services/figures.ts";
 import { cx } from "#src/ui/className.ts";
 import { MeterBar } from "#src/ui/meter.tsx";
 import { usagePercent } from "./amounts.ts";

@@ -6,7 +6,7 @@ import { CREDIT_MOVES, type CreditMove, type CreditTransaction, WALLET } from "#
 import type { TextKey } from "#src/locales/textKey.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText, inWords } from "#src/services/failureText.ts";
-import { formatCredits } from "#src/services/money.ts";
+import { formatCredits } from "#src/services/figures.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Field, Input, Textarea } from "#src/ui/input.tsx";
@@ -69,7 +69,7 @@ export function CreditsTab({ organizationId, canDispute }: CreditsTabProps) {
   const saveList = () => {
     void save(
       WALLET.ORGANIZATION_TRANSACTIONS_EXPORT(organizationId),
-      filter,
+      { ...filter, timezone: Intl.DateTimeFormat().resolvedOptions().timeZone },
       `wallet-transactions-${dateText(new Date())}.csv`,
     );
   };

@@ -16,7 +16,7 @@ import {
 import type { TextKey } from "#src/locales/textKey.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
-import { formatCredits, formatYuan } from "#src/services/money.ts";
+import { formatCredits, formatYuan } from "#src/services/figures.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";

@@ -5,7 +5,7 @@ import { BILLING_ORGANIZATION } from "#protocol/api/billing.ts";
 import { type ExtensionRecord, type OrderRecord, WALLET } from "#protocol/api/payment.ts";
 import { apiService } from "#src/services/api.ts";
 import { inWords } from "#src/services/failureText.ts";
-import { formatCredits, formatYuan } from "#src/services/money.ts";
+import { formatCredits, formatYuan } from "#src/services/figures.ts";
 import { RadioGroup } from "#src/ui/choice.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
 import { FormDialog } from "../models/formDialog.tsx";

@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import { type OrderRecord, type OrderStatus, PAYMENT } from "#protocol/api/payment.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
-import { formatYuan } from "#src/services/money.ts";
+import { formatYuan } from "#src/services/figures.ts";
 import { Button } from "#src/ui/button.tsx";
 import {
   Dialog,

@@ -9,7 +9,7 @@ import {
   type OrderRecord,
 } from "#protocol/api/payment.ts";
 import { apiService } from "#src/services/api.ts";
-import { formatCredits, formatYuan } from "#src/services/money.ts";
+import { formatCredits, formatYuan } from "#src/services/figures.ts";
 import { labelled } from "#src/services/phrases.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";

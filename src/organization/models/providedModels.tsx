@@ -1,6 +1,6 @@
 import { useTranslation } from "react-i18next";
 import type { ModelRecord } from "#protocol/api/llm.ts";
-import { formatCredits } from "#src/services/money.ts";
+import { formatCredits } from "#src/services/figures.ts";
 import { ListCard } from "#src/ui/page.tsx";
 
 /** What whoever runs the installation offers to everybody there, and what it costs. Nobody here changes it. */

@@ -6,7 +6,7 @@ import type { BillingPolicy, LowBalanceConfig } from "#protocol/api/payment.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText, inWords } from "#src/services/failureText.ts";
-import { formatCredits, formatYuan } from "#src/services/money.ts";
+import { formatCredits, formatYuan } from "#src/services/figures.ts";
 import { Button } from "#src/ui/button.tsx";
 import { toastFailure } from "#src/ui/failureToast.ts";
 import { Field } from "#src/ui/input.tsx";

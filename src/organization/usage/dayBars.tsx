@@ -1,7 +1,7 @@
 import { useTranslation } from "react-i18next";
 import type { UsageDashboard } from "#protocol/api/billing.ts";
 import { getCurrentLanguage } from "#src/services/i18n.ts";
-import { formatCredits } from "#src/services/money.ts";
+import { formatCredits } from "#src/services/figures.ts";
 import { labelled } from "#src/services/phrases.ts";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 import { formatUsageQuantity } from "./quantity.ts";

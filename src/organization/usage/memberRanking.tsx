@@ -3,7 +3,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { BILLING_ORGANIZATION, type MemberUsageRecord } from "#protocol/api/billing.ts";
 import { apiService } from "#src/services/api.ts";
-import { formatCredits } from "#src/services/money.ts";
+import { formatCredits } from "#src/services/figures.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 import { Badge } from "#src/ui/badge.tsx";

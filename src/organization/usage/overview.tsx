@@ -7,7 +7,7 @@ import type { Organization } from "#src/accounts/organizationStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { getCurrentLanguage } from "#src/services/i18n.ts";
-import { formatCredits } from "#src/services/money.ts";
+import { formatCredits } from "#src/services/figures.ts";
 import { cx } from "#src/ui/className.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { MeterBar } from "#src/ui/meter.tsx";

@@ -5,7 +5,7 @@ import { BILLING_EVENT, MEMBER_BUDGET } from "#protocol/api/billing.ts";
 import { limitReached } from "#src/chat/runtime/useBillingStore.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
 import { apiService } from "#src/services/api.ts";
-import { formatCredits } from "#src/services/money.ts";
+import { formatCredits } from "#src/services/figures.ts";
 import { MeterBar } from "#src/ui/meter.tsx";
 import { TitledCard } from "#src/ui/page.tsx";
 import { formatMoment } from "#src/ui/times.ts";

@@ -1,3 +1,4 @@
+import { formatTokens, withDecimals } from "#src/services/figures.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import i18n, { getCurrentLanguage } from "#src/services/i18n.ts";
 
@@ -21,9 +22,9 @@ const FORMATS: Partial<Record<string, (value: number) => string>> = {
   "storage.bytes": formatFileSize,
   "storage.oss.bytes": formatFileSize,
   "storage.gb_day": (value) =>
-    i18n.t("settings:usage.units.gbDays", "{{value}} GB·天", { value: value.toFixed(3) }),
+    i18n.t("settings:usage.units.gbDays", "{{value}} GB·天", { value: withDecimals(value, 3) }),
   "speech.asr.seconds": (value) =>
-    Math.abs(value) >= 3600 ? `${(value / 3600).toFixed(1)}h` : minutesOrSeconds(value),
+    Math.abs(value) >= 3600 ? `${withDecimals(value / 3600, 1)}h` : minutesOrSeconds(value),
   "speech.tts.characters": (value) =>
     i18n.t("settings:usage.units.characters", "{{value}} 字符", {
       value: value.toLocaleString(getCurrentLanguage()),
@@ -34,15 +35,9 @@ const FORMATS: Partial<Record<string, (value: number) => string>> = {
 };
 
 function tokens(value: number): string {
-  return i18n.t("settings:usage.units.tokens", "{{value}} tokens", { value: inThousands(value) });
-}
-
-function inThousands(value: number): string {
-  const size = Math.abs(value);
-  if (size >= 1_000_000) return `${(value / 1_000_000).toFixed(2)}M`;
-  return size >= 1_000 ? `${(value / 1_000).toFixed(1)}K` : String(value);
+  return i18n.t("settings:usage.units.tokens", "{{value}} tokens", { value: formatTokens(value) });
 }
 
 function minutesOrSeconds(value: number): string {
-  return Math.abs(value) >= 60 ? `${(value / 60).toFixed(1)}min` : `${value.toFixed(0)}s`;
+  return Math.abs(value) >= 60 ? `${withDecimals(value / 60, 1)}min` : `${value.toFixed(0)}s`;
 }

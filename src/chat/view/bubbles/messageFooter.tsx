@@ -11,6 +11,7 @@ import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts"
 import { useBillingStore } from "#src/chat/runtime/useBillingStore.ts";
 import { guestShareOf } from "#src/chat/runtime/sharedSessionAccess.ts";
 import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
+import { formatTokens } from "#src/services/figures.ts";
 import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -20,7 +21,7 @@ import { AnswerActions } from "../rewind/turnActions.tsx";
 import { TurnFiles } from "../rewind/turnFiles.tsx";
 import { QUOTE_LENGTH } from "../constants.ts";
 import { buildErrorClassInfo } from "../runErrors.ts";
-import { costOf, durationOf, formatDuration, formatTokens, tokensOf } from "./turnFigures.ts";
+import { costOf, durationOf, formatDuration, tokensOf } from "./turnFigures.ts";
 
 export interface MessageFooterProps {
   messages: readonly ChatMessage[];

@@ -24,12 +24,6 @@ export function costOf(
   }, 0);
 }
 
-/** "999", "1.2K", "2.50M". */
-export function formatTokens(tokens: number): string {
-  if (tokens >= 1_000_000) return `${(tokens / 1_000_000).toFixed(2)}M`;
-  return tokens >= 1_000 ? `${(tokens / 1_000).toFixed(1)}K` : String(tokens);
-}
-
 /** From the agent's first sign to its last, in milliseconds: blocks know when they arrived. */
 export function durationOf(blocks: readonly ContentBlockEntry[]): number | null {
   const times = blocks.flatMap(({ block, stoppedAt }) => [

@@ -1,10 +1,11 @@
 import { expect, test } from "vitest";
 import type { ContentBlock } from "#protocol/agent/messages.ts";
 import type { ContentBlockEntry } from "#src/chat/runtime/types.ts";
+import { formatTokens } from "#src/services/figures.ts";
 import { groupToolEntries, resolveTailActivity } from "./groupToolEntries.ts";
 import { buildErrorClassInfo, refineErrorClass, wordsOfService } from "../runErrors.ts";
 import { parseTaskNotifications } from "./taskNews.ts";
-import { durationOf, formatDuration, formatTokens } from "./turnFigures.ts";
+import { durationOf, formatDuration } from "./turnFigures.ts";
 
 const entry = (block: ContentBlock, change: Partial<ContentBlockEntry> = {}): ContentBlockEntry => ({
   index: 0,

@@ -18,3 +18,18 @@ export function formatCredits(credits: string | number): string {
   if (value > 0 && value < 0.01) return `< ${format(0.01, 2)}`;
   return format(value, value < 10 ? 2 : value < 100 ? 1 : 0);
 }
+
+/** "999", "1.2K", "2.50M". */
+export function formatTokens(tokens: number): string {
+  const size = Math.abs(tokens);
+  if (size >= 1_000_000) return `${withDecimals(tokens / 1_000_000, 2)}M`;
+  return size >= 1_000 ? `${withDecimals(tokens / 1_000, 1)}K` : String(tokens);
+}
+
+/** Always so many of them, "1.50" or "1,50". */
+export const withDecimals = (value: number, digits: number): string =>
+  value.toLocaleString(getCurrentLanguage(), {
+    minimumFractionDigits: digits,
+    maximumFractionDigits: digits,
+    useGrouping: false,
+  });
