@@ -1,11 +1,12 @@
 import { yUndoPluginKey } from "@tiptap/y-tiptap";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { ApiError } from "#src/services/api.ts";
 import { openText } from "../../session/text.ts";
 import { createScope } from "../documentScope.ts";
 import { addPictures, reuploadOfflineImages } from "./addImages.ts";
 import { kivdocImageUpload } from "./upload.ts";
+import { keepPicture } from "./waitingPictures.ts";
 
 vi.mock("../../session/offlineStore.ts", () => ({
   changeKept: async () => undefined,
@@ -91,4 +92,15 @@ test("a picture that is deleted while it is uploaded comes back whole", async ()
   await vi.waitFor(() => expect(isStored).toHaveBeenCalled());
   editor.commands.undo();
   await vi.waitFor(() => expect(read()).toEqual(["Hi", "stored 1.png"]));
+});
+
+test("a picture that comes back from the history, and that no server has, is sent then", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const fileId = keepPicture("letter", picture("old.png"));
+  const { store, read } = open({ type: "paragraph", content: [{ type: "image", attrs: { fileId } }] });
+  await vi.advanceTimersByTimeAsync(30_000);
+  store("old.png");
+  await vi.advanceTimersByTimeAsync(0);
+  expect(read()).toEqual(["stored old.png"]);
 });

@@ -19,6 +19,7 @@ import {
 const MAX_IMAGES = 10;
 const MAX_IMAGE_BYTES = 20 * 1024 * 1024;
 const RETRY_MS = 30_000;
+const UNUSED_LIFE_MS = 30 * 24 * 60 * 60 * 1000;
 
 const log = createLogger("KivDoc");
 
@@ -68,9 +69,13 @@ const underWay = new Set<string>();
 /** By the ids under which they waited: an undo may bring these back. */
 const stored = new Map<string, string>();
 
-/** False for a picture that still waits. One that was uploaded while it was out of the text gets its own name. */
+/**
+ * False for a picture that still waits; it is sent if it lies here, as one does that an old version has brought back. One
+ * that was uploaded while it was out of the text gets its own name.
+ */
 export function nameStored(scope: DocumentScope, id: string): boolean {
   const fileId = stored.get(id);
+  if (!fileId && isWaiting(id) && !underWay.has(id) && scope.editor()?.isEditable) tryAgainLater(scope);
   // the editor is still drawing it
   if (fileId) setTimeout(() => changeImages(scope, (attrs) => attrs["fileId"] === id && { fileId }));
   return fileId !== undefined;
@@ -123,11 +128,15 @@ export async function reuploadOfflineImages(scope: DocumentScope): Promise<numbe
   return count;
 }
 
-/** Those that somebody took out of the text again before they were uploaded. No undo brings them back by now. */
+/**
+ * Those that were taken out of the text again before they were uploaded. A while passes first: where somebody else has
+ * deleted the words around them, they are in the history, from which a person may bring them back.
+ */
 export async function dropUnusedPictures(scope: DocumentScope): Promise<void> {
   const used = new Set(imagesOf(scope).map(({ fileId }) => fileId));
-  for (const { id, documentId } of await listWaitingPictures())
-    if (documentId === scope.documentId && !used.has(id)) await dropPicture(id);
+  for (const { id, documentId, keptAt } of await listWaitingPictures())
+    if (documentId === scope.documentId && !used.has(id) && Date.now() - (keptAt ?? 0) > UNUSED_LIFE_MS)
+      await dropPicture(id);
 }
 
 export const isDataImage = (src: unknown): src is string =>

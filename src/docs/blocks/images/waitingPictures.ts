@@ -11,6 +11,7 @@ interface WaitingPicture {
   id: string;
   documentId: string;
   file: File;
+  keptAt?: number;
 }
 
 const PREFIX = "local:";
@@ -24,7 +25,7 @@ export const isWaiting = (fileId: unknown): fileId is string =>
 /** Answers its id. */
 export function keepPicture(documentId: string, file: File): string {
   const id = PREFIX + newId();
-  const picture: WaitingPicture = { id, documentId, file };
+  const picture: WaitingPicture = { id, documentId, file, keptAt: Date.now() };
   here.set(id, file);
   changeKept("pictures", (pictures) => pictures.put(picture)).catch((error: unknown) =>
     log.warn("a picture is in this window alone until it is uploaded:", error),
@@ -41,7 +42,7 @@ export async function readWaitingPicture(id: string): Promise<File | undefined> 
 }
 
 /** All that this computer has, of whichever documents. */
-export const listWaitingPictures = (): Promise<Pick<WaitingPicture, "id" | "documentId">[]> =>
+export const listWaitingPictures = (): Promise<Omit<WaitingPicture, "file">[]> =>
   readKept("pictures", (pictures) => answerTo<WaitingPicture[]>(pictures.getAll()));
 
 export async function dropPicture(id: string): Promise<void> {
