@@ -218,8 +218,6 @@ export function createOrders(backend: Backend, service: PaymentService = payment
   }
 
   function takePayment(order: OrderRow, { amount_fen = 0, payment_no, paid_at = now() }: OrderNews) {
-    // nobody paid before they ordered, and a time of 0 would say that nobody has paid at all
-    const paidAt = Math.max(order.created_at, Math.min(now(), paid_at));
     const { id, order_no: orderNo, organization_id: organizationId, user_id, status, amount } = order;
     const goods = JSON.parse(order.goods) as Goods;
     bringUpToDateIfThere(organizationId);
@@ -236,7 +234,7 @@ export function createOrders(backend: Backend, service: PaymentService = payment
         orderNo,
         userId: user_id,
       });
-    db.run`UPDATE orders SET status = ${isGranted ? "completed" : "paid"}, paid_at = ${paidAt},
+    db.run`UPDATE orders SET status = ${isGranted ? "completed" : "paid"}, paid_at = ${after(order, paid_at)},
       benefit_status = ${isGranted ? "granted" : "to_wallet"}, payment_no = ${payment_no ?? null} WHERE id = ${id}`;
     if (!isGranted) tellWhereMoneyIs(order, amount_fen);
     tellChange(backend, organizationId);
@@ -289,9 +287,10 @@ export function createOrders(backend: Backend, service: PaymentService = payment
       WHERE refund_no = ${refund_no}`;
     if (!order.paid_at || known?.status === "refunded" || known?.status === status) return;
     if (known && known.order_no !== orderNo) return;
-    const doneAt = status === "refunded" ? (refunded_at ?? now()) : null;
+    const doneAt = status === "refunded" ? after(order, refunded_at ?? now()) : null;
     db.run`INSERT INTO refunds (refund_no, order_no, amount, status, reason, created_at, refunded_at)
-      VALUES (${refund_no}, ${orderNo}, ${amount_fen}, ${status}, ${reason}, ${created_at}, ${doneAt})
+      VALUES (${refund_no}, ${orderNo}, ${amount_fen}, ${status}, ${reason},
+        ${after(order, created_at)}, ${doneAt})
       ON CONFLICT (refund_no) DO UPDATE SET amount = excluded.amount, status = excluded.status,
         reason = excluded.reason, refunded_at = excluded.refunded_at`;
     tellChange(backend, organizationId);
@@ -315,6 +314,11 @@ export function createOrders(backend: Backend, service: PaymentService = payment
       { organizationId, orderNo, goods: JSON.parse(order.goods) },
       { cause: refund_no, share: Math.min(1, amount_fen / order.amount), isAll: total >= order.amount },
     );
+  }
+
+  /** Nobody pays before they order, or tomorrow; and a time of 0 would say that nobody has paid at all. */
+  function after({ created_at }: OrderRow, time: number): number {
+    return Math.max(created_at, Math.min(now(), time));
   }
 
   function bringUpToDateIfThere(organizationId: string) {
