@@ -4,6 +4,7 @@
 import { createHmac, randomUUID } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { pipeline, Readable } from "node:stream";
 import { text } from "node:stream/consumers";
 import { PAYMENT } from "#protocol/api/payment.ts";
 
@@ -43,7 +44,7 @@ export async function startPayments({ port = 0, backendUrl = "" } = {}) {
     /** Where the backend hears that there is news; it finds out by itself as well. */
     backendUrl,
     /** What it answers in place of the truth. */
-    fault: undefined as "silent" | "html" | "unsigned" | undefined,
+    fault: undefined as "silent" | "html" | "unsigned" | "endless" | undefined,
   };
 
   const server = createServer((request, response) => {
@@ -82,6 +83,8 @@ export async function startPayments({ port = 0, backendUrl = "" } = {}) {
     if (request.headers["webhook-signature"] !== signatureOf(String(id), String(time), body))
       return response.writeHead(401).end();
     if (state.fault === "silent") return request.socket.destroy();
+    if (state.fault === "endless")
+      return void pipeline(Readable.from(endlessly()), response, () => undefined);
     if (state.fault === "html") return response.writeHead(200).end("<html>Back soon</html>");
 
     const found = find(place, order, action, body);
@@ -154,6 +157,10 @@ export async function startPayments({ port = 0, backendUrl = "" } = {}) {
     const key = Buffer.from(secret.slice("whsec_".length), "base64");
     return `v1,${createHmac("sha256", key).update(`${id}.${time}.${body}`).digest("base64")}`;
   }
+}
+
+function* endlessly() {
+  for (;;) yield Buffer.alloc(65_536, " ");
 }
 
 function pageOf({ order_no, amount_fen, method, status, refunds }: Payment): string {

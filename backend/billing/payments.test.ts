@@ -189,7 +189,7 @@ describe("an order", () => {
   it("counts only by what the payment service has signed", async () => {
     const { id, owner } = await backend.createTeam();
     const buy = () => order(owner, WALLET.RECHARGE, { package_id: "c1", organization_id: id });
-    for (const fault of ["silent", "html", "unsigned"] as const) {
+    for (const fault of ["silent", "html", "unsigned", "endless"] as const) {
       payments.state.fault = fault;
       expect((await buy()).code).toBe("PAYMENT_UNREACHABLE");
     }

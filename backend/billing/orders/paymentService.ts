@@ -1,4 +1,3 @@
-import { text } from "node:stream/consumers";
 import { z } from "zod";
 import { newId } from "#protocol/ids.ts";
 import type { Backend } from "../../core/backend.ts";
@@ -96,8 +95,7 @@ export function paymentService({ terms, now }: Pick<Backend, "terms" | "now">) {
         // whoever wrote the file said where it is
         allowPrivate: true,
       });
-      if (Number(answer.headers["content-length"] ?? 0) > MOST_BYTES) throw new Error("too long an answer");
-      const said = await text(answer);
+      const said = await readShort(answer);
       if (answer.statusCode !== 200) throw new Error(`it answered ${answer.statusCode}`);
       if (answer.headers["webhook-id"] !== id || !isSigned(payments.secret, answer.headers, now(), said))
         throw new Error("its answer isn't signed as it must be");
@@ -107,6 +105,18 @@ export function paymentService({ terms, now }: Pick<Backend, "terms" | "now">) {
       throw billingFailure("PAYMENT_UNREACHABLE");
     }
   }
+}
+
+/** One that never ends doesn't fill the memory. */
+async function readShort(answer: AsyncIterable<Buffer>): Promise<string> {
+  const pieces = new Array<Buffer>();
+  let size = 0;
+  for await (const piece of answer) {
+    size += piece.length;
+    if (size > MOST_BYTES) throw new Error("too long an answer");
+    pieces.push(piece);
+  }
+  return Buffer.concat(pieces).toString();
 }
 
 export type PaymentService = ReturnType<typeof paymentService>;
