@@ -8,7 +8,7 @@ import { EmptyState } from "#src/ui/emptyState.tsx";
 import { LoadFailure } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { Spoken } from "#src/ui/spoken.tsx";
-import { createViewport, createWayToStart, type Viewport } from "#src/ui/reading.ts";
+import { createViewportController, createWayToStart, type ViewportController } from "#src/ui/reading.ts";
 import { KEPT_MESSAGES, LOAD_MORE_PX, READ_EVERY_MS, ROW_PX, SPARE_MESSAGES } from "../model/constants.ts";
 import { type IMMessage, summaryOf } from "../model/messages.ts";
 import { useOfConversation } from "../useConversations.ts";
@@ -50,7 +50,7 @@ export function IMMessageList({ conversationId, isInSight }: IMMessageListProps)
   const content = useRef<HTMLDivElement>(null);
   const [, redraw] = useReducer((drawings: number) => drawings + 1, 0);
   const [viewport] = useState(() =>
-    createViewport<IMRow>(({ isSystem }) => (isSystem ? ROW_PX.system : ROW_PX.message), redraw),
+    createViewportController<IMRow>(({ isSystem }) => (isSystem ? ROW_PX.system : ROW_PX.message), redraw),
   );
   const [wayToStart] = useState(() => createWayToStart(viewport));
   const drawn = viewport.arrange(rows, hasNewer);
@@ -239,7 +239,11 @@ function News({ messages, ownId }: { messages: readonly IMMessage[]; ownId: stri
 }
 
 /** Brings the message into sight to which somebody has jumped. */
-function useScrollTarget(conversationId: string, rows: readonly IMRow[], viewport: Viewport): boolean {
+function useScrollTarget(
+  conversationId: string,
+  rows: readonly IMRow[],
+  viewport: ViewportController,
+): boolean {
   const target = useIMStore(({ scrollTarget }) =>
     scrollTarget?.conversationId === conversationId ? scrollTarget.messageId : null,
   );
@@ -255,7 +259,7 @@ function useScrollTarget(conversationId: string, rows: readonly IMRow[], viewpor
 /** Whoever comes to more unread messages than the window shows begins with the first of them. */
 function useShowNew(
   rows: readonly IMRow[],
-  viewport: Viewport,
+  viewport: ViewportController,
   box: { readonly current: HTMLElement | null },
   isTaken: boolean,
 ): void {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { createViewport } from "./viewport.ts";
+import { createViewportController } from "./viewport.ts";
 
 /** A box with contents of this height; the browser never lets it stand below their end. */
 function openBox() {
@@ -22,7 +22,7 @@ test("rows that turn out shorter than was thought don't end the following, also 
   const { box, inner, grow } = openBox();
   grow(10_000);
   const rows = [{ key: "a" }, { key: "b" }];
-  const viewport = createViewport(
+  const viewport = createViewportController(
     () => 64,
     () => undefined,
   );

@@ -33,7 +33,7 @@ export interface ReadingPlace {
  * While somebody scrolls the browser itself evens out what rows turn out to measure (`overflow-anchor`), as a
  * position that is set by a program would end the movement. Here only the rest is mended.
  */
-export function createViewport<Row extends { key: string }>(
+export function createViewportController<Row extends { key: string }>(
   /** What a row takes before it was ever drawn. */
   estimate: (row: Row) => number,
   onChange: () => void,
@@ -327,7 +327,7 @@ export function createViewport<Row extends { key: string }>(
   };
 }
 
-export type Viewport = ReturnType<typeof createViewport>;
+export type ViewportController = ReturnType<typeof createViewportController>;
 
 /** Somebody may come back to what they have read. */
 const MOST_GONE = 1_000;

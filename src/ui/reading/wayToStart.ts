@@ -1,4 +1,4 @@
-import type { Viewport } from "./viewport.ts";
+import type { ViewportController } from "./viewport.ts";
 
 export interface WayToStart {
   /** Somebody wants to read the beginning, which may not have been loaded yet. */
@@ -15,7 +15,7 @@ export interface WayToStart {
 export function createWayToStart({
   followLatest,
   holdBar,
-}: Pick<Viewport, "followLatest" | "holdBar">): WayToStart {
+}: Pick<ViewportController, "followLatest" | "holdBar">): WayToStart {
   let onReady = () => {};
   let isWanted = false;
 

@@ -13,7 +13,12 @@ import { StatusNotice } from "#src/ui/notices.tsx";
 import { IconButton } from "#src/ui/button.tsx";
 import { printable } from "#src/ui/print.ts";
 import { Spinner } from "#src/ui/progress.tsx";
-import { createViewport, createWayToStart, type ReadingPlace, type Viewport } from "#src/ui/reading.ts";
+import {
+  createViewportController,
+  createWayToStart,
+  type ReadingPlace,
+  type ViewportController,
+} from "#src/ui/reading.ts";
 import { AssistantTurn, AwaitedTurn } from "../bubbles/assistantTurn.tsx";
 import { SystemNoticeRow } from "../bubbles/systemNoticeRow.tsx";
 import { UserMessageBubble } from "../bubbles/userMessage.tsx";
@@ -51,7 +56,7 @@ export function MessageList({
   const [viewport] = useState(() => {
     const name = `conversation-place:${sessionId}`;
     const start = readFromWindow(name) as ReadingPlace | null | undefined;
-    return createViewport<MessageRow>(
+    return createViewportController<MessageRow>(
       ({ kind }) => ROW_PX[kind],
       redraw,
       start ?? undefined,
@@ -241,7 +246,10 @@ function Status({ sessionId, onLine }: { sessionId: string; onLine: () => void }
 }
 
 /** Brings the message into view that somebody jumped to. */
-function useScrollTargetNavigation(rows: readonly MessageRow[], viewport: Pick<Viewport, "show">): void {
+function useScrollTargetNavigation(
+  rows: readonly MessageRow[],
+  viewport: Pick<ViewportController, "show">,
+): void {
   const target = useChatStore((state) => state.scrollTargetMessageId);
   useEffect(() => {
     const row = target && rows.find((other) => idsOf(other).includes(target));
