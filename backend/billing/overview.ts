@@ -156,7 +156,7 @@ function amountsOf(
 ): Required<Pick<MembershipOverview, "credits" | "wallet">> {
   const { db } = backend;
   const lots = db.get<{ included: number; plan: number; bought: number }>`SELECT
-      coalesce(sum(amount) FILTER (WHERE source = 'plan' AND ends_at > ${backend.now()}), 0) AS included,
+      coalesce(sum(amount - taken_back) FILTER (WHERE source = 'plan' AND ends_at > ${backend.now()}), 0) AS included,
       coalesce(sum(rest) FILTER (WHERE source = 'plan'), 0) AS plan,
       coalesce(sum(rest) FILTER (WHERE source <> 'plan'), 0) AS bought
     FROM credit_lots WHERE organization_id = ${organizationId}`!;

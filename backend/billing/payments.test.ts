@@ -291,6 +291,17 @@ describe("a plan", () => {
     }
   });
 
+  it("of which a part was paid back includes as much less, and nobody has used that", async () => {
+    const { id, owner } = await backend.createTeam();
+    const { data: bought } = await order(owner, MEMBERSHIP.PAYMENT_ORDERS(id), { tier_id: "team" });
+    await payments.act(bought!.order_no, "pay");
+    await becomes(owner, bought!, "completed");
+    await payments.act(bought!.order_no, "refund", 2495);
+    await eventually(async () =>
+      expect((await overview(owner, id)).credits).toMatchObject({ included: "1000", consumed: "0" }),
+    );
+  });
+
   it("shows amounts to those who lead, and lets only the owner spend what lies in the wallet", async () => {
     const { id, add } = await backend.createTeam();
     const viewer = await add("viewer");

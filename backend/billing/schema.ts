@@ -183,4 +183,6 @@ export const BILLING_MIGRATIONS = [
     refunded_at INTEGER
   ) STRICT;
   CREATE INDEX refunds_by_order ON refunds (order_no);`,
+  // went with refunds, and so wasn't used
+  "ALTER TABLE credit_lots ADD COLUMN taken_back INTEGER NOT NULL DEFAULT 0",
 ];

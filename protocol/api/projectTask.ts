@@ -116,7 +116,7 @@ type TaskPerson = Pick<ProfileRecord, "id" | "avatar"> & { name: string };
 export interface TaskRunRecord {
   id: string;
   status: TaskRunStatus;
-  /** Empty for all but the responsible person. */
+  /** Empty for all but the person whose agent it is. */
   chat_session_id: string;
   rerun_of_id: string | null;
   created_at: string;
@@ -211,9 +211,9 @@ export interface ProjectDeliverable {
   task_run_id: string;
   task_id: string;
   task_title: string;
-  /** The result that the person stated, else what the agent last said; empty for those who don't see it yet. */
+  /** The beginning of the agent's last answer; empty for those who don't see it yet. */
   summary: string;
-  /** Empty for all but the responsible person. */
+  /** Empty for all but the person whose agent it was. */
   chat_session_id: string;
   assets: ContextItem[];
   updated_at: string;

@@ -86,6 +86,6 @@ export function takeBackLots(
     if (taken <= 0) continue;
     const move = { organizationId, amount: -taken, cause: `${cause}/${id}`, description, orderNo };
     book(storage, "credits", "refund", move);
-    db.run`UPDATE credit_lots SET rest = rest - ${taken} WHERE id = ${id}`;
+    db.run`UPDATE credit_lots SET rest = rest - ${taken}, taken_back = taken_back + ${taken} WHERE id = ${id}`;
   }
 }
