@@ -2,6 +2,7 @@ import { act, fireEvent, render, screen } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { SessionShareDetail } from "#protocol/api/sessionShare.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
+import { buildConversationReference } from "#src/chat/runtime/conversationReference.ts";
 import { reconcileSharedMessageEdit } from "#src/chat/runtime/guestSessions.ts";
 import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
 import { editSharedMessage } from "#src/chat/runtime/shareRequests.ts";
@@ -79,4 +80,11 @@ test("a refused change says why and keeps the words, also out of sight, until it
   await act(async () => fireEvent.click(screen.getByRole("button", { name: "保存" })));
   expect(reconcileSharedMessageEdit).toHaveBeenLastCalledWith("s", "m");
   expect(screen.queryByRole("textbox")).toBeNull();
+});
+
+test("a copied conversation that a guest has pasted shows by its name, beside their own words", () => {
+  const copied = buildConversationReference({ threadId: "4f1c", title: "Rates" });
+  render(bubble(messageBy("ben", `${copied}\n\nCompare them`)));
+  expect(screen.getByText("Rates")).toBeTruthy();
+  expect(screen.getByText("Compare them")).toBeTruthy();
 });

@@ -6,7 +6,11 @@ import { subagentOf } from "#protocol/agent/subagents.ts";
 import { FROM_WIDGET } from "#protocol/agent/widgets.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useUserProfile, useUserProfileCache } from "#src/accounts/userProfileCache.ts";
-import { contextRefFromBlock } from "#src/chat/runtime/contextReferences.ts";
+import { blockFromContextRef, contextRefFromBlock } from "#src/chat/runtime/contextReferences.ts";
+import {
+  contextRefFromReference,
+  parseConversationReference,
+} from "#src/chat/runtime/conversationReference.ts";
 import { expertOfBlock } from "#src/chat/runtime/experts.ts";
 import { isPresetBlock, presetOfBlock, presetTitle, promptOfPreset } from "#src/chat/runtime/presets.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
@@ -38,7 +42,17 @@ export interface UserMessageBubbleProps {
 export function UserMessageBubble({ message, sessionId, tabScopeKey }: UserMessageBubbleProps) {
   const { t } = useTranslation("chat");
   const { content = "", attachments_json: attachments = [], content_blocks_json: blocks = [] } = message;
-  const references = blocks.filter((block) => contextRefFromBlock(block));
+  const given = blocks.filter((block) => contextRefFromBlock(block));
+  // whoever writes in a plain field, as a colleague does, sends a copied reference in the text itself
+  const told = parseConversationReference(content);
+  const words = told?.remainderText ?? content;
+  const references =
+    told && !given.some(({ type }) => type === "conversation_reference")
+      ? [
+          ...given,
+          blockFromContextRef(contextRefFromReference(told, t("session.conversationReference.untitled")))!,
+        ]
+      : given;
   const forms = blocks.filter(isPresetBlock);
   const author = useAuthor(message);
   const guest = useGuestWords(message, sessionId);
@@ -47,7 +61,13 @@ export function UserMessageBubble({ message, sessionId, tabScopeKey }: UserMessa
     <article aria-label={author.name} className="group/turn flex flex-col items-end gap-1.5 pl-12">
       {/* a subagent has its task from another agent */}
       {!subagentOf(sessionId) && (
-        <UserMessageAuthor message={message} sessionId={sessionId} author={author} onEdit={edit} />
+        <UserMessageAuthor
+          message={message}
+          sessionId={sessionId}
+          words={words}
+          author={author}
+          onEdit={edit}
+        />
       )}
       {message.reply_to_preview && (
         <ReplyQuotePreview
@@ -85,7 +105,7 @@ export function UserMessageBubble({ message, sessionId, tabScopeKey }: UserMessa
           />
         </LateParts>
       ) : (
-        content.trim() && <CollapsibleMessage id={message.id} text={content} />
+        words.trim() && <CollapsibleMessage id={message.id} text={words} />
       )}
       {typeof message.metadata?.["edited_at"] === "string" && (
         <span className="text-xs text-faint">{t("sharedMessageEdit.edited", "已编辑")}</span>
@@ -176,6 +196,7 @@ function useAuthor(message: ChatMessage) {
 interface UserMessageAuthorProps {
   message: ChatMessage;
   sessionId: string;
+  words: string;
   author: ReturnType<typeof useAuthor>;
   /** Where the words can be changed in their place. */
   onEdit: (() => void) | undefined;
@@ -184,11 +205,11 @@ interface UserMessageAuthorProps {
 function UserMessageAuthor({
   message,
   sessionId,
+  words,
   author: { name, userId, avatarUrl },
   onEdit,
 }: UserMessageAuthorProps) {
   const { t, i18n } = useTranslation("chat");
-  const { content = "" } = message;
   return (
     <div className="flex items-center gap-2 text-sm text-muted">
       <span className={cx("flex items-center", SHOWN_ON_HOVER)}>
@@ -198,10 +219,10 @@ function UserMessageAuthor({
             <Pencil size={14} />
           </IconButton>
         )}
-        {content.trim() && (
+        {words.trim() && (
           <>
-            <ReplyButton sessionId={sessionId} messageId={message.id} text={content} />
-            <CopyButton text={content} />
+            <ReplyButton sessionId={sessionId} messageId={message.id} text={words} />
+            <CopyButton text={words} />
           </>
         )}
         <time dateTime={message.created_at} className="ml-1 text-xs text-faint tabular-nums">
