@@ -9,6 +9,7 @@ import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { useElementSize } from "#src/ui/useElementSize.ts";
+import { PreviewFailed } from "#src/versions/previewFailed.tsx";
 import { useVersionPreview } from "#src/versions/useVersionPreview.ts";
 import { VersionHeading } from "#src/versions/versionHeading.tsx";
 import type { VersionPreviewProps } from "#src/versions/versionSource.ts";
@@ -22,7 +23,7 @@ const log = createLogger("KivSlide");
 /** What a deck was: its pages, in two columns. */
 export function SlideVersionPreview({ versionId, version }: VersionPreviewProps) {
   const { t } = useTranslation("collab");
-  const { data, isLoading } = useVersionPreview(versionId);
+  const { data, isLoading, retry } = useVersionPreview(versionId);
   const deck = useMemo(() => deckFrom(versionId, version?.name ?? "", data), [versionId, version, data]);
   if (!version) return <p className="text-muted">{t("version.loadingInfo")}</p>;
   return (
@@ -38,6 +39,8 @@ export function SlideVersionPreview({ versionId, version }: VersionPreviewProps)
         <Spinner late label={t("version.loading")} className="mx-auto mt-12" />
       ) : deck ? (
         <Pages key={versionId} {...deck} />
+      ) : !data ? (
+        <PreviewFailed onRetry={retry} />
       ) : (
         <EmptyState className="mt-12" icon={<FileX />} title={t("version.previewUnavailable")} />
       )}

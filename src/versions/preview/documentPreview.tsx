@@ -5,6 +5,7 @@ import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { useVersionPreview } from "../useVersionPreview.ts";
+import { PreviewFailed } from "../previewFailed.tsx";
 import { VersionHeading } from "../versionHeading.tsx";
 import type { VersionPreviewProps } from "../versionSource.ts";
 import { VersionDiffView } from "../versionDiffView.tsx";
@@ -12,7 +13,7 @@ import { VersionText } from "./versionText.tsx";
 
 export default function DocumentPreview({ versionId, version }: VersionPreviewProps) {
   const { t } = useTranslation("collab");
-  const { data, isLoading } = useVersionPreview(versionId);
+  const { data, isLoading, retry } = useVersionPreview(versionId);
   const [chosen, setChosen] = useState<{ versionId: string; isDiff: boolean } | null>(null);
   if (!version) return <p className="text-muted">{t("version.loadingInfo", "加载版本信息...")}</p>;
 
@@ -37,14 +38,14 @@ export default function DocumentPreview({ versionId, version }: VersionPreviewPr
       </VersionHeading>
       {isLoading ? (
         <Spinner late label={t("version.loading", "加载中...")} className="mx-auto mt-12" />
-      ) : !data || data.preview_unavailable ? (
+      ) : !data ? (
+        <PreviewFailed onRetry={retry} />
+      ) : data.preview_unavailable ? (
         <EmptyState
           className="mt-12"
           icon={<FileX />}
           title={t("version.previewUnavailable", "此版本暂不支持内容预览")}
-          description={
-            data?.reason || t("version.previewUnavailableHint", "此版本为二进制格式，无法生成预览")
-          }
+          description={data.reason || t("version.previewUnavailableHint", "此版本为二进制格式，无法生成预览")}
         />
       ) : !current && !previous ? (
         <p className="py-12 text-center text-muted">{t("version.noContent", "此版本无文本内容")}</p>
