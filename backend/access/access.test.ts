@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { NOTIFICATIONS, type NotificationList } from "#protocol/api/notifications.ts";
 import { ORGANIZATION, ORGANIZATION_MEMBER } from "#protocol/api/organization.ts";
+import { PROJECT, type ProjectMemberRecord } from "#protocol/api/project.ts";
 import {
   ACCESS_REQUEST,
   CONTEXT_ITEM,
@@ -12,6 +13,7 @@ import {
 } from "#protocol/api/resource.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import { RESOURCE_TOPIC } from "#protocol/gateway.ts";
+import { projectsIn } from "../projects/testing.ts";
 import { createPages } from "../resources/testing.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
@@ -259,4 +261,32 @@ it("whoever hears what happens in a resource stops hearing it with the right", a
   await share("viewer");
   await ask(ann, "DELETE", RESOURCE_SHARING.REMOVE_COLLABORATOR("doc", plan, bob.id));
   expect(review).toHaveBeenLastCalledWith("doc.events", plan);
+});
+
+it("in a project its owner is asked about what somebody made who has left, and who hears nothing more of it", async () => {
+  const { as, found } = projectsIn(backend);
+  const { team, owner, project, people } = await found("editor");
+  const carl = await team.add("editor");
+  const facts = { organization_id: team.id, space_id: project.id, owner_id: people.editor.id };
+  const id = pages.add({ ...facts, title: "Left" });
+  const { data } = await as<{ memberships: ProjectMemberRecord[] }>(
+    owner,
+    "GET",
+    PROJECT.MEMBERSHIPS(project.id),
+  );
+  const membership = data.memberships.find(({ user_id }) => user_id === people.editor.id)!;
+  await as(owner, "DELETE", PROJECT.MEMBERSHIP_REMOVE(project.id, membership.id));
+
+  const request = { resource_type: "kivdoc", resource_id: id, role: "viewer" };
+  const asked = await as<{ id: string }>(carl, "POST", ACCESS_REQUEST.CREATE, request);
+  expect((await bellOf(owner))[0]).toMatchObject({ metadata: { request_id: asked.data.id } });
+  expect((await as(owner, "POST", ACCESS_REQUEST.APPROVE(asked.data.id), {})).status).toBe(200);
+
+  const heard = new Array<string>();
+  backend.events.subscribe(({ type, audience }) => {
+    if ("topic" in audience) heard.push(`${type} ${audience.topic}`);
+  });
+  await as(owner, "PATCH", CONTEXT_ITEM.DETAIL(id), { title: "Kept" });
+  expect(heard).toContain(`resource_updated ${RESOURCE_TOPIC.user(carl.id)}`);
+  expect(heard).not.toContain(`resource_updated ${RESOURCE_TOPIC.user(people.editor.id)}`);
 });

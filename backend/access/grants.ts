@@ -11,7 +11,7 @@ import type { ResourceFacts } from "../core/resourceDesk.ts";
 import { isoTime } from "../core/time.ts";
 import { notify, withdraw } from "../notifications/notify.ts";
 import { profilesIn } from "../organizations/profiles.ts";
-import { reviewTopicsOf, standingOn } from "./roles.ts";
+import { keeperOf, reviewTopicsOf, standingOn } from "./roles.ts";
 import type { GrantRow } from "./schema.ts";
 
 export const grantOf = ({ db }: Pick<Backend, "db">, { type, id }: ResourceFacts, userId: string) =>
@@ -34,7 +34,7 @@ export function grant(backend: Backend, by: string, facts: ResourceFacts, userId
   // whoever has got what they asked for waits for nothing, and a late yes would take away what is more
   const isAnswered = db.run`DELETE FROM access_requests WHERE resource_type = ${facts.type}
     AND resource_id = ${facts.id} AND user_id = ${userId} AND role IN ('viewer', ${role})`;
-  if (isAnswered) withdraw(backend, facts.owner_id, requestKey(facts, userId));
+  if (isAnswered) withdraw(backend, keeperOf(backend, facts), requestKey(facts, userId));
   tellAccess(backend, facts, userId, before ? "resource_access_changed" : "resource_access_granted");
   if (before) tellChange(backend, by, facts, userId, stood);
   else {

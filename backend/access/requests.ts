@@ -8,7 +8,7 @@ import { isoTime } from "../core/time.ts";
 import { notify, withdraw } from "../notifications/notify.ts";
 import { grant, named, nameIn, requestKey, tellAccess } from "./grants.ts";
 import { findFacts } from "./request.ts";
-import { isAtLeast, requireOn, roleOn, standingOn } from "./roles.ts";
+import { isAtLeast, keeperOf, requireOn, roleOn, standingOn } from "./roles.ts";
 import type { AccessRequestRow } from "./schema.ts";
 
 const role = z.enum(["viewer", "editor"]);
@@ -41,7 +41,7 @@ export function accessRequests(backend: Backend) {
       db.run`INSERT OR REPLACE INTO access_requests
           (id, resource_type, resource_id, organization_id, user_id, role, created_at)
         VALUES (${id}, ${facts.type}, ${facts.id}, ${facts.organization_id}, ${userId}, ${role}, ${isoTime(now())})`;
-      notify(backend, facts.owner_id, {
+      notify(backend, keeperOf(backend, facts), {
         type: "resource_access_request",
         title:
           role === "editor"

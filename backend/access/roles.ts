@@ -156,7 +156,17 @@ export function peopleOn(
   const shared = db.all<{ user_id: string }>`SELECT user_id FROM resource_grants
     WHERE resource_type = ${type} AND resource_id = ${id} AND user_id <> ${owner_id}`;
   const members = space_id ? memberIds({ db }, space_id) : [];
-  return [...new Set([owner_id, ...members, ...shared.map(({ user_id }) => user_id)])];
+  // who made it in a project and has left that reads it no longer
+  const owner = roleAt({ db }, owner_id, { space_id, owner_id }) ? [owner_id] : [];
+  return [...new Set([...owner, ...members, ...shared.map(({ user_id }) => user_id)])];
+}
+
+/** Who is asked what others may do with it: its maker, or the project's owner when that isn't for its maker to say. */
+export function keeperOf(backend: Pick<Judging, "db" | "sessions" | "now">, place: ResourcePlace): string {
+  if (standingOn(backend, place.owner_id, place) === "manager") return place.owner_id;
+  const owner = backend.db.get<{ user_id: string }>`SELECT user_id FROM project_members
+    WHERE project_id = ${place.space_id} AND role = 'owner' ORDER BY id LIMIT 1`;
+  return owner?.user_id ?? place.owner_id;
 }
 
 /** Whether anybody reads it besides this person, be it by a link. */
