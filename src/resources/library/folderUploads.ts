@@ -52,6 +52,7 @@ async function uploadFolder(folder: LocalFolder, target: FolderTarget): Promise<
   }
   try {
     const uploads = new Array<Promise<UploadEnd[]>>();
+    let lost = 0;
     const make = async ({ name, files, folders }: LocalFolder, parentId: string | null): Promise<string> => {
       const { organizationId, spaceId } = target;
       const place = spaceId ? { space_id: spaceId } : { organization_id: organizationId };
@@ -59,12 +60,19 @@ async function uploadFolder(folder: LocalFolder, target: FolderTarget): Promise<
       const { id } = await apiService.call(COLLECTION.CREATE, { body });
       tellLists();
       uploads.push(uploadFiles(files, { ...target, collectionId: id }));
-      for (const each of folders) if (isSameAccount()) await make(each, id);
+      for (const each of folders)
+        try {
+          if (isSameAccount()) await make(each, id);
+        } catch (error) {
+          // the others come all the same
+          log.warn("a folder in it was not made:", error);
+          lost += countIn(each).files;
+        }
       return id;
     };
     const id = await make(folder, target.collectionId);
     const ends = (await Promise.all(uploads)).flat();
-    if (isSameAccount()) await tellEnd(folder.name, id, ends, hidden);
+    if (isSameAccount()) await tellEnd(folder.name, id, ends, { skipped: hidden, lost });
   } catch (error) {
     log.warn("a folder was not uploaded:", error);
     if (isSameAccount()) tellFailure(error);
@@ -72,10 +80,15 @@ async function uploadFolder(folder: LocalFolder, target: FolderTarget): Promise<
 }
 
 /** A folder into which nothing came doesn't stay. */
-async function tellEnd(folderName: string, id: string, ends: readonly UploadEnd[], skipped: number) {
+async function tellEnd(
+  folderName: string,
+  id: string,
+  ends: readonly UploadEnd[],
+  { skipped, lost }: { skipped: number; lost: number },
+) {
   const { t } = i18n;
   const success = ends.filter(({ isDone }) => isDone).length;
-  const counts = { folderName, success, failed: ends.length - success, skipped };
+  const counts = { folderName, success, failed: ends.length - success + lost, skipped };
   log.info("a folder was uploaded", counts);
   if (success === 0) {
     // nobody can try again what has no folder any more
