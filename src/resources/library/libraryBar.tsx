@@ -1,8 +1,8 @@
-import { ChevronRight, LayoutGrid, List, ListChecks, Search, Trash2, X } from "lucide-react";
+import { ChevronRight, FolderInput, LayoutGrid, List, ListChecks, Search, Trash2, X } from "lucide-react";
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { ResourceCollection, ResourceType } from "#protocol/api/resource.ts";
-import { Button, IconButton } from "#src/ui/button.tsx";
+import { Button, type ButtonProps, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Input } from "#src/ui/input.tsx";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
@@ -204,20 +204,27 @@ export function HomeBatchActionBar({
   onCancel,
 }: BatchActionsProps) {
   const { t } = useTranslation("context");
+  /** Where there is little room, its sign says what it does. */
+  const button = (label: string, icon: ReactNode, props: ButtonProps) => (
+    <Button size="small" icon={icon} title={label} {...props}>
+      <span className="@max-2xl/bar:sr-only">{label}</span>
+    </Button>
+  );
   return (
     <div className="flex shrink-0 items-center gap-2">
       <span aria-live="polite" className="tabular-nums">
         {t("home.assetBrowser.batchSelectedCount", "已选 {{count}} 项", { count })}
       </span>
-      <Button size="small" disabled={!canMove} onClick={onMove}>
-        {t("sidebar.moveToCollectionTitle", "移动到...")}
-      </Button>
-      <Button size="small" variant="danger" disabled={!canTrash} onClick={onTrash}>
-        {t("library.toTrash", "移到回收站")}
-      </Button>
-      <Button size="small" icon={<X size={14} />} onClick={onCancel}>
-        {t("home.assetBrowser.batchCancel", "取消")}
-      </Button>
+      {button(t("sidebar.moveToCollectionTitle", "移动到..."), <FolderInput size={14} />, {
+        disabled: !canMove,
+        onClick: onMove,
+      })}
+      {button(t("library.toTrash", "移到回收站"), <Trash2 size={14} />, {
+        variant: "danger",
+        disabled: !canTrash,
+        onClick: onTrash,
+      })}
+      {button(t("home.assetBrowser.batchCancel", "取消"), <X size={14} />, { onClick: onCancel })}
     </div>
   );
 }
