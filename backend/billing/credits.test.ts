@@ -15,6 +15,7 @@ import {
 import { eventually } from "../../tests/eventually.ts";
 import { type ScriptedServer, startScriptedServer } from "../../tests/models/scriptedServer.ts";
 import { type Payments, startPayments } from "../../tests/startPayments.ts";
+import { reservedOf } from "./overview.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
 let backend: TestBackend;
@@ -143,4 +144,18 @@ it("lets the last answer come whole, refuses the next, and books a run in three 
 
   await backend.crash();
   expect(await ledger()).toEqual(["consume -4", "unfreeze 3", "freeze -3", "grant 3"]);
+});
+
+it.each([
+  // plan, bought, held, spent: reserved
+  [500, 1000, 50, 20, 0],
+  [30, 1000, 50, 20, 20],
+  [0, 1000, 50, 20, 50],
+  [0, 1000, 50, 70, 70],
+  [0, 10, 50, 20, 20],
+  // another run has used more than there was
+  [0, -3, 5, 0, 0],
+])("with %i credits of the plan and %i bought, agents that hold %i and used %i reserve %i", (...figures) => {
+  const [plan, bought, held, spent, reserved] = figures;
+  expect(reservedOf({ plan, bought }, { held, spent })).toBe(reserved);
 });

@@ -164,8 +164,7 @@ function amountsOf(
       coalesce(sum(spent), 0) AS spent
     FROM credit_holds WHERE organization_id = ${organizationId}`!;
   const remaining = Math.max(0, lots.plan - holds.spent);
-  // what agents at work hold comes from the plan first
-  const fromWallet = Math.max(0, Math.max(holds.held, holds.spent) - lots.plan);
+  const reserved = reservedOf(lots, holds);
   return {
     credits: {
       included: textOf(lots.included),
@@ -174,9 +173,20 @@ function amountsOf(
       are_elsewhere: lots.included === 0 && getsFreeCredits(backend, organizationId),
     },
     wallet: {
-      available_credits_precise: textOf(lots.bought - fromWallet),
-      credits_frozen_precise: textOf(fromWallet),
+      available_credits_precise: textOf(lots.bought - reserved),
+      credits_frozen_precise: textOf(reserved),
       available_cny: yuanOf(balanceOf(backend, organizationId, "cash")),
     },
   };
+}
+
+/**
+ * Of the credits that were bought, what agents at work hold and use. The plan's come first, and what isn't there can't be
+ * held: the run that held the last ones may end after another that has used them.
+ */
+export function reservedOf(
+  { plan, bought }: { plan: number; bought: number },
+  { held, spent }: { held: number; spent: number },
+): number {
+  return Math.max(0, spent - plan, Math.min(held - plan, bought));
 }

@@ -16,7 +16,8 @@ export function formatCredits(credits: string | number): string {
   const format = (shown: number, maximumFractionDigits: number) =>
     shown.toLocaleString(getCurrentLanguage(), { maximumFractionDigits });
   if (value > 0 && value < 0.01) return `< ${format(0.01, 2)}`;
-  return format(value, value < 10 ? 2 : value < 100 ? 1 : 0);
+  const size = Math.abs(value);
+  return `${value < 0 ? "−" : ""}${format(size, size < 10 ? 2 : size < 100 ? 1 : 0)}`;
 }
 
 /** "999", "1.2K", "2.50M". */
