@@ -90,3 +90,42 @@ it("lines around a text, and those behind a chart, make no table", async () => {
   });
   expect(content!.map(({ type }) => type)).not.toContain("table");
 });
+
+it("words in columns are a table without any line, but points of a list and their marks are none", async () => {
+  const document = await read(async (file) => {
+    const page = file.addPage();
+    const font = await file.embedFont(StandardFonts.Helvetica);
+    const write = (text: string, x: number, y: number) => page.drawText(text, { x, y, size: 10, font });
+    const writeRight = (text: string, right: number, y: number) =>
+      write(text, right - font.widthOfTextAtSize(text, 10), y);
+    write("Your bill:", 50, 760);
+    for (const [row, [name, count, price]] of [
+      ["Goods", "Number", "Price"],
+      ["Apples", "3", "1.20"],
+      ["Plums of the year", "", "12.00"],
+      ["Pears", "12", "4.50"],
+    ].entries()) {
+      const y = 740 - row * 14;
+      write(name!, 50, y);
+      // numbers stand at the right of their column, what it is called at its left
+      if (row === 0) write(count!, 200, y);
+      else if (count) writeRight(count, 260, y);
+      writeRight(price!, 340, y);
+    }
+    for (const [at, point] of ["Pay soon", "Keep this", "Come again"].entries()) {
+      write("•", 50, 660 - at * 14);
+      write(point, 70, 660 - at * 14);
+    }
+  });
+  expect(documentToMarkdown(document, { whole: true })).toBe(`Your bill:
+
+| Goods | Number | Price |
+| --- | --- | --- |
+| Apples | 3 | 1.20 |
+| Plums of the year |  | 12.00 |
+| Pears | 12 | 4.50 |
+
+- Pay soon
+- Keep this
+- Come again`);
+});

@@ -207,3 +207,109 @@ function placesOf(rules: readonly Rule[]): number[] {
     if (places.length === 0 || place - places.at(-1)! > NEAR) places.push(place);
   return places;
 }
+
+// ---- Without lines
+
+/** Words on a page, from their lower left corner. */
+export interface PlacedWords {
+  text: string;
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+interface Row {
+  y: number;
+  height: number;
+  cells: { from: number; to: number; text: string }[];
+}
+
+/** What marks a point of a list, and what leads to a page's number. */
+const NO_CELL = /^(?:[•◦▪‣–\-\uF000-\uF0FF]|\(?(?:\d{1,2}|[a-z]|[ivx]{1,4})[.)])$|\.{4}/;
+const LEAST_ROWS = 3;
+/** Between two cells, in heights of a letter; words of a sentence stand closer. */
+const APART = 0.6;
+
+/** At least three lines below each other whose words stand in the same columns, as in bills and lists of prices. */
+export function gridsOfWords(words: readonly PlacedWords[]): Grid[] {
+  const grids: Grid[] = [];
+  let rows: Row[] = [];
+  const end = () => {
+    if (rows.length >= LEAST_ROWS) grids.push(gridBetween(rows));
+    rows = [];
+  };
+  for (const row of rowsOf(words)) {
+    const last = rows.at(-1);
+    const isNext = last && last.y > row.y && last.y - row.y < row.height * 4;
+    const isRow = row.cells.length > 1 && !row.cells.some(({ text }) => NO_CELL.test(text));
+    const together = [...rows, row];
+    if (!isRow || (last && !(isNext && spansOf(together).length >= mostCells(together)))) end();
+    if (isRow) rows.push(row);
+  }
+  end();
+  return grids;
+}
+
+const mostCells = (rows: readonly Row[]) => Math.max(...rows.map(({ cells }) => cells.length));
+
+function rowsOf(words: readonly PlacedWords[]): Row[] {
+  const rows: Row[] = [];
+  for (const { text, x, y, width, height } of words) {
+    const row = rows.at(-1);
+    const before = row?.cells.at(-1);
+    const cell = { from: x, to: x + width, text: text.trim() };
+    if (!row || !before || Math.abs(row.y - y) > 2 || x < before.to - NEAR)
+      rows.push({ y, height, cells: [cell] });
+    else if (x - before.to > height * APART) row.cells.push(cell);
+    else Object.assign(before, { to: cell.to, text: `${before.text} ${cell.text}` });
+  }
+  return rows;
+}
+
+interface Span {
+  from: number;
+  to: number;
+}
+
+/** Where the words of these rows stand above each other. */
+function spansOf(rows: readonly Row[]): Span[] {
+  const spans: Span[] = [];
+  const cells = rows.flatMap((row) => row.cells).toSorted((one, other) => one.from - other.from);
+  for (const { from, to } of cells) {
+    const last = spans.at(-1);
+    if (last && from <= last.to) last.to = Math.max(last.to, to);
+    else spans.push({ from, to });
+  }
+  return spans;
+}
+
+/** A name at the left of its column and numbers at its right are one: they never stand in the same row. */
+function columnsOf(rows: readonly Row[]): Span[] {
+  const isFilled = ({ from, to }: Span, { cells }: Row) =>
+    cells.some((cell) => cell.from >= from && cell.to <= to);
+  const columns: Span[] = [];
+  for (const span of spansOf(rows)) {
+    const last = columns.at(-1);
+    if (last && !rows.some((row) => isFilled(last, row) && isFilled(span, row))) last.to = span.to;
+    else columns.push(span);
+  }
+  return columns;
+}
+
+function gridBetween(rows: readonly Row[]): Grid {
+  const columns = columnsOf(rows);
+  const middles = columns.slice(1).map(({ from }, at) => (columns[at]!.to + from) / 2);
+  const places = [columns[0]!.from - 1, ...middles, columns.at(-1)!.to + 1];
+  const [first, last] = [rows[0]!, rows.at(-1)!];
+  const tops = rows.slice(1).map(({ y, height }) => y + height);
+  const heights = [first.y + first.height, ...tops, last.y - last.height / 2];
+  const cells = rows.map((_, row) =>
+    columns.map((_, column): GridCell => {
+      const [left, right] = places.slice(column, column + 2) as [number, number];
+      const [top, bottom] = heights.slice(row, row + 2) as [number, number];
+      return { left, right, top, bottom, colspan: 1, rowspan: 1 };
+    }),
+  );
+  return { left: places[0]!, right: places.at(-1)!, top: heights[0]!, bottom: heights.at(-1)!, rows: cells };
+}

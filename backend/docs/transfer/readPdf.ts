@@ -2,9 +2,9 @@ import { readFile } from "node:fs/promises";
 import { getDocument, OPS, type PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { blocksOfLines, joined, type Line } from "./pdfBlocks.ts";
-import { type Grid, gridsOf, rulesOf } from "./pdfTables.ts";
+import { type Grid, gridsOf, gridsOfWords, type PlacedWords, rulesOf } from "./pdfTables.ts";
 
-/** The words of a PDF, in paragraphs as their lines lie on the pages, and in tables where these are drawn with lines. */
+/** The words of a PDF, in paragraphs as their lines lie on the pages, and in tables. */
 export async function readPdf(
   path: string,
 ): Promise<{ document: DocumentNode; title: string; pages: number }> {
@@ -64,10 +64,14 @@ const heightOf = ({ transform }: Piece) => transform[5] ?? 0;
 
 /** Lines in their order; a table stands where its first words do. */
 function linesWithTables(pieces: readonly Piece[], grids: readonly Grid[]): Line[] {
-  const tables = grids.flatMap((grid) => {
-    const line = tableOf(grid, pieces);
-    return line ? [{ grid, line }] : [];
-  });
+  const find = (grids: readonly Grid[]) =>
+    grids.flatMap((grid) => {
+      const line = tableOf(grid, pieces);
+      return line ? [{ grid, line }] : [];
+    });
+  const ruled = find(grids);
+  const left = pieces.filter((piece) => piece.str.trim() && !ruled.some(({ grid }) => isWithin(piece, grid)));
+  const tables = [...ruled, ...find(gridsOfWords(left.map(placed)))];
   const lines: Line[] = [];
   let others: Piece[] = [];
   for (const piece of pieces) {
@@ -80,6 +84,14 @@ function linesWithTables(pieces: readonly Piece[], grids: readonly Grid[]): Line
   }
   return [...lines, ...linesOf(others)];
 }
+
+const placed = (piece: Piece): PlacedWords => ({
+  text: piece.str,
+  x: leftOf(piece),
+  y: heightOf(piece),
+  width: piece.width,
+  height: piece.height,
+});
 
 type Area = Pick<Grid, "left" | "right" | "top" | "bottom">;
 
