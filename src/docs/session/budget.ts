@@ -1,5 +1,6 @@
 import type { TFunction } from "i18next";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
+import { withDecimals } from "#src/services/figures.ts";
 
 export interface ContentBudgetResult {
   reason: "content_bytes" | "top_level_blocks";
@@ -28,7 +29,7 @@ export function findBudgetProblem(document: DocumentNode): ContentBudgetResult |
 
 export function formatContentBudgetError(result: ContentBudgetResult, translate: TFunction): string {
   const { reason, contentBytes, maxContentBytes, topLevelBlocks: blocks, maxTopLevelBlocks } = result;
-  const sizeMb = (contentBytes / MEGABYTE).toFixed(1);
+  const sizeMb = withDecimals(contentBytes / MEGABYTE, 1);
   if (reason === "content_bytes")
     return translate(
       "kivdoc:contentBudgetExceededBytes",

@@ -1,5 +1,6 @@
 import type { CatalogModel } from "#protocol/api/llm.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
+import { getCurrentLanguage } from "#src/services/i18n.ts";
 
 /**
  * Each service with its models, in the order in which the catalogue names them first. From where those come that are
@@ -17,7 +18,9 @@ export function groupModelsByProvider(models: readonly CatalogModel[]): readonly
 export function contextSize(tokens: number): string {
   const thousand = tokens % 1_000 === 0 ? 1_000 : 1_024;
   const size = tokens / thousand;
-  return size < thousand ? `${Math.round(size)}K` : `${Math.round((size / thousand) * 10) / 10}M`;
+  return size < thousand
+    ? `${Math.round(size)}K`
+    : `${(Math.round((size / thousand) * 10) / 10).toLocaleString(getCurrentLanguage())}M`;
 }
 
 /** Levels and ways of thinking that services have by now; a new one shows by its own name. */
