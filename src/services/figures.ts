@@ -34,3 +34,7 @@ export const withDecimals = (value: number, digits: number): string =>
     maximumFractionDigits: digits,
     useGrouping: false,
   });
+
+/** 0.44 as "44%", or "44 %" where people write it so. */
+export const inPercent = (share: number): string =>
+  share.toLocaleString(getCurrentLanguage(), { style: "percent" });

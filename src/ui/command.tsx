@@ -2,6 +2,7 @@ import { Command as Primitive, defaultFilter } from "cmdk";
 import { Search } from "lucide-react";
 import type { ComponentProps } from "react";
 import { cx } from "./className.ts";
+import { useKitTexts } from "./kitTexts.ts";
 import { OPTION_ROW } from "./overlay/floatingBox.ts";
 
 /**
@@ -29,7 +30,14 @@ export function CommandInput({ className, ...rest }: ComponentProps<typeof Primi
 }
 
 export function CommandList({ className, ...rest }: ComponentProps<typeof Primitive.List>) {
-  return <Primitive.List {...rest} className={cx("max-h-72 min-h-0 overflow-y-auto p-1", className)} />;
+  const t = useKitTexts();
+  return (
+    <Primitive.List
+      label={t("common.results")}
+      {...rest}
+      className={cx("max-h-72 min-h-0 overflow-y-auto p-1", className)}
+    />
+  );
 }
 
 export function CommandEmpty({ className, ...rest }: ComponentProps<typeof Primitive.Empty>) {

@@ -121,8 +121,14 @@ export interface SortableItemProps {
 export function SortableItem({ id, disabled, style, children }: SortableItemProps) {
   const sortable = useSortable({ id, disabled });
   const { transform, transition } = sortable;
+  // a tab remains a tab for screen readers, which would else call it "sortable", and in English
+  const attributes = { ...sortable.attributes, "aria-roledescription": undefined as never };
   const translation = transform && CSS.Transform.toString({ ...transform, scaleX: 1, scaleY: 1 });
-  return children({ ...sortable, style: { transition, transform: translation ?? undefined, ...style } });
+  return children({
+    ...sortable,
+    attributes,
+    style: { transition, transform: translation ?? undefined, ...style },
+  });
 }
 
 type Item = ReactElement<{ id?: string | number }>;

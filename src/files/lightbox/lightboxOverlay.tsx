@@ -3,6 +3,7 @@ import { type KeyboardEvent, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { norvane } from "#src/bridge/host.ts";
+import { inPercent } from "#src/services/figures.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { Dialog, DialogContent, DialogTitle } from "#src/ui/dialog.tsx";
 import { matchesKeys } from "#src/ui/keys.tsx";
@@ -159,7 +160,7 @@ function ZoomKeys({ scale, onChange }: { scale: number; onChange: (scale: number
         className="w-14 px-0 tabular-nums"
         onClick={() => onChange(1)}
       >
-        {Math.round(scale * 100)}%
+        {inPercent(scale)}
       </Button>
       <IconButton
         label={t("preview.zoomIn", "放大")}

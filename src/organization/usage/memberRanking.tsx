@@ -3,7 +3,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { BILLING_ORGANIZATION, type MemberUsageRecord } from "#protocol/api/billing.ts";
 import { apiService } from "#src/services/api.ts";
-import { formatCredits } from "#src/services/figures.ts";
+import { formatCredits, inPercent } from "#src/services/figures.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 import { Badge } from "#src/ui/badge.tsx";
@@ -69,7 +69,7 @@ function Member({ member, index, most }: { member: MemberUsageRecord; index: num
         <UserAvatar name={display_name} avatarUrl={avatar} seed={user_id} decorative />
         <span className="min-w-0 flex-1 truncate font-semibold">{display_name}</span>
         <span className="shrink-0 text-sm text-muted tabular-nums">
-          {t("usage.memberUsage.events", { count: event_count })} · {percentage}%
+          {t("usage.memberUsage.events", { count: event_count })} · {inPercent(percentage / 100)}
         </span>
         <span className="w-16 shrink-0 text-right tabular-nums">{formatCredits(total_credits)}</span>
       </div>

@@ -1,5 +1,6 @@
 import { Maximize, ZoomIn, ZoomOut } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
+import { inPercent } from "#src/services/figures.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { Slider } from "#src/ui/slider.tsx";
 import { stopOverlayPointerEvent } from "#src/ui/pointer.ts";
@@ -98,16 +99,16 @@ export function ZoomMenu({
       <IconButton
         className="size-8"
         tooltipSide="left"
-        label={`${percent}%`}
+        label={inPercent(zoom)}
         aria-expanded={isOpen}
         onClick={() => setIsOpen(!isOpen)}
       >
-        <span className="text-xs tabular-nums">{percent}%</span>
+        <span className="text-xs tabular-nums">{inPercent(zoom)}</span>
       </IconButton>
       {isOpen && (
         <div className="absolute right-full bottom-0 mr-2 flex w-41 flex-col gap-2 rounded-card border border-line bg-raised p-2 shadow-floating">
           <Slider
-            title={`${percent}%`}
+            title={inPercent(zoom)}
             min={10}
             max={300}
             step={5}
@@ -118,12 +119,12 @@ export function ZoomMenu({
             {ZOOM_LEVELS.map((level) => (
               <IconButton
                 key={level}
-                label={`${level * 100}%`}
+                label={inPercent(level)}
                 pressed={isZoomedTo(zoom, level)}
                 onClick={zoomTo(level)}
                 className="h-6 w-auto text-xs tabular-nums"
               >
-                {level * 100}%
+                {inPercent(level)}
               </IconButton>
             ))}
           </div>

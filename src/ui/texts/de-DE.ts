@@ -10,6 +10,7 @@ const deDE: Record<KitTextKey, string> = {
   "common.more": "Mehr",
   "common.search": "Suchen",
   "common.noResults": "Keine Treffer",
+  "common.results": "Ergebnisse",
   "common.removeNamed": "„{{name}}“ entfernen",
 
   "copy.copy": "Kopieren",

@@ -10,6 +10,7 @@ const enUS: Record<KitTextKey, string> = {
   "common.more": "More",
   "common.search": "Search",
   "common.noResults": "No results",
+  "common.results": "Results",
   "common.removeNamed": "Remove “{{name}}”",
 
   "copy.copy": "Copy",

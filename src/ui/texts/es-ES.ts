@@ -10,6 +10,7 @@ const esES: Record<KitTextKey, string> = {
   "common.more": "Más",
   "common.search": "Buscar",
   "common.noResults": "Sin resultados",
+  "common.results": "Resultados",
   "common.removeNamed": "Quitar «{{name}}»",
 
   "copy.copy": "Copiar",

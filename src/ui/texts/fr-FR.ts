@@ -10,6 +10,7 @@ const frFR: Record<KitTextKey, string> = {
   "common.more": "Plus",
   "common.search": "Rechercher",
   "common.noResults": "Aucun résultat",
+  "common.results": "Résultats",
   "common.removeNamed": "Retirer « {{name}} »",
 
   "copy.copy": "Copier",

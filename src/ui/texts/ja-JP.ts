@@ -10,6 +10,7 @@ const jaJP: Record<KitTextKey, string> = {
   "common.more": "その他",
   "common.search": "検索",
   "common.noResults": "見つかりませんでした",
+  "common.results": "結果",
   "common.removeNamed": "「{{name}}」を削除",
 
   "copy.copy": "コピー",

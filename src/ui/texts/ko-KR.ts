@@ -10,6 +10,7 @@ const koKR: Record<KitTextKey, string> = {
   "common.more": "더 보기",
   "common.search": "검색",
   "common.noResults": "결과 없음",
+  "common.results": "결과",
   "common.removeNamed": "“{{name}}” 제거",
 
   "copy.copy": "복사",

@@ -9,6 +9,7 @@ const zhCN = {
   "common.more": "更多",
   "common.search": "搜索",
   "common.noResults": "没有结果",
+  "common.results": "结果",
   "common.removeNamed": "移除「{{name}}」",
 
   "copy.copy": "复制",

@@ -10,6 +10,7 @@ const zhTW: Record<KitTextKey, string> = {
   "common.more": "更多",
   "common.search": "搜尋",
   "common.noResults": "沒有結果",
+  "common.results": "結果",
   "common.removeNamed": "移除「{{name}}」",
 
   "copy.copy": "複製",

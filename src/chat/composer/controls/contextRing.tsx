@@ -2,7 +2,7 @@ import { useTranslation } from "react-i18next";
 import { tokensIn, estimateContextTokens } from "#protocol/agent/size.ts";
 import { useComposerContent } from "#src/chat/runtime/composerState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
-import { getCurrentLanguage } from "#src/services/i18n.ts";
+import { inPercent } from "#src/services/figures.ts";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 import { contextSize } from "./models.ts";
 import { useTurnModel, type WritingPlace } from "./turnModel.ts";
@@ -18,7 +18,7 @@ export function ContextRing(place: WritingPlace) {
   const size = model?.context_window_tokens ?? 0;
   if (!counted || !size) return null;
   const share = Math.min((counted + written) / size, 1);
-  const percent = share.toLocaleString(getCurrentLanguage(), { style: "percent" });
+  const percent = inPercent(share);
   const explanation = t("input.contextUse", "这段对话占用了模型上下文的 {{percent}}（共 {{size}}）", {
     percent,
     size: contextSize(size),

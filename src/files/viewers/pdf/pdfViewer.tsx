@@ -2,6 +2,7 @@ import { Minus, Plus, Printer, Search } from "lucide-react";
 import { type KeyboardEvent, type SubmitEvent, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { saveBlobWithNotice } from "#src/opening/storedFiles.ts";
+import { inPercent } from "#src/services/figures.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Input } from "#src/ui/input.tsx";
@@ -78,7 +79,7 @@ export default function PdfViewer(props: PdfViewerProps) {
             onClick={() => setZoom(1)}
             className="w-12 tabular-nums"
           >
-            {Math.round(zoom * 100)}%
+            {inPercent(zoom)}
           </Button>
           <IconButton
             size="small"

@@ -1,5 +1,6 @@
 import { Maximize, Minus, Plus } from "lucide-react";
 import { useTranslation } from "react-i18next";
+import { inPercent } from "#src/services/figures.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { CapsuleLabel } from "#src/ui/capsules.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -27,7 +28,7 @@ export function ZoomControls({ isUpright = false }: { isUpright?: boolean }) {
       </IconButton>
       <Tooltip content={t("canvas.reset100", "重置为 100%")} side={side}>
         <CapsuleLabel className="w-9 text-sm" onClick={() => setZoom(1)}>
-          {Math.round(zoom * 100)}%
+          {inPercent(zoom)}
         </CapsuleLabel>
       </Tooltip>
       <IconButton

@@ -1,5 +1,6 @@
 import { useTranslation } from "react-i18next";
 import type { ImageFilter, SlideImageElement } from "#protocol/slides/model.ts";
+import { inPercent } from "#src/services/figures.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { Slider } from "#src/ui/slider.tsx";
@@ -37,7 +38,7 @@ export function ImageSection({ element }: { element: SlideImageElement }) {
             className="w-24"
           />
           <span className="w-9 text-right text-sm text-muted tabular-nums">
-            {Math.round((filters[filter] ?? 1) * 100)}%
+            {inPercent(filters[filter] ?? 1)}
           </span>
         </Setting>
       ))}

@@ -1,6 +1,7 @@
 import { type ReactNode, useId } from "react";
 import { useTranslation } from "react-i18next";
 import { resolveThemeColor, type ThemeColorKey } from "#protocol/slides/themeColors.ts";
+import { inPercent } from "#src/services/figures.ts";
 import { cx } from "#src/ui/className.ts";
 import { NumberField, type NumberFieldProps } from "#src/ui/numberField.tsx";
 import { Slider } from "#src/ui/slider.tsx";
@@ -76,7 +77,7 @@ export const OpacitySetting = (props: {
       onChange={props.onChange}
       className="w-24"
     />
-    <span className="w-9 text-right text-sm text-muted tabular-nums">{Math.round(props.value * 100)}%</span>
+    <span className="w-9 text-right text-sm text-muted tabular-nums">{inPercent(props.value)}</span>
   </Setting>
 );
 
