@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { type SubagentTemplate, WORKSPACE } from "#protocol/api/workspace.ts";
+import { type SubagentRoleTemplate, WORKSPACE } from "#protocol/api/workspace.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
 let backend: TestBackend;
@@ -9,8 +9,12 @@ afterAll(() => backend.close());
 it("belong to the owner of their workspace, each with a name of its own", async () => {
   const [ada, ben] = [await backend.signUp(), await backend.signUp()];
   const { id } = await backend.createWorkspace(ada);
-  const ask = <Data = SubagentTemplate>(person: TestPerson, method: string, path: string, body?: object) =>
-    backend.request<Data>(method, path, { token: person.token, body });
+  const ask = <Data = SubagentRoleTemplate>(
+    person: TestPerson,
+    method: string,
+    path: string,
+    body?: object,
+  ) => backend.request<Data>(method, path, { token: person.token, body });
   const template = { name: "Reviewer", subagent_type: "explore" };
   const { data: added } = await ask(ada, "POST", WORKSPACE.ADD_SUBAGENT(id), template);
   expect(added).toMatchObject({ ...template, is_enabled: true, allowed_tools: [], version: 1 });

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import {
   SUBAGENT_TYPES,
-  type SubagentTemplate,
+  type SubagentRoleTemplate,
   type SubagentTemplateRequest,
   WORKSPACE,
 } from "#protocol/api/workspace.ts";
@@ -80,7 +80,7 @@ export function serveSubagents(
     return answer<typeof WORKSPACE.DELETE_SUBAGENT>(c);
   });
 
-  function list(workspaceId: string): SubagentTemplate[] {
+  function list(workspaceId: string): SubagentRoleTemplate[] {
     return db.all<{ id: string; version: number; template: string }>`SELECT * FROM subagents
       WHERE workspace_id = ${workspaceId} ORDER BY created_at, id`.map(({ id, version, template }) => ({
       id,
@@ -89,7 +89,7 @@ export function serveSubagents(
     }));
   }
 
-  function find(workspaceId: string, id: string): SubagentTemplate {
+  function find(workspaceId: string, id: string): SubagentRoleTemplate {
     const found = list(workspaceId).find((each) => each.id === id);
     if (!found) throw failure("NOT_FOUND");
     return found;

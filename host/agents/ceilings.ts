@@ -2,7 +2,7 @@ import { normalizeExecutionLimitsForCostCap } from "#protocol/agent/config.ts";
 import { APPROVAL_MODES, type ApprovalMode } from "#protocol/agent/operations.ts";
 import { CHAT } from "#protocol/api/chat.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
-import { type SubagentTemplate, WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
+import { type SubagentRoleTemplate, WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
 import { messageOf } from "../core/failure.ts";
 import type { Log } from "../core/log.ts";
 import type { OwnRequests } from "../requests/ownRequests.ts";
@@ -22,7 +22,7 @@ export interface Surroundings {
   mode: ApprovalMode;
   workspace?: WorkspaceRecord | undefined;
   /** Whom its agents can hand work to. */
-  subagents: readonly SubagentTemplate[];
+  subagents: readonly SubagentRoleTemplate[];
 }
 
 const UNKNOWN: Surroundings = { mode: "always_ask", subagents: [] };

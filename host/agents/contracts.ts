@@ -21,7 +21,7 @@ import type {
 } from "#protocol/agent/messages.ts";
 import type { RunState } from "#protocol/api/chat.ts";
 import type { ResourceType } from "#protocol/api/resource.ts";
-import type { SubagentTemplate } from "#protocol/api/workspace.ts";
+import type { SubagentRoleTemplate } from "#protocol/api/workspace.ts";
 import type { AgentMode, ApprovalMode, Asker, RunOptions } from "#protocol/agent/operations.ts";
 import type { LeftFile, TurnSummary } from "#protocol/agent/timeline.ts";
 import type { SubagentRun } from "#protocol/agent/subagents.ts";
@@ -67,7 +67,7 @@ export interface ChildRef {
 }
 
 /** As the workspace's owner has described whoever does such work. */
-export type SubagentRole = Omit<SubagentTemplate, "id" | "version" | "is_enabled" | "icon">;
+export type SubagentRole = Omit<SubagentRoleTemplate, "id" | "version" | "is_enabled" | "icon">;
 
 // — models
 

@@ -1,7 +1,7 @@
 import { afterEach, expect, it } from "vitest";
 import { isBlock } from "#protocol/agent/messages.ts";
 import { CHAT } from "#protocol/api/chat.ts";
-import { type SubagentTemplate, WORKSPACE } from "#protocol/api/workspace.ts";
+import { type SubagentRoleTemplate, WORKSPACE } from "#protocol/api/workspace.ts";
 import type { ModelRequest } from "../../tests/models/scriptedServer.ts";
 import { startWork } from "../../tests/startWork.ts";
 
@@ -27,7 +27,7 @@ it("agents follow the rules of the workspace, and hand work to those whom its ow
   });
   const { id } = work.test.workspace;
   await ask("PATCH", WORKSPACE.UPDATE(id), { custom_rules: "Write British English." });
-  const { data: reviewer } = await ask<SubagentTemplate>("POST", WORKSPACE.ADD_SUBAGENT(id), {
+  const { data: reviewer } = await ask<SubagentRoleTemplate>("POST", WORKSPACE.ADD_SUBAGENT(id), {
     name: "Reviewer",
     description: "Reads code",
     subagent_type: "explore",

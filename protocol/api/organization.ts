@@ -78,7 +78,7 @@ export const ORGANIZATION = {
 
 export const ORGANIZATION_MEMBER = {
   LIST: (organizationId: string) =>
-    get<MemberPage, MemberQuery>`/context/organizations/${organizationId}/members`,
+    get<OrganizationMembersPage, MemberQuery>`/context/organizations/${organizationId}/members`,
   IDENTITY_SNAPSHOTS: (organizationId: string) =>
     get<IdentityList>`/context/organizations/${organizationId}/members/identity-snapshots`,
   ADD: (organizationId: string) =>
@@ -165,7 +165,7 @@ export interface OrganizationMemberRecord {
   user: { nickname?: string; username?: string; email?: string; phone?: string; avatar?: string };
 }
 
-export interface MemberPage {
+export interface OrganizationMembersPage {
   members: OrganizationMemberRecord[];
   total: number;
 }

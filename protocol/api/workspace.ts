@@ -28,12 +28,12 @@ export const WORKSPACE = {
     >`/context/workspaces/${workspaceId}/approval-grant`,
   /** Agents to which those of this workspace hand out work. */
   SUBAGENTS: (workspaceId: string) =>
-    get<{ subagents: SubagentTemplate[] }>`/context/workspaces/${workspaceId}/subagents`,
+    get<{ subagents: SubagentRoleTemplate[] }>`/context/workspaces/${workspaceId}/subagents`,
   ADD_SUBAGENT: (workspaceId: string) =>
-    post<SubagentTemplate, SubagentTemplateRequest>`/context/workspaces/${workspaceId}/subagents`,
+    post<SubagentRoleTemplate, SubagentTemplateRequest>`/context/workspaces/${workspaceId}/subagents`,
   UPDATE_SUBAGENT: (workspaceId: string, subagentId: string) =>
     patch<
-      SubagentTemplate,
+      SubagentRoleTemplate,
       Partial<SubagentTemplateRequest>
     >`/context/workspaces/${workspaceId}/subagents/${subagentId}`,
   DELETE_SUBAGENT: (workspaceId: string, subagentId: string) =>
@@ -146,7 +146,7 @@ export interface SubagentTemplateRequest {
   denied_tools?: string[];
 }
 
-export interface SubagentTemplate extends Required<SubagentTemplateRequest> {
+export interface SubagentRoleTemplate extends Required<SubagentTemplateRequest> {
   id: string;
   version: number;
 }

@@ -1,7 +1,7 @@
 import {
   type AddMemberRequest,
   type IdentityList,
-  type MemberPage,
+  type OrganizationMembersPage,
   type MemberQuery,
   ORGANIZATION_MEMBER as MEMBER,
   type OrganizationMemberRecord,
@@ -16,7 +16,7 @@ export const ASSIGNABLE_ROLES: readonly OrganizationRole[] = ["admin", "editor",
 
 /** The members of an organisation on the server. */
 export const MemberApiService = {
-  getMembers: (organizationId: string, query: MemberQuery = {}): Promise<MemberPage> =>
+  getMembers: (organizationId: string, query: MemberQuery = {}): Promise<OrganizationMembersPage> =>
     apiService.call(MEMBER.LIST(organizationId), { query }),
 
   getIdentitySnapshots: (organizationId: string): Promise<IdentityList> =>

@@ -165,10 +165,12 @@ export class ApiService {
     if (!auth || this.#signedOut) return this.authToken;
     if (!this.authToken) await this.#loadStoredToken();
     if (!this.authToken) return null;
-    return (await this.#isExpiringSoon(this.authToken)) ? this.refreshAccessTokenWithLock() : this.authToken;
+    return (await this.#isAccessTokenExpiringSoon(this.authToken))
+      ? this.refreshAccessTokenWithLock()
+      : this.authToken;
   }
 
-  async #isExpiringSoon(token: string): Promise<boolean> {
+  async #isAccessTokenExpiringSoon(token: string): Promise<boolean> {
     if (this.#trusted?.token === token && Date.now() < this.#trusted.until) return false;
     const answer = await norvane()?.auth?.isTokenExpiringSoon?.(RENEW_BEFORE_EXPIRY_MINUTES);
     if (answer?.success && answer.isExpiring) return true;

@@ -57,7 +57,7 @@ async function loadStored(): Promise<Session | null> {
 
 /** A fresh session, the old one when there is no way to renew it now, or nothing when it was refused. */
 async function renewedIfExpiring(stored: Session): Promise<Session | null> {
-  if (!stored.refreshToken || !(await isExpiringSoon())) return stored;
+  if (!stored.refreshToken || !(await isAccessTokenExpiringSoon())) return stored;
   log.info("Token expiring soon, attempting refresh...");
   // a renewal that takes longer goes on: its outcome then reaches the session that has begun
   const isRenewed = Boolean(await withTimeout(apiService.tryRefreshTokens(), RENEWAL_PATIENCE_MS, null));
@@ -71,7 +71,7 @@ async function renewedIfExpiring(stored: Session): Promise<Session | null> {
   return stored;
 }
 
-async function isExpiringSoon(): Promise<boolean> {
+async function isAccessTokenExpiringSoon(): Promise<boolean> {
   try {
     const answer = await norvane()?.auth?.isTokenExpiringSoon?.(RENEW_BEFORE_EXPIRY_MINUTES);
     return Boolean(answer?.success && answer.isExpiring);

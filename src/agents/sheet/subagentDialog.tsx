@@ -2,7 +2,7 @@ import { type FormEvent, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import {
   SUBAGENT_TYPES,
-  type SubagentTemplate,
+  type SubagentRoleTemplate,
   type SubagentTemplateRequest,
   WORKSPACE,
 } from "#protocol/api/workspace.ts";
@@ -25,7 +25,7 @@ const EFFORTS = ["off", "low", "medium", "high"] as const;
 interface SubagentDialogProps {
   workspaceId: string;
   /** Without one, a new one is made. */
-  template: SubagentTemplate | undefined;
+  template: SubagentRoleTemplate | undefined;
   onClose: () => void;
   onSaved: () => void;
 }

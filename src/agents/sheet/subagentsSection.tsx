@@ -2,7 +2,7 @@ import { useQuery } from "@tanstack/react-query";
 import { Bot, Pencil, Plus, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { type SubagentTemplate, WORKSPACE } from "#protocol/api/workspace.ts";
+import { type SubagentRoleTemplate, WORKSPACE } from "#protocol/api/workspace.ts";
 import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { Badge } from "#src/ui/badge.tsx";
@@ -23,15 +23,15 @@ const MOST_INSTRUCTIONS = 100;
 /** To whom the agents of this workspace can hand parts of their work. */
 export function SubagentsSection({ space: { id: workspaceId }, canEdit }: SectionProps) {
   const { t } = useTranslation("space");
-  const [edited, setEdited] = useState<SubagentTemplate | "new">();
-  const [deleted, setDeleted] = useState<SubagentTemplate>();
+  const [edited, setEdited] = useState<SubagentRoleTemplate | "new">();
+  const [deleted, setDeleted] = useState<SubagentRoleTemplate>();
   const { data, isError, refetch } = useQuery({
     queryKey: ["subagents", workspaceId],
     queryFn: async () => (await apiService.call(WORKSPACE.SUBAGENTS(workspaceId))).subagents,
     staleTime: 0,
   });
 
-  const toggle = async ({ id, is_enabled }: SubagentTemplate) => {
+  const toggle = async ({ id, is_enabled }: SubagentRoleTemplate) => {
     try {
       await apiService.call(WORKSPACE.UPDATE_SUBAGENT(workspaceId, id), {
         method: "PATCH",
@@ -42,7 +42,7 @@ export function SubagentsSection({ space: { id: workspaceId }, canEdit }: Sectio
     }
     await refetch();
   };
-  const remove = async ({ id }: SubagentTemplate) => {
+  const remove = async ({ id }: SubagentRoleTemplate) => {
     try {
       await apiService.call(WORKSPACE.DELETE_SUBAGENT(workspaceId, id), { method: "DELETE" });
       toast.success(t("subagent.deleteSuccess", "子 Agent 已删除"));
@@ -116,7 +116,7 @@ export function SubagentsSection({ space: { id: workspaceId }, canEdit }: Sectio
 }
 
 interface SubagentTemplateCardProps {
-  template: SubagentTemplate;
+  template: SubagentRoleTemplate;
   canManage: boolean;
   onEdit: () => void;
   onToggle: () => void;

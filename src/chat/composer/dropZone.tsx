@@ -48,7 +48,7 @@ const TAKE = {
   [ATTACHMENT_DRAG_TYPE]: addAttachment,
   [DRAWING_DRAG_TYPE]: addDrawing,
   [SELECTION_DRAG_TYPE]: addSelection,
-  Files: addDroppedFiles,
+  Files: ingestDroppedFiles,
 };
 type DragType = keyof typeof TAKE;
 
@@ -92,7 +92,7 @@ function addSelection({ scopeKey }: DropPlace, transfer: DataTransfer): void {
 const tellUnreadable = () =>
   toast.warning(i18n.t("chat:input.contextDropInvalid", "上下文拖拽数据无效，未能添加到对话"));
 
-function addDroppedFiles(place: DropPlace, { items }: DataTransfer): void {
+function ingestDroppedFiles(place: DropPlace, { items }: DataTransfer): void {
   const files: File[] = [];
   const folders: FileSystemDirectoryEntry[] = [];
   for (const item of items) {

@@ -26,7 +26,7 @@ import {
 import type { ChatAttachment } from "./types.ts";
 import { useChatStore } from "./useChatStore.ts";
 import { contentOfMessage } from "./composer/fromMessage.ts";
-import { keepComposer, readComposer, watchComposers } from "./composer/keptComposer.ts";
+import { keepComposer, readComposerDraft, watchComposers } from "./composer/keptComposer.ts";
 
 export type { ComposerContent, MessageContent, SendAttempt } from "./composer/content.ts";
 export { isBlank } from "./composer/content.ts";
@@ -59,10 +59,10 @@ watchComposers((scopeKey, content) =>
 export const useComposerContent = <Part>(
   scopeKey: string,
   select: (content: ComposerContent) => Part,
-): Part => useComposerStore(({ byScope }) => select(byScope[scopeKey] ?? readComposer(scopeKey)));
+): Part => useComposerStore(({ byScope }) => select(byScope[scopeKey] ?? readComposerDraft(scopeKey)));
 
 export const composerContent = (scopeKey: string): ComposerContent =>
-  useComposerStore.getState().byScope[scopeKey] ?? readComposer(scopeKey);
+  useComposerStore.getState().byScope[scopeKey] ?? readComposerDraft(scopeKey);
 
 export function changeComposer(
   scopeKey: string,

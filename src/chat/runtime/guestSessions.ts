@@ -53,7 +53,7 @@ export function followGuestSession(sessionId: string, shareId: string): Unsubscr
     onEvent({ type, payload }) {
       if (type === "session.guest.edited") {
         const { message_id } = payload as unknown as SessionShareEvents["session.guest.edited"];
-        readEditedMessage(sessionId, message_id);
+        reconcileSharedMessageEdit(sessionId, message_id);
       }
       if (type !== "session.guest.changed") return;
       const news = payload as unknown as SessionShareEvents["session.guest.changed"];
@@ -67,16 +67,16 @@ export function followGuestSession(sessionId: string, shareId: string): Unsubscr
 }
 
 /** Also while the agent works, which says nothing of it, and far above the newest messages. */
-export function readEditedMessage(sessionId: string, messageId: string): void {
+export function reconcileSharedMessageEdit(sessionId: string, messageId: string): void {
   const messages = useChatStore.getState().messagesBySessionId[sessionId];
   if (!messages?.some(({ id }) => id === messageId)) return;
-  reconcileSharedMessageEdit(sessionId, messageId).catch((error) =>
+  reconcileEditedMessage(sessionId, messageId).catch((error) =>
     log.info("a changed message can't be read:", sessionId.slice(0, 8), error),
   );
 }
 
 /** A message of the session was changed in its place. Fails where it can't be read any more. */
-export async function reconcileSharedMessageEdit(sessionId: string, messageId: string): Promise<void> {
+export async function reconcileEditedMessage(sessionId: string, messageId: string): Promise<void> {
   const epoch = getMessagesEpoch(sessionId);
   const query = { around: messageId, limit: 3, ...sharedQuery(sessionId) };
   const page = await apiService.call(CHAT.MESSAGES(sessionId), { query });

@@ -30,7 +30,7 @@ import { useChatStore } from "./useChatStore.ts";
  * The sessions whose agents this window hears: those on screen, and those that work. Everything that the host's
  * engine tells comes in here.
  */
-interface SessionStream {
+interface SessionStreamHandle {
   sessionId: string;
   /** Of a session that was shared with this person. */
   shareId?: string | undefined;
@@ -42,7 +42,7 @@ interface SessionStream {
 }
 
 const log = createLogger("SessionStreams");
-const streams = new Map<string, SessionStream>();
+const streams = new Map<string, SessionStreamHandle>();
 let endListening: Unsubscribe | undefined;
 
 const queue = createEventQueue((events) =>
@@ -105,7 +105,7 @@ export async function hearRun(sessionId: string): Promise<void> {
 }
 
 /** The server may not know yet that a run of this computer has ended. */
-async function doubtServer(stream: SessionStream): Promise<void> {
+async function doubtServer(stream: SessionStreamHandle): Promise<void> {
   const run = projectionOf(stream.sessionId);
   if (run?.busy && !run.runtimeBusy) await requestRunStateReconcile(stream.sessionId, "told-by-server");
   releaseUnused(stream);
@@ -122,7 +122,7 @@ export async function waitForWatchConfirm(sessionId: string): Promise<void> {
 /** Before an answer of the host is shown: all that it has told until then. */
 export const hearWhatCame = (): void => queue.flush();
 
-function open(sessionId: string, shareId = guestShareOf(sessionId)): SessionStream {
+function open(sessionId: string, shareId = guestShareOf(sessionId)): SessionStreamHandle {
   const known = streams.get(sessionId);
   if (known) return known;
   const stream = { sessionId, shareId, panels: 0, lastHeard: Date.now() };
@@ -132,14 +132,14 @@ function open(sessionId: string, shareId = guestShareOf(sessionId)): SessionStre
 }
 
 /** A run keeps its stream to its end, whoever looks on. */
-function releaseUnused(stream: SessionStream): void {
+function releaseUnused(stream: SessionStreamHandle): void {
   const isAtWork =
     projectionOf(stream.sessionId)?.runtimeBusy === true ||
     conversationsWithSubagents().includes(stream.sessionId);
   if (isCurrent(stream) && stream.panels === 0 && !isAtWork) release(stream);
 }
 
-function release(stream: SessionStream): void {
+function release(stream: SessionStreamHandle): void {
   streams.delete(stream.sessionId);
   if (!stream.watching) unwatch(stream.sessionId);
   if (streams.size > 0) return;
@@ -147,9 +147,9 @@ function release(stream: SessionStream): void {
   endListening = undefined;
 }
 
-const isCurrent = (stream: SessionStream) => streams.get(stream.sessionId) === stream;
+const isCurrent = (stream: SessionStreamHandle) => streams.get(stream.sessionId) === stream;
 
-function watch(stream: SessionStream): Promise<void> {
+function watch(stream: SessionStreamHandle): Promise<void> {
   stream.watching ??= requestWatch(stream).finally(() => {
     stream.watching = undefined;
     if (!streams.has(stream.sessionId)) unwatch(stream.sessionId);
@@ -157,7 +157,7 @@ function watch(stream: SessionStream): Promise<void> {
   return stream.watching;
 }
 
-async function requestWatch(stream: SessionStream): Promise<void> {
+async function requestWatch(stream: SessionStreamHandle): Promise<void> {
   const { sessionId, shareId } = stream;
   // its agent works on a colleague's computer
   if (shareId) return;
@@ -220,7 +220,7 @@ function receiveFromElsewhere(message: EngineStreamMessage): void {
 }
 
 /** Events were lost, perhaps also the last word of the run. */
-async function catchUp(stream: SessionStream): Promise<void> {
+async function catchUp(stream: SessionStreamHandle): Promise<void> {
   const { sessionId } = stream;
   queue.flush();
   forgetOpenParts(sessionId);
@@ -241,7 +241,7 @@ function hearAgain(): void {
   }
 }
 
-async function hearAgainOf(stream: SessionStream): Promise<void> {
+async function hearAgainOf(stream: SessionStreamHandle): Promise<void> {
   const { sessionId } = stream;
   const wasAtWork = isSessionBusy(sessionId);
   await watch(stream);
@@ -268,7 +268,7 @@ function askAboutSilent(): void {
   }
 }
 
-async function checkRun(stream: SessionStream, reason: string): Promise<void> {
+async function checkRun(stream: SessionStreamHandle, reason: string): Promise<void> {
   await requestRunStateReconcile(stream.sessionId, reason);
   releaseUnused(stream);
 }

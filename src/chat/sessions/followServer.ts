@@ -2,7 +2,7 @@ import { type ChatGatewayEvents, isActiveRun } from "#protocol/api/chat.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
 import { forgetComposer, moveComposer } from "#src/chat/runtime/composerState.ts";
 import { isSessionBusy, projectionOf } from "#src/chat/runtime/runState.ts";
-import { readEditedMessage } from "#src/chat/runtime/guestSessions.ts";
+import { reconcileSharedMessageEdit } from "#src/chat/runtime/guestSessions.ts";
 import { applySessionRunStateEvent } from "#src/chat/runtime/serverRunState.ts";
 import { applySessionModelEvent } from "#src/chat/runtime/sessionModel.ts";
 import { reconcileSessionMessages } from "#src/chat/runtime/sessionMessages.ts";
@@ -28,7 +28,7 @@ export function followServer(): void {
   const gateway = getGateway();
   gateway.on("chat.session.changed", applyChange);
   gateway.on("chat.session.messages_updated", ({ session_id, edited_message_id: editedId }) =>
-    editedId ? readEditedMessage(session_id, editedId) : readNewMessages(session_id),
+    editedId ? reconcileSharedMessageEdit(session_id, editedId) : readNewMessages(session_id),
   );
   gateway.on("chat.session.rewound", followRewind);
   gateway.on("chat.session.title_updated", ({ session_id, title, title_is_default }) =>

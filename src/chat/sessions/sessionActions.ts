@@ -20,7 +20,7 @@ export const setSessionPinned = (sessionId: string, is_pinned: boolean): Promise
   update(sessionId, { is_pinned });
 
 /** Who answers from the next message on. Fails like the request. */
-export const setSessionAgent = (sessionId: string, agent_id: string): Promise<void> =>
+export const patchSessionAgent = (sessionId: string, agent_id: string): Promise<void> =>
   update(sessionId, { agent_id });
 
 /** Names a session after its first message. False when there is none. */

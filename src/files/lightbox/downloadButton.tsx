@@ -7,8 +7,8 @@ import type { LightboxResource } from "../useResourceLightboxStore.ts";
 export function LightboxDownloadButton({ item, children }: { item: LightboxResource; children?: ReactNode }) {
   const download = async () => {
     if (item.kind !== "widget") return downloadUrlWithToasts(item, item.name);
-    const { downloadWidget } = await import("../downloadWidget.ts");
-    return downloadWidget(item);
+    const { downloadWidgetAsPng } = await import("../downloadWidgetAsPng.ts");
+    return downloadWidgetAsPng(item);
   };
   return <DownloadButton download={download}>{children}</DownloadButton>;
 }

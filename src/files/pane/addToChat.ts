@@ -2,12 +2,12 @@ import { addStoredFile } from "#src/chat/runtime/chatAttachments.ts";
 import { tellAdded } from "#src/opening/injectContext.ts";
 import { takeToChat } from "#src/opening/takeToChat.ts";
 import type { ContextTabItem, TabContext } from "#src/shell/contextRegistry.ts";
-import type { FileDetail } from "./cloudFile.ts";
+import type { OssFileDetail } from "./cloudFile.ts";
 
 /** An uploaded file goes along with the next message. */
 export async function addCloudFileToChat(
   tab: ContextTabItem,
-  { fileId, fileName, mimeType, fileSize }: FileDetail,
+  { fileId, fileName, mimeType, fileSize }: OssFileDetail,
   { tabScopeKey }: TabContext,
 ): Promise<void> {
   const scopeKey = takeToChat(tab, tabScopeKey);

@@ -17,7 +17,7 @@ interface CloudFileRef {
   fallbackSpaceId?: string | undefined;
 }
 
-export interface FileDetail {
+export interface OssFileDetail {
   fileId: string;
   fileName: string;
   url: string;
@@ -26,7 +26,7 @@ export interface FileDetail {
 }
 
 export interface CloudFile {
-  detail: FileDetail;
+  detail: OssFileDetail;
   format: LocalFilePreviewFormat | undefined;
   /** Why it doesn't show here. */
   previewBlockReason?: "unsafe_mime" | "size_limit" | undefined;

@@ -13,7 +13,7 @@ import { MediaView, type MediaKind } from "../formats/mediaView.tsx";
 import { type ReadText, readText, TEXT_BYTES_TO_READ } from "../formats/readText.ts";
 import { Unreadable } from "../unreadable.tsx";
 import { useAttachmentBuffer } from "../useAttachmentBuffer.ts";
-import { type CloudFile, type FileDetail, isTextPreviewFormat } from "./cloudFile.ts";
+import { type CloudFile, type OssFileDetail, isTextPreviewFormat } from "./cloudFile.ts";
 
 export interface CloudFileViewProps {
   file: CloudFile;
@@ -68,7 +68,7 @@ function OssBinaryPreview({ file: { detail, format } }: { file: CloudFile }) {
 }
 
 /** Also what has an unknown name: it may be a text. */
-function CloudText({ detail, draw }: { detail: FileDetail; draw: CloudFileViewProps["drawText"] }) {
+function CloudText({ detail, draw }: { detail: OssFileDetail; draw: CloudFileViewProps["drawText"] }) {
   const { data, error, refetch } = useAttachmentBuffer({ ...detail, maxBytes: TEXT_BYTES_TO_READ });
   const read = useMemo(() => data && readText(data), [data]);
   if (error)
@@ -84,7 +84,7 @@ function CloudText({ detail, draw }: { detail: FileDetail; draw: CloudFileViewPr
   return read ? draw(read) : <Unreadable kind="binary" source={detail} name={detail.fileName} />;
 }
 
-function FileCard({ detail, message }: { detail: FileDetail; message: string }) {
+function FileCard({ detail, message }: { detail: OssFileDetail; message: string }) {
   const { t } = useTranslation("chat");
   const { fileName, fileSize } = detail;
   return (

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { type Mention, mentionAt } from "#src/ui/mention.ts";
-import { slashAt } from "../slash/buildSkillSlashOptions.ts";
+import { slashAt } from "../slash/listSlashOptions.ts";
 
 /** What somebody looks for at the caret: something to point the agent to ("@"), or a command ("/"). */
 export function useTypedWord(text: string) {

@@ -1,5 +1,5 @@
 import type { Ref } from "react";
-import type { Span } from "./buildSkillSlashOptions.ts";
+import type { Span } from "./listSlashOptions.ts";
 
 interface SkillTokenHighlightProps {
   ref: Ref<HTMLDivElement>;

@@ -7,7 +7,7 @@ import { LateParts } from "#src/ui/lateParts.tsx";
 import type { WritingPlace } from "../controls/turnModel.ts";
 import { useWorkingAgentId } from "../experts/useWorkingAgentId.ts";
 import { replaceWord, type TypedWord } from "../field/useTypedWord.ts";
-import { buildSkillSlashOptions, tokensIn, tokenToRemove } from "./buildSkillSlashOptions.ts";
+import { listSlashOptions, tokensIn, tokenToRemove } from "./listSlashOptions.ts";
 
 interface SlashPlace {
   sessionId: string | null;
@@ -31,7 +31,7 @@ export function useSlash({ sessionId, text, word: { command, caret } }: SlashPla
     return [...(sessionId ? [compact] : []), ...Object.values(known).flat()];
   }, [known, sessionId, t]);
   const spans = useMemo(() => tokensIn(text, commands), [text, commands]);
-  const found = command ? buildSkillSlashOptions(commands, command.query) : [];
+  const found = command ? listSlashOptions(commands, command.query) : [];
   // whoever has typed it whole wants to go on
   const isWhole = found.length > 0 && found[0]!.token === `/${command?.query}`;
   return {

@@ -19,7 +19,7 @@ export const keepComposer = (scopeKey: string, content: ComposerContent): void =
   drafts.keep(scopeKey, keptPartOf(content));
 
 /** The same object as long as the draft is the same. What was under way when the window ended has come back. */
-export function readComposer(scopeKey: string): ComposerContent {
+export function readComposerDraft(scopeKey: string): ComposerContent {
   const draft = drafts.read(scopeKey);
   if (!draft) return EMPTY_COMPOSER;
   if (!read.has(draft)) read.set(draft, withAttemptReturned(whole(draft)));

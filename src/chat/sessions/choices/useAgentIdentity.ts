@@ -7,7 +7,7 @@ import { createLogger } from "#src/services/log.ts";
 import { type Agent, useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { setSessionAgent } from "../sessionActions.ts";
+import { patchSessionAgent } from "../sessionActions.ts";
 import { useDraftMessageStore } from "../useDraftMessageStore.ts";
 
 export interface AgentPlace {
@@ -55,7 +55,7 @@ export function useAgentIdentity({ spaceId, scopeKey, sessionId }: AgentPlace) {
     }
     setIsUpdating(true);
     try {
-      await setSessionAgent(sessionId, agent.id);
+      await patchSessionAgent(sessionId, agent.id);
     } catch (error) {
       log.error("a conversation keeps its agent:", error);
       toast.error(failureText(error, i18n.t("chat:panel.agentSwitchFailed", "切换 Agent 失败，请重试")));

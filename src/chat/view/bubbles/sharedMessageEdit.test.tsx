@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import type { SessionShareDetail } from "#protocol/api/sessionShare.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { buildConversationReference } from "#src/chat/runtime/conversationReference.ts";
-import { reconcileSharedMessageEdit } from "#src/chat/runtime/guestSessions.ts";
+import { reconcileEditedMessage } from "#src/chat/runtime/guestSessions.ts";
 import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
 import { editSharedMessage } from "#src/chat/runtime/shareRequests.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
@@ -17,7 +17,7 @@ vi.mock("#src/chat/runtime/shareRequests.ts", async (original) => ({
 }));
 vi.mock("#src/chat/runtime/guestSessions.ts", async (original) => ({
   ...(await original<object>()),
-  reconcileSharedMessageEdit: vi.fn(async () => {}),
+  reconcileEditedMessage: vi.fn(async () => {}),
 }));
 
 const save = vi.mocked(editSharedMessage);
@@ -78,7 +78,7 @@ test("a refused change says why and keeps the words, also out of sight, until it
   expect(await screen.findByDisplayValue(/Three offers/)).toBeTruthy();
   save.mockResolvedValueOnce({ message_id: "m" });
   await act(async () => fireEvent.click(screen.getByRole("button", { name: "保存" })));
-  expect(reconcileSharedMessageEdit).toHaveBeenLastCalledWith("s", "m");
+  expect(reconcileEditedMessage).toHaveBeenLastCalledWith("s", "m");
   expect(screen.queryByRole("textbox")).toBeNull();
 });
 

@@ -2,7 +2,7 @@ import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { SHARE_LIMITS } from "#protocol/api/sessionShare.ts";
 import { messageOf } from "#src/bridge/values.ts";
-import { reconcileSharedMessageEdit } from "#src/chat/runtime/guestSessions.ts";
+import { reconcileEditedMessage } from "#src/chat/runtime/guestSessions.ts";
 import { editSharedMessage } from "#src/chat/runtime/shareRequests.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { ApiError } from "#src/services/api.ts";
@@ -59,14 +59,14 @@ export function SharedMessageEditForm({ message, sessionId, shareId, onCancel }:
       // saved again, it is compared with this
       change({ text, before: words });
       setKnowsOther(false);
-      await reconcileSharedMessageEdit(sessionId, editedId);
+      await reconcileEditedMessage(sessionId, editedId);
       close();
     } catch (error) {
       log.warn("a message in a shared task was not changed:", error);
       const whatFailed = t("sharedMessageEdit.failed", "修改未能保存，请稍后重试");
       setFailure(failureText(error, error instanceof ApiError ? whatFailed : messageOf(error) || whatFailed));
       if (errorCodeOf(error) === "VERSION_CONFLICT") {
-        await reconcileSharedMessageEdit(sessionId, id).catch(() => {});
+        await reconcileEditedMessage(sessionId, id).catch(() => {});
         setKnowsOther(true);
       }
     }

@@ -1,3 +1,4 @@
+import type { TFunction } from "i18next";
 import { ChevronRight } from "lucide-react";
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
@@ -18,7 +19,7 @@ export function SummaryRow({ message, tabScopeKey }: SummaryRowProps) {
   const { t } = useTranslation("chat");
   const [isOpen, setOpen] = useKeptOpen(`summary:${message.id}`);
   const { stats, lasting = {}, focus } = (message.metadata ?? {}) as Partial<CondensedInto>;
-  const detail = useCompactionDetail(stats);
+  const detail = stats && compactionDetail(stats, t);
   return (
     <div>
       <button
@@ -79,9 +80,7 @@ const Lines = ({ lines }: { lines: readonly string[] }) => (
 );
 
 /** How much shorter it became. */
-function useCompactionDetail(stats: CompactionStats | undefined): string {
-  const { t } = useTranslation("chat");
-  if (!stats) return "";
+function compactionDetail(stats: CompactionStats, t: TFunction<"chat">): string {
   const [before, after] = [stats.tokens_before, stats.tokens_after].map((tokens) =>
     Math.round(tokens / 1_000),
   );

@@ -2,7 +2,7 @@ import { ChartNoAxesCombined, Copy, Download, ExternalLink, Maximize2 } from "lu
 import { useDeferredValue, useId, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ToolCardProps } from "#src/chat/runtime/toolCards.tsx";
-import { downloadWidget } from "#src/files/downloadWidget.ts";
+import { downloadWidgetAsPng } from "#src/files/downloadWidgetAsPng.ts";
 import { openFrameWindow } from "#src/files/frameWindow.ts";
 import { type LightboxResource, useResourceLightboxStore } from "#src/files/useResourceLightboxStore.ts";
 import { buildWidgetDocument } from "#src/files/widgetDocument.ts";
@@ -163,7 +163,7 @@ function useWidgetMenuActions(widget: Widget, drawn: string, sessionId: string) 
       label: t("richContent.widgetMenuSavePng", "保存图片 PNG"),
       icon: <Download />,
       disabled: isPage,
-      onSelect: () => void downloadWidget(resource),
+      onSelect: () => void downloadWidgetAsPng(resource),
     },
     {
       label: isPage

@@ -14,7 +14,7 @@ export function slashAt(text: string, caret: number): Typed | null {
 }
 
 /** Those that fit, the best first; all by their names for no query. */
-export function buildSkillSlashOptions(commands: readonly SlashOption[], query: string): SlashOption[] {
+export function listSlashOptions(commands: readonly SlashOption[], query: string): SlashOption[] {
   const sought = query.trim().toLowerCase();
   return commands
     .flatMap((command) => {

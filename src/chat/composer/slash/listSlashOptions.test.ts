@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { buildSkillSlashOptions, slashAt, tokensIn, tokenToRemove } from "./buildSkillSlashOptions.ts";
+import { listSlashOptions, slashAt, tokensIn, tokenToRemove } from "./listSlashOptions.ts";
 
 const commands = [
   { token: "/weekly-report", label: "Reports" },
@@ -17,7 +17,7 @@ test.each([
   ["por", ["/weekly-report"]],
   ["off", []],
 ])("“/%s” finds %j", (query, found) =>
-  expect(buildSkillSlashOptions(commands, query).map(({ token }) => token)).toEqual(found),
+  expect(listSlashOptions(commands, query).map(({ token }) => token)).toEqual(found),
 );
 
 test.each([

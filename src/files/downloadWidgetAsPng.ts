@@ -11,7 +11,7 @@ import { widgetSurface } from "./widgetColors.ts";
 const log = createLogger("Lightbox");
 
 /** As a picture, which every program shows. */
-export async function downloadWidget({ name, format, code, imageUrl }: LightboxResource): Promise<void> {
+export async function downloadWidgetAsPng({ name, format, code, imageUrl }: LightboxResource): Promise<void> {
   const fileName = `${name}.png`;
   if (imageUrl) return void (await downloadUrlWithToasts({ url: imageUrl }, fileName));
   if (!code || format === "html")
