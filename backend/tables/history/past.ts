@@ -86,13 +86,19 @@ export function recordsAt(
   }
 
   function deletedRecord({ [RECORD]: own, ...cells }: RecordHistory): PastRecord {
-    const { hidden, position, created_at, created_by } = own![0] as DeletedRecord;
+    const { hidden, hiddenLinks = {}, position, created_at, created_by } = own![0] as DeletedRecord;
     const record: PastRecord = { position, created_at, created_by, cells: new Map() };
     for (const [id, [before]] of Object.entries(cells)) setCell(record, id, before);
     for (const [id, stored] of Object.entries(hidden)) {
       const field = fields.get(id);
       if (field) setCell(record, id, fromColumn(field, stored));
     }
+    for (const [id, linked] of Object.entries(hiddenLinks))
+      setCell(
+        record,
+        id,
+        linked.map((other) => ({ id: other })),
+      );
     return record;
   }
 }

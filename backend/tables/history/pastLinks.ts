@@ -36,7 +36,7 @@ export interface LinksQuestion {
 }
 
 export function pastLinks(source: Source, { tableId, at }: LinksQuestion): PastLinks {
-  const links: PastLinks = { changes: {}, unborn: {} };
+  const past: PastLinks = { changes: {}, unborn: {} };
   for (const { id, link, options } of everyField(source, tableId)) {
     const other = link === null ? undefined : findTable(source, options.foreignTableId ?? "");
     if (!other) continue;
@@ -53,10 +53,11 @@ export function pastLinks(source: Source, { tableId, at }: LinksQuestion): PastL
       first.set(record_id, action);
       const { [RECORD]: deleted, [counterpart]: change } = JSON.parse(changes) as RecordHistory;
       const [before, after] = (change ?? []).map(linkedIds);
-      const into = (deleted?.[0] as DeletedRecord | undefined)?.links[id] ?? [];
+      const { links = {}, hiddenLinks = {} } = (deleted?.[0] ?? {}) as Partial<DeletedRecord>;
+      const into = [...(links[id] ?? []), ...(hiddenLinks[counterpart] ?? [])];
       const note = (ids: readonly string[], was_linked: boolean) => {
         for (const own of ids)
-          (links.changes[own] ??= []).push({ no, field_id: id, other_id: record_id, was_linked });
+          (past.changes[own] ??= []).push({ no, field_id: id, other_id: record_id, was_linked });
       };
       note(
         [...(before ?? []), ...into].filter((own) => !after?.includes(own)),
@@ -74,7 +75,7 @@ export function pastLinks(source: Source, { tableId, at }: LinksQuestion): PastL
     });
     const made = [...first].flatMap(([recordId, action]) => (action === "create" ? [recordId] : []));
     const unborn = [...made, ...imported.map((record) => record.id)];
-    links.unborn[id] = Object.fromEntries(unborn.map((otherId) => [otherId, true]));
+    past.unborn[id] = Object.fromEntries(unborn.map((otherId) => [otherId, true]));
   }
-  return links;
+  return past;
 }

@@ -38,6 +38,8 @@ export interface DeletedRecord {
   links: Record<string, string[]>;
   /** What stands in the columns of deleted fields, by their ids: these can still come back. */
   hidden: Record<string, SQLInputValue>;
+  /** To whom it was linked by deleted fields: ids of records by field id. */
+  hiddenLinks?: Record<string, string[]>;
 }
 
 export interface HistoryRow {

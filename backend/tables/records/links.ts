@@ -206,9 +206,13 @@ export function touchLinking(
   }
 }
 
-/** Of all tables: those whose cells show records of this one. */
-export const fieldsLinkingTo = (db: Database, tableId: string): StoredField[] =>
-  db.all<FieldRow>`SELECT * FROM table_fields WHERE type = 'link' AND deleted_at IS NULL
+/** Of all tables: those whose cells show records of this one, or did until they were deleted. */
+export const fieldsLinkingTo = (
+  db: Database,
+  tableId: string,
+  { areDeleted = false }: { areDeleted?: boolean } = {},
+): StoredField[] =>
+  db.all<FieldRow>`SELECT * FROM table_fields WHERE type = 'link' AND (deleted_at IS NOT NULL) = ${Number(areDeleted)}
     AND settings ->> '$.options.foreignTableId' = ${tableId}`.map(toField);
 
 /** In the given order; whatever is no record of that table is left out. */

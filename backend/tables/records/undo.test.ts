@@ -88,6 +88,22 @@ it("takes back the same change when it is asked again since the answer got lost"
   }
 });
 
+it.each(["the column", "the record"])("brings back what both held when %s returns first", async (first) => {
+  const options = { foreignTableId: table.id, relationship: "ManyMany" } as const;
+  const link = (await client.createField(ann, table, { name: "Link", field_type: "link", options })).data!;
+  const [one, other] = await client.fill(ann, table, { 名称: "one", Amount: 1 }, { 名称: "other", Amount: 2 });
+  await update(one!, { [link.id]: [{ id: other!.id }] });
+  for (const { id } of [link, amount]) await client.send(bob, "DELETE", FIELD.DELETE(id));
+  await remove(other!);
+  // takes the number of the deleted one, and nothing else of it
+  const [next] = await client.fill(bob, table, { 名称: "next" });
+  const steps = [() => undo(ann), async () => [await undo(bob), await undo(bob), await undo(bob)]];
+  for (const step of first === "the record" ? steps : steps.toReversed()) await step();
+  expect((await read(one!))!.fields[link.id]).toEqual([{ id: other!.id, title: "other" }]);
+  expect((await read(other!))!.fields).toMatchObject({ [amount.id]: 2 });
+  expect(await read(next!)).toBeUndefined();
+});
+
 it("leaves what somebody else has written since, and takes back nobody else's changes", async () => {
   const [record] = await client.fill(ann, table, { 名称: "Ann", Amount: 1 });
   await update(record!, { [title.id]: "Anna", [amount.id]: 2 });

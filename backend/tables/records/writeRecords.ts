@@ -12,11 +12,11 @@ import type { Actor } from "../../core/resourceDesk.ts";
 import { isoTime } from "../../core/time.ts";
 import { fromColumn, toColumn } from "../columns.ts";
 import { tableFailure } from "../failures.ts";
-import { fieldsOf, type StoredField } from "../fields.ts";
+import { fieldsOf, type StoredField, toField } from "../fields.ts";
 import { offerNewChoices, takeChoicesBack } from "../catalog/newChoices.ts";
 import { column, type RecordRow, recordsTable } from "../physical.ts";
 import { readLinks } from "../recordRows.ts";
-import { FILE_CONTEXT, findTable, type TableRow } from "../schema.ts";
+import { type FieldRow, FILE_CONTEXT, findTable, type TableRow } from "../schema.ts";
 import { checkCells, type CheckedCells, type Refusal } from "./checkCells.ts";
 import {
   COUNT,
@@ -140,10 +140,18 @@ export function writeRecords(
     const touched: Touched = new Map();
     let linking: StoredField[] | undefined;
     const linkingFields = () => (linking ??= fieldsLinkingTo(db, tableId));
-    let deleted: { id: string; slot: number }[] | undefined;
+    let deletedLinking: StoredField[] | undefined;
+    /** Also by fields that may still come back. */
+    const everLinkingFields = () => [
+      ...linkingFields(),
+      ...(deletedLinking ??= fieldsLinkingTo(db, tableId, { areDeleted: true })),
+    ];
+    let deleted: StoredField[] | undefined;
     const deletedFields = () =>
-      (deleted ??= db.all`SELECT id, slot FROM table_fields
-        WHERE table_id = ${tableId} AND deleted_at IS NOT NULL AND slot IS NOT NULL`);
+      (deleted ??= db.all<FieldRow>`SELECT * FROM table_fields
+        WHERE table_id = ${tableId} AND deleted_at IS NOT NULL AND (slot IS NOT NULL OR link IS NOT NULL)`.map(
+        toField,
+      ));
     const accepted: (CheckedCells | undefined)[] = [];
     const changed = new Set<number>();
     const made = new Set<number>();
@@ -164,7 +172,11 @@ export function writeRecords(
     return written;
 
     function createAll() {
-      const sent = create.map((record) => ({ ...record, id: record.id ?? newId(now()) }));
+      const sent = create.map((record) => ({
+        ...record,
+        id: record.id ?? newId(now()),
+        ...(record.returning && { fields: { ...hiddenCells(record.returning), ...record.fields } }),
+      }));
       const known = new Set(findRows(sent.map(({ id }) => id)).keys());
       // made, deleted, and sent once more since the answer got lost: it has no second life
       const dead = new Set(
@@ -239,9 +251,12 @@ export function writeRecords(
           if (value) linkTo(field, n, value);
         }
         if (!record.returning) continue;
-        restoreLinksInto(db, linkingFields(), n, record.returning.links, touched);
-        const { hidden } = record.returning;
-        for (const { id, slot } of deletedFields()) if (id in hidden) set(n, [column(slot)], [hidden[id]!]);
+        const { links: into, hidden, hiddenLinks = {} } = record.returning;
+        restoreLinksInto(db, everLinkingFields(), n, into, touched);
+        for (const field of deletedFields())
+          if (field.slot !== null && field.id in hidden) set(n, [column(field.slot)], [hidden[field.id]!]);
+          else if (field.id in hiddenLinks)
+            writeLinks(db, field, n, linksTo(hiddenLinks[field.id]!), touched);
       }
 
       // behind those who lost links to them: what goes back goes the other way round
@@ -249,6 +264,16 @@ export function writeRecords(
         // it would fill the history with records that tell themselves when they were made
         noteChange(db, moment, null, "create", { [COUNT]: [0, records.length] });
       else for (const { id } of records) noteChange(db, moment, id, "create");
+    }
+
+    /** What it held in fields that were deleted like itself, and came back before it. */
+    function hiddenCells({ hidden, hiddenLinks = {} }: DeletedRecord): Record<string, unknown> {
+      return Object.fromEntries(
+        fields.flatMap((field): [string, unknown][] => {
+          if (field.id in hiddenLinks) return [[field.id, linksTo(hiddenLinks[field.id]!)]];
+          return field.id in hidden ? [[field.id, fromColumn(field, hidden[field.id])]] : [];
+        }),
+      );
     }
 
     /** Those of fields of which nothing was said. */
@@ -346,11 +371,17 @@ export function writeRecords(
           born,
           created_at,
           created_by,
-          links: linksInto(db, linkingFields(), row.n),
+          links: linksInto(db, everLinkingFields(), row.n),
           hidden: Object.fromEntries(
             deletedFields().flatMap(({ id, slot }) => {
-              const value = row[column(slot)] as SQLInputValue;
+              const value = slot === null ? null : (row[column(slot)] as SQLInputValue);
               return value === null ? [] : [[id, value]];
+            }),
+          ),
+          hiddenLinks: Object.fromEntries(
+            deletedFields().flatMap((field) => {
+              const linked = field.link === null ? [] : linkedIds(currentCell(field, row));
+              return linked.length > 0 ? [[field.id, linked]] : [];
             }),
           ),
         };
@@ -358,7 +389,7 @@ export function writeRecords(
       });
       // only now: they may link to each other
       for (const { row, changes } of leaving) {
-        removeLinks(db, tableId, linkingFields(), row.n, touched);
+        removeLinks(db, tableId, everLinkingFields(), row.n, touched);
         db.query({ text: `DELETE FROM ${name} WHERE n = ?`, values: [row.n] });
         db.run`DELETE FROM record_places WHERE record_id = ${row.id}`;
         noteChange(db, moment, row.id, "delete", changes);
@@ -488,6 +519,8 @@ export function writeRecords(
     }
   });
 }
+
+const linksTo = (ids: readonly string[]) => ids.map((id) => ({ id, title: "" }));
 
 const withDefaults = (own: CheckedCells, defaults: CheckedCells): CheckedCells =>
   defaults.size > 0 ? new Map([...defaults, ...own]) : own;
