@@ -7,6 +7,7 @@ import { everyField, type StoredField } from "../fields.ts";
 import { type PlacedCells, readPlaced } from "../recordRows.ts";
 import {
   type DeletedRecord,
+  hiddenIn,
   type HistoryRow,
   linkedIds,
   POSITION,
@@ -38,7 +39,6 @@ export function recordsAt(
   { changes: linkChanges, unborn }: PastLinks = NO_LINKS,
 ): Map<string, PastRecord> {
   const all = everyField(source, table.id);
-  const fields = new Map(all.map((field) => [field.id, field]));
   const records = new Map<string, PastRecord>();
   for (const [id, { cells, ...rest }] of readPlaced(source, table, all, ids))
     records.set(id, { ...rest, cells: new Map(Object.entries(cells)) });
@@ -86,13 +86,12 @@ export function recordsAt(
   }
 
   function deletedRecord({ [RECORD]: own, ...cells }: RecordHistory): PastRecord {
-    const { hidden, hiddenLinks = {}, position, created_at, created_by } = own![0] as DeletedRecord;
+    const deleted = own![0] as DeletedRecord;
+    const { hiddenLinks = {}, position, created_at, created_by } = deleted;
     const record: PastRecord = { position, created_at, created_by, cells: new Map() };
     for (const [id, [before]] of Object.entries(cells)) setCell(record, id, before);
-    for (const [id, stored] of Object.entries(hidden)) {
-      const field = fields.get(id);
-      if (field) setCell(record, id, fromColumn(field, stored));
-    }
+    for (const { id, field, stored } of hiddenIn(deleted, all))
+      setCell(record, id, fromColumn(field, stored));
     for (const [id, linked] of Object.entries(hiddenLinks))
       setCell(
         record,

@@ -38,6 +38,8 @@ export interface DeletedRecord {
   links: Record<string, string[]>;
   /** What stands in the columns of deleted fields, by their ids: these can still come back. */
   hidden: Record<string, SQLInputValue>;
+  /** In which columns that was: after a conversion and its undo the fields have changed these. */
+  slots?: Record<string, number>;
   /** To whom it was linked by deleted fields: ids of records by field id. */
   hiddenLinks?: Record<string, string[]>;
 }
@@ -99,6 +101,18 @@ export function lastDeletion(
   if (!row) return undefined;
   const [record] = (JSON.parse(row.changes) as RecordHistory)[RECORD]!;
   return { ...(record as DeletedRecord), deleted_by: row.user_id };
+}
+
+/** What stood in columns of deleted fields; `fields` are all there are and were. */
+export function hiddenIn<Field extends { id: string; slot: number | null }>(
+  { hidden, slots = {} }: DeletedRecord,
+  fields: Iterable<Field>,
+): { id: string; field: Field; stored: SQLInputValue }[] {
+  const all = [...fields];
+  return Object.entries(hidden).flatMap(([id, stored]) => {
+    const field = all.find((one) => (id in slots ? one.slot === slots[id] : one.id === id));
+    return field && field.slot !== null ? [{ id, field, stored }] : [];
+  });
 }
 
 /** Links are kept by their ids: titles change. */

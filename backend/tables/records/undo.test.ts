@@ -91,7 +91,12 @@ it("takes back the same change when it is asked again since the answer got lost"
 it.each(["the column", "the record"])("brings back what both held when %s returns first", async (first) => {
   const options = { foreignTableId: table.id, relationship: "ManyMany" } as const;
   const link = (await client.createField(ann, table, { name: "Link", field_type: "link", options })).data!;
-  const [one, other] = await client.fill(ann, table, { 名称: "one", Amount: 1 }, { 名称: "other", Amount: 2 });
+  const [one, other] = await client.fill(
+    ann,
+    table,
+    { 名称: "one", Amount: 1 },
+    { 名称: "other", Amount: 2 },
+  );
   await update(one!, { [link.id]: [{ id: other!.id }] });
   for (const { id } of [link, amount]) await client.send(bob, "DELETE", FIELD.DELETE(id));
   await remove(other!);

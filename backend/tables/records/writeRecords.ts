@@ -22,6 +22,7 @@ import {
   COUNT,
   type DeletedRecord,
   goneRecords,
+  hiddenIn,
   linkedIds,
   noteChange,
   POSITION,
@@ -175,7 +176,7 @@ export function writeRecords(
       const sent = create.map((record) => ({
         ...record,
         id: record.id ?? newId(now()),
-        ...(record.returning && { fields: { ...hiddenCells(record.returning), ...record.fields } }),
+        ...(record.returning && { fields: { ...linksBefore(record.returning), ...record.fields } }),
       }));
       const known = new Set(findRows(sent.map(({ id }) => id)).keys());
       // made, deleted, and sent once more since the answer got lost: it has no second life
@@ -251,12 +252,12 @@ export function writeRecords(
           if (value) linkTo(field, n, value);
         }
         if (!record.returning) continue;
-        const { links: into, hidden, hiddenLinks = {} } = record.returning;
+        const { links: into, hiddenLinks = {} } = record.returning;
         restoreLinksInto(db, everLinkingFields(), n, into, touched);
+        for (const { field, stored } of hiddenIn(record.returning, [...fields, ...deletedFields()]))
+          if (!Object.hasOwn(record.fields, field.id)) set(n, [column(field.slot!)], [stored]);
         for (const field of deletedFields())
-          if (field.slot !== null && field.id in hidden) set(n, [column(field.slot)], [hidden[field.id]!]);
-          else if (field.id in hiddenLinks)
-            writeLinks(db, field, n, linksTo(hiddenLinks[field.id]!), touched);
+          if (field.id in hiddenLinks) writeLinks(db, field, n, linksTo(hiddenLinks[field.id]!), touched);
       }
 
       // behind those who lost links to them: what goes back goes the other way round
@@ -266,14 +267,10 @@ export function writeRecords(
       else for (const { id } of records) noteChange(db, moment, id, "create");
     }
 
-    /** What it held in fields that were deleted like itself, and came back before it. */
-    function hiddenCells({ hidden, hiddenLinks = {} }: DeletedRecord): Record<string, unknown> {
-      return Object.fromEntries(
-        fields.flatMap((field): [string, unknown][] => {
-          if (field.id in hiddenLinks) return [[field.id, linksTo(hiddenLinks[field.id]!)]];
-          return field.id in hidden ? [[field.id, fromColumn(field, hidden[field.id])]] : [];
-        }),
-      );
+    /** By fields that were deleted like itself, and came back before it. */
+    function linksBefore({ hiddenLinks = {} }: DeletedRecord): Record<string, unknown> {
+      const back = fields.filter(({ id }) => id in hiddenLinks);
+      return Object.fromEntries(back.map(({ id }) => [id, linksTo(hiddenLinks[id]!)]));
     }
 
     /** Those of fields of which nothing was said. */
@@ -377,6 +374,9 @@ export function writeRecords(
               const value = slot === null ? null : (row[column(slot)] as SQLInputValue);
               return value === null ? [] : [[id, value]];
             }),
+          ),
+          slots: Object.fromEntries(
+            deletedFields().flatMap(({ id, slot }) => (slot === null ? [] : [[id, slot]])),
           ),
           hiddenLinks: Object.fromEntries(
             deletedFields().flatMap((field) => {
