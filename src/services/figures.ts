@@ -1,13 +1,15 @@
 import { getCurrentLanguage } from "./i18n.ts";
 
 /** "1234.5" as "¥1,234.50", in the conventions of the interface's language. */
-export function formatYuan(amount: string | number): string {
+export function formatYuan(amount: string | number, language: string = getCurrentLanguage()): string {
   const value = Number(amount);
-  const digits = Math.abs(value).toLocaleString(getCurrentLanguage(), {
+  // alone it means yen in Japan
+  const sign = language.startsWith("ja") ? "CN¥" : "¥";
+  const digits = Math.abs(value).toLocaleString(language, {
     minimumFractionDigits: 2,
     maximumFractionDigits: 2,
   });
-  return `${value < 0 ? "−" : ""}¥${digits}`;
+  return `${value < 0 ? "−" : ""}${sign}${digits}`;
 }
 
 /** "12.5" as people read it; the least bit of use doesn't look like none. */

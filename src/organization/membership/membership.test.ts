@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { OrderStatus } from "#protocol/api/payment.ts";
+import { formatYuan } from "#src/services/figures.ts";
 import { typedAmount, usagePercent } from "./amounts.ts";
 import { type OrderTracking, trackOrder } from "./orderTracker.ts";
 
@@ -18,6 +19,15 @@ describe("amounts", () => {
   ])("“%s” is %s for those who write 1.5, and %s for those who write 1,5", (typed = "", ...amounts) => {
     expect(typedAmount(typed, ".")).toBe(amounts[0]);
     expect(typedAmount(typed, ",")).toBe(amounts[1]);
+  });
+
+  it.each([
+    ["zh-CN", "¥1,234.50"],
+    ["de-DE", "¥1.234,50"],
+    // a plain sign would mean yen
+    ["ja-JP", "CN¥1,234.50"],
+  ])("are yuan in %s: %s", (language, words) => {
+    expect(formatYuan("1234.5", language)).toBe(words);
   });
 
   it.each([

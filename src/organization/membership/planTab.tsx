@@ -349,8 +349,8 @@ function Months({ organizationId }: { organizationId: string }) {
           <TableHead>
             <TableRow>
               <TableHeader>{t("membership.months.month", "月份")}</TableHeader>
-              <TableHeader numeric>{t("billing.tx.status.paid")}</TableHeader>
-              <TableHeader numeric>{t("billing.tx.status.refunded")}</TableHeader>
+              <TableHeader numeric>{t("membership.months.paid", "已支付")}</TableHeader>
+              <TableHeader numeric>{t("membership.months.refunded", "已退款")}</TableHeader>
               <TableHeader numeric>{t("membership.months.credits", "已用 credits")}</TableHeader>
             </TableRow>
           </TableHead>

@@ -69,7 +69,7 @@ export function CurrentSubscriptionCard({
           <div className="flex items-center gap-2 text-lg font-semibold">
             {tier?.name ?? t("membership.currentSubscription.currentPlan")}
             {is_expired ? (
-              <Badge tone="danger">{t("wallet.orderStatus.expired")}</Badge>
+              <Badge tone="danger">{t("membership.currentSubscription.expired", "已过期")}</Badge>
             ) : (
               <Badge tone="success">{t("membership.currentSubscription.currentPlan")}</Badge>
             )}
