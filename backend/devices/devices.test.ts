@@ -180,7 +180,7 @@ describe("home workspaces", () => {
       organization_id: team!.id,
       name: "Spare home",
       device_id: spare.id,
-      working_dir: "/home/ada/Spare",
+      working_dir: "/home/ada/Team",
       working_dir_type: "mixed",
     });
 
@@ -190,12 +190,15 @@ describe("home workspaces", () => {
     expect((await bind({ expected_device_id: spare.id })).status).toBe(409);
     expect((await bind({ recover_offline_binding: true })).code).toBe("DEVICE_ONLINE");
     await as(ada, "POST", DEVICE.OFFLINE, { fingerprint: "laptop" });
-    const moved = await bind({ recover_offline_binding: true, expected_version: home!.config_version });
+    const recovery = { recover_offline_binding: true, expected_version: home!.config_version };
+    // two computers of one person have folders of the same names
+    expect((await bind(recovery)).code).toBe("WORKING_DIR_CONFLICT");
+    const moved = await bind({ ...recovery, working_dir: "/home/ada/Old", working_dir_type: "mixed" });
     expect(moved.data).toEqual({ space_id: home!.id, device_id: spare.id, version: 2 });
     // nobody has two homes on one device
-    expect((await workspaces()).map(({ name, is_home }) => [name, is_home])).toEqual([
-      [home!.name, false],
-      ["Spare home", true],
+    expect((await workspaces()).map((one) => [one.name, one.is_home, one.working_dir])).toEqual([
+      [home!.name, false, "/home/ada/Old"],
+      ["Spare home", true, "/home/ada/Team"],
     ]);
   });
 });

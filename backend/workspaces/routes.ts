@@ -61,6 +61,8 @@ const requests = {
     expected_version: z.number().int().optional(),
     recover_offline_binding: z.boolean().optional(),
     expected_device_id: z.string().optional(),
+    working_dir: workingDir.optional(),
+    working_dir_type: workingDirType.optional(),
   }),
 };
 
@@ -196,11 +198,15 @@ export const workspaces: BackendPart = (backend) => {
     if (device_id === last) return;
     if (recover_offline_binding && last && findDevice(db, userId, { id: last })?.status !== "offline")
       throw deviceFailure("DEVICE_ONLINE");
+    const { working_dir = workspace.working_dir, working_dir_type = workspace.working_dir_type } = request;
+    // another computer often has a folder of the same name, in which another workspace works
+    if (working_dir) requireFreeFolder(backend, { ...workspace, device_id }, working_dir);
 
     // a home that moves to where the user has one already is a workspace like any other there
     const hasHome = db.get`SELECT 1 FROM workspaces WHERE is_home = 1 AND device_id = ${device_id}
       AND user_id = ${userId} AND organization_id = ${workspace.organization_id}`;
     db.run`UPDATE workspaces SET device_id = ${device_id}, is_home = ${hasHome ? 0 : workspace.is_home},
+      working_dir = ${working_dir}, working_dir_type = ${working_dir_type},
       config_version = config_version + 1, updated_at = ${isoTime(now())} WHERE id = ${workspace.id}`;
     if (last && workspace.agent_id)
       events.publish({

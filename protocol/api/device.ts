@@ -6,6 +6,7 @@ import type { AgentReplyOrder } from "./im.ts";
 import { get, patch, path, post, remove } from "./path.ts";
 import type { ContinueOrder, SendFileOrder, TaskFiles, TaskFilesOrder } from "./taskFile.ts";
 import type { AutomationOrder, AutomationStarted, AutomationStop } from "./tracker.ts";
+import type { CreateWorkspaceRequest } from "./workspace.ts";
 
 /** Devices: the installations on which an account works. */
 export const DEVICE = {
@@ -164,6 +165,9 @@ export interface BindSpaceDeviceRequest {
   /** Takes the space over from a device that is offline. */
   recover_offline_binding?: boolean;
   expected_device_id?: string;
+  /** Where it works there; in a folder of the same path when missing. */
+  working_dir?: string;
+  working_dir_type?: CreateWorkspaceRequest["working_dir_type"];
 }
 
 export interface SpaceDeviceBinding {

@@ -1,4 +1,5 @@
 import {
+  type BindSpaceDeviceRequest,
   DEVICE,
   type DeviceList,
   type DeviceRecord,
@@ -60,6 +61,7 @@ export const DeviceApi = {
     expectedVersion?: number,
     recoverOfflineBinding = false,
     expectedDeviceId?: string,
+    folder: Pick<BindSpaceDeviceRequest, "working_dir" | "working_dir_type"> = {},
   ): Promise<SpaceDeviceBinding> =>
     apiService.call(DEVICE.BIND_SPACE(spaceId), {
       method: "PATCH",
@@ -68,6 +70,7 @@ export const DeviceApi = {
         ...(expectedVersion !== undefined && { expected_version: expectedVersion }),
         ...(recoverOfflineBinding && { recover_offline_binding: true }),
         ...(expectedDeviceId && { expected_device_id: expectedDeviceId }),
+        ...folder,
       },
     }),
 };

@@ -2,7 +2,6 @@ import { DeviceApi } from "#src/accounts/deviceApi.ts";
 import { isOnlineDeviceStatus, useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { inWords } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
-import { updateSpace } from "./changeSpace.ts";
 import type { WorkFolder } from "./chooseFolder.ts";
 import { reloadSpaces, type SpaceRecord } from "./useSpaceStore.ts";
 
@@ -36,11 +35,11 @@ async function bindHere(space: SpaceRecord, folder: WorkFolder | undefined): Pro
   const isAway = last !== undefined && !isOnlineDeviceStatus(last.status);
   try {
     const { id, device_id: lastId = undefined, config_version: version } = space;
+    const place = folder && { working_dir: folder.path, working_dir_type: folder.type };
     await inWords(
-      DeviceApi.bindSpaceDevice(id, currentDevice!.id, version, isAway, lastId ?? undefined),
+      DeviceApi.bindSpaceDevice(id, currentDevice!.id, version, isAway, lastId ?? undefined, place),
       i18n.t("chat:executionRecovery.failed", "接管工作空间失败，请稍后重试"),
     );
-    if (folder) await updateSpace(id, { working_dir: folder.path, working_dir_type: folder.type });
   } finally {
     await reloadSpaces(space.organization_id);
   }

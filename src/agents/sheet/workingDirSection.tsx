@@ -5,9 +5,9 @@ import { DeviceApi } from "#src/accounts/deviceApi.ts";
 import { type Device, useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { isLocalControlDevice } from "#src/accounts/localDevice.ts";
 import { norvane } from "#src/bridge/host.ts";
-import { ApiError } from "#src/services/api.ts";
-import { failureText } from "#src/services/failureText.ts";
+import { errorCodeOf, failureText } from "#src/services/failureText.ts";
 import { shortenPath } from "#src/services/paths.ts";
+import { chooseWorkFolder } from "#src/spaces/chooseFolder.ts";
 import { relocateSpace } from "#src/spaces/changeSpace.ts";
 import { useAgentSettingsSheetStore } from "#src/spaces/useAgentSettingsSheetStore.ts";
 import { reloadSpaces } from "#src/spaces/useSpaceStore.ts";
@@ -46,12 +46,25 @@ export function WorkingDirSection({ space, canEdit }: SectionProps) {
       setIsBusy(false);
     }
   };
+  /** The folder of that path there may be another workspace's: on this device the person can choose another one. */
+  const bindAt = async (device: Device, isRecovery: boolean) => {
+    const { id, config_version: version } = space;
+    try {
+      await DeviceApi.bindSpaceDevice(id, device.id, version, isRecovery);
+    } catch (failure) {
+      const isTaken = errorCodeOf(failure) === "WORKING_DIR_CONFLICT";
+      const folder = isTaken && device.id === currentDevice?.id && (await chooseWorkFolder());
+      if (!folder) throw failure;
+      const place = { working_dir: folder.path, working_dir_type: folder.type };
+      await DeviceApi.bindSpaceDevice(id, device.id, version, isRecovery, undefined, place);
+    }
+  };
   const bind = (device: Device, isRecovery: boolean) =>
     attempt(async () => {
       try {
-        await DeviceApi.bindSpaceDevice(space.id, device.id, space.config_version, isRecovery);
+        await bindAt(device, isRecovery);
       } catch (failure) {
-        const isChanged = failure instanceof ApiError && failure.status === 409;
+        const isChanged = errorCodeOf(failure) === "VERSION_CONFLICT";
         const words = isRecovery
           ? t("device.recoverFailed", "恢复执行设备失败，请刷新后重试。")
           : t("device.bindFailed", "执行设备绑定失败");

@@ -5,7 +5,7 @@ import { isOnlineDeviceStatus, useDeviceStore } from "#src/accounts/deviceStore.
 import { norvane } from "#src/bridge/host.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { shortenPath } from "#src/services/paths.ts";
-import { chooseWorkFolder, type WorkFolder } from "#src/spaces/chooseFolder.ts";
+import { chooseWorkFolder, findWorkingDirConflict, type WorkFolder } from "#src/spaces/chooseFolder.ts";
 import { prepareWorkspace } from "#src/spaces/projectWorkspaces.ts";
 import { resolveRunLocation } from "#src/spaces/runLocation.ts";
 import { runHere } from "#src/spaces/runHere.ts";
@@ -45,11 +45,22 @@ function Notice({ space }: { space: SpaceRecord }) {
   const chooseFolder = async () => (await chooseWorkFolder(folder)) ?? false;
   const findFolder = async () => {
     const found = await norvane()?.fileSystem?.pathExists?.(folder);
-    if (found?.success && found.isDirectory) return undefined;
+    // on another computer a folder of the same path may be another workspace's
+    const user = findWorkingDirConflict(space.organization_id, folder, space.id);
+    if (!user && found?.success && found.isDirectory) return undefined;
     // its folder was made without a question, too
     if (space.project_id && space.working_dir_type !== "code") {
       const { working_dir } = await prepareWorkspace(space.organization_id, space.name);
       return { path: working_dir, type: "mixed" as const };
+    }
+    if (user) {
+      setNeedsFolder(true);
+      throw new Error(
+        t("space:create.workingDirConflictNamed", {
+          space: user.name,
+          defaultValue: "该目录已被工作空间「{{space}}」占用，请换一个目录或打开已有工作空间",
+        }),
+      );
     }
     // nobody has opened it to Norvane on this device
     if (!found?.success) return chooseFolder();
