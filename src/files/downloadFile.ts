@@ -1,4 +1,4 @@
-import { saveBlobWithNotice } from "#src/opening/storedFiles.ts";
+import { downloadBlobWithToasts } from "#src/opening/storedFiles.ts";
 import { createLogger } from "#src/services/log.ts";
 import i18n from "#src/services/i18n.ts";
 import type { SaveResult } from "#src/services/saveBlob.ts";
@@ -14,7 +14,7 @@ export async function downloadUrlWithToasts(
 ): Promise<SaveResult | { status: "failed" }> {
   try {
     const content = await fetchAttachmentBuffer(file);
-    return await saveBlobWithNotice(new Blob([content]), fileName);
+    return await downloadBlobWithToasts(new Blob([content]), fileName);
   } catch (error) {
     log.warn("a file was not downloaded:", error);
     toast.error(i18n.t("chat:preview.downloadFailed", "下载失败：{{name}}", { name: fileName }));

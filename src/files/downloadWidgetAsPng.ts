@@ -1,4 +1,4 @@
-import { saveBlobWithNotice } from "#src/opening/storedFiles.ts";
+import { downloadBlobWithToasts } from "#src/opening/storedFiles.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -25,7 +25,7 @@ export async function downloadWidgetAsPng({ name, format, code, imageUrl }: Ligh
     const drawing = normalizeSvgCode(code);
     if (!drawing) throw new Error("There is nothing to draw");
     const picture = await drawAsPng(drawingAddress(drawing), SCALE, widgetSurface());
-    await saveBlobWithNotice(picture, fileName);
+    await downloadBlobWithToasts(picture, fileName);
   } catch (error) {
     log.warn("a widget can't be drawn as a picture:", error);
     toast.error(i18n.t("chat:preview.widgetDownloadConvertFailed", "图示转图片失败，请稍后重试"));

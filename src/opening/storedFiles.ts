@@ -29,10 +29,10 @@ export function openStoredFile({ fileId, name }: StoredFile, tabScopeKey: string
 
 /** Where the person wants it. */
 export const saveStoredFile = (file: StoredFile): Promise<void> =>
-  withContent(file, async (content) => void (await saveBlobWithNotice(content, file.name)));
+  withContent(file, async (content) => void (await downloadBlobWithToasts(content, file.name)));
 
 /** Asks where, and says where it lies now. */
-export async function saveBlobWithNotice(content: Blob, name: string): Promise<SaveResult> {
+export async function downloadBlobWithToasts(content: Blob, name: string): Promise<SaveResult> {
   const result = await saveBlobWithDialog(content, name);
   if (result.status === "saved") {
     const { path } = result;

@@ -6,7 +6,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import type { ResultViewProps } from "#src/chat/runtime/resultViews.ts";
 import type { ToolCardProps } from "#src/chat/runtime/toolCards.tsx";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
-import { saveBlobWithNotice } from "#src/opening/storedFiles.ts";
+import { downloadBlobWithToasts } from "#src/opening/storedFiles.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { MarkdownRenderer } from "../markdownRenderer.tsx";
@@ -129,4 +129,7 @@ function ExecuteButton({ plan, sessionId }: Pick<PlanProposalCardProps, "plan" |
 }
 
 const save = (plan: PlanProposal) =>
-  saveBlobWithNotice(new Blob([planText(plan)], { type: "text/markdown" }), `${plan.plan_name || "plan"}.md`);
+  downloadBlobWithToasts(
+    new Blob([planText(plan)], { type: "text/markdown" }),
+    `${plan.plan_name || "plan"}.md`,
+  );

@@ -1,7 +1,7 @@
 import { Minus, Plus, Printer, Search } from "lucide-react";
 import { type KeyboardEvent, type SubmitEvent, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { saveBlobWithNotice } from "#src/opening/storedFiles.ts";
+import { downloadBlobWithToasts } from "#src/opening/storedFiles.ts";
 import { inPercent } from "#src/services/figures.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -111,7 +111,10 @@ export default function PdfViewer(props: PdfViewerProps) {
               size="small"
               download={() =>
                 data
-                  ? saveBlobWithNotice(new Blob([data as BlobPart], { type: "application/pdf" }), filename)
+                  ? downloadBlobWithToasts(
+                      new Blob([data as BlobPart], { type: "application/pdf" }),
+                      filename,
+                    )
                   : downloadUrlWithToasts({ url: fileUrl }, filename)
               }
             />

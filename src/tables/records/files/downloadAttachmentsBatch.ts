@@ -1,7 +1,7 @@
 import type { AttachmentReference } from "#protocol/tables/model.ts";
 import { fetchAttachmentBuffer } from "#src/files/attachmentBuffer.ts";
 import { downloadUrlWithToasts } from "#src/files/downloadFile.ts";
-import { saveBlobWithNotice } from "#src/opening/storedFiles.ts";
+import { downloadBlobWithToasts } from "#src/opening/storedFiles.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -34,7 +34,7 @@ export async function downloadAttachmentsBatch(
   const { zipSync } = await import("fflate");
   // what people attach is mostly packed already
   const archive = new Uint8Array(zipSync(contents, { level: 0 }));
-  await saveBlobWithNotice(new Blob([archive], { type: "application/zip" }), archiveName);
+  await downloadBlobWithToasts(new Blob([archive], { type: "application/zip" }), archiveName);
 }
 
 /** Two files of one cell may have the same name. */
