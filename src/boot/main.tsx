@@ -3,7 +3,7 @@ import { installConsoleFilter } from "#src/services/log.ts";
 import { initDeviceIdentity, whenDeviceIdentityReady } from "#src/services/deviceIdentity.ts";
 import { withTimeout } from "#src/services/flow.ts";
 import "#src/ui/styles.css";
-import { BootScreen } from "./start/bootScreen.tsx";
+import { FailedStart } from "./start/failedStart.tsx";
 import { startFirstScreen } from "./start/firstScreen.tsx";
 import { bootLog } from "./start/steps.ts";
 import { guardStoreVersion } from "./start/storeVersionGuard.ts";
@@ -28,8 +28,8 @@ const element = document.getElementById("root");
 if (!element) throw new Error("Root element not found");
 applyStoredTheme();
 
+// the boot screen of index.html stands until this root draws for the first time
 const root = (window.__norvaneRoot ??= createRoot(element, { onUncaughtError: failLate }));
-root.render(<BootScreen />);
 
 const deviceIdentity = withTimeout(whenDeviceIdentityReady(), DEVICE_IDENTITY_WAIT_MS, undefined).catch(
   () => undefined,
@@ -45,5 +45,5 @@ function failLate(error: unknown): void {
 
 function showFailure(error: unknown): void {
   bootLog.error("Fatal:", error);
-  root.render(<BootScreen failed />);
+  root.render(<FailedStart />);
 }

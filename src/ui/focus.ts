@@ -62,7 +62,11 @@ function focusOnOrIn(element: HTMLElement): boolean {
 /** Whoever closed an overlay with the mouse needs no ring around its opener. It comes back with the next key. */
 function focusAgain(element: HTMLElement): void {
   element.focus();
-  if (!wasPointerUsedLast()) return;
+  if (wasPointerUsedLast()) hideRing(element);
+}
+
+/** Until the next key, or until the focus goes on. */
+export function hideRing(element: Element): void {
   element.setAttribute(QUIET_FOCUS, "");
   const end = () => {
     element.removeAttribute(QUIET_FOCUS);

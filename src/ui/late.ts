@@ -1,4 +1,5 @@
 import { lazy } from "react";
+import { loadAllTexts } from "#src/services/i18n.ts";
 import { loadAgain } from "#src/services/loadAgain.ts";
 
 /**
@@ -8,11 +9,17 @@ import { loadAgain } from "#src/services/loadAgain.ts";
 export const late: typeof lazy = (load) =>
   lazy(async () => {
     try {
-      return await loadAgain(load);
+      return await withTexts(loadAgain(load));
     } finally {
       for (const tell of waiting) tell();
     }
   });
+
+/** What opens before its words have come would show them in another language first. */
+export async function withTexts<Module>(code: Promise<Module>): Promise<Module> {
+  const [module] = await Promise.all([code, loadAllTexts()]);
+  return module;
+}
 
 const waiting = new Set<() => void>();
 

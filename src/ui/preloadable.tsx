@@ -1,5 +1,5 @@
 import { type ComponentType, useState } from "react";
-import { late } from "./late.ts";
+import { late, withTexts } from "./late.ts";
 
 export type Preloadable<Props = object> = ComponentType<Props> & { preload(): Promise<void> };
 
@@ -19,7 +19,7 @@ export function preloadable<Props extends object = object>(
   }
   return Object.assign(WhenLoaded, {
     async preload() {
-      Loaded = (await load()).default;
+      Loaded = (await withTexts(load())).default;
     },
   });
 }

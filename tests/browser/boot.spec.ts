@@ -15,7 +15,7 @@ for (const colorScheme of ["light", "dark"] as const) {
     await page.route("**/assets/*.js", () => undefined);
     await page.goto(norvane.address(), { waitUntil: "commit" });
 
-    await expect(page.getByRole("status")).toHaveText("正在启动Norvane...");
+    await expect(page.getByRole("heading")).toHaveText("正在启动Norvane...");
     const lightness = await lightnessOf(page);
     expect(colorScheme === "dark" ? 1 - lightness : lightness).toBeGreaterThan(0.85);
   });
@@ -28,7 +28,7 @@ test("a module of the first screen that does not load leaves a log, and a way to
   await page.route("**/assets/application-*.js", (route) => route.abort());
   await page.goto(norvane.address());
   await expect(page.getByRole("alert")).toContainText("Norvane启动失败，请重新加载。");
-  await expect(page.getByRole("status")).toHaveCount(0);
+  await expect(page.getByRole("heading")).toHaveCount(1);
   await page.getByRole("button", { name: "导出诊断日志" }).click();
   const file = (await page.getByText(/norvane-diagnostics-.+\.txt$/).textContent())!;
   expect(await readFile(file, "utf8")).toContain("[Bootstrap] application failed");

@@ -136,6 +136,8 @@ export interface RecordCache {
 /** Which record stands in which row. Rows are counted from 0, among those that show. */
 export interface ViewRows {
   readonly count: number;
+  /** They are those that are asked for by now. */
+  readonly isAnswered: boolean;
   /** Null when the view has no groups. */
   readonly groups: GroupNodes | null;
   /** Null when its records hang below none. */

@@ -23,6 +23,7 @@ import { useFieldSettingsPanel, usePanels } from "./panelsStore.ts";
 import { DraftActions } from "./query/draftActions.tsx";
 import { FieldsPanel } from "./query/fieldsPanel.tsx";
 import { FilterRulesPanel } from "./query/filterPanel.tsx";
+import { FoundRows } from "./query/foundRows.tsx";
 import { OrderRulesPanel } from "./query/orderPanel.tsx";
 
 /** What the current view asks for, and what of it isn't saved. */
@@ -51,6 +52,7 @@ export function QueryBar() {
 
   return (
     <div className="flex min-w-0 items-center gap-0.5 @max-[480px]/grid:flex-wrap">
+      {view_type !== "kanban" && view_type !== "calendar" && <FoundRows view={view} />}
       <QueryButton
         icon={<ListFilter size={16} />}
         label={t("filter.title", "筛选")}

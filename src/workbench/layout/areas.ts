@@ -54,7 +54,10 @@ export const isInSight = (element: Element) =>
 export function enterArea(area: HTMLElement, { orAnywhere = true } = {}): boolean {
   const stops = tabStopsIn(area);
   const last = lastPlaces.get(area);
-  const known = last && stops.includes(last) ? last : stops.find((stop) => stop.matches(WORK));
+  const known =
+    last && stops.includes(last)
+      ? last
+      : stops.find((stop) => stop.matches(WORK) || stop.closest("[data-work]"));
   const place = known ?? (orAnywhere ? stops[0] : undefined);
   place?.focus();
   // a row of tabs hands it on to the one that is chosen

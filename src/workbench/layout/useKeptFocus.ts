@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { isFocusLost } from "#src/ui/focus.ts";
+import { hideRing, isFocusLost } from "#src/ui/focus.ts";
 import { wasPointerUsedLast } from "#src/ui/lastInput.ts";
 import { ancestorsOf, areaAround, areasInSight, aroundLastPlace, enterArea, isInSight } from "./areas.ts";
 
@@ -33,9 +33,21 @@ export function useKeptFocus(): void {
       };
       timer = setTimeout(look, LOOK_MS, LOOKS);
     }
+    // whoever has opened or reloaded the window goes on in what it shows
+    const begin = (left: number) => {
+      if (!isFocusLost()) return;
+      const work = areasInSight().find((area) => area.closest("main"));
+      if (work && enterArea(work, { orAnywhere: left <= LOOKS - PATIENT_LOOKS }))
+        hideRing(document.activeElement!);
+      else if (left > 0) timer = setTimeout(begin, LOOK_MS, left - 1);
+    };
+    timer = setTimeout(begin, LOOK_MS, LOOKS);
+    const stay = () => clearTimeout(timer);
+    document.addEventListener("pointerdown", stay, { once: true });
     document.addEventListener("focusout", leave);
     return () => {
       clearTimeout(timer);
+      document.removeEventListener("pointerdown", stay);
       document.removeEventListener("focusout", leave);
     };
   }, []);

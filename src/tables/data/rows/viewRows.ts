@@ -361,6 +361,9 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
     get count() {
       return lay().count;
     },
+    get isAnswered() {
+      return current !== undefined && next === undefined;
+    },
     get groups() {
       if (!current?.groups) return null;
       const { tree, places } = current.groups;

@@ -26,6 +26,7 @@ import {
 } from "#src/tables/data/fieldLayout.ts";
 import { useTableAppearance } from "#src/tables/data/keptViews.ts";
 import { showOwnPlace } from "#src/tables/data/presence.ts";
+import { countRecords } from "#src/tables/data/rowCount.ts";
 import { useShownView, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import type { FoundCells } from "#src/tables/data/search.ts";
 import { tableFontVariables } from "#src/tables/data/tableAppearance.ts";
@@ -62,7 +63,7 @@ import { clearSelection, copySelection, pasteOver } from "./clipboard/clipboard.
 import { fillSelection } from "./fillSelection.ts";
 import type { GridPlace } from "./gridPlace.ts";
 import { recordAt } from "./gridPlace.ts";
-import { countGrouped, groupCollection, groupPoints } from "./groups.ts";
+import { groupCollection, groupPoints } from "./groups.ts";
 import { GridOverlay, type OpenOverlay } from "./gridOverlay.tsx";
 import { moveRows } from "./moveRows.ts";
 import { countRows, selectedFields, selectedRows } from "./selectedCells.ts";
@@ -341,7 +342,7 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
     columnStatistics: statistics,
     rowCountLabel: isRead
       ? t("toolbar.rows", "{{count}} 行", {
-          count: rows.tree?.recordCount ?? (groups ? countGrouped(groups) : rows.count),
+          count: countRecords(rows),
         })
       : "",
     commentCountMap: comments.counts,

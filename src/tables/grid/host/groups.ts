@@ -30,10 +30,6 @@ export function groupPoints({ nodes }: GroupNodes, language: string): GroupPoint
   );
 }
 
-/** Those in folded groups, too. */
-export const countGrouped = ({ nodes }: GroupNodes): number =>
-  nodes.reduce((sum, { depth, count }) => sum + (depth === 0 ? count : 0), 0);
-
 /** Group headers show their values as the cells of their fields do. */
 export function groupCollection(
   { fields: rules }: GroupNodes,

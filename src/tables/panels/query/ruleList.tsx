@@ -1,6 +1,6 @@
 import { verticalListSortingStrategy } from "@dnd-kit/sortable";
 import { Plus } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect, useRef } from "react";
 import { Button } from "#src/ui/button.tsx";
 import { DndOverlayContainer, DndProvider } from "#src/ui/sortable.tsx";
 
@@ -17,6 +17,14 @@ interface RuleListProps {
 
 /** Rules of a view that can be put in order, and a button for one more. */
 export function RuleList({ ids, empty, add, canAdd, onAdd, onMove, children }: RuleListProps) {
+  const list = useRef<HTMLDivElement>(null);
+  const isAdding = useRef(false);
+  useEffect(() => {
+    // what it is about is chosen next
+    if (isAdding.current)
+      list.current?.lastElementChild?.querySelector<HTMLElement>("[role=combobox]")?.focus();
+    isAdding.current = false;
+  }, [ids.length]);
   return (
     <div className="flex flex-col gap-2">
       {ids.length === 0 ? (
@@ -30,7 +38,7 @@ export function RuleList({ ids, empty, add, canAdd, onAdd, onMove, children }: R
             if (from >= 0 && to >= 0 && from !== to) onMove(from, to);
           }}
         >
-          <div className="-m-1 flex max-h-80 flex-col gap-2 overflow-y-auto p-1">
+          <div ref={list} className="-m-1 flex max-h-80 flex-col gap-2 overflow-y-auto p-1">
             <DndOverlayContainer
               items={[...ids]}
               strategy={verticalListSortingStrategy}
@@ -41,7 +49,15 @@ export function RuleList({ ids, empty, add, canAdd, onAdd, onMove, children }: R
           </div>
         </DndProvider>
       )}
-      <Button icon={<Plus size={14} />} disabled={!canAdd} onClick={onAdd} className="self-start">
+      <Button
+        icon={<Plus size={14} />}
+        disabled={!canAdd}
+        onClick={() => {
+          isAdding.current = true;
+          onAdd();
+        }}
+        className="self-start"
+      >
         {add}
       </Button>
     </div>

@@ -132,18 +132,16 @@ export function NewRecordDialog({ fields: given, place, onCreated, onClose }: Ne
     } satisfies LinkedRecord);
   };
 
+  const task = name
+    ? t("dialog.createTitle", '添加记录到 "{{name}}"', { name })
+    : t("dialog.createTitleFallback", "新建记录");
   return (
     <RecordFrame
       isNew
+      title={task}
       leavingRef={leaving}
       onClose={onClose}
-      place={
-        <span className="truncate">
-          {name
-            ? t("dialog.createTitle", '添加记录到 "{{name}}"', { name })
-            : t("dialog.createTitleFallback", "新建记录")}
-        </span>
-      }
+      place={<span className="truncate">{task}</span>}
     >
       {isReady ? (
         <NewRecord {...{ id, fields, given, create, onClose }} leavingRef={leaving} />
@@ -351,6 +349,8 @@ function useLeaving(form: RecordForm, ref: LeavingRef): void {
 
 interface RecordFrameProps {
   isNew?: boolean;
+  /** What the dialog is called; without it as the table. */
+  title?: string;
   /** The person came to say something. */
   beginsWithComment?: boolean;
   leavingRef: LeavingRef;
@@ -370,6 +370,7 @@ function RecordFrame(props: RecordFrameProps) {
   const { t } = useTranslation("record");
   const [isAsking, setIsAsking] = useState(false);
   const tableName = useTable(({ table }) => table?.name ?? "");
+  const title = props.title ?? tableName;
   return (
     <Dialog
       open
@@ -386,7 +387,7 @@ function RecordFrame(props: RecordFrameProps) {
         closeClassName="top-1.5"
         className="@container top-[8%] h-[min(704px,84vh)] max-h-none max-w-[960px] gap-0 overflow-hidden p-0"
       >
-        <DialogTitle className="sr-only">{tableName}</DialogTitle>
+        <DialogTitle className="sr-only">{title}</DialogTitle>
         <header className="flex h-10 shrink-0 items-center gap-1 border-b border-line pr-11 pl-3 select-none">
           {place}
           <span className="flex-1" />

@@ -34,7 +34,9 @@ export function ViewFrame({
       ) : (
         <ViewBar isPaneActive={isPaneActive} onAdd={() => openNewRecord(surface)} />
       )}
-      {isRead ? children : <NotThere />}
+      <div data-work="" className="contents">
+        {isRead ? children : <NotThere />}
+      </div>
     </div>
   );
 }

@@ -30,7 +30,7 @@ export function useViewActions() {
 
   return {
     show,
-    add(type: ViewType) {
+    add(type: ViewType, onMade: (view: TableView) => void) {
       const name = freeName(type === "grid" ? t("switcher.gridName", "表格视图") : t(`types.${type}`), views);
       const config = completeConfig(type, {}, fields);
       const visible_fields = firstOnCards(type, fields);
@@ -40,7 +40,11 @@ export function useViewActions() {
         config,
         ...(visible_fields && { visible_fields }),
       });
-      tell(made.then(show), t("switcher.createFailedTitle", "新建视图失败"));
+      const open = (view: TableView) => {
+        onMade(view);
+        show(view);
+      };
+      tell(made.then(open), t("switcher.createFailedTitle", "新建视图失败"));
     },
     rename: (name: string, id: string) =>
       tell(

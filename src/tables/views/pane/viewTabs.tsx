@@ -1,8 +1,8 @@
 import { horizontalListSortingStrategy } from "@dnd-kit/sortable";
 import { Lock, Pin, Plus } from "lucide-react";
-import { type MouseEvent, type RefObject, useLayoutEffect, useRef, useState } from "react";
+import { type MouseEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import type { TableView } from "#protocol/tables/model.ts";
+import type { TableView, ViewType } from "#protocol/tables/model.ts";
 import { usePinnedViews } from "#src/tables/data/keptViews.ts";
 import { useSurface, useTable } from "#src/tables/data/scope.tsx";
 import { IconButton } from "#src/ui/button.tsx";
@@ -43,10 +43,23 @@ export function ViewTabs({ onExport }: { onExport: (view: TableView) => void }) 
     setOpen({ kind: "menu", view, at: { x: event.clientX, y: event.clientY } });
   };
   const strip = useRef<HTMLDivElement>(null);
+  const bar = useRef<HTMLElement>(null);
+  const madeId = useRef<string>(undefined);
+  // whoever has made a view goes on at it, and so hears what it is called
+  useEffect(() => {
+    if (!madeId.current || madeId.current !== currentId) return;
+    madeId.current = undefined;
+    const tab = bar.current!.querySelector<HTMLElement>("[aria-current=page]:not(.invisible)");
+    (tab ?? bar.current!.querySelector<HTMLElement>("[aria-haspopup=dialog]"))?.focus();
+  }, [currentId]);
   const shownCount = useCountInFirstLine(strip, views);
 
   return (
-    <nav aria-label={t("switcher.allViews", "全部视图")} className="flex min-w-0 items-center gap-0.5">
+    <nav
+      ref={bar}
+      aria-label={t("switcher.allViews", "全部视图")}
+      className="flex min-w-0 items-center gap-0.5"
+    >
       <div
         ref={strip}
         className="flex h-7 min-w-0 shrink-100 flex-wrap items-center gap-0.5 overflow-clip [overflow-clip-margin:3px]"
@@ -111,7 +124,7 @@ export function ViewTabs({ onExport }: { onExport: (view: TableView) => void }) 
           </DndOverlayContainer>
         </DndProvider>
       </div>
-      {mayChange && <NewView onAdd={actions.add} />}
+      {mayChange && <NewView onAdd={(type) => actions.add(type, ({ id }) => (madeId.current = id))} />}
       <ViewList hidden={views.slice(shownCount).find(({ id }) => id === currentId)} onMenu={openMenu} />
 
       {open?.kind === "menu" && (
@@ -146,7 +159,7 @@ export function ViewTabs({ onExport }: { onExport: (view: TableView) => void }) 
 }
 
 /** One press makes a view that shows something; its settings can be changed afterwards. */
-function NewView({ onAdd }: { onAdd: ReturnType<typeof useViewActions>["add"] }) {
+function NewView({ onAdd }: { onAdd: (type: ViewType) => void }) {
   const { t } = useTranslation("view");
   const label = t("switcher.new", "新建视图");
   return (

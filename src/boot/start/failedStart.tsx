@@ -3,25 +3,18 @@ import { messageOf } from "#src/bridge/values.ts";
 import { saveDiagnosticsFile } from "#src/services/diagnosticsFile.ts";
 import { readRendererLog } from "#src/services/log.ts";
 
-/** What the window shows until the application stands. Its look is part of the page itself, in index.html. */
-export function BootScreen({ failed = false }: { failed?: boolean }) {
+/** Stands in the place of the application that didn't start. Its look is part of the page itself, in index.html. */
+export function FailedStart() {
   const texts = window.__norvaneBootTexts;
   return (
     <main className="boot-screen">
-      {failed ? (
-        <>
-          <h1 role="alert">{texts?.failed}</h1>
-          <button type="button" onClick={() => location.reload()}>
-            {texts?.reload}
-          </button>
-          <StartLog label={texts?.exportLog} />
-        </>
-      ) : (
-        <>
-          <div className="boot-spinner" />
-          <h1 role="status">{texts?.starting}</h1>
-        </>
-      )}
+      <div role="alert">
+        <h1>{texts?.failed}</h1>
+      </div>
+      <button type="button" onClick={() => location.reload()}>
+        {texts?.reload}
+      </button>
+      <StartLog label={texts?.exportLog} />
     </main>
   );
 }
