@@ -214,9 +214,8 @@ export function orderRoutes(backend: Backend, orders: Orders): void {
 
   function listed({ organization_id, ...wanted }: EntryQuery, who: { userId?: string } = {}) {
     const page = findEntries(backend, { ...wanted, ...who, organizationId: organization_id });
-    // refunds begin elsewhere, and not every installation hears of them
-    const paid = page.entries.filter((one) => one.kind === "order" && one.paid_at);
-    for (const { no } of paid) {
+    // refunds begin elsewhere, some pay days after the end, and not every installation hears of it
+    for (const { no } of page.entries.filter(({ kind }) => kind === "order")) {
       const order = orders.findByNo(no)!;
       if (Math.abs(now() - order.asked_at) > HOUR) void orders.settle(no).catch(() => undefined);
     }
