@@ -1,6 +1,7 @@
 import { Folder, FolderOpen, Plus } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { resolveRunLocation } from "#src/spaces/runLocation.ts";
+import { folderToTellApart } from "#src/spaces/sameNames.ts";
 import { useCreateSpaceDialogStore } from "#src/spaces/useCreateSpaceDialogStore.ts";
 import { isProject, useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
 import { Choice } from "./choices/choice.tsx";
@@ -29,11 +30,12 @@ export function WorkspaceChoice({ spaceId }: { spaceId: string }) {
           onSelect: () => void moveNewTaskToFolder(spaceId),
         },
         "separator",
-        ...workspaces.map(({ id, name }) => ({
-          label: name,
-          checked: id === spaceId,
+        ...workspaces.map((workspace) => ({
+          label: workspace.name,
+          suffix: folderToTellApart(workspace, workspaces),
+          checked: workspace.id === spaceId,
           exclusive: true,
-          onSelect: () => moveNewTask(spaceId, id),
+          onSelect: () => moveNewTask(spaceId, workspace.id),
         })),
         "separator",
         {

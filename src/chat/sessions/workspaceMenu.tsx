@@ -3,6 +3,7 @@ import type { ReactElement } from "react";
 import { useTranslation } from "react-i18next";
 import { openFolder } from "#src/spaces/openFolder.ts";
 import { resolveRunLocation } from "#src/spaces/runLocation.ts";
+import { folderToTellApart } from "#src/spaces/sameNames.ts";
 import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { MenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
@@ -27,7 +28,12 @@ export function useWorkspaceEntries(
     { heading: t("newTask.workspace", "在哪个工作空间") },
     ...workspacesOf(spaces, organizationId)
       .filter(({ id }) => resolveRunLocation({ spaceId: id }) !== "remote")
-      .map(({ id, name }) => ({ label: name, icon: <Folder />, onSelect: () => onChoose(id) })),
+      .map((workspace) => ({
+        label: workspace.name,
+        suffix: folderToTellApart(workspace, spaces),
+        icon: <Folder />,
+        onSelect: () => onChoose(workspace.id),
+      })),
     "separator",
     {
       label: t("newTask.openFolder", "打开文件夹…"),
