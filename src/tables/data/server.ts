@@ -181,9 +181,8 @@ export function createTableServer(tableId: string, parentDocumentId: string | nu
           else if (type === TABLE_EVENT.FIELD) listener.onFields();
           else if (type === TABLE_EVENT.VIEW) listener.onViews();
         },
-        onReconnected: ({ complete }) => {
-          if (!complete) listener.onMissed();
-        },
+        // nobody keeps these events for those who were away
+        onReconnected: () => listener.onMissed(),
         onStatus(status) {
           listener.onStatus(status === "connected");
           if (status !== "connected" || !isLate) return;
