@@ -19,6 +19,12 @@ export function DateRangeFields({ start, end, onChange }: DateRangeFieldsProps) 
       <Field label={t("usage.export.endDate")} className="w-32">
         <DatePicker disableTimePicker value={end} onChange={(next) => onChange({ end: next })} />
       </Field>
+      {/* below the row of filters */}
+      {start && end && start > end && (
+        <p role="status" className="order-last basis-full text-sm text-danger">
+          {t("wallet.errors.dateRangeInvalid")}
+        </p>
+      )}
     </>
   );
 }
