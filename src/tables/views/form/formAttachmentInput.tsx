@@ -5,7 +5,7 @@ import type { FormFileRecord } from "#protocol/api/form.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import { labelled } from "#src/services/phrases.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
-import type { FormSource } from "./formSource.ts";
+import { formFailureText, type FormSource } from "./formSource.ts";
 
 interface FormAttachmentInputProps {
   value: unknown;
@@ -37,7 +37,7 @@ export function FormAttachmentInput({ value, onChange, disabled, upload }: FormA
         added.push(await upload(file, { signal, onProgress }));
       } catch (error) {
         if (signal.aborted) break;
-        failed.push(labelled(file.name, error instanceof Error ? error.message : String(error)));
+        failed.push(labelled(file.name, formFailureText(error)));
       }
     }
     running.current = null;

@@ -16,7 +16,7 @@ import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import { type FormValues, readForm, startingValues } from "./filledForm.ts";
 import { FormAttachmentInput } from "./formAttachmentInput.tsx";
-import { FormRefusal, type FormSource } from "./formSource.ts";
+import { formFailureText, FormRefusal, type FormSource } from "./formSource.ts";
 import { FormSubmittedScreen } from "./formSubmittedScreen.tsx";
 
 const LinkRecordPicker = late(async () => ({
@@ -80,9 +80,7 @@ export function FormFiller({ meta, source, onGone }: FormFillerProps) {
     } catch (error) {
       if (error instanceof FormRefusal && error.isGone) return onGone();
       if (error instanceof FormRefusal && error.fieldId) return refuse({ [error.fieldId]: error.message });
-      setFailure(
-        error instanceof FormRefusal ? error.message : t("form.networkError", "网络错误，请检查网络连接"),
-      );
+      setFailure(formFailureText(error));
     } finally {
       setIsSending(false);
     }

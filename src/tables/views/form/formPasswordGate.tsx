@@ -4,6 +4,7 @@ import { useTranslation } from "react-i18next";
 import type { FormMeta, PasswordCheck } from "#protocol/api/form.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
+import { formFailureText } from "./formSource.ts";
 
 interface FormPasswordGateProps {
   title: string;
@@ -27,9 +28,7 @@ export function FormPasswordGate({ title, verify, onVerified }: FormPasswordGate
       if (answer.ok && answer.form_meta) onVerified(typed, answer.form_meta);
       else setError(answer.error || t("form.passwordIncorrect", "密码错误，请重试"));
     } catch (failure) {
-      setError(
-        (failure instanceof Error && failure.message) || t("form.networkError", "网络错误，请检查网络连接"),
-      );
+      setError(formFailureText(failure));
     }
     setIsBusy(false);
   };

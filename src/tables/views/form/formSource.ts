@@ -1,4 +1,5 @@
 import type { FormFileRecord, FormSubmitAnswer } from "#protocol/api/form.ts";
+import i18n from "#src/services/i18n.ts";
 import type { TablePerson } from "#src/tables/data/members.ts";
 import type { LoadRecords } from "#src/ui/linkRecords.tsx";
 
@@ -37,3 +38,7 @@ export class FormRefusal extends Error {
     this.isGone = isGone;
   }
 }
+
+/** Why a form got no answer that helps; a browser says in English that it reached nobody. */
+export const formFailureText = (error: unknown): string =>
+  error instanceof FormRefusal ? error.message : i18n.t("view:form.networkError", "网络错误，请检查网络连接");

@@ -3,9 +3,11 @@ import { LINK_FIELD } from "#protocol/api/table.ts";
 import { apiService } from "#src/services/api.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { directUpload } from "#src/services/directUpload.ts";
+import { failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
 import type { TablePerson } from "#src/tables/data/members.ts";
 import { asRefusal } from "./askSignedIn.ts";
-import type { FormSource } from "./formSource.ts";
+import { FormRefusal, type FormSource } from "./formSource.ts";
 
 const PAGE = 50;
 
@@ -29,6 +31,8 @@ export function windowFormSource(
         module: "kivdata",
         folder: "form-attachments",
         ...options,
+      }).catch((error: unknown) => {
+        throw new FormRefusal(failureText(error, i18n.t("view:form.uploadFailed", "上传失败，请重试")), {});
       });
       return {
         file_id: stored.fileId,
