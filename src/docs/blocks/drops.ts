@@ -1,7 +1,6 @@
 import { Extension } from "@tiptap/core";
 import { Plugin } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
-import { DEFAULT_TABLE_TITLE } from "#protocol/docs/nodes.ts";
 import {
   type ChatAttachmentDragData,
   parseChatAttachmentDragData,
@@ -59,7 +58,7 @@ function dropTable(view: EditorView, transfer: DataTransfer, position?: number):
   const block = type.create({
     tableId: ref.resourceId,
     viewId: typeof viewId === "string" ? viewId : null,
-    title: ref.label || DEFAULT_TABLE_TITLE,
+    title: ref.label || i18n.t("context:label.untitledTable", "未命名表格"),
   });
   const { doc, tr } = view.state;
   const place = doc.resolve(position ?? doc.content.size);

@@ -3,6 +3,7 @@ import { Doc, applyUpdate } from "yjs";
 import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
 import { documentToPlaintext } from "#protocol/docs/plaintext.ts";
 import { listUnsentCopies } from "#src/realtime/unsentCopies.ts";
+import i18n from "#src/services/i18n.ts";
 import { orNothing, unsentWork } from "#src/services/unsentWork.ts";
 import { bytesOf, deleteOfflineDraft, listOfflineDrafts } from "./offlineDrafts.ts";
 
@@ -21,7 +22,9 @@ export const unsentWords = unsentWork(async () =>
   (await list()).map(({ documentId, plaintext, ...work }) => ({
     ...work,
     id: documentId,
-    label: plaintext.slice(0, LABEL_LENGTH).toWellFormed() || `草稿 ${documentId}`,
+    label:
+      plaintext.slice(0, LABEL_LENGTH).toWellFormed() ||
+      i18n.t("kivdoc:draftOf", "草稿 {{id}}", { id: documentId }),
   })),
 );
 

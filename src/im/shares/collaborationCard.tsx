@@ -1,6 +1,7 @@
 import { CircleStop, GitFork, SquareCheckBig, Users } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
+import { STEP_TITLE } from "#protocol/agent/sharedTask.ts";
 import { SESSION_SHARE, type SessionShareDetail } from "#protocol/api/sessionShare.ts";
 import { text } from "#src/bridge/values.ts";
 import { loadSessionShare, noteSessionShare } from "#src/chat/runtime/sessionShares.ts";
@@ -132,7 +133,7 @@ function State({ detail, phase }: PartProps) {
   if (status === "running" || status === "queued")
     return (
       <TaskCardLine isAtWork>
-        {live?.current_step
+        {live?.current_step && live.current_step.title !== STEP_TITLE
           ? getToolDisplayName(live.current_step.title)
           : t("chat:sessionList.working", "Agent 正在工作")}
       </TaskCardLine>

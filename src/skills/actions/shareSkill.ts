@@ -8,7 +8,10 @@ import type { SkillFileSet } from "#protocol/host/skills.ts";
 import { hasSkillMd, SKILL_MD } from "#protocol/skills/files.ts";
 import { applySkillDisplayName } from "#protocol/skills/frontmatter.ts";
 import { formatSkillVersion, suggestNextSkillVersion } from "#protocol/skills/skillSemver.ts";
+import { messageOf } from "#src/bridge/values.ts";
+import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
+import { SentenceError } from "#src/services/sentenceError.ts";
 import { getSkillDisplayName, isOwnSkill, normalizeSkillSource, skillKeyOf } from "../catalog/records.ts";
 import { snapshotSlugOf } from "../catalog/snapshots.ts";
 
@@ -113,13 +116,14 @@ async function remove({ deleteSkill, skill }: ShareRequest, draft: SkillRecord, 
   try {
     await deleteSkill(draft.skill_id!);
   } catch (error) {
-    const [first, second] = [cause, error].map((each) => (each as Error).message);
-    log.error("a half shared skill stays behind:", skillKeyOf(draft), error);
-    throw new Error(
-      `${first}；且清理半成品失败（${second}）。请手动删除「${getSkillDisplayName(skill)}」。`,
-      {
-        cause: error,
-      },
+    log.error("a half shared skill stays behind:", skillKeyOf(draft), cause, error);
+    throw new SentenceError(
+      i18n.t(
+        "context:skills.halfShared",
+        "{{reason}}；且清理半成品失败（{{cleanup}}）。请手动删除「{{name}}」。",
+        { reason: messageOf(cause), cleanup: messageOf(error), name: getSkillDisplayName(skill) },
+      ),
+      { cause: error },
     );
   }
 }

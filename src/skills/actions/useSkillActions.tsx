@@ -81,7 +81,7 @@ export function useSkillActions({
     } catch (error) {
       log.error("共享给组织失败", { detail: messageOf(error) });
       const whatFailed = t("skills.makeTeamVisibleFailed", "设置组织可见失败");
-      toast.error(failureText(error, `${whatFailed}：${messageOf(error)}`));
+      toast.error(failureText(error, whatFailed));
       throw error;
     }
   };

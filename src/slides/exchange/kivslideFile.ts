@@ -2,6 +2,7 @@ import type { Presentation, SlidePreset, SlideTheme } from "#protocol/slides/mod
 import { isRecord } from "#protocol/values.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { defaultThemeColors } from "#protocol/slides/themeColors.ts";
+import i18n from "#src/services/i18n.ts";
 import { downloadBlob } from "#src/services/saveBlob.ts";
 
 /** A whole deck in one file of our own, which loses nothing. Whoever writes one puts the pictures in as data. */
@@ -48,7 +49,13 @@ export function parseKivslideFile(text: string): KivslideParseResult {
     if (read.format === FORMAT) {
       const { version = VERSION } = read;
       if (version > VERSION)
-        warnings.push(`文件版本 (${version}) 高于当前支持版本 (${VERSION})，部分数据可能丢失`);
+        warnings.push(
+          i18n.t(
+            "kivslide:import.newerVersion",
+            "文件版本 ({{version}}) 高于当前支持版本 ({{supported}})，部分数据可能丢失",
+            { version, supported: VERSION },
+          ),
+        );
       return succeeded(normalizeImportedPresentation(read.presentation!, warnings), warnings);
     }
     // written without its envelope
@@ -72,9 +79,9 @@ function normalizeImportedPresentation(given: Presentation, warnings: string[]):
   const deck = structuredClone(given);
   if (!deck.id) {
     deck.id = newId("pres");
-    warnings.push("已自动生成 id");
+    warnings.push(i18n.t("kivslide:import.newId", "已自动生成 id"));
   }
-  deck.name ||= "未命名演示文稿";
+  deck.name ||= i18n.t("kivslide:untitled", "未命名演示文稿");
   deck.canvasWidth ||= 1280;
   deck.canvasHeight ||= 720;
   deck.pages ||= [];
@@ -108,7 +115,8 @@ function presetFor(width: number, height: number): SlidePreset {
 function themeOf(given: Partial<SlideTheme> | undefined, warnings: string[]): SlideTheme {
   const theme = { ...given };
   const hasPalette = Array.isArray(theme.themeColors) && theme.themeColors.length > 0;
-  if (given && !hasPalette) warnings.push("主题调色板缺失，已使用默认调色板");
+  if (given && !hasPalette)
+    warnings.push(i18n.t("kivslide:import.defaultColors", "主题调色板缺失，已使用默认调色板"));
   return {
     ...theme,
     backgroundColor: theme.backgroundColor || "#ffffff",

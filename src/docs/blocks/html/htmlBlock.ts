@@ -1,7 +1,6 @@
 import type { Node, Schema } from "@tiptap/pm/model";
 import { isHtmlBlockSource } from "#protocol/docs/addresses.ts";
 import { htmlBlockHeight } from "#protocol/docs/directives.ts";
-import { DEFAULT_HTML_TITLE } from "#protocol/docs/nodes.ts";
 import { newId } from "#protocol/ids.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
@@ -21,8 +20,9 @@ interface HtmlBlockAttributes {
 
 export const sanitizeHtmlBlockSrc = (src: unknown): string => (isHtmlBlockSource(src) ? src.trim() : "");
 
-const htmlTitleFromFileName = (name: string): string =>
-  name.replace(/\.html?$/i, "").trim() || DEFAULT_HTML_TITLE;
+const untitled = () => i18n.t("kivdoc:htmlBlock.untitled", "未命名 HTML");
+
+const htmlTitleFromFileName = (name: string): string => name.replace(/\.html?$/i, "").trim() || untitled();
 
 /** A new one, of what is known of its page. */
 const newHtmlBlock = (
@@ -32,7 +32,7 @@ const newHtmlBlock = (
   schema.nodes["htmlBlock"]!.create({
     ...attributes,
     blockId: newId(),
-    title: title || DEFAULT_HTML_TITLE,
+    title: title || untitled(),
     height: htmlBlockHeight(height),
   });
 
