@@ -18,7 +18,9 @@ export function TrashedResource({ type, id, title }: TrashedResourceProps) {
     <EmptyState
       className="m-auto"
       icon="file"
-      title={t("editorActions.inTrash", "「{{title}}」在回收站中", { title })}
+      title={t("editorActions.inTrash", "「{{title}}」在回收站中", {
+        title: title || t("home.untitled", "未命名"),
+      })}
       description={t("home.assetBrowser.editorDocumentTrashedDesc")}
       action={
         <Button icon={<ArchiveRestore size={16} />} onClick={() => void restoreFromEditor(type, id)}>

@@ -106,7 +106,9 @@ export function SendResourceToIMDialog({ resource, isOpen, onClose }: SendToDial
         <div className="flex items-center gap-2 rounded-card border border-line px-3 py-2">
           <Icon size={16} aria-hidden className="shrink-0 text-muted" />
           <span className="min-w-0 flex-1 truncate font-semibold">
-            {card ? resource.resourceTitle : t("sendToIMUnsupportedResource", "此内容无法通过消息发送")}
+            {card
+              ? resource.resourceTitle || t("common:share.dialog.untitled", "未命名")
+              : t("sendToIMUnsupportedResource", "此内容无法通过消息发送")}
           </span>
         </div>
         {results ? (

@@ -48,9 +48,13 @@ function closeEnded(type: string, id: string, { user_id, title }: ResourceEvent)
   if (isByOther && isInSight && isWritingInTab()) return;
   closeUnheld(tabKey, () => {
     closeResourceTabEverywhere(type, id);
+    const name = title || i18n.t("context:home.untitled", "未命名");
     if (isInSight && isByOther)
       toast({
-        title: i18n.t("context:tab.deletedByOther", { title, defaultValue: "「{{title}}」已被他人删除" }),
+        title: i18n.t("context:tab.deletedByOther", {
+          title: name,
+          defaultValue: "「{{title}}」已被他人删除",
+        }),
       });
   });
 }
