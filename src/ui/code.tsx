@@ -97,9 +97,23 @@ export interface CodeBlockProps extends CodeProps {
 
 /** Code with a frame, a title and a button that copies it. */
 export function CodeBlock({ title, actions, wholeText, footer, className, ...rest }: CodeBlockProps) {
+  const name = title ?? rest.language;
+  const whole = wholeText ?? rest.text;
   return (
-    <div className={cx("overflow-hidden rounded-card border border-line bg-sunken", className)}>
-      <CodeHeader title={title ?? rest.language} actions={actions} text={wholeText ?? rest.text} />
+    <div
+      className={cx(
+        "group/code relative overflow-hidden rounded-card border border-line bg-sunken",
+        className,
+      )}
+    >
+      {name || actions ? (
+        <CodeHeader title={name} actions={actions} text={whole} />
+      ) : (
+        // a row for the button alone would look as if something lacked
+        <span className="absolute top-1 right-1 z-1 rounded-control bg-sunken opacity-0 group-focus-within/code:opacity-100 group-hover/code:opacity-100 [@media(hover:none)]:opacity-100">
+          <CopyButton text={whole} />
+        </span>
+      )}
       <Code {...rest} />
       {footer}
     </div>
