@@ -1,5 +1,8 @@
+import type { ContentBlock, StoredMessage } from "#protocol/agent/messages.ts";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { shorten } from "#protocol/shorten.ts";
+import i18n from "#src/services/i18n.ts";
+import { blockFromContextRef } from "./contextReferences.ts";
 import type { ComposerContextRef } from "./types.ts";
 
 /**
@@ -164,18 +167,33 @@ function readLines(lines: readonly string[]): ConversationReference {
   return Object.fromEntries(Object.entries(found).filter(([, value]) => value !== undefined));
 }
 
+/**
+ * The person's own words in a message, with its blocks. Plain fields, as colleagues have, and earlier versions send a
+ * copied conversation as part of the text: it becomes a block like any other reference.
+ */
+export function extractConversationReference({
+  content = "",
+  content_blocks_json: blocks = [],
+}: Pick<StoredMessage, "content" | "content_blocks_json">): { words: string; blocks: ContentBlock[] } {
+  const parsed = parseConversationReference(content);
+  if (!parsed) return { words: content, blocks };
+  const isCarried = blocks.some(({ type }) => type === "conversation_reference");
+  const reference = isCarried ? null : blockFromContextRef(contextRefFromReference(parsed));
+  return { words: parsed.remainderText, blocks: reference ? [...blocks, reference] : blocks };
+}
+
 /** As it stands in a composer. */
-export function contextRefFromReference(
-  { reference, rawBlock }: ParsedConversationReference,
-  untitled: string,
-): ComposerContextRef {
+export function contextRefFromReference({
+  reference,
+  rawBlock,
+}: ParsedConversationReference): ComposerContextRef {
   const { sessionId, title, spaceId, preview, messageCount, lastActivityLabel, organizationId } = reference;
   const resourceId = sessionId ?? `ref-${Date.now()}`;
   return {
     id: `conversation_reference:${resourceId}`,
     type: "conversation_reference",
     resourceId,
-    label: title ?? untitled,
+    label: title ?? i18n.t("chat:session.conversationReference.untitled", "未命名对话"),
     ...(spaceId && { spaceId }),
     ...(preview && { preview }),
     meta: { rawBlock, messageCount, lastActivityLabel, organizationId },

@@ -54,8 +54,7 @@ export function ComposerTextarea({ scopeKey, sessionId, spaceId, onEnter }: Comp
     const conversation = parseConversationReference(pasted.slice(0, MAX_MESSAGE_LENGTH));
     if (conversation) {
       event.preventDefault();
-      const untitled = t("session.conversationReference.untitled", "未命名对话");
-      addContextRef(scopeKey, contextRefFromReference(conversation, untitled));
+      addContextRef(scopeKey, contextRefFromReference(conversation));
       // with the browser's own undo, as any pasted text
       if (conversation.remainderText) document.execCommand("insertText", false, conversation.remainderText);
       return;

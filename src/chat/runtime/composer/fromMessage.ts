@@ -1,23 +1,24 @@
 import { isBlock, type MessageAttachment, type StoredMessage } from "#protocol/agent/messages.ts";
 import { contextRefFromBlock } from "../contextReferences.ts";
+import { extractConversationReference } from "../conversationReference.ts";
 import { expertOfBlock } from "../experts.ts";
 import { presetOfBlock } from "../presets.ts";
 import type { ChatAttachment } from "../types.ts";
 import type { MessageContent } from "./content.ts";
 
 /** A message that was sent once, to be written anew: its words, files, references and what it answers. */
-export function contentOfMessage({
-  content = "",
-  content_blocks_json: blocks = [],
-  attachments_json: attachments = [],
-  reply_to_message_id: repliesTo,
-  reply_to_preview: preview = "",
-}: StoredMessage): MessageContent {
+export function contentOfMessage(message: StoredMessage): MessageContent {
+  const {
+    attachments_json: attachments = [],
+    reply_to_message_id: repliesTo,
+    reply_to_preview: preview = "",
+  } = message;
+  const { words, blocks } = extractConversationReference(message);
   const preset = blocks.flatMap((block) => presetOfBlock(block) ?? [])[0];
   // the files of a form went along as the message's own
   const formFiles = preset ? JSON.stringify(preset.state) : "";
   return {
-    text: content,
+    text: words,
     attachments: attachments
       .filter(({ file_id }) => file_id && !formFiles.includes(file_id))
       .map(asAttachment),

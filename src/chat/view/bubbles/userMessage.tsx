@@ -6,11 +6,8 @@ import { subagentOf } from "#protocol/agent/subagents.ts";
 import { FROM_WIDGET } from "#protocol/agent/widgets.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useUserProfile, useUserProfileCache } from "#src/accounts/userProfileCache.ts";
-import { blockFromContextRef, contextRefFromBlock } from "#src/chat/runtime/contextReferences.ts";
-import {
-  contextRefFromReference,
-  parseConversationReference,
-} from "#src/chat/runtime/conversationReference.ts";
+import { contextRefFromBlock } from "#src/chat/runtime/contextReferences.ts";
+import { extractConversationReference } from "#src/chat/runtime/conversationReference.ts";
 import { expertOfBlock } from "#src/chat/runtime/experts.ts";
 import { isPresetBlock, presetOfBlock, presetTitle, promptOfPreset } from "#src/chat/runtime/presets.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
@@ -41,18 +38,9 @@ export interface UserMessageBubbleProps {
 /** What a person asked, with everything that they gave along. */
 export function UserMessageBubble({ message, sessionId, tabScopeKey }: UserMessageBubbleProps) {
   const { t } = useTranslation("chat");
-  const { content = "", attachments_json: attachments = [], content_blocks_json: blocks = [] } = message;
-  const given = blocks.filter((block) => contextRefFromBlock(block));
-  // whoever writes in a plain field, as a colleague does, sends a copied reference in the text itself
-  const told = parseConversationReference(content);
-  const words = told?.remainderText ?? content;
-  const references =
-    told && !given.some(({ type }) => type === "conversation_reference")
-      ? [
-          ...given,
-          blockFromContextRef(contextRefFromReference(told, t("session.conversationReference.untitled")))!,
-        ]
-      : given;
+  const { attachments_json: attachments = [] } = message;
+  const { words, blocks } = extractConversationReference(message);
+  const references = blocks.filter((block) => contextRefFromBlock(block));
   const forms = blocks.filter(isPresetBlock);
   const author = useAuthor(message);
   const guest = useGuestWords(message, sessionId);

@@ -1,6 +1,7 @@
 import { shorten } from "#protocol/shorten.ts";
 import { type RefObject, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { extractConversationReference } from "#src/chat/runtime/conversationReference.ts";
 import { cx } from "#src/ui/className.ts";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 import type { MessageRow } from "./rows.ts";
@@ -18,11 +19,11 @@ const PREVIEW_LENGTH = 120;
 const SHOWN_TURNS = 100;
 
 export const turnsIn = (rows: readonly MessageRow[]): TurnEntry[] =>
-  rows.flatMap((row, index) =>
-    row.kind === "person"
-      ? [{ id: row.message.id, index, preview: shorten(row.message.content?.trim() ?? "", PREVIEW_LENGTH) }]
-      : [],
-  );
+  rows.flatMap((row, index) => {
+    if (row.kind !== "person") return [];
+    const { words } = extractConversationReference(row.message);
+    return { id: row.message.id, index, preview: shorten(words.trim(), PREVIEW_LENGTH) };
+  });
 
 export interface TurnNavigatorRailProps {
   entries: readonly TurnEntry[];
