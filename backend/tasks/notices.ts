@@ -1,6 +1,7 @@
 import type { Backend } from "../core/backend.ts";
 import { notify, withdraw } from "../notifications/notify.ts";
 import { personIn } from "../projects/people.ts";
+import { projectRoleOf } from "../projects/rights.ts";
 import type { ProjectRow } from "../projects/schema.ts";
 import type { TaskRow } from "./schema.ts";
 
@@ -19,9 +20,12 @@ export function tellPerson(
   event: keyof typeof WORDS,
   by: string,
 ) {
+  const person = event === "assigned" ? task.responsible_id : task.created_by;
+  // whoever has left hears nothing more of the project
+  if (!projectRoleOf(backend, person, project.id)) return;
   const { name } = personIn(backend, project, by);
   const words = WORDS[event];
-  notify(backend, event === "assigned" ? task.responsible_id : task.created_by, {
+  notify(backend, person, {
     type: "project_task",
     title: { zh: `${name} ${words.zh}「${task.title}」`, en: `${name} ${words.en} “${task.title}”` },
     body: event === "rejected" ? task.rejection_reason : project.name,

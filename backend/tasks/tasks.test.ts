@@ -313,9 +313,16 @@ test("a task whose workspace was deleted waits for its person, who can begin aga
   expect((await ask(editor, "POST", PROJECT_TASK.START_RUN)).data.latest_run!.status).toBe("preparing");
 });
 
-test("what nobody takes care of any more waits for those who lead the project", async () => {
+test("what nobody takes care of any more waits for those who lead the project, and who left hears no more", async () => {
   const { owner, editor, project } = await setUp();
   await as(editor, "POST", PROJECT_TASK.CREATE(project.id), { title: "Her own" });
+  const forOwner = { title: "His", responsible_user_id: owner.id };
+  const { data: his } = await as<ProjectTaskRecord>(
+    editor,
+    "POST",
+    PROJECT_TASK.CREATE(project.id),
+    forOwner,
+  );
   const { data } = await as<{ memberships: ProjectMemberRecord[] }>(
     owner,
     "GET",
@@ -328,7 +335,10 @@ test("what nobody takes care of any more waits for those who lead the project", 
     "GET",
     `${PROJECT_TASK.LIST(project.id)}?inbox=true`,
   );
-  expect(inbox.data.tasks.map(({ title }) => title)).toEqual(["Her own", "Booking form"]);
+  expect(inbox.data.tasks.map(({ title }) => title)).toEqual(["His", "Her own", "Booking form"]);
+  await as(owner, "POST", PROJECT_TASK.RESPOND(project.id, his.id), { accept: true });
+  const bell = await as<NotificationList>(editor, "GET", NOTIFICATIONS.LIST);
+  expect(bell.data.notifications.map(({ type }) => type)).not.toContain("project_task");
 });
 
 test("members talk about a task, and who is mentioned hears of it", async () => {

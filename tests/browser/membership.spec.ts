@@ -6,7 +6,7 @@ import { ORGANIZATION_MEMBER } from "#protocol/api/organization.ts";
 import { startDemo } from "../startDemo.ts";
 import { startPayments } from "../startPayments.ts";
 import { expect, open } from "./demo.ts";
-import { enterTeam, openAs, organizationMenu } from "./norvane.ts";
+import { enterTeam, inFront, openAs, organizationMenu } from "./norvane.ts";
 
 const plan = (id: string, name: string, monthly_price: string, included_credits: string) => ({
   id,
@@ -74,6 +74,31 @@ test("whoever presses twice, changes the method and closes the dialog too early 
   await expect(page.getByRole("button", { name: "Manage subscription" })).toBeVisible();
   await expect(page.getByText("Used: 0 / 5,500")).toBeVisible();
   expect(orders("paid")).toHaveLength(1);
+});
+
+test("a way to pay that is chosen in one window is the other one's, too", async ({
+  shop: { demo, payments },
+  page,
+  context,
+}) => {
+  await open(page, demo);
+  await openMembership(page);
+  await page.getByRole("button", { name: "Upgrade now" }).click();
+  await page.getByRole("button", { name: "Buy", exact: true }).click();
+  await expect(page.getByRole("radio", { name: "Alipay" })).toBeChecked();
+
+  const other = await inFront(await context.newPage());
+  await open(other, demo);
+  await openMembership(other);
+  await other.getByRole("button", { name: "Pay now" }).click();
+  await other.getByRole("radio", { name: "WeChat Pay" }).click();
+  await inFront(page);
+  await expect(page.getByRole("radio", { name: "WeChat Pay" })).toBeChecked();
+
+  const order = [...payments.orders.values()].find(({ status }) => status === "open")!;
+  await payments.act(order.order_no, "pay");
+  for (const window of [page, other])
+    await expect((await inFront(window)).getByText("What you bought is ready to use.")).toBeVisible();
 });
 
 test("a notice about money that came too late leads to the orders, also from the plan beside them", async ({
