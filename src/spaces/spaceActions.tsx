@@ -18,15 +18,24 @@ import { resolveSpaceWorkingDir, type SpaceRecord, useSpaceStore, workspacesOf }
 
 const NAME_LENGTH = 100;
 
+interface SpaceActionsOptions {
+  /** The names of what its agents do now, which ends with the workspace. */
+  tasksAtWorkIn(spaceId: string): string;
+}
+
 /**
  * What people do with a workspace, as entries for its menus. `dialogs` stands beside the menu, whose entries open
  * them.
  */
-export function useSpaceActions(): { entriesOf(space: SpaceRecord): MenuEntry[]; dialogs: ReactNode } {
+export function useSpaceActions({ tasksAtWorkIn }: SpaceActionsOptions): {
+  entriesOf(space: SpaceRecord): MenuEntry[];
+  dialogs: ReactNode;
+} {
   const { t } = useTranslation("space");
   const [renamed, setRenamed] = useState<SpaceRecord>();
   const [deleted, setDeleted] = useState<SpaceRecord>();
   const siteHint = useSiteHint(deleted?.id);
+  const tasks = deleted && tasksAtWorkIn(deleted.id);
 
   const entriesOf = (space: SpaceRecord): MenuEntry[] => {
     const folder = resolveSpaceWorkingDir(space.id);
@@ -98,6 +107,7 @@ export function useSpaceActions(): { entriesOf(space: SpaceRecord): MenuEntry[];
           title={t("confirm.deleteTitle", { name: deleted?.name, defaultValue: "删除「{{name}}」？" })}
           description={t("confirm.deleteHint", "其中的任务会一并删除，本机上的文件会保留。")}
           items={[
+            ...(tasks ? [t("confirm.items.stopTasks", "正在运行的任务会停止：{{tasks}}", { tasks })] : []),
             t("confirm.items.keepAgent", "Agent 身份不会被停用或删除"),
             t("confirm.items.keepResources", "组织文档、表格和云端文件不会被删除"),
             deleted?.working_dir

@@ -11,6 +11,7 @@ import {
 } from "react";
 import { useTranslation } from "react-i18next";
 import type { ChatSession } from "#protocol/api/chat.ts";
+import { agentsAtWork, namesOfTasks } from "#src/chat/runtime/agentsAtWork.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useWaitingSessions } from "#src/chat/runtime/waitingSessions.ts";
 import { failureText } from "#src/services/failureText.ts";
@@ -402,6 +403,11 @@ interface RowMenuProps {
   onRename: (session: ChatSession) => void;
 }
 
+function tasksAtWorkIn(spaceId: string): string {
+  const sessions = useChatStore.getState().sessionsBySpaceId[spaceId] ?? [];
+  return namesOfTasks(agentsAtWork().filter((sessionId) => sessions.some(({ id }) => id === sessionId)));
+}
+
 function RowMenu({ open, close, onRename }: RowMenuProps) {
   const { t } = useTranslation("chat");
   const session = useChatStore((state) =>
@@ -409,7 +415,7 @@ function RowMenu({ open, close, onRename }: RowMenuProps) {
   );
   const space = useSpaceStore((state) => state.spaces.find(({ id }) => id === open?.spaceId));
   const sessionEntries = useSessionMenu(session, () => session && onRename(session), { isRow: true });
-  const spaceActions = useSpaceActions();
+  const spaceActions = useSpaceActions({ tasksAtWorkIn });
   const [browsed, setBrowsed] = useState<SpaceRecord | null>(null);
   const folder = space && resolveSpaceWorkingDir(space.id);
   const entries = space
