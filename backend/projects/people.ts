@@ -92,6 +92,8 @@ export function leaveProjects(backend: Backend, organizationId: string, userId: 
       if (standing) setRole(backend, project, standing, "owner", heir);
       else takeIn(backend, project, heir, "owner", heir);
     }
+    const target = personIn(backend, project, userId);
+    recordActivity(backend, project.id, { type: "member_left", by: userId, target });
     endMembership(backend, project, member);
   }
 }

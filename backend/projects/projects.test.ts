@@ -127,6 +127,10 @@ test("a project always has an owner, and members leave what they made", async ()
   expect(await as(owner, "GET", DOCUMENT.DETAIL(document.id))).toMatchObject({
     data: { document: { space_id: project.id, owner_id: owner.id } },
   });
+  const feed = await as<ActivityPage>(owner, "GET", PROJECT.ACTIVITIES(project.id));
+  expect(feed.data.activities).toContainEqual(
+    expect.objectContaining({ event_type: "member_left", actor_id: editor.id, target_id: editor.id }),
+  );
 });
 
 test("somebody who is put out reads nothing there any more, and keeps their workspace", async () => {
