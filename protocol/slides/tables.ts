@@ -142,7 +142,7 @@ function withRest(numbers: readonly number[], whole: number, decimals: number): 
   return numbers.map((each, at) => (at === numbers.length - 1 ? roundTo(each + rest, decimals) : each));
 }
 
-export const longestRowLength = (data: readonly (readonly unknown[] | null | undefined)[]): number =>
+export const getTableColumnCount = (data: readonly (readonly unknown[] | null | undefined)[]): number =>
   data.reduce((longest, row) => Math.max(longest, row?.length ?? 0), 0);
 
 // ---- How cells look

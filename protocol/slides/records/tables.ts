@@ -8,7 +8,7 @@ import type {
 } from "../model.ts";
 import {
   DEFAULT_ROW_HEIGHT,
-  longestRowLength,
+  getTableColumnCount,
   normalizeBorderSide,
   normalizeColumnWidths,
   normalizeRowHeights,
@@ -35,7 +35,7 @@ type TableFields = Omit<SlideTableElement, keyof SlideElementBase | "type">;
 /** Every row as long as the longest, and every cell with an id of its own. */
 export function readTable(fields: Loose): TableFields {
   const rows = list(fields["data"]).map((row) => list(row).map(readCell));
-  const columns = longestRowLength(rows);
+  const columns = getTableColumnCount(rows);
   const cells = withOwnIds(withMergedCells(rows, columns).flat(), createElementId);
   const data = columns > 0 ? rows.map((_, at) => cells.slice(at * columns, (at + 1) * columns)) : [];
   const heights = fields["rowHeights"];

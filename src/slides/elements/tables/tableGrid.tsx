@@ -2,7 +2,7 @@ import { type CSSProperties, memo, type ReactNode } from "react";
 import { cssColor } from "#protocol/slides/cssColor.ts";
 import type { BorderSide, SlideTableCell, SlideTableElement } from "#protocol/slides/model.ts";
 import {
-  longestRowLength,
+  getTableColumnCount,
   getTableThemeColors,
   getThemedCellStyle,
   normalizeColumnWidths,
@@ -26,7 +26,7 @@ export interface TableGridProps {
 /** A table as it looks everywhere. Each cell has its place in `data-row` and `data-column`. */
 export function TableGrid({ element, renderCell, isMarked }: TableGridProps) {
   const { data, height, colWidths, rowHeights, cellMinHeight } = element;
-  const columns = longestRowLength(data);
+  const columns = getTableColumnCount(data);
   const widths = normalizeColumnWidths(colWidths, columns) ?? [];
   const heights = normalizeRowHeights(rowHeights, data.length, {
     totalHeight: height,

@@ -1,5 +1,5 @@
 import type { SlideTableElement } from "#protocol/slides/model.ts";
-import { longestRowLength } from "#protocol/slides/tables.ts";
+import { getTableColumnCount } from "#protocol/slides/tables.ts";
 import { outlineBorder } from "../strokes.ts";
 
 const LINE = "#dddad4";
@@ -7,7 +7,7 @@ const LINE = "#dddad4";
 /** The lines of a table in place of its words. */
 export function TableThumbnail({ element: { data, outline } }: { element: SlideTableElement }) {
   const rows = Math.max(1, data.length);
-  const columns = Math.max(1, longestRowLength(data));
+  const columns = Math.max(1, getTableColumnCount(data));
   return (
     <div
       style={{

@@ -3,7 +3,7 @@ import {
   type CellPlace,
   DEFAULT_BORDER,
   DEFAULT_TABLE_COLOR,
-  longestRowLength,
+  getTableColumnCount,
   getTableThemeColors,
   getThemedCellStyle,
   normalizeBorderSide,
@@ -33,7 +33,7 @@ export function exportTableElement(
   context: PptxExportContext,
 ): void {
   const { data, theme, cellMinHeight = 0, height, width } = table;
-  const [rows, columns] = [data.length, longestRowLength(data)];
+  const [rows, columns] = [data.length, getTableColumnCount(data)];
   if (rows === 0 || columns === 0) return;
   const outline = normalizeBorderSide(table.outline, DEFAULT_BORDER);
   const borders = normalizeTableBorders(table.borders, outline);
