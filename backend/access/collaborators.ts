@@ -4,6 +4,7 @@ import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, route } from "../core/http.ts";
 import { profilesIn } from "../organizations/profiles.ts";
+import { findProject } from "../projects/rights.ts";
 import { grant, grantOf, revoke } from "./grants.ts";
 import { admitTo } from "./request.ts";
 import { isAtLeast, roleAt } from "./roles.ts";
@@ -33,9 +34,11 @@ export function collaborators(backend: Backend) {
       const { nickname = "", avatar = "" } = people.get(user_id) ?? {};
       return { user_id, nickname, avatar, permission };
     };
+    const project = facts.space_id ? findProject(backend, facts.space_id) : undefined;
     return answer<typeof RESOURCE_SHARING.COLLABORATORS>(c, {
       owner: entry(facts.owner_id, "owner"),
       collaborators: grants.map(({ user_id, role }) => entry(user_id, role)),
+      project: project ? { id: project.id, name: project.name } : null,
       current_user_role: role,
     });
   });

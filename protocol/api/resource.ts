@@ -348,6 +348,8 @@ export interface Collaborator {
 export interface CollaboratorList {
   owner: Collaborator | null;
   collaborators: Collaborator[];
+  /** Whose members see it, too, as their roles there allow. */
+  project: { id: string; name: string } | null;
   current_user_role: ResourceRole;
 }
 

@@ -1,4 +1,4 @@
-import { X } from "lucide-react";
+import { Layers, X } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { Collaborator, SharedRole } from "#protocol/api/resource.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
@@ -63,9 +63,27 @@ export function CollaboratorsSection(props: CollaboratorsSectionProps) {
               onRemove={() => attempt(changes.remove(person.user_id))}
             />
           ))}
+          {people.project && <ProjectRow name={people.project.name} />}
         </ul>
       )}
     </section>
+  );
+}
+
+/** Nobody is to think that only the people above can open it. */
+function ProjectRow({ name }: { name: string }) {
+  const { t } = useTranslation("common");
+  const label = t("share.dialog.collaborators.projectMembers", "Project「{{name}}」的成员", { name });
+  return (
+    <li className="flex h-10 items-center gap-2">
+      <span aria-hidden className="flex size-6 items-center justify-center text-muted">
+        <Layers size={16} />
+      </span>
+      <span className="min-w-0 flex-1 truncate" title={label}>
+        {label}
+      </span>
+      <span className="text-muted">{t("share.dialog.collaborators.byProjectRole", "按项目角色")}</span>
+    </li>
   );
 }
 
