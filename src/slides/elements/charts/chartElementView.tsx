@@ -7,7 +7,7 @@ import type { ElementMode } from "../frame.ts";
 import { keepPending } from "../pending.ts";
 import { outlineBorder } from "../strokes.ts";
 import { useSettled } from "../useSettled.ts";
-import { hasChartData, looksSame } from "./chartOption.ts";
+import { chartHasData, looksSame } from "./chartOption.ts";
 import { ChartThumbnail } from "./chartThumbnail.tsx";
 
 export interface ChartElementViewProps {
@@ -18,7 +18,7 @@ export interface ChartElementViewProps {
 export function ChartElementView({ element, mode }: ChartElementViewProps) {
   const [shown, setShown] = useState(element);
   if (shown !== element && !looksSame(shown, element)) setShown(element);
-  const hasData = hasChartData(element);
+  const hasData = chartHasData(element);
   const isSettled = useSettled(mode);
   const charts = useCharts(isSettled && hasData);
   if (!hasData) return <EmptyChart element={element} />;

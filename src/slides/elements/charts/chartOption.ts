@@ -191,7 +191,7 @@ export function buildChartPalette(themeColors: readonly string[]): string[] {
 export const isLineOver = ({ chartType, data, options }: SlideChartElement, series: number): boolean =>
   chartType === "bar" && options?.lines?.includes(data.legends[series] ?? "") === true;
 
-export const hasChartData = ({ data: { series } }: SlideChartElement): boolean =>
+export const chartHasData = ({ data: { series } }: SlideChartElement): boolean =>
   series.some((row) => row.some((value) => Number.isFinite(value)));
 
 /** Away from a legend that stands beside it. */
