@@ -1,4 +1,4 @@
-import { type Doc, applyUpdate, encodeStateAsUpdate, encodeStateVector, transact } from "yjs";
+import { Doc, applyUpdate, encodeStateAsUpdate, encodeStateVector, transact } from "yjs";
 
 /** The browser ends a word a little after it says so. */
 const AFTER_COMPOSITION_MS = 60;
@@ -38,8 +38,12 @@ export function linkDocuments(shared: Doc, own: Doc, element: HTMLElement): () =
     const takeAll = () => {
       for (const update of held.splice(0)) applyUpdate(own, update, origin);
     };
+    // the binding would move texts that were begun here into those that others began in the same line
+    const { clientID } = own;
+    own.clientID = new Doc().clientID;
     // nothing that this person did
     transact(own, takeAll, origin, false);
+    own.clientID = clientID;
   };
   const releaseIn = (ms: number) => {
     clearTimeout(releasing);

@@ -1,5 +1,6 @@
 import { Extension } from "@tiptap/core";
 import { isChangeOrigin } from "@tiptap/extension-collaboration";
+import type { Node } from "@tiptap/pm/model";
 import { type EditorState, Selection, TextSelection, type Transaction } from "@tiptap/pm/state";
 import { ReplaceStep } from "@tiptap/pm/transform";
 import { relativePositionToAbsolutePosition, ySyncPluginKey } from "@tiptap/y-tiptap";
@@ -15,6 +16,7 @@ export const narrowRemote = Extension.create({
     keepCaretAtItsWords(transaction, this.editor.state);
     // whoever has all of it selected has not deleted it
     next(narrow(transaction, this.editor.state).setMeta("preventClearDocument", true));
+    keepKnown(transaction.doc, this.editor.state);
   },
 });
 
@@ -40,6 +42,20 @@ function keepCaretAtItsWords(transaction: Transaction, state: EditorState): void
   const anchor = find(kept.anchor, state.selection.anchor);
   const head = find(kept.head, state.selection.head);
   if (anchor !== null && head !== null) transaction.setSelection(TextSelection.create(doc, anchor, head));
+}
+
+/**
+ * The binding writes back each block that it doesn't find again. Of a line that holds several texts it makes one, and
+ * windows that do so at once double its words.
+ */
+function keepKnown(received: Node, state: EditorState): void {
+  const { binding } = ySyncPluginKey.getState(state) ?? {};
+  const { doc } = state;
+  if (!binding || doc.childCount !== received.childCount || doc.childCount !== binding.type.length) return;
+  doc.forEach((block, _offset, index) => {
+    const known = received.child(index);
+    if (block !== known && block.eq(known)) binding.mapping.set(binding.type.get(index), block);
+  });
 }
 
 /** The same change in one step, from the first difference to the last one. */

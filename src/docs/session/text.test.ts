@@ -1,6 +1,6 @@
 import { TextSelection, type Transaction } from "@tiptap/pm/state";
 import { expect, test, vi } from "vitest";
-import { Doc, XmlElement, XmlText, applyUpdate } from "yjs";
+import { Doc, XmlElement, XmlText, applyUpdate, encodeStateAsUpdate } from "yjs";
 import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
 import { openText } from "./text.ts";
 
@@ -130,6 +130,46 @@ test("whatever two people do, with undoing and with one of them composing, both 
   vi.runAllTimers();
   vi.useRealTimers();
   expect(here.editor.getJSON()).toEqual(there.editor.getJSON());
+});
+
+test("what several people wrote into the same empty line while apart stands there once", () => {
+  const shared = Array.from({ length: 4 }, () => new Doc());
+  const meet = () => {
+    const states = shared.map((one) => encodeStateAsUpdate(one));
+    for (const one of shared) for (const state of states) applyUpdate(one, state, "wire");
+  };
+  const windows = shared.map((one) => openText({ element: document.createElement("div"), shared: one }));
+  windows[0]!.replace(doc("Plan", ""));
+  meet();
+  const words = ["boats", "sails", "oars"];
+  words.forEach((word, at) => windows[at]!.editor.commands.insertContentAt(7, `${word} `));
+  // what each makes of it goes to the others, too
+  for (let round = 0; round < 5; round++) meet();
+  // and so does what they write elsewhere from then on
+  for (const { editor } of windows) editor.commands.insertContentAt(1, "x ");
+  for (let round = 0; round < 5; round++) meet();
+  for (const { editor } of windows) editor.commands.insertContentAt(editor.state.doc.content.size - 1, "y ");
+  for (let round = 0; round < 5; round++) meet();
+  for (const window of windows) {
+    expect(textOf(window)).toBe(textOf(windows[0]!));
+    expect(textOf(window).split(/[ |]/).filter(Boolean).toSorted()).toEqual(
+      ["Plan", ...words, ..."xxxxyyyy"].toSorted(),
+    );
+  }
+});
+
+test("undoing takes an empty line back", () => {
+  const { here, there } = openTwo();
+  const attrs = { blockId: "first" };
+  here.replace({ type: "doc", content: [{ ...line("one"), attrs }] });
+  here.editor.commands.setTextSelection(4);
+  here.editor.commands.splitBlock();
+  expect(textOf(there)).toBe("one|");
+  here.editor.commands.undo();
+  expect([textOf(here), textOf(there)]).toEqual(["one", "one"]);
+  here.editor.commands.redo();
+  here.editor.commands.insertContent("two");
+  expect([textOf(here), textOf(there)]).toEqual(["one|two", "one|two"]);
 });
 
 test("what a newer window has written stays, and nobody writes over it here", () => {

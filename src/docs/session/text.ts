@@ -8,6 +8,7 @@ import type { CollabProvider } from "#src/realtime/collabProvider.ts";
 import { type DocumentScope, giveScope } from "../blocks/documentScope.ts";
 import { documentExtensions } from "../editor/extensions.ts";
 import { carets } from "./carets.ts";
+import { fillEmptyLines } from "./emptyLines.ts";
 import { linkDocuments } from "./link.ts";
 import { narrow, narrowRemote } from "./narrowRemote.ts";
 import { type EditorPortals, givePortals } from "./portals.ts";
@@ -58,6 +59,7 @@ export function openText({
     ],
     onContentError: ({ error }) => onUnknownContent?.(error),
   });
+  fillEmptyLines(own, editor.schema);
   const portals = givePortals(editor);
   if (scope) giveScope(editor, scope);
   element.replaceChildren();
