@@ -24,14 +24,14 @@ interface PastState {
 
 /**
  * The table as it was at that state, fields and records: as changes of its own, which everybody sees and which can be
- * taken back. What people write into it meanwhile stays. Answers how many records have changed.
+ * taken back. What people write into it meanwhile stays. Answers how many records have changed, and how often fields.
  */
 export function restoreTable(
   backend: Backend,
   admitted: Admitted,
   state: PastState,
   changedIds: readonly string[],
-): Promise<number> {
+): Promise<{ changed_records: number; changed_fields: number }> {
   const { db } = backend;
   const { id } = admitted.table;
   return inTurn(`restore ${id}`, async () => {
@@ -40,8 +40,9 @@ export function restoreTable(
       groupId = id;
       return inSlices(steps(signal));
     });
-    return db.get<{ count: number }>`SELECT count(DISTINCT record_id) AS count FROM table_history
-      WHERE table_id = ${id} AND group_id = ${groupId}`!.count;
+    return db.get<{ changed_records: number; changed_fields: number }>`
+      SELECT count(DISTINCT record_id) AS changed_records, count(*) FILTER (WHERE record_id IS NULL) AS changed_fields
+      FROM table_history WHERE table_id = ${id} AND group_id = ${groupId}`!;
 
     function* steps(signal: AbortSignal) {
       // fields that aren't for this person stay as they are

@@ -103,9 +103,7 @@ export function historyRoutes(backend: Backend) {
     const own = await ask<string[]>("changedRecords", { tableId, at });
     // those whose links somebody has changed in another table, too
     const changed = [...new Set([...own, ...Object.keys(state.links.changes)])];
-    return answer<typeof TABLE_VERSION.RESTORE>(c, {
-      changed_records: await restoreTable(backend, admitted, state, changed),
-    });
+    return answer<typeof TABLE_VERSION.RESTORE>(c, await restoreTable(backend, admitted, state, changed));
   });
 
   const admit = (c: Context) => admitToTable(backend, c, pathId(c, "id"), "editor");

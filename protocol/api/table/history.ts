@@ -31,7 +31,7 @@ export const TABLE_VERSION = {
   /** Writes what stood there then, as a change of its own. */
   RESTORE: (tableId: string) =>
     post<
-      { changed_records: number },
+      { changed_records: number; changed_fields: number },
       { history_id: string } | { version_id: string }
     >`/kivdata/tables/${tableId}/restore-version`,
 } as const;

@@ -103,7 +103,8 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
     underWay++;
     try {
       const answer = await request;
-      noteStep();
+      // one that has changed nothing is no step
+      if (answer.latest_version !== answer.previous_version) noteStep();
       const table = live();
       const until = Date.now() + ARRIVAL_MS;
       if (!table) {

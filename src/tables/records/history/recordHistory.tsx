@@ -56,9 +56,11 @@ export function RecordHistory({ recordId, container, onClose }: RecordHistoryPro
   const groups = groupOperations(history.data?.pages.flatMap(({ operations }) => operations) ?? []);
 
   const restore = async () => {
+    let isChanged = false;
     try {
       const body = { history_id: selected!.id };
       const { changed_fields: count } = await apiService.call(UNDO_REDO.RESTORE_RECORD(recordId), { body });
+      isChanged = count > 0 || !session.records.get(recordId);
       toast.success(t("table:toolbar.restoreSuccess", "记录已还原"), {
         description: t("table:toolbar.restoreChangedFields", "变更了 {{count}} 个字段", { count }),
       });
@@ -67,7 +69,7 @@ export function RecordHistory({ recordId, container, onClose }: RecordHistoryPro
       throw error;
     }
     setSelected(undefined);
-    session.noteStep();
+    if (isChanged) session.noteStep();
     // a reading that fails says nothing about what was restored
     void session.rebuild().catch(() => undefined);
     void history.refetch();

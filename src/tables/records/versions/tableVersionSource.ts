@@ -74,8 +74,11 @@ export function tableVersionSource(
     },
     async restore(id) {
       const body = saved.has(id) ? { version_id: id } : { history_id: id };
-      await apiService.call(TABLE_VERSION.RESTORE(tableId), { body });
-      noteStep();
+      const { changed_records, changed_fields } = await apiService.call(TABLE_VERSION.RESTORE(tableId), {
+        body,
+      });
+      // else the next undo would take back something older
+      if (changed_records + changed_fields > 0) noteStep();
       // it stands there now, whatever becomes of reading it
       void rebuild().catch(() => undefined);
       return undefined;

@@ -89,8 +89,9 @@ export function useImport(tableId: string) {
         total: created_count + updated_count,
       });
     try {
-      end(await importTableFile(step.file, tableId, optionsOf(step)), "");
-      peekSurface(tableId)?.session.noteStep();
+      const result = await importTableFile(step.file, tableId, optionsOf(step));
+      end(result, "");
+      if (result.created_count + result.updated_count > 0) peekSurface(tableId)?.session.noteStep();
     } catch (error) {
       end(null, failureText(error, t("errors.importFailed", "数据导入失败，请重试")));
     } finally {
