@@ -1,2 +1,9 @@
 /** Pictures that people have put in while no server could take them, for all editors. */
-export { dropPicture, isWaiting, keepPicture, readWaitingPicture } from "./blocks/images/waitingPictures.ts";
+export {
+  dropPicture,
+  isResting,
+  isWaiting,
+  keepPicture,
+  readWaitingPicture,
+  restPicture,
+} from "./blocks/images/waitingPictures.ts";

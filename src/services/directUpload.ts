@@ -30,7 +30,7 @@ export {
   StorageQuotaExceededError,
   UploadCancelledError,
 } from "./upload/errors.ts";
-export { mayPass, withUploadRetry } from "./upload/retry.ts";
+export { isFileRefused, mayPass, withUploadRetry } from "./upload/retry.ts";
 export { uploadToPresignedUrl } from "./upload/transfer.ts";
 export { computeUploadFileHash } from "./upload/fingerprint.ts";
 export type { StorageQuotaWarning, UploadedFile } from "./upload/storageApi.ts";

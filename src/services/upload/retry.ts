@@ -45,6 +45,12 @@ const FINAL_ERRORS = [
   UploadTimeoutError,
 ];
 
+/** Whether it was about the file itself; all else, such as a full storage, somebody can mend. */
+export const isFileRefused = (error: unknown): boolean =>
+  (error instanceof ApiError || error instanceof StorageRefusalError) &&
+  !(error instanceof StorageQuotaExceededError || error instanceof BillingBlockedError) &&
+  !mayPass(error);
+
 /** Whether another try may help: the network's failures and the server's own, and a session that is renewed. */
 export function mayPass(error: unknown): boolean {
   if (FINAL_ERRORS.some((kind) => error instanceof kind)) return false;

@@ -1,7 +1,14 @@
 import { type Doc, Map as SharedMap } from "yjs";
 import { editSlideDocument, fieldsBelow, replaceAddress, slideDocument } from "#protocol/slides/document.ts";
-import { dropPicture, isWaiting, keepPicture, readWaitingPicture } from "#src/docs/waitingPictures.ts";
-import { directUpload, mayPass } from "#src/services/directUpload.ts";
+import {
+  dropPicture,
+  isResting,
+  isWaiting,
+  keepPicture,
+  readWaitingPicture,
+  restPicture,
+} from "#src/docs/waitingPictures.ts";
+import { directUpload, isFileRefused, mayPass } from "#src/services/directUpload.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -42,7 +49,7 @@ export function addPicture(session: SlideSession, file: File): string {
 const underWay = new Set<string>();
 
 async function send(session: SlideSession, id: string, file: File): Promise<void> {
-  if (underWay.has(id)) return;
+  if (underWay.has(id) || isResting(id)) return;
   underWay.add(id);
   const { projectId, store } = session;
   try {
@@ -55,8 +62,10 @@ async function send(session: SlideSession, id: string, file: File): Promise<void
   } catch (error) {
     if (mayPass(error)) log.info("a picture waits for the server:", error);
     else {
-      removeFrom(store.getState().document, STORED_ASSET + id);
-      void dropPicture(id).catch(() => undefined);
+      if (isFileRefused(error)) {
+        removeFrom(store.getState().document, STORED_ASSET + id);
+        void dropPicture(id).catch(() => undefined);
+      } else restPicture(id);
       const title = i18n.t("kivdoc:imageUploadFailed");
       toast.error(title, { title, description: failureText(error, file.name) });
     }

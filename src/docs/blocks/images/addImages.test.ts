@@ -2,6 +2,7 @@ import { yUndoPluginKey } from "@tiptap/y-tiptap";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { ApiError } from "#src/services/api.ts";
+import { StorageQuotaExceededError } from "#src/services/directUpload.ts";
 import { openText } from "../../session/text.ts";
 import { createScope } from "../documentScope.ts";
 import { addPictures, reuploadOfflineImages } from "./addImages.ts";
@@ -71,6 +72,22 @@ test("what can't be uploaded now stays in the text and goes later, as do picture
   expect(await reuploadOfflineImages(scope)).toBe(2);
   expect(upload).toHaveBeenCalledTimes(3);
   expect(read()).toEqual(["stored image/png 3", "Hi", "stored image/png 3", "stored image/png 3"]);
+});
+
+test("a picture stays where it is while the storage is full", async () => {
+  const { scope, store, refuse, read } = open(line("Hi"));
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  addPictures(scope, [picture("1.png")], 1);
+  refuse("1.png", new StorageQuotaExceededError("full", 413));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(read()).toEqual(["local", "Hi"]);
+  vi.setSystemTime(Date.now() + 3_600_000);
+  void reuploadOfflineImages(scope);
+  await vi.advanceTimersByTimeAsync(0);
+  store("1.png");
+  await vi.advanceTimersByTimeAsync(0);
+  expect(read()).toEqual(["stored 1.png", "Hi"]);
 });
 
 test("large pictures and more than ten at once are left out", () => {

@@ -1,6 +1,6 @@
 import type { Node } from "@tiptap/pm/model";
 import { fetchAttachmentBuffer } from "#src/files/attachmentBuffer.ts";
-import { mayPass } from "#src/services/directUpload.ts";
+import { isFileRefused, mayPass } from "#src/services/directUpload.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -10,10 +10,12 @@ import { insertUploadedImage } from "./insertImages.ts";
 import { kivdocImageUpload, largestSize } from "./upload.ts";
 import {
   dropPicture,
+  isResting,
   isWaiting,
   keepPicture,
   listWaitingPictures,
   readWaitingPicture,
+  restPicture,
 } from "./waitingPictures.ts";
 
 const MAX_IMAGES = 10;
@@ -24,8 +26,8 @@ const UNUSED_LIFE_MS = 30 * 24 * 60 * 60 * 1000;
 const log = createLogger("KivDoc");
 
 /**
- * Puts pictures into the text, where they show at once, and uploads them. What the server refuses goes away again;
- * offline they wait on this computer.
+ * Puts pictures into the text, where they show at once, and uploads them. What the server never takes goes away again;
+ * offline, or while the storage is full, they wait on this computer.
  */
 export function addPictures(scope: DocumentScope, files: readonly File[], position: number): void {
   const taken = takeWithinLimits(files).filter(isAccepted);
@@ -83,7 +85,7 @@ export function nameStored(scope: DocumentScope, id: string): boolean {
 
 /** Answers whether it is on the server. */
 async function sendPicture(scope: DocumentScope, id: string, file: File): Promise<boolean> {
-  if (underWay.has(id)) return false;
+  if (underWay.has(id) || isResting(id)) return false;
   underWay.add(id);
   try {
     const { fileId } = await kivdocImageUpload.upload(file, { contextId: scope.documentId });
@@ -97,8 +99,10 @@ async function sendPicture(scope: DocumentScope, id: string, file: File): Promis
       log.info("a picture waits for the server:", error);
       tryAgainLater(scope);
     } else {
-      changeImages(scope, (attrs) => attrs["fileId"] === id && "remove");
-      void dropPicture(id).catch(() => undefined);
+      if (isFileRefused(error)) {
+        changeImages(scope, (attrs) => attrs["fileId"] === id && "remove");
+        void dropPicture(id).catch(() => undefined);
+      } else restPicture(id);
       const title = i18n.t("kivdoc:imageUploadFailed", "图片上传失败");
       toast.error(title, { title, description: failureText(error, file.name) });
     }

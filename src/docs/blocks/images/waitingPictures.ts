@@ -45,6 +45,14 @@ export async function readWaitingPicture(id: string): Promise<File | undefined> 
 export const listWaitingPictures = (): Promise<Omit<WaitingPicture, "file">[]> =>
   readKept("pictures", (pictures) => answerTo<WaitingPicture[]>(pictures.getAll()));
 
+const REST_MS = 10 * 60_000;
+const resting = new Map<string, number>();
+
+/** After a failure that only people can mend, so that they hear of it now and then. */
+export const restPicture = (id: string): void => void resting.set(id, Date.now());
+
+export const isResting = (id: string): boolean => Date.now() - (resting.get(id) ?? 0) < REST_MS;
+
 export async function dropPicture(id: string): Promise<void> {
   here.delete(id);
   await changeKept("pictures", (pictures) => pictures.delete(id));
