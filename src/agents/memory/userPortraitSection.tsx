@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { Portrait } from "#protocol/api/memory.ts";
 import { failureText } from "#src/services/failureText.ts";
-import i18n, { getCurrentLanguage } from "#src/services/i18n.ts";
+import i18n from "#src/services/i18n.ts";
 import type { Agent } from "#src/spaces/useAgentStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
@@ -11,7 +11,7 @@ import { Markdown } from "#src/ui/markdown.tsx";
 import { type NoticeTone, StatusNotice } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { ScrollArea } from "#src/ui/scrollArea.tsx";
-import { formatAgo } from "#src/ui/times.ts";
+import { formatDiaryRelativeTime } from "./agentMemoryShared.tsx";
 import { PortraitHintInput } from "./portraitHintInput.tsx";
 import { useAgentMemoryList } from "./useAgentMemoryList.ts";
 import { useUserPortrait } from "./useUserPortrait.ts";
@@ -177,20 +177,5 @@ function PortraitText({ portrait, name, children }: PortraitTextProps) {
   );
 }
 
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
-const DAY = 24 * HOUR;
-
-function formatLastDistilled(isoTime: string | null): string {
-  if (!isoTime) return i18n.t("space:userPortrait.neverDistilled", "尚未整理");
-  return formatAgo(
-    isoTime,
-    [
-      [MINUTE, MINUTE, () => i18n.t("space:userPortrait.justNow", "刚刚")],
-      [HOUR, MINUTE, (count) => `${count} ${i18n.t("space:userPortrait.minAgo", "分钟前")}`],
-      [DAY, HOUR, (count) => `${count} ${i18n.t("space:userPortrait.hourAgo", "小时前")}`],
-      [7 * DAY, DAY, (count) => `${count} ${i18n.t("space:userPortrait.dayAgo", "天前")}`],
-    ],
-    getCurrentLanguage(),
-  );
-}
+const formatLastDistilled = (isoTime: string | null): string =>
+  isoTime ? formatDiaryRelativeTime(isoTime) : i18n.t("space:userPortrait.neverDistilled", "尚未整理");

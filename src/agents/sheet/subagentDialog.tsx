@@ -17,7 +17,7 @@ import { StatusNotice } from "#src/ui/notices.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { TYPE_TEXTS } from "./subagentTypes.ts";
+import { EFFORT_TEXTS, TYPE_TEXTS } from "./subagentTypes.ts";
 
 const NEW: SubagentTemplateRequest = { name: "", subagent_type: "explore", mode: "wait" };
 const EFFORTS = ["off", "low", "medium", "high"] as const;
@@ -172,13 +172,6 @@ export function SubagentDialog({ workspaceId, template, onClose, onSaved }: Suba
     </Dialog>
   );
 }
-
-const EFFORT_TEXTS = {
-  off: "thinkingOff",
-  low: "thinkingLow",
-  medium: "thinkingMedium",
-  high: "thinkingHigh",
-} as const;
 
 interface ToolNamesProps {
   label: string;

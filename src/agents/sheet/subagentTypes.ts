@@ -10,3 +10,13 @@ export const TYPE_TEXTS = {
 /** A later version may know others. */
 export const isKnownType = (type: string): type is SubagentType =>
   (SUBAGENT_TYPES as readonly string[]).includes(type);
+
+export const EFFORT_TEXTS = {
+  off: "thinkingOff",
+  low: "thinkingLow",
+  medium: "thinkingMedium",
+  high: "thinkingHigh",
+} as const;
+
+export const isEffort = (level: string): level is keyof typeof EFFORT_TEXTS =>
+  Object.hasOwn(EFFORT_TEXTS, level);

@@ -5,6 +5,7 @@ import { useTranslation } from "react-i18next";
 import { type SubagentRoleTemplate, WORKSPACE } from "#protocol/api/workspace.ts";
 import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
 import { apiService } from "#src/services/api.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { toastFailure } from "#src/ui/failureToast.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
@@ -16,7 +17,7 @@ import { Switch } from "#src/ui/switch.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import type { SectionProps } from "./agentSettingsSheet.tsx";
 import { SubagentDialog } from "./subagentDialog.tsx";
-import { isKnownType, TYPE_TEXTS } from "./subagentTypes.ts";
+import { EFFORT_TEXTS, isEffort, isKnownType, TYPE_TEXTS } from "./subagentTypes.ts";
 
 const MOST_INSTRUCTIONS = 100;
 
@@ -135,8 +136,14 @@ function SubagentTemplateCard({
   const model = useModelStore(({ availableModels }) => availableModels.find(({ id }) => id === modelId));
   const instructions = template.system_prompt.trim().slice(0, MOST_INSTRUCTIONS);
   const meta = [
-    modelId && `${t("subagent.cardModel", "模型")}：${model?.display_name ?? modelId}`,
-    template.thinking_level && `${t("subagent.cardThinking", "思维")}：${template.thinking_level}`,
+    modelId && labelled(t("subagent.cardModel", "模型"), model?.display_name ?? modelId),
+    template.thinking_level &&
+      labelled(
+        t("subagent.cardThinking", "思维"),
+        isEffort(template.thinking_level)
+          ? t(`subagent.${EFFORT_TEXTS[template.thinking_level]}`)
+          : template.thinking_level,
+      ),
     // the first one is no news
     template.version > 1 && `v${template.version}`,
   ].filter(Boolean);

@@ -1,6 +1,7 @@
 import { cssColor } from "#protocol/slides/cssColor.ts";
 import type { SlideImageElement } from "#protocol/slides/model.ts";
 import { pxToInch, pxToPt } from "#protocol/slides/units.ts";
+import i18n from "#src/services/i18n.ts";
 import { type CropBox, cropBoxOf, shownPart, wholePicture } from "../../elements/pictures/crop.ts";
 import { imageFilterCss } from "../../elements/pictures/filters.ts";
 import { fillWithAlpha } from "./colors.ts";
@@ -226,7 +227,7 @@ function addImagePlaceholder(slide: SlidePart, element: SlideImageElement): void
   });
   if (element.width < LEAST_TO_SPEAK.width || element.height < LEAST_TO_SPEAK.height) return;
   const options = { color: "888888", fontSize: 10, align: "center" } as const;
-  slide.addText([{ text: "图片不可用", options }], {
+  slide.addText([{ text: i18n.t("kivslide:image.unavailable", "图片不可用"), options }], {
     name: `${element.id}-text`,
     x: pxToInch(element.x),
     y: pxToInch(element.y),
