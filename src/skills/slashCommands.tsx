@@ -19,7 +19,8 @@ export default function SkillCommands({ agentId, spaceId }: SlashSourceProps) {
   const { skills } = useSkillsQuery(spaceId, agentId);
   useEffect(() => {
     if (!skills) return;
-    const sourceOf = (skill: SkillRecord) => t(`skills.sourceGroup5.${getSkillOriginGroup(skill, userId)}`);
+    const sourceOf = (skill: SkillRecord) =>
+      t(`skills.sourceGroup5.${getSkillOriginGroup(skill, userId)}`, { count: 1 });
     useSlashCommandStore.setState({ skills: commandsOf(skills, sourceOf) });
   }, [skills, userId, t]);
   return null;

@@ -28,9 +28,7 @@ export function PermissionsCard({ agent, mayChange }: AgentCardProps) {
       <ul className="py-1.5">
         {rows.map(({ name, label }) => (
           <li key={name} className="flex min-h-8 items-center gap-2 pr-2 pl-4">
-            <span className="min-w-0 flex-1 truncate" title={label}>
-              {label}
-            </span>
+            <span className="min-w-0 flex-1 py-1 leading-tight break-words">{label}</span>
             <AgentPermission agent={agent} name={name} label={label} mayChange={mayChange} />
           </li>
         ))}

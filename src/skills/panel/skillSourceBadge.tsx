@@ -17,7 +17,8 @@ export function SkillSource({ skill, userId }: SkillSourceProps) {
   const [, workspaceId] = /^workspace:([^/]+)/.exec(skillKeyOf(skill)) ?? [];
   const workspace = useSpaceStore(({ spaces }) => spaces.find(({ id }) => id === workspaceId)?.name.trim());
   if (isWorkspaceSkill(skill)) return workspace || t("skills.panel.mineScope.workspace", "工作空间");
-  return t(`skills.sourceGroup5.${getSkillOriginGroup(skill, userId)}`);
+  // where filters speak of many
+  return t(`skills.sourceGroup5.${getSkillOriginGroup(skill, userId)}`, { count: 1 });
 }
 
 export const SkillSourceBadge = (source: SkillSourceProps) => (
