@@ -100,6 +100,9 @@ function follow(common: readonly Node[], parts: readonly Node[]): Followed {
   return { kept: kept.slice(0, common.length), added };
 }
 
+/** Texts with nothing in common take very long to be compared, and are new as a whole. */
+const LONGEST_MS = 200;
+
 type Alike = (one: Node, other: Node) => boolean;
 
 /** Which part was which: first those that are the same, then what is most like them between these. */
@@ -116,7 +119,8 @@ function pairsOf(
     for (const [part, before] of inner) pairs.push([part + at - added, before + place - gone]);
     gone = added = 0;
   };
-  for (const step of diffArrays([...common], [...parts], { comparator: isAlike })) {
+  const steps = diffArrays([...common], [...parts], { comparator: isAlike, timeout: LONGEST_MS });
+  for (const step of steps ?? []) {
     const { length } = step.value;
     if (step.removed) [place, gone] = [place + length, gone + length];
     else if (step.added) [at, added] = [at + length, added + length];
