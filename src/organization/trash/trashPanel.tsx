@@ -5,6 +5,7 @@ import { ORGANIZATION } from "#protocol/api/organization.ts";
 import type { ContextItem, ResourceType } from "#protocol/api/resource.ts";
 import { useSelectedOrganizationId } from "#src/accounts/organizationStore.ts";
 import { OtherProjects, useHasTrashedProjects } from "#src/projects/otherProjects.tsx";
+import { EmptyTrashButton } from "#src/resources/emptyTrashButton.tsx";
 import { openableKinds } from "#src/resources/kinds.ts";
 import { tellLists, useServerChanges } from "#src/resources/serverChanges.ts";
 import { apiService } from "#src/services/api.ts";
@@ -33,7 +34,6 @@ export default function OrganizationResourceTrashPanel() {
 function Trash({ organizationId }: { organizationId: string }) {
   const { t } = useTranslation(["space", "context"]);
   const [type, setType] = useState<ResourceType | "all">("all");
-  const [isEmptying, setIsEmptying] = useState(false);
   const { total, error, itemAt, see, readAgain } = useTrash(organizationId, type);
   const places = useMemo(() => Array.from({ length: total ?? 0 }, (_, at) => at), [total]);
   const [leaving, setLeaving] = useState<ContextItem | null>(null);
@@ -60,28 +60,13 @@ function Trash({ organizationId }: { organizationId: string }) {
       tellLists();
     }
   };
-  const removeAll = async () => {
-    try {
-      const { deleted } = await apiService.call(ORGANIZATION.TRASH_EMPTY(organizationId), { method: "POST" });
-      toast.success(t("trash.emptyTrashSuccess", { count: deleted }));
-    } catch (reason) {
-      toast.error(failureText(reason, t("trash.emptyTrashFailed")));
-      throw reason;
-    } finally {
-      tellLists();
-    }
-  };
   const nameOf = ({ title }: ContextItem) => title || t("trash.untitled");
 
   return (
     <Page
       title={t("trash.title")}
       subtitle={t("trash.hint", "在这里放满 30 天的内容会被永久删除。")}
-      actions={
-        <Button variant="danger" disabled={type === "all" && !total} onClick={() => setIsEmptying(true)}>
-          {t("trash.emptyTrash")}
-        </Button>
-      }
+      actions={<EmptyTrashButton organizationId={organizationId} disabled={type === "all" && !total} />}
     >
       {error !== undefined && (
         <StatusNotice
@@ -158,15 +143,6 @@ function Trash({ organizationId }: { organizationId: string }) {
         description={leaving && t("trash.deleteConfirm", { name: nameOf(leaving) })}
         confirmText={t("trash.permanentDelete")}
         onConfirm={() => removeForGood(leaving!)}
-      />
-      <ConfirmDialog
-        open={isEmptying}
-        onOpenChange={setIsEmptying}
-        variant="destructive"
-        title={t("trash.emptyTrash")}
-        description={t("trash.emptyTrashConfirm")}
-        confirmText={t("trash.permanentDelete")}
-        onConfirm={removeAll}
       />
     </Page>
   );

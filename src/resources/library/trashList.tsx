@@ -16,6 +16,7 @@ import { ROW_HEIGHT, WaitingRow } from "./libraryRow.tsx";
 import type { LibraryPlace } from "../place.ts";
 import { ResourceListLoadError } from "./loadError.tsx";
 import { PAGE_SIZE } from "./loadItems.ts";
+import { EmptyTrashButton } from "../emptyTrashButton.tsx";
 import { useServerChanges } from "../serverChanges.ts";
 import { formatRelativeTime } from "./times.ts";
 
@@ -53,9 +54,13 @@ export function TrashList({ place, isInSight }: { place: LibraryPlace; isInSight
       role="list"
       className="flex-1 px-3 pb-6"
       before={
-        <p className="px-2 py-2 text-sm text-muted">
-          {t("library.trashHint", "删除的内容会在这里保留 30 天。")}
-        </p>
+        <div className="flex min-h-10 items-center gap-2 px-2 py-1">
+          <p className="min-w-0 flex-1 text-sm text-muted">
+            {t("library.trashHint", "删除的内容会在这里保留 30 天。")}
+          </p>
+          {/* a space's own trash is a part of it */}
+          {!spaceId && <EmptyTrashButton organizationId={organizationId} disabled={!total} />}
+        </div>
       }
     >
       {(at) => {
