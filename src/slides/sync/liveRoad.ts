@@ -7,7 +7,7 @@ import type { CollabProviderState } from "#src/realtime/collabProvider.ts";
 import { openLiveRoad } from "#src/realtime/liveRoad.ts";
 import { COLLAB_WS_URLS } from "#src/services/apiConfig.ts";
 import { sendLeftPages } from "./leftPages.ts";
-import { lostSince, watchOfflineWords } from "./offlineWords.ts";
+import { lostSince, watchOfflineWords, watchReplacedWords } from "./offlineWords.ts";
 
 interface Owner {
   /** There are pages in it. */
@@ -34,6 +34,8 @@ export async function takeLiveRoad(projectId: string, organizationId: string, ow
   const tellLost = (pages: readonly SlidePage[]) => {
     if (pages.length > 0) owner.keepLost(pages);
   };
+  let watched: Doc | undefined;
+  let endWatching = () => {};
   /** What an earlier window has left is looked through once. */
   let left: CopyContent | undefined;
   let hadUnsentEdits = () => false;
@@ -52,7 +54,13 @@ export async function takeLiveRoad(projectId: string, organizationId: string, ow
     return {
       giveWay: owner.giveWay,
       follow: owner.follow,
-      show: owner.showDocument,
+      show(shared) {
+        owner.showDocument(shared);
+        if (shared === watched) return;
+        watched = shared;
+        endWatching();
+        endWatching = watchReplacedWords(shared, owner.keepLost);
+      },
       beforeMerge: words.beforeMerge,
       sendLeft: () => sendLeftPages(projectId),
       afterMerge(shared, isRefused) {
@@ -77,6 +85,7 @@ export async function takeLiveRoad(projectId: string, organizationId: string, ow
     end() {
       clearTimeout(lookingBack);
       lookBack?.();
+      endWatching();
       road.end();
     },
   };
