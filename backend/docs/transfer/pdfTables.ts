@@ -298,18 +298,31 @@ function columnsOf(rows: readonly Row[]): Span[] {
 }
 
 function gridBetween(rows: readonly Row[]): Grid {
-  const columns = columnsOf(rows);
-  const middles = columns.slice(1).map(({ from }, at) => (columns[at]!.to + from) / 2);
-  const places = [columns[0]!.from - 1, ...middles, columns.at(-1)!.to + 1];
-  const [first, last] = [rows[0]!, rows.at(-1)!];
-  const tops = rows.slice(1).map(({ y, height }) => y + height);
+  const [first, ...others] = rows as [Row, ...Row[]];
+  const body = columnsOf(others);
+  // what columns are called may reach over the next one's numbers
+  const hasHead = body.length === first.cells.length;
+  const columns = hasHead ? body : columnsOf(rows);
+  const [left, right] = [
+    Math.min(...rows.map(({ cells }) => cells[0]!.from)) - 1,
+    Math.max(...rows.map(({ cells }) => cells.at(-1)!.to)) + 1,
+  ];
+  const last = others.at(-1)!;
+  const tops = others.map(({ y, height }) => y + height);
   const heights = [first.y + first.height, ...tops, last.y - last.height / 2];
-  const cells = rows.map((_, row) =>
-    columns.map((_, column): GridCell => {
-      const [left, right] = places.slice(column, column + 2) as [number, number];
-      const [top, bottom] = heights.slice(row, row + 2) as [number, number];
-      return { left, right, top, bottom, colspan: 1, rowspan: 1 };
-    }),
-  );
-  return { left: places[0]!, right: places.at(-1)!, top: heights[0]!, bottom: heights.at(-1)!, rows: cells };
+  const cells = rows.map((row, at) => {
+    const spans = row === first && hasHead ? first.cells : columns;
+    const middles = spans.slice(1).map(({ from }, index) => (spans[index]!.to + from) / 2);
+    const places = [left, ...middles, right];
+    const [top, bottom] = heights.slice(at, at + 2) as [number, number];
+    return spans.map((_, column): GridCell => ({
+      left: places[column]!,
+      right: places[column + 1]!,
+      top,
+      bottom,
+      colspan: 1,
+      rowspan: 1,
+    }));
+  });
+  return { left, right, top: heights[0]!, bottom: heights.at(-1)!, rows: cells };
 }
