@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { MEMORY_DEFAULTS_V2 } from "#protocol/agent/config.ts";
 import { isRecord } from "#src/bridge/values.ts";
@@ -12,6 +11,7 @@ import { useMayChangeAgent } from "../rights.ts";
 import type { SectionProps } from "./agentSettingsSheet.tsx";
 import { SettingsSectionForm } from "./settingsSectionForm.tsx";
 import { useSheetAgent } from "./useSheetAgent.ts";
+import { useTyped } from "./useTyped.ts";
 
 interface MemoryForm {
   strategy: "auto_condense" | "prune_only";
@@ -38,9 +38,7 @@ function ContextForm({ agent, canEdit }: { agent: Agent; canEdit: boolean }) {
   const mayChange = useMayChangeAgent(agent) && canEdit;
   const memory = recordIn(agent.agent_config, "memory");
   const stored = deriveMemoryFormState(memory);
-  const [typed, setTyped] = useState<Partial<MemoryForm>>({});
-  const now = { ...stored, ...typed };
-  const change = (next: Partial<MemoryForm>) => setTyped({ ...typed, ...next });
+  const [now, change, forget] = useTyped(`agent-context:${agent.id}`, stored);
   const condenses = now.strategy !== "prune_only";
 
   const save = async () => {
@@ -53,7 +51,7 @@ function ContextForm({ agent, canEdit }: { agent: Agent; canEdit: boolean }) {
       useAgentStore.getState().updateAgent(agent.id, { agent_config: { memory: next } }),
       t("errors.updateFailed", "更新失败"),
     );
-    setTyped({});
+    forget();
     return t("memory.saveSuccess", "设置已保存");
   };
 

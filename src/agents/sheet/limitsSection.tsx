@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { isExecutionLimitsEnabled, normalizeExecutionLimitsForCostCap } from "#protocol/agent/config.ts";
 import { updateSpace } from "#src/spaces/changeSpace.ts";
@@ -7,11 +6,12 @@ import { NumberField } from "#src/ui/numberField.tsx";
 import { Switch } from "#src/ui/switch.tsx";
 import type { SectionProps } from "./agentSettingsSheet.tsx";
 import { SettingsSectionForm } from "./settingsSectionForm.tsx";
+import { useTyped } from "./useTyped.ts";
 
 interface Limits {
   enabled: boolean;
-  steps: number | undefined;
-  credits: number | undefined;
+  steps: number | null;
+  credits: number | null;
 }
 
 /** How long an agent may work in one go, until it says how far it came. */
@@ -21,12 +21,10 @@ export function ExecutionLimitsSection({ space, canEdit }: SectionProps) {
   const held = normalizeExecutionLimitsForCostCap({ ...limits, enabled: true });
   const stored: Limits = {
     enabled: isExecutionLimitsEnabled(limits),
-    steps: held?.max_iterations_per_run,
-    credits: held?.max_credits_per_run,
+    steps: held?.max_iterations_per_run ?? null,
+    credits: held?.max_credits_per_run ?? null,
   };
-  const [typed, setTyped] = useState<Partial<Limits>>({});
-  const now = { ...stored, ...typed };
-  const change = (next: Partial<Limits>) => setTyped({ ...typed, ...next });
+  const [now, change, forget] = useTyped(`space-limits:${space.id}`, stored);
   const isOff = !canEdit || !now.enabled;
   return (
     <SettingsSectionForm
@@ -40,7 +38,7 @@ export function ExecutionLimitsSection({ space, canEdit }: SectionProps) {
             ...(now.credits && { max_credits_per_run: now.credits }),
           },
         });
-        setTyped({});
+        forget();
         return t("memory.saveSuccess", "设置已保存");
       }}
     >
@@ -63,13 +61,13 @@ export function ExecutionLimitsSection({ space, canEdit }: SectionProps) {
         hint={t("limits.stepsHint", "每次模型回答算一步。留空时最多 100 步。")}
       >
         <NumberField
-          value={now.steps}
+          value={now.steps ?? undefined}
           min={2}
           max={10_000}
           disabled={isOff}
           boxClassName="max-w-40"
           onChange={(steps) => change({ steps: Math.round(steps) })}
-          onClear={() => change({ steps: undefined })}
+          onClear={() => change({ steps: null })}
         />
       </Field>
       <Field
@@ -77,13 +75,13 @@ export function ExecutionLimitsSection({ space, canEdit }: SectionProps) {
         hint={t("limits.creditsHint", "1 个额度约为模型首次阅读 1000 个 token。留空表示不限。")}
       >
         <NumberField
-          value={now.credits}
+          value={now.credits ?? undefined}
           min={1}
           max={1_000_000}
           disabled={isOff}
           boxClassName="max-w-40"
           onChange={(credits) => change({ credits })}
-          onClear={() => change({ credits: undefined })}
+          onClear={() => change({ credits: null })}
         />
       </Field>
     </SettingsSectionForm>
