@@ -29,7 +29,7 @@ export default function SettingsPage() {
     <div className="flex h-full">
       <h1 className="sr-only">{t("title", "设置")}</h1>
       <Navigation current={current} />
-      <div className="min-w-0 flex-1 overflow-y-auto rounded-tl-sheet bg-surface">
+      <div data-area="" className="min-w-0 flex-1 overflow-y-auto rounded-tl-sheet bg-surface">
         <div className="mx-auto max-w-200 p-8">
           <ErrorBoundary resetKeys={[Panel]}>
             <LateParts fallback={<Spinner className="text-muted" />}>
@@ -60,6 +60,7 @@ function Navigation({ current }: { current: SettingsSection }) {
   useShortcut({ id: "settings.close", keys: "Escape", run: leaveSettings });
   return (
     <nav
+      data-area=""
       aria-label={t("title", "设置")}
       className="flex w-70 shrink-0 flex-col overflow-y-auto p-2 pt-1 select-none"
     >

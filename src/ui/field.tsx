@@ -53,9 +53,11 @@ export function Field(props: FieldProps) {
         </div>
       )}
       <FieldContext value={wiring}>{children}</FieldContext>
-      {/* The live region stands before the error does, or screen readers would miss the first one. */}
-      <div id={noteId} aria-live="polite" className={cx("text-sm", error ? "text-danger" : "text-muted")}>
-        {note}
+      <div id={noteId} className={cx("text-sm", error ? "text-danger" : "text-muted")}>
+        {/* The live region stands before the error does, or screen readers would miss the first one. */}
+        <div aria-live="polite">{error}</div>
+        {/* is no news: it is said together with its control */}
+        {!error && hint}
       </div>
     </div>
   );

@@ -39,7 +39,7 @@ test("all that a turn has made stands below it, and a list of prices becomes a t
   // each step may take its time
   await expect(page.getByRole("tab", { name: "Harbour plan" })).toBeVisible();
   await expect(page.getByText("All done.")).toBeVisible();
-  const results = page.getByRole("region", { name: "Results" });
+  const results = page.getByRole("group", { name: "Results" });
   await expect(results.getByRole("listitem")).toHaveText([
     /^Harbour plan/,
     /^prices.csv/,

@@ -131,7 +131,7 @@ test("whoever opens a document that is in the trash can bring it back and write 
   await page.getByRole("menuitem", { name: "移到回收站" }).click();
   await expect(textOf(page)).toHaveCount(0);
 
-  await page.getByRole("region", { name: "产物" }).getByRole("button", { name: "Harbour" }).click();
+  await page.getByRole("group", { name: "产物" }).getByRole("button", { name: "Harbour" }).click();
   await expect(page.getByText("文档已在回收站中")).toBeVisible();
   await page.getByRole("button", { name: "恢复", exact: true }).click();
   await expect(textOf(page)).toHaveAttribute("contenteditable", "true");

@@ -8,6 +8,7 @@ import { AttachedChip } from "#src/chat/composer/attachmentChips.tsx";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { isFocusInUse } from "#src/ui/focus.ts";
+import { wasPointerUsedLast } from "#src/ui/lastInput.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { IMEmojiPicker } from "../emoji/emojiPicker.tsx";
@@ -46,7 +47,9 @@ export function IMComposer({ conversationId, task, onTaskEnd }: IMComposerProps)
   const input = useRef<IMRichInputHandle>(null);
 
   useEffect(() => {
-    if (!isFocusInUse()) input.current!.focus();
+    // the arrow keys pass by here on their way to the next tab
+    const isPassing = document.activeElement?.role === "tab" && !wasPointerUsedLast();
+    if (!isPassing && !isFocusInUse()) input.current!.focus();
     return () => leaveWriting(conversationId);
   }, [conversationId]);
   useEffect(() => {

@@ -31,9 +31,11 @@ export function ancestorsOf(element: HTMLElement): HTMLElement[] {
 export const areaAround = (place: Element | null, areas: readonly HTMLElement[]): HTMLElement | undefined =>
   areas.findLast((one) => one.contains(place));
 
-/** The list, the conversation, and each pane beside it. */
+/** The list, the conversation, and each pane beside it; in the settings their list and the page. */
 export function areasInSight(): HTMLElement[] {
-  const found = [...document.querySelectorAll<HTMLElement>("aside, main > section")].filter(isInSight);
+  const found = [...document.querySelectorAll<HTMLElement>("aside, main > section, [data-area]")].filter(
+    isInSight,
+  );
   return found.flatMap((area) => {
     const panes = [...area.querySelectorAll<HTMLElement>("[role=tabpanel][id^=tab-panel-]")].filter(
       isInSight,

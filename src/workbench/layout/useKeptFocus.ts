@@ -60,7 +60,8 @@ function goOn(moved: HTMLElement | undefined, around: readonly HTMLElement[], or
   // an overlay that is still there keeps them: what lies behind it is no place to go to
   const near = around.filter((one) => !one.matches("html, body") && isInSight(one));
   for (const element of near) {
-    const area = areaAround(element, areas) ?? areas.find((one) => element.contains(one));
+    const within = areas.filter((one) => element.contains(one));
+    const area = areaAround(element, areas) ?? within.find((one) => one.closest("main")) ?? within[0];
     if (area) return enterArea(area, { orAnywhere });
   }
   return false;

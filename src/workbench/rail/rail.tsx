@@ -48,11 +48,13 @@ export function ActivityRail() {
     moveDown: order.mover(id, 1),
   });
   const shownDomain = domains.find(({ id }) => id === shown);
+  // the button of the settings says by itself that they are open
+  const shownName = shown === "me" ? "" : t("rail.domains.tasks", "任务");
   return (
     // in a low or much enlarged window it scrolls
     <div className="flex w-(--rail-width) shrink-0 flex-col items-center gap-1 overflow-y-auto border-r border-line pt-1 pb-3 select-none [scrollbar-width:none] *:shrink-0">
       {/* whoever presses here stays here, and sees the page beside it change */}
-      <Spoken words={shownDomain ? i18n.t(shownDomain.label) : t("rail.domains.tasks", "任务")} />
+      <Spoken words={shownDomain ? i18n.t(shownDomain.label) : shownName} />
       <OrganizationSwitcher />
       <nav aria-label={t("rail.navigation", "主导航")} className="flex flex-col gap-1">
         {order.order.map((id) => {

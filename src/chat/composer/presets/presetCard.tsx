@@ -56,9 +56,9 @@ function Card({ scopeKey, preset }: { scopeKey: string; preset: ComposerPresetEn
   return (
     <section aria-labelledby={titleId} className="border-b border-line">
       <header className="flex items-center gap-1 py-1 pr-1 pl-3">
-        <h3 id={titleId} className="min-w-0 flex-1 truncate font-semibold">
+        <h2 id={titleId} className="min-w-0 flex-1 truncate font-semibold">
           {presetTitle(preset)}
-        </h3>
+        </h2>
         {form.readOnly ? (
           <Button size="small" onClick={remove}>
             {t("context:skills.quickUse.cancelAction", "取消使用")}

@@ -45,18 +45,18 @@ export function PlanProposalCard({ plan, isWhole = true, sessionId, tabScopeKey 
     <section aria-labelledby={titleId} className="my-2 rounded-card border border-line">
       <header className="flex items-start gap-2 px-3 pt-2.5">
         <ListChecks size={16} aria-hidden className="mt-0.5 shrink-0 text-muted" />
-        <h3 id={titleId} className="min-w-0 flex-1 font-semibold [overflow-wrap:anywhere]">
+        <h2 id={titleId} className="min-w-0 flex-1 font-semibold [overflow-wrap:anywhere]">
           {name || t("proposal.headerTitle", "Plan 草稿")}
-        </h3>
+        </h2>
         {name && <span className="shrink-0 text-muted">{t("proposal.headerTitle", "Plan 草稿")}</span>}
       </header>
       <div className="flex flex-col items-start gap-3 py-2 pr-3 pl-9">
         {overview && <p className="[overflow-wrap:anywhere]">{overview}</p>}
         {todos.length > 0 && (
           <div className="min-w-0">
-            <h4 className="mb-1 text-sm font-semibold">
+            <h3 className="mb-1 text-sm font-semibold">
               {t("proposal.todosLabel", "Todos（{{count}} 项）", { count: todos.length })}
-            </h4>
+            </h3>
             <ul>
               {todos.map(({ id, content }) => (
                 <li key={id} className="flex gap-2 py-0.5">

@@ -45,10 +45,14 @@ export function TurnArtifactsCard({ sessionId, messageId, tabScopeKey }: TurnArt
     </ul>
   );
   return (
-    <section aria-labelledby={titleId} className="overflow-hidden rounded-card border border-line py-1">
-      <h3 id={titleId} className="px-3 py-1 text-xs font-semibold text-muted">
+    <div
+      role="group"
+      aria-labelledby={titleId}
+      className="overflow-hidden rounded-card border border-line py-1"
+    >
+      <h2 id={titleId} className="px-3 py-1 text-xs font-semibold text-muted">
         {t("turnArtifacts.title", "产物")}
-      </h3>
+      </h2>
       {rows(isWhole || !hidden ? own : own.slice(0, FIRST_SHOWN))}
       {hidden > 0 && (
         <Fold isOpen={isWhole} onToggle={() => setWhole(!isWhole)}>
@@ -66,7 +70,7 @@ export function TurnArtifactsCard({ sessionId, messageId, tabScopeKey }: TurnArt
           {isEarlierOpen && <div className="max-h-70 overflow-y-auto">{rows(earlier)}</div>}
         </>
       )}
-    </section>
+    </div>
   );
 }
 

@@ -45,6 +45,8 @@ export function InsertPanel({
     const element = normalizeSlideElement(create(deckOnPage(presentation, page)));
     const place = placeFor(element, presentation, page.elements);
     editInStep(deck, ({ addElement }) => addElement({ ...element, ...place }));
+    // it is selected by now: its keys are at work on the page
+    canvasToolsOf(deck).viewport()?.focus({ preventScroll: true });
   };
   const insertFormula = async ({ latex, color: chosen }: { latex: string; color: string }) => {
     const { presentation, currentPage } = deck.store.getState();

@@ -205,7 +205,7 @@ export function ChartList({ onInsert }: PickerProps<[SlideChartType]>) {
 function TileSection({ title, children }: { title: string; children: ReactNode }) {
   return (
     <section aria-label={title} className="px-3 pb-3">
-      <h4 className="pb-1 text-xs font-semibold text-muted">{title}</h4>
+      <h2 className="pb-1 text-xs font-semibold text-muted">{title}</h2>
       <div className="-mx-1 grid grid-cols-5 gap-1">{children}</div>
     </section>
   );
