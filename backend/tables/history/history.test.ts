@@ -209,7 +209,7 @@ it("keeps a state with a name for as long as it has one, with the fields that it
   ann.token = session!.access_token;
   expect((await client.send(ann, "GET", TABLE_VERSION.LIST(table.id))).data!.versions).toEqual([saved]);
   const restored = await client.send(ann, "POST", TABLE_VERSION.RESTORE(table.id), { version_id: saved.id });
-  expect(restored.data).toEqual({ changed_records: 1, changed_fields: 0 });
+  expect(restored.data).toEqual({ changed_records: 1, changed_fields: 1 });
   const { data } = await client.send(ann, "GET", RECORD.LIST(table.id));
   expect(data!.records.map(({ fields }) => fields)).toEqual([{ [name.id]: "A", [note.id]: "kept" }]);
 

@@ -181,12 +181,12 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
         else markers.pushBackRedo(marker);
         throw error;
       }
-    if (marker && !link!.go(way)) {
+    if (marker && !(await link!.go(way))) {
       // others have written over all of it
       markers.forget(way);
       return goThroughUndo(way);
     }
-    const version = live()!.version();
+    const version = live()?.version() ?? look().version;
     return { ...NOTHING_UNDONE, done: marker !== null, latest_version: version, previous_version: version };
   }
 

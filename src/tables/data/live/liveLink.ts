@@ -73,6 +73,8 @@ export type LiveLink = ReturnType<typeof openLiveLink>;
 const log = createLogger("LiveTable");
 
 const BUSY_MS = 200;
+const ANSWER_MS = 5;
+const LONGEST_ANSWER_MS = 500;
 const FIRST_RETRY_MS = 1_000;
 const LONGEST_RETRY_MS = 60_000;
 /** What the server has refused or ordered comes back a moment after everything has been sent. */
@@ -215,7 +217,7 @@ export function openLiveLink({
     if (isBusy(ydoc)) return later(() => lease && follow(lease.provider.getState()), BUSY_MS);
     failures = 0;
     dropTable();
-    undo = acquireTableUndoManager(ydoc);
+    undo = acquireTableUndoManager(ydoc, () => look().fields);
     table = createLiveTable(ydoc, look().version, {
       tableId,
       userId: user!.id,
@@ -353,11 +355,19 @@ export function openLiveLink({
     wrote,
     /** Settles when requests may write. */
     mayFollow: () => owed?.catch(() => undefined),
-    /** Takes the last step in the document back, or does it again. False when there is none. */
-    go(step: "undo" | "redo"): boolean {
+    /**
+     * Takes the last step in the document back, or does it again. False when there is none. The one before may have changed
+     * links, whose other ends the server writes.
+     */
+    async go(step: "undo" | "redo"): Promise<boolean> {
+      const until = Date.now() + LONGEST_ANSWER_MS;
+      const isOwed = () =>
+        lease?.provider.hasUnsyncedEdits() && isConnected(lease.provider.getState().status);
+      while (isOwed() && Date.now() < until) await delay(ANSWER_MS);
+      if (!table || !undo) return false;
       let done = false;
       const work = () => void (done = undo!.go(step));
-      writtenByStep(work, table!.document, look().fields).forEach(wrote);
+      writtenByStep(work, table.document, look().fields).forEach(wrote);
       return done;
     },
     /** The table can be read: it may have been out of reach, as in the trash. */

@@ -123,7 +123,7 @@ test("what a field can't hold stays out, and others' words since the beginning a
 
 test("undo takes back only what was done in this window, quick edits together", async () => {
   const { ann, ben } = await openTogether();
-  const { go, markers, begin, release } = acquireTableUndoManager(ann.document);
+  const { go, markers, begin, release } = acquireTableUndoManager(ann.document, () => []);
   begin("one cell");
   const edit = (of: typeof ann, f0: string) =>
     of.table.update({ updates: [{ record_id: "r1", fields: { f0 } }] });
@@ -143,7 +143,7 @@ test("undo takes back only what was done in this window, quick edits together", 
 
 test("a step that others have written over takes no earlier one along", async () => {
   const { ann, ben } = await openTogether();
-  const { begin, go, release } = acquireTableUndoManager(ann.document);
+  const { begin, go, release } = acquireTableUndoManager(ann.document, () => []);
   const edit = (of: typeof ann, record_id: string, f0: string) =>
     of.table.update({ updates: [{ record_id, fields: { f0 } }] });
   for (const id of ["r1", "r2", "r3"]) {
@@ -160,7 +160,7 @@ test("a step that others have written over takes no earlier one along", async ()
 
 test("typed steps go back after the server has written over them and taken that back", async () => {
   const { ann } = await openTogether();
-  const { begin, go, release } = acquireTableUndoManager(ann.document);
+  const { begin, go, release } = acquireTableUndoManager(ann.document, () => []);
   const shared = ann.document.getMap<SharedMap<unknown>>(LIVE_RECORDS);
   const all = () => shared.toJSON();
   const states = [all()];
@@ -195,6 +195,38 @@ test("typed steps go back after the server has written over them and taken that 
   release();
 });
 
+test("a link that went to another record goes back to where it was, and others' links stay", async () => {
+  const { ann, fields } = await openTogether();
+  const link = (id: string, relationship: "OneMany" | "ManyMany") =>
+    ({ ...fields[0]!, id, field_type: "link", options: { relationship } }) as TableField;
+  const { begin, go, release } = acquireTableUndoManager(ann.document, () => [
+    link("only", "OneMany"),
+    link("also", "ManyMany"),
+  ]);
+  const shared = ann.document.getMap<SharedMap<unknown>>(LIVE_RECORDS);
+  const write = (origin: string, id: string, key: string, ...ids: string[]) =>
+    ann.document.transact(
+      () =>
+        shared.get(id)!.set(
+          key,
+          ids.map((one) => ({ id: one })),
+        ),
+      origin,
+    );
+  const linked = (id: string, key: string) =>
+    ((shared.get(id)!.get(key) ?? []) as { id: string }[]).map((one) => one.id).join();
+  write("server", "r1", "only", "r3");
+  begin("theirs goes");
+  write("local", "r2", "only", "r3");
+  write("server", "r1", "only");
+  begin("one more");
+  write("local", "r1", "also", "r2");
+  write("server", "r1", "also", "r2", "r3");
+  expect([go("undo"), linked("r1", "also")]).toEqual([true, "r3"]);
+  expect([go("undo"), linked("r1", "only"), linked("r2", "only")]).toEqual([true, "r3", ""]);
+  release();
+});
+
 test("after a return people learn which of their words others have written over", async () => {
   const { ann, ben, fields, way, level } = await openTogether();
   way.isCut = true;
@@ -218,7 +250,7 @@ test("after a return people learn which of their words others have written over"
 
 test("what somebody takes back before the return isn't told as lost", async () => {
   const { ann, ben, fields, level, way } = await openTogether();
-  const { go, begin, release } = acquireTableUndoManager(ann.document);
+  const { go, begin, release } = acquireTableUndoManager(ann.document, () => []);
   way.isCut = true;
   const writes: LiveWrite[] = [
     { kind: "update", request: { updates: [{ record_id: "r1", fields: { f0: "wrong" } }] } },

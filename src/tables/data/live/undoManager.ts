@@ -1,6 +1,8 @@
 import { type Doc, isDeleted, Map as SharedMap, type Transaction, type YEvent } from "yjs";
 import { isSameCell } from "#protocol/tables/cells.ts";
-import { LIVE_RECORDS } from "#protocol/tables/liveTable.ts";
+import { linksOne } from "#protocol/tables/fieldTypes.ts";
+import { LIVE_RECORDS, liveKey } from "#protocol/tables/liveTable.ts";
+import type { LinkedRecord, TableField } from "#protocol/tables/model.ts";
 import { COLLAB, createUndoMarkerStack, type UndoMarkerStack } from "./undoMarkers.ts";
 
 /** By this the document knows what the person does in this window, and alone can take back. */
@@ -32,8 +34,9 @@ const ONE_STEP_MS = 500;
 /** One for all who show the document in this window. */
 export function acquireTableUndoManager(
   document: Doc,
+  fields: () => readonly TableField[],
 ): Pick<Shared, "markers" | "begin" | "go"> & { release(): void } {
-  const shared = managers.get(document) ?? manage(document);
+  const shared = managers.get(document) ?? manage(document, fields);
   shared.leases++;
   let isReleased = false;
   return {
@@ -55,7 +58,7 @@ export function acquireTableUndoManager(
  * Steps are known by what stood in the cells, like those that the server takes back: so they can still go back after the
  * server has written the same words anew, as when a restored version is taken back.
  */
-function manage(document: Doc): Shared {
+function manage(document: Doc, fields: () => readonly TableField[]): Shared {
   const records = document.getMap<SharedMap<unknown>>(LIVE_RECORDS);
   const markers = createUndoMarkerStack();
   const steps: Record<"undo" | "redo", Step[]> = { undo: [], redo: [] };
@@ -63,9 +66,9 @@ function manage(document: Doc): Shared {
   let taken: Step | undefined;
 
   const note = (events: readonly YEvent<SharedMap<unknown>>[], transaction: Transaction) => {
-    if (transaction.origin === STEP) taken = stepIn(records, events, transaction);
+    if (transaction.origin === STEP) taken = joined(taken ?? new Map(), stepIn(records, events, transaction));
     if (transaction.origin !== LOCAL) return;
-    const step = stepIn(records, events, transaction);
+    const step = withLostLinks(records, stepIn(records, events, transaction), fields());
     const isNew = Date.now() - last.at >= ONE_STEP_MS || steps.undo.length === 0;
     steps.undo.push(isNew ? step : joined(steps.undo.pop()!, step));
     steps.redo = [];
@@ -84,7 +87,10 @@ function manage(document: Doc): Shared {
       const step = steps[direction].pop();
       taken = undefined;
       last.at = 0;
-      if (step) document.transact(() => takeBack(records, step), STEP);
+      const [changed, others] = partition(step ?? new Map());
+      // records that come bring links, which changes of the other ends would take away again
+      for (const part of [changed, others])
+        if (part.size > 0) document.transact(() => takeBack(records, part, fields()), STEP);
       if (taken) steps[direction === "undo" ? "redo" : "undo"].push(taken);
       return taken !== undefined;
     },
@@ -124,6 +130,44 @@ const deletedContent = (map: SharedMap<unknown>, { deleteSet }: Transaction): Co
     ),
   );
 
+/**
+ * Where a record can be linked by one other alone, whoever had it until now loses it: the server takes it away there, which
+ * belongs to this step, too.
+ */
+function withLostLinks(
+  records: SharedMap<SharedMap<unknown>>,
+  step: Step,
+  fields: readonly TableField[],
+): Step {
+  let all = step;
+  for (const { id: fieldId, field_type, options } of fields) {
+    if (field_type !== "link" || !(options.relationship === "OneMany" || options.relationship === "OneOne"))
+      continue;
+    const key = liveKey(fieldId);
+    const taken = [...step].flatMap(([id, { before, after }]) => {
+      const had = new Set(linksIn(before?.[key]).map((link) => link.id));
+      return linksIn(after?.[key]).flatMap((link) => (had.has(link.id) ? [] : [{ by: id, id: link.id }]));
+    });
+    if (taken.length === 0) continue;
+    for (const [holder, record] of records) {
+      const links = linksIn(record.get(key));
+      const left = links.filter((link) => !taken.some(({ by, id }) => by !== holder && id === link.id));
+      if (left.length === links.length) continue;
+      const lost = { before: { [key]: links }, after: { [key]: left.length > 0 ? left : undefined } };
+      all = joined(all, new Map([[holder, lost]]));
+    }
+  }
+  return all;
+}
+
+const linksIn = (value: unknown) => (Array.isArray(value) ? (value as readonly LinkedRecord[]) : []);
+
+/** What changes in records that stay, and those that come or go. */
+function partition(step: Step): [Step, Step] {
+  const stays = Map.groupBy(step, ([, { before, after }]) => before !== null && after !== null);
+  return [new Map(stays.get(true)), new Map(stays.get(false))];
+}
+
 /** Two steps as one. */
 function joined(first: Step, next: Step): Step {
   const all = new Map(first);
@@ -138,7 +182,10 @@ function joined(first: Step, next: Step): Step {
 }
 
 /** What others have written since stays. */
-function takeBack(records: SharedMap<SharedMap<unknown>>, step: Step): void {
+function takeBack(records: SharedMap<SharedMap<unknown>>, step: Step, fields: readonly TableField[]): void {
+  const linking = new Map(
+    fields.flatMap((field) => (field.field_type === "link" ? [[liveKey(field.id), field] as const] : [])),
+  );
   for (const [id, { before, after }] of step) {
     const record = records.get(id);
     if (!before) {
@@ -148,11 +195,29 @@ function takeBack(records: SharedMap<SharedMap<unknown>>, step: Step): void {
       if (!record) records.set(id, new SharedMap(cells));
     } else if (record instanceof SharedMap)
       for (const key of Object.keys({ ...before, ...after })) {
-        if (!isSame(record.get(key), after[key]) || isSame(before[key], after[key])) continue;
-        if (before[key] === undefined) record.delete(key);
-        else record.set(key, before[key]);
+        const now = record.get(key);
+        const field = linking.get(key);
+        const isUntouched = isSame(now, after[key]);
+        if (isSame(before[key], after[key]) || !(isUntouched || field)) continue;
+        const value = isUntouched ? before[key] : linksBefore(field!, now, before[key], after[key]);
+        if (isSame(now, value)) continue;
+        if (value === undefined) record.delete(key);
+        else record.set(key, value);
       }
   }
+}
+
+/** Of links that others have changed, too, only those of the step. */
+function linksBefore({ options }: TableField, now: unknown, before: unknown, after: unknown): unknown {
+  const [present, old, made] = [linksIn(now), linksIn(before), linksIn(after)];
+  const isIn = (links: readonly LinkedRecord[]) => (link: LinkedRecord) =>
+    links.some(({ id }) => id === link.id);
+  const left = [
+    ...present.filter((link) => !isIn(made)(link) || isIn(old)(link)),
+    ...old.filter((link) => !isIn(made)(link) && !isIn(present)(link)),
+  ];
+  if (linksOne(options) && left.length > 1) return now;
+  return left.length > 0 ? left : undefined;
 }
 
 /** For cells of every type: of links and files only which ones they are, since their titles and addresses change. */
