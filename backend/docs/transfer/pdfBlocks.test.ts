@@ -46,3 +46,22 @@ Between.
 
 4. Fourth`);
 });
+
+it("a sentence goes on within each of two columns, and lines of an address stand for themselves", () => {
+  const column = (start: number, ...lines: string[]): Line[] =>
+    lines.map((text, row) => ({ text, start, end: start + text.length * 5, y: 700 - row * 12, height: 10 }));
+  const words = "a line of a column with forty-five letters in";
+  const { content } = blocksOfLines([
+    [
+      ...column(50, words, words, "it."),
+      ...column(320, words, words, "it."),
+      ...column(50, "Ada Birkner", "Hafenweg 3"),
+    ],
+  ]);
+  expect(content.map((block) => block.content![0]!.text)).toEqual([
+    `${words} ${words} it.`,
+    `${words} ${words} it.`,
+    "Ada Birkner",
+    "Hafenweg 3",
+  ]);
+});

@@ -31,7 +31,6 @@ export function blocksOfLines(pages: readonly Line[][]): { content: DocumentNode
   };
   for (const page of pages) {
     const distance = usualOf(page.slice(1).map(({ y }, index) => page[index]!.y - y));
-    const edge = Math.max(...page.map((line) => line.end));
     for (const line of page) {
       if (line.table) {
         end();
@@ -43,7 +42,7 @@ export function blocksOfLines(pages: readonly Line[][]): { content: DocumentNode
       const isNewSize = last && Math.abs(last.height - line.height) > usual / 10;
       // over the end of a page a sentence goes on
       const goesOn = gap > 0 ? gap <= distance * 1.25 : gap === 0 && !/[.!?:。！？：]$/.test(text);
-      const hasEnded = gap > 0 && last!.end < edge * EARLY;
+      const hasEnded = gap > 0 && endsEarly(page, page.indexOf(last!));
       if (!goesOn || isNewSize || hasEnded || blocks.isNextItem(line.text, text)) end();
       if (!text) first = line;
       text = joined(text, line.text);
@@ -56,6 +55,22 @@ export function blocksOfLines(pages: readonly Line[][]): { content: DocumentNode
 
 /** Lines beside a picture end early, too, but later than this. */
 const EARLY = 0.6;
+const NEIGHBOURS = 4;
+/** In heights of its letters: less is an address or a legend, where each line stands for itself. */
+const NARROW = 15;
+
+/** For the column in which it stands, of which there may be several on a page. */
+function endsEarly(page: readonly Line[], at: number): boolean {
+  const line = page[at]!;
+  const column = page
+    .slice(Math.max(0, at - NEIGHBOURS), at + NEIGHBOURS + 1)
+    .filter((other) => other.start < line.end && other.end > line.start && !other.table);
+  const [start, end] = [
+    Math.min(...column.map((each) => each.start)),
+    Math.max(...column.map((each) => each.end)),
+  ];
+  return end - start < line.height * NARROW || line.end - start < (end - start) * EARLY;
+}
 
 // ---- Lists
 

@@ -229,7 +229,7 @@ interface Row {
 const NO_CELL = /^(?:[•◦▪‣–\-\uF000-\uF0FF]|\(?(?:\d{1,2}|[a-z]|[ivx]{1,4})[.)])$|\.{4}/;
 const LEAST_ROWS = 3;
 /** Between two cells, in heights of a letter; words of a sentence stand closer. */
-const APART = 0.6;
+const APART = 0.75;
 
 /** At least three lines below each other whose words stand in the same columns, as in bills and lists of prices. */
 export function gridsOfWords(words: readonly PlacedWords[]): Grid[] {
