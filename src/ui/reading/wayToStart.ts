@@ -23,13 +23,21 @@ export function createWayToStart({
     isWanted = false;
     if (target !== currentTarget || offsetX < (target as Element).clientWidth) return;
     holdBar(true);
-    window.addEventListener("pointerup", () => letBarGo(target as Element), { once: true });
+    window.addEventListener("pointerup", ({ clientY }) => letBarGo(target as Element, clientY), {
+      once: true,
+    });
   }
 
-  function letBarGo(scroller: Element): void {
-    holdBar(false);
-    isWanted = scroller.scrollTop < 1;
-    onReady();
+  /**
+   * While rows turn out to be higher than was thought, the browser stops a little before the beginning, however far
+   * somebody draws. And the page hears only with its next frame where it stopped.
+   */
+  function letBarGo(scroller: Element, pointerY: number): void {
+    requestAnimationFrame(() => {
+      holdBar(false);
+      isWanted = scroller.scrollTop < 1 || pointerY < scroller.getBoundingClientRect().top;
+      onReady();
+    });
   }
 
   function onWheel(): void {
