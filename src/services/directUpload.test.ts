@@ -126,3 +126,11 @@ test("the storage's refusal is shown, cut to a readable length", async () => {
   await expect(directUpload(fileWith("x"), "a")).rejects.toThrow(/HTTP 400: x{500}$/);
   expect(storage.put).toHaveBeenCalledOnce();
 });
+
+test("a file that was moved since it was chosen is not taken for a network that is down", async () => {
+  const file = new File(["a"], "a.txt");
+  file.slice = () =>
+    Object.assign(new Blob(), { arrayBuffer: () => Promise.reject(new DOMException("", "NotFoundError")) });
+  await expect(directUpload(file, "moved")).rejects.toThrow("无法再读取此文件");
+  expect(storage.put).not.toHaveBeenCalled();
+});

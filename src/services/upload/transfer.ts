@@ -6,6 +6,7 @@ import {
   AddressExpiredError,
   HostUploaderUnavailableError,
   StorageRefusalError,
+  TransferError,
   UploadCancelledError,
   UploadTimeoutError,
 } from "./errors.ts";
@@ -54,8 +55,7 @@ async function putObjectThroughHost({ url, file, contentType, onProgress, signal
   const timer = setTimeout(stop, TRANSFER_GRACE_MS + (file.size / SLOWEST_BYTES_PER_SECOND) * 1_000);
   signal?.addEventListener("abort", stop);
   const send = async () => {
-    // one that was changed or moved since it was chosen would look like a network that is down
-    await file.slice(0, 1).arrayBuffer();
+    await checkReadable(file);
     if (isStopped) return stopped.promise;
     return oss.putPresignedObject!(
       { uploadId, presignedUrl: url, data: file, contentType },
@@ -72,6 +72,15 @@ async function putObjectThroughHost({ url, file, contentType, onProgress, signal
   }
 }
 
+/** One that was changed or moved since it was chosen would look like a network that is down. */
+async function checkReadable(file: Blob): Promise<void> {
+  try {
+    await file.slice(0, 1).arrayBuffer();
+  } catch (cause) {
+    throw new TransferError(texts.unreadable(), { cause });
+  }
+}
+
 /** What the user reads when a transfer fails. */
 const texts = {
   presignExpired: () =>
@@ -84,5 +93,6 @@ const texts = {
   timeout: () => i18n.t("chat:upload.timeout", "上传超时：网络速度过慢或连接已中断，请检查网络后重试"),
   hostUnavailable: () =>
     i18n.t("chat:upload.mainUploaderUnavailable", "主进程上传通道不可用，请重启应用后重试"),
+  unreadable: () => i18n.t("chat:upload.unreadable", "无法再读取此文件，它已被更改、移动或删除，请重新选择"),
   networkError: () => i18n.t("chat:upload.networkError", "OSS 上传网络错误"),
 };
