@@ -10,7 +10,7 @@ import { PALETTE } from "../core/quietPage.ts";
 import { viewsOf } from "./catalog/viewRows.ts";
 import { fieldsOf, hasHiddenFields, type StoredField } from "./fields.ts";
 import type { ViewQuestion } from "./query/asked.ts";
-import { shownFields } from "./query/shownFields.ts";
+import { resolveDisplayedFields } from "./query/displayedFields.ts";
 import { findTable } from "./schema.ts";
 import { askForRecords, createCellTexts, listOf } from "./tableTexts.ts";
 
@@ -35,7 +35,7 @@ export async function publicPage(
   const { db } = backend;
   const table = findTable(db, id)!;
   const [view] = viewsOf(db, id) as [TableView, ...TableView[]];
-  const fields = shownFields(
+  const fields = resolveDisplayedFields(
     fieldsOf(db, id).filter((field) => !hasHiddenFields([field])),
     view,
   );

@@ -10,7 +10,7 @@ import { profilesIn } from "../organizations/profiles.ts";
 import { viewsOf } from "./catalog/viewRows.ts";
 import type { StoredField } from "./fields.ts";
 import type { ViewQuestion } from "./query/asked.ts";
-import { shownFields } from "./query/shownFields.ts";
+import { resolveDisplayedFields } from "./query/displayedFields.ts";
 import { fieldsFor, roleFor } from "./rights.ts";
 import { findTable } from "./schema.ts";
 
@@ -46,7 +46,7 @@ export async function readTableText(
   const views = viewsOf(backend.db, tableId);
   const view = views.find(({ id }) => id === viewId) ?? views[0];
   if (!role || !view) return null;
-  const fields = shownFields(fieldsFor(backend, { table, role }), view);
+  const fields = resolveDisplayedFields(fieldsFor(backend, { table, role }), view);
   const { records, total } = await askForRecords(backend, {
     tableId,
     // also a board or a calendar is a list here

@@ -4,7 +4,7 @@ import { type FormConfig, isOnForm } from "#protocol/tables/form.ts";
 import type { FieldOptions, TableView } from "#protocol/tables/model.ts";
 import type { Backend } from "../../core/backend.ts";
 import { fieldRecord, fieldsOf, hasHiddenFields, type StoredField } from "../fields.ts";
-import { shownFields } from "../query/shownFields.ts";
+import { resolveDisplayedFields } from "../query/displayedFields.ts";
 import { FILE_CONTEXT } from "../schema.ts";
 
 const CONFIG_KEYS = [
@@ -23,7 +23,7 @@ export const configOf = ({ config }: TableView) => config as FormConfig;
 /** Those that people fill in. What not everybody may see is on no form. */
 export function formFields({ db }: Pick<Backend, "db">, view: TableView): StoredField[] {
   const all = fieldsOf(db, view.table_id);
-  const shown = shownFields(all, view);
+  const shown = resolveDisplayedFields(all, view);
   // those that the view hides come first: only the title does
   return [...all.filter((field) => !shown.includes(field)), ...shown].filter(
     (field) =>

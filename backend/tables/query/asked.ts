@@ -7,7 +7,7 @@ import { fieldsOf, maySee, type StoredField } from "../fields.ts";
 import { findTable, type TableRow } from "../schema.ts";
 import type { Lists, Sorting } from "./lists.ts";
 import { searchIn } from "./searchIn.ts";
-import { shownFields } from "./shownFields.ts";
+import { resolveDisplayedFields } from "./displayedFields.ts";
 import { type Condition, join, whereRules } from "./where.ts";
 import type { ReadingSource } from "./source.ts";
 
@@ -80,7 +80,7 @@ export function searchedFields(
   { search_field_ids }: ViewRecordsQuery,
 ): readonly StoredField[] {
   const wanted = textsOf(search_field_ids);
-  return wanted ? fields.filter(({ id }) => wanted.includes(id)) : shownFields(fields, view);
+  return wanted ? fields.filter(({ id }) => wanted.includes(id)) : resolveDisplayedFields(fields, view);
 }
 
 /** Texts with commas between them, or a list; undefined when it names nothing. */

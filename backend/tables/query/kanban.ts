@@ -1,4 +1,4 @@
-import type { KanbanColumn, ViewRecordsResponse } from "#protocol/api/table.ts";
+import type { KanbanGroup, ViewRecordsResponse } from "#protocol/api/table.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import { inColumnOrder, UNGROUPED } from "#protocol/tables/groupPath.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
@@ -33,7 +33,7 @@ export function kanbanRecords(
     : [{ value: null, label: "", color: null, ns: list }];
 
   const limit = clamp(query.per_group_limit ?? TABLE_LIMITS.kanbanSlice, TABLE_LIMITS.page);
-  const groups = columns.map(({ value, label, color, ns }, index): KanbanColumn => {
+  const groups = columns.map(({ value, label, color, ns }, index): KanbanGroup => {
     const offset = Math.max(0, Math.floor(query.group_offsets?.[value ?? UNGROUPED] ?? 0));
     const isFilled = index < FILLED_COLUMNS || offset > 0;
     const end = isFilled ? offset + limit : 0;

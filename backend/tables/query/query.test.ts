@@ -4,7 +4,7 @@ import { RESOURCE_SHARING } from "#protocol/api/resource.ts";
 import {
   type CalendarOccurrence,
   type GroupTree,
-  type KanbanColumn,
+  type KanbanGroup,
   RECORD,
   type RecordListQuery,
   type SearchHit,
@@ -119,7 +119,7 @@ it("a board has a column for each choice, then what else was written, then the r
   });
   const columns = (query: ViewRecordsQuery) =>
     ask({ ...query, sorts: [by("Amount", "desc")] }).then(({ metadata }) =>
-      (metadata!.groups as KanbanColumn[]).map(({ group_label, count, has_more, records }) => [
+      (metadata!.groups as KanbanGroup[]).map(({ group_label, count, has_more, records }) => [
         group_label,
         count,
         has_more,

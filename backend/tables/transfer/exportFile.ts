@@ -14,7 +14,7 @@ import type { AskedView } from "../query/asked.ts";
 import type { ListedQuestion } from "../query/listed.ts";
 import { namesIn } from "../query/people.ts";
 import { WHOLE } from "../query/recordList.ts";
-import { shownFields } from "../query/shownFields.ts";
+import { resolveDisplayedFields } from "../query/displayedFields.ts";
 import { type Admitted, fieldsFor } from "../rights.ts";
 import type { FileToWrite } from "./writing/thread.ts";
 
@@ -109,7 +109,7 @@ function exportedFields(
   request: ExportSelection & Pick<ExportRequest, "field_ids">,
 ): StoredField[] {
   const fields = fieldsFor(backend, admitted);
-  if (!request.field_ids) return shownFields(fields, viewFor(backend, admitted.table.id, request));
+  if (!request.field_ids) return resolveDisplayedFields(fields, viewFor(backend, admitted.table.id, request));
   return request.field_ids.flatMap((wanted) => fields.find(({ id }) => id === wanted) ?? []);
 }
 

@@ -111,7 +111,7 @@ export interface ViewRecordsMetadata {
   /** Of the record asked `around`, among all rows; null when the view hides it. */
   around_index?: number | null;
   /** Of a board its columns, else the groups as a tree. */
-  groups?: KanbanColumn[] | GroupTree;
+  groups?: KanbanGroup[] | GroupTree;
   group_by_field?: string | null;
   date_field?: string;
   end_date_field?: string;
@@ -136,7 +136,7 @@ export interface GroupNode {
   children?: GroupNode[];
 }
 
-export interface KanbanColumn {
+export interface KanbanGroup {
   group_value: string | null;
   group_label: string;
   count: number;

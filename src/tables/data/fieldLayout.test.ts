@@ -2,11 +2,11 @@ import { expect, test, vi } from "vitest";
 import type { TableField, TableView } from "#protocol/tables/model.ts";
 import { addField } from "./addField.ts";
 import {
-  columnWidth,
+  resolveColumnWidth,
   fieldsOnCards,
   layoutShowing,
   mergeVisibleFieldOrder,
-  shownFields,
+  resolveDisplayedFields,
 } from "./fieldLayout.ts";
 import { openTestTable } from "./testing.ts";
 import { changeColumn, viewOf } from "./views.ts";
@@ -29,7 +29,7 @@ test.each<[Partial<TableView>, string]>([
   [{ column_meta: { a: { hidden: true }, b: { order: 3 }, d: { order: 1 } } }, "dbc"],
   [{ column_meta: Object.fromEntries(FIELDS.map(({ id }) => [id, { visible: false }])) }, "abcd"],
 ])("a view with %j shows %s", (view, ids) => {
-  expect(shownFields(FIELDS, layout(view)).map(({ id }) => id)).toEqual(Array.from(ids));
+  expect(resolveDisplayedFields(FIELDS, layout(view)).map(({ id }) => id)).toEqual(Array.from(ids));
 });
 
 test("all fields that are switched on show, and later ones too, whatever was said of single columns", () => {
@@ -40,7 +40,7 @@ test("all fields that are switched on show, and later ones too, whatever was sai
   expect(layoutShowing(layout({ column_meta: { b: { width: 90 } } }), FIELDS, new Set("a"))).toEqual({
     visible_fields: ["a"],
   });
-  expect(shownFields(FIELDS, { ...view, ...show("ab") }).map(({ id }) => id)).toEqual(["a", "b"]);
+  expect(resolveDisplayedFields(FIELDS, { ...view, ...show("ab") }).map(({ id }) => id)).toEqual(["a", "b"]);
 });
 
 test("cards show what their view lists for them, by id or name, else what it shows", () => {
@@ -57,7 +57,7 @@ test("cards show what their view lists for them, by id or name, else what it sho
 
 test("a width is what somebody has set, and no nonsense", () => {
   const widthOf = (width: number, column_widths = {}) =>
-    columnWidth(layout({ column_meta: { a: { width } }, config: { column_widths } }), FIELDS[0]!);
+    resolveColumnWidth(layout({ column_meta: { a: { width } }, config: { column_widths } }), FIELDS[0]!);
   expect([widthOf(149.6), widthOf(0), widthOf(-5, { a: 80.4 })]).toEqual([150, 150, 80]);
 });
 
@@ -82,7 +82,8 @@ test("a new field shows where it was made, also in a view that shows only some f
     insert_position: "after",
   } as const;
   const { id } = await addField(surface, settings);
-  const shown = () => shownFields(session.store.getState().fields, viewOf(surface)!).map((field) => field.id);
+  const shown = () =>
+    resolveDisplayedFields(session.store.getState().fields, viewOf(surface)!).map((field) => field.id);
   expect(shown()).toEqual(["f2", id, "f0"]);
   expect(viewOf(surface)!.column_meta).toEqual({ f1: { width: 9 } });
 });

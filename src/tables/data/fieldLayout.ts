@@ -19,7 +19,7 @@ export function orderedFields(
 }
 
 /** Those that the view shows, as the server sees it, too. Never none. */
-export function shownFields(fields: readonly TableField[], view: Layout): TableField[] {
+export function resolveDisplayedFields(fields: readonly TableField[], view: Layout): TableField[] {
   const { visible_fields, column_meta } = view;
   const ordered = orderedFields(fields, view);
   const shown = ordered.filter(
@@ -40,7 +40,7 @@ export function fieldNamed(fields: readonly TableField[], key: unknown): TableFi
 export function fieldsOnCards(fields: readonly TableField[], view: TableView): TableField[] {
   const own: unknown = view.config["visible_fields"];
   const listed = Array.isArray(own) ? own.flatMap((key: unknown) => fieldNamed(fields, key) ?? []) : [];
-  return listed.length > 0 ? [...new Set(listed)] : shownFields(fields, view);
+  return listed.length > 0 ? [...new Set(listed)] : resolveDisplayedFields(fields, view);
 }
 
 /** Fields of a view in another order. Places that agents or older views gave single columns would win over it. */
@@ -75,7 +75,7 @@ function columnsWithout(
   return { column_meta: Object.fromEntries(left) };
 }
 
-export function columnWidth(
+export function resolveColumnWidth(
   { column_meta, config }: Pick<TableView, "column_meta" | "config">,
   field: TableField,
 ) {

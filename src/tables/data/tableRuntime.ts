@@ -10,7 +10,7 @@ import {
   panePriorityScore,
 } from "#src/services/paneRuntime.ts";
 import { type EngineSummary, readEngineMetrics } from "./diagnostics.ts";
-import { shownFields } from "./fieldLayout.ts";
+import { resolveDisplayedFields } from "./fieldLayout.ts";
 import type { TableSurface } from "./types.ts";
 import { shownView, viewOf } from "./viewQuery.ts";
 
@@ -64,7 +64,7 @@ export function buildTableRuntimeMetrics(surface: TableSurface): TableRuntimeMet
     tableRowCount: table?.row_count ?? 0,
     viewRowCount: rows.count,
     fieldCount: fields.length,
-    visibleFieldCount: view ? shownFields(fields, view).length : 0,
+    visibleFieldCount: view ? resolveDisplayedFields(fields, view).length : 0,
     currentViewId: view?.id ?? null,
     currentViewName: view?.name ?? null,
     filterCount: view?.filters.filter(({ enabled }) => enabled !== false).length ?? 0,

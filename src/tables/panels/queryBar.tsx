@@ -6,7 +6,7 @@ import { canMakeColumns, classOfField, makesColumns } from "#protocol/tables/fie
 import type { SortRule, TableField, TableView, ViewType } from "#protocol/tables/model.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { labelled, listed } from "#src/services/phrases.ts";
-import { fieldsOnCards, orderedFields, shownFields } from "#src/tables/data/fieldLayout.ts";
+import { fieldsOnCards, orderedFields, resolveDisplayedFields } from "#src/tables/data/fieldLayout.ts";
 import { useShownView, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import type { PersonalView, ViewDraft } from "#src/tables/data/types.ts";
 import { changeLayout, changeQuery, changeSorts, howViewChanges } from "#src/tables/data/views.ts";
@@ -47,7 +47,7 @@ export function QueryBar() {
   const warn = (error: unknown) =>
     toast.error(failureText(error, t("changeFailed", "视图更改失败，请稍后重试")));
   const ordered = orderedFields(fields, view);
-  const shown = view_type === "grid" ? shownFields(fields, view) : fieldsOnCards(fields, view);
+  const shown = view_type === "grid" ? resolveDisplayedFields(fields, view) : fieldsOnCards(fields, view);
   const hidden = fields.filter((field) => !field.is_primary && !shown.includes(field)).length;
 
   return (

@@ -5,8 +5,8 @@ import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import { closeRecord, goToRecord, RecordHost, useOpenRecords } from "./openRecord.ts";
 
-const load = () => import("./panel/recordDialog.tsx");
-const RecordDialog = late(async () => ({ default: (await load()).RecordDialog }));
+const load = () => import("./panel/recordFormDialog.tsx");
+const RecordFormDialog = late(async () => ({ default: (await load()).RecordFormDialog }));
 const NewRecordDialog = late(async () => ({ default: (await load()).NewRecordDialog }));
 
 /** Draws what `openRecord()` opens. Stands once in each place that shows a table. */
@@ -23,7 +23,7 @@ export function RecordPanel() {
             record.kind === "new" ? (
               <NewRecordDialog {...record} onClose={close} />
             ) : (
-              <RecordDialog
+              <RecordFormDialog
                 {...record}
                 onClose={close}
                 {...(otherTableId

@@ -1,6 +1,6 @@
 import type {
   CalendarOccurrence,
-  KanbanColumn,
+  KanbanGroup,
   SearchHit,
   SearchRecordsRequest,
   SearchTotal,
@@ -121,7 +121,7 @@ function buildLocalKanbanRecords(table: LocalTable, view: TableView, query: View
   }
 
   const limit = clamp(query.per_group_limit ?? TABLE_LIMITS.kanbanSlice, TABLE_LIMITS.page);
-  const groups: KanbanColumn[] = [];
+  const groups: KanbanGroup[] = [];
   const add = (value: string | null, label: string, color: string | null = null) => {
     const own = found.get(value) ?? [];
     found.delete(value);

@@ -7,7 +7,7 @@ import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue, SortRule, TableField, TableRecord, TableView } from "#protocol/tables/model.ts";
 import { isEmptyValue } from "#protocol/tables/rules.ts";
 import { formatCellDisplayText } from "../cellDisplay.ts";
-import { shownFields } from "../fieldLayout.ts";
+import { resolveDisplayedFields } from "../fieldLayout.ts";
 import { contains, recordMatchesViewFilter, type RuledField } from "./filterRules.ts";
 import { type GroupColumn, sortIds } from "./order.ts";
 
@@ -105,7 +105,7 @@ export function searchedFields(
   { search_field_ids: wanted = [] }: ViewRecordsQuery,
 ): readonly TableField[] {
   const ids = typeof wanted === "string" ? wanted.split(",").filter(Boolean) : wanted;
-  return ids.length > 0 ? fields.filter(({ id }) => ids.includes(id)) : shownFields(fields, view);
+  return ids.length > 0 ? fields.filter(({ id }) => ids.includes(id)) : resolveDisplayedFields(fields, view);
 }
 
 /** Numbers and days are found as people write them, whatever their fields' form. */

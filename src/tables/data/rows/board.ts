@@ -1,4 +1,4 @@
-import type { KanbanColumn, ViewRecordsQuery, ViewRecordsResponse } from "#protocol/api/table.ts";
+import type { KanbanGroup, ViewRecordsQuery, ViewRecordsResponse } from "#protocol/api/table.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import { groupPath, UNGROUPED } from "#protocol/tables/groupPath.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
@@ -49,19 +49,19 @@ export async function readBoard(
   return { content: { fieldId, columns }, records, latest_version: answer.latest_version };
 }
 
-const columnsIn = ({ metadata }: ViewRecordsResponse): readonly KanbanColumn[] =>
+const columnsIn = ({ metadata }: ViewRecordsResponse): readonly KanbanGroup[] =>
   Array.isArray(metadata?.groups) ? metadata.groups : [];
 
-const nameOf = ({ group_value }: KanbanColumn) => group_value ?? UNGROUPED;
+const nameOf = ({ group_value }: KanbanGroup) => group_value ?? UNGROUPED;
 
 /** The other columns begin behind their last card, so that none of theirs comes along. */
-const onlyAfter = (groups: readonly KanbanColumn[], group: KanbanColumn, offset: number) =>
+const onlyAfter = (groups: readonly KanbanGroup[], group: KanbanGroup, offset: number) =>
   Object.fromEntries(groups.map((one) => [nameOf(one), one === group ? offset : one.count + 1]));
 
 /** What a card's cell holds in this column. The server names columns by texts. */
 function valueOfColumn(
   field: TableField | undefined,
-  { group_value, records }: KanbanColumn,
+  { group_value, records }: KanbanGroup,
 ): CellValue | null {
   if (!field || group_value === null) return null;
   const [first] = records;

@@ -18,11 +18,11 @@ import { failureText } from "#src/services/failureText.ts";
 import { listOf } from "#src/tables/data/listValues.ts";
 import { markScrollActivity } from "#src/tables/data/diagnostics.ts";
 import {
-  columnWidth,
+  resolveColumnWidth,
   layoutInOrder,
   mergeVisibleFieldOrder,
   orderedFields,
-  shownFields,
+  resolveDisplayedFields,
 } from "#src/tables/data/fieldLayout.ts";
 import { useTableAppearance } from "#src/tables/data/keptViews.ts";
 import { showOwnPlace } from "#src/tables/data/presence.ts";
@@ -150,7 +150,7 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
   // the look has changed on the page by now
   useEffect(() => setTheme(readCanvasTheme(isDark ? "dark" : "light", box.current!)), [isDark, appearance]);
 
-  const fields = useMemo(() => (view ? shownFields(allFields, view) : []), [allFields, view]);
+  const fields = useMemo(() => (view ? resolveDisplayedFields(allFields, view) : []), [allFields, view]);
   const place: GridPlace = { surface, fields, contentOf, personNamed };
   const howChanged = howViewChanges(surface);
   const mayLayOut = howChanged !== "draft";
@@ -280,7 +280,7 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
     columns: fields.map((field, index) => ({
       id: field.id,
       name: field.name,
-      width: resized?.fieldId === field.id ? resized.width : columnWidth(view, field),
+      width: resized?.fieldId === field.id ? resized.width : resolveColumnWidth(view, field),
       icon: field.field_type,
       hasMenu: true,
       isPrimary: field.is_primary,

@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import { formatCellDisplayText } from "#src/tables/data/cellDisplay.ts";
-import { orderedFields, shownFields } from "#src/tables/data/fieldLayout.ts";
+import { orderedFields, resolveDisplayedFields } from "#src/tables/data/fieldLayout.ts";
 import { useTableMembers } from "#src/tables/data/members.ts";
 import { addChoice } from "#src/tables/data/newChoice.ts";
 import { useShownView, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
@@ -32,7 +32,7 @@ export function RecordFields({ form, recordId, isNew, disabled, onRetry }: Recor
   const all = useTable((state) => state.fields);
   const view = useShownView();
   const words = useRecordWords();
-  const shown = view ? shownFields(all, view) : all;
+  const shown = view ? resolveDisplayedFields(all, view) : all;
   const hidden = view ? orderedFields(all, view).filter((field) => !shown.includes(field)) : [];
   const fields = [...shown, ...hidden];
   const title = fields.find(({ is_primary }) => is_primary);

@@ -1,6 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { CellValueContent } from "#src/tables/data/cellValueContent.tsx";
-import { columnWidth, shownFields } from "#src/tables/data/fieldLayout.ts";
+import { resolveColumnWidth, resolveDisplayedFields } from "#src/tables/data/fieldLayout.ts";
 import { cx } from "#src/ui/className.ts";
 import { FieldTypeIcon } from "#src/ui/fieldIcons.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
@@ -9,9 +9,9 @@ import type { PreviewProps } from "./previewRows.ts";
 /** Rows and columns as they were; cells that were changed then have a colour. */
 export function HistoryGridPreview({ fields, rows, deletedIds, view, group, words }: PreviewProps) {
   const { t } = useTranslation("table");
-  const columns = shownFields(fields, view);
+  const columns = resolveDisplayedFields(fields, view);
   const changed = new Set(group?.changes.map(({ recordId, fieldId }) => `${recordId} ${fieldId}`));
-  const width = columns.reduce((sum, field) => sum + columnWidth(view, field), NUMBERS);
+  const width = columns.reduce((sum, field) => sum + resolveColumnWidth(view, field), NUMBERS);
   return (
     <VirtualList
       items={rows}
@@ -34,7 +34,7 @@ export function HistoryGridPreview({ fields, rows, deletedIds, view, group, word
             <span
               key={field.id}
               role="columnheader"
-              style={{ width: columnWidth(view, field) }}
+              style={{ width: resolveColumnWidth(view, field) }}
               className={cx(
                 "flex shrink-0 items-center gap-1.5 border-l border-line px-2",
                 changed.has(`null ${field.id}`) && "text-warning",
@@ -68,7 +68,7 @@ export function HistoryGridPreview({ fields, rows, deletedIds, view, group, word
               <span
                 key={field.id}
                 role="cell"
-                style={{ width: columnWidth(view, field) }}
+                style={{ width: resolveColumnWidth(view, field) }}
                 className={cx(
                   "flex shrink-0 items-center overflow-hidden border-l border-line/70 px-2 *:min-w-0",
                   !isDeleted && changed.has(`${record.id} ${field.id}`) && "bg-warning/12",

@@ -6,7 +6,7 @@ import {
   layoutInOrder,
   mergeVisibleFieldOrder,
   orderedFields,
-  shownFields,
+  resolveDisplayedFields,
 } from "#src/tables/data/fieldLayout.ts";
 
 export interface FormFields {
@@ -23,7 +23,7 @@ const canBeOnForm = ({ field_type, visibility_roles }: TableField) =>
 
 export function splitFormFields(view: TableView, fields: readonly TableField[]): FormFields {
   const able = fields.filter(canBeOnForm);
-  const shown = shownFields(fields, view);
+  const shown = resolveDisplayedFields(fields, view);
   const onForm = orderedFields(able, view).filter((field) => isOnForm(field, view, shown.includes(field)));
   return {
     onForm,

@@ -8,7 +8,7 @@ import { norvane } from "#src/bridge/host.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 import { saveBlobWithDialog } from "#src/services/saveBlob.ts";
-import { orderedFields, shownFields } from "#src/tables/data/fieldLayout.ts";
+import { orderedFields, resolveDisplayedFields } from "#src/tables/data/fieldLayout.ts";
 import { useTableMembers } from "#src/tables/data/members.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { countExported, exportJson, exportTableFile } from "#src/tables/data/transfer.ts";
@@ -51,7 +51,12 @@ export function ExportSheet({ view, onClose }: ExportSheetProps) {
   const fields = orderedFields(allFields, shown);
   const hasSelection = isCurrent && memory.selectedRows.length > 0;
   const [state, dispatch] = useReducer(reduceExport, null, () =>
-    exportStateFor(hasSelection ? "selected" : "view", fields, shownFields(allFields, shown), tableName),
+    exportStateFor(
+      hasSelection ? "selected" : "view",
+      fields,
+      resolveDisplayedFields(allFields, shown),
+      tableName,
+    ),
   );
   const [isWriting, setIsWriting] = useState(false);
   useEffect(() => dispatch({ type: "SYNC_FIELDS", fields: allFields }), [allFields]);

@@ -37,7 +37,7 @@ interface RecordDialogProps extends RecordFocus {
 }
 
 /** One record with all its fields, and what people say about it. */
-export function RecordDialog(props: RecordDialogProps) {
+export function RecordFormDialog(props: RecordDialogProps) {
   const { recordId, withComments = false, withHistory = false, commentId, isReadOnly = false } = props;
   const { onClose, onGo } = props;
   const { t } = useTranslation("record");

@@ -3,7 +3,7 @@ import type { TableView } from "#protocol/tables/model.ts";
 import type { StoredField } from "../fields.ts";
 
 /** Those that the view shows, in its order. */
-export function shownFields(
+export function resolveDisplayedFields(
   fields: readonly StoredField[],
   {
     visible_fields,
