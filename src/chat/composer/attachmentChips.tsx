@@ -14,7 +14,7 @@ import { formatFileSize } from "#src/services/fileSize.ts";
 import { cx } from "#src/ui/className.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { Tooltip } from "#src/ui/tooltip.tsx";
-import { ContextRefIcon } from "./controls/contextRefIcon.tsx";
+import { ContextRefIcon } from "../view/contextRefIcon.tsx";
 
 /** What goes with the next message: files, and what the person points the agent to. */
 export function ComposerParts({ scopeKey }: { scopeKey: string }) {

@@ -1,4 +1,4 @@
-import { ContextRefIcon } from "../controls/contextRefIcon.tsx";
+import { ContextRefIcon } from "../../view/contextRefIcon.tsx";
 import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
 import { useMentionable } from "../references/useMentionable.ts";
 import { replaceWord, type TypedWord } from "./useTypedWord.ts";

@@ -1,18 +1,3 @@
-import {
-  Bot,
-  File,
-  FileCode,
-  FileText,
-  Folder,
-  Globe,
-  Link2,
-  ListChecks,
-  type LucideIcon,
-  MessagesSquare,
-  Presentation,
-  Table2,
-  Video,
-} from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { ContentBlock } from "#protocol/agent/messages.ts";
 import type { ResourceType } from "#protocol/api/resource.ts";
@@ -24,31 +9,9 @@ import { Button } from "#src/ui/button.tsx";
 import { Chip } from "#src/ui/chips.tsx";
 import { Popover, PopoverAnchor, PopoverContent } from "#src/ui/popover.tsx";
 import { useState } from "react";
+import { ContextRefIcon } from "../contextRefIcon.tsx";
 import { openerOfReference } from "../openReference.ts";
 import { SlideSnapshot } from "../slideSnapshot.tsx";
-
-const ICONS: Partial<Record<string, LucideIcon>> = {
-  plan: ListChecks,
-  table: Table2,
-  table_selection: Table2,
-  field: Table2,
-  document: FileText,
-  doc_selection: FileText,
-  memo: FileText,
-  code_file: FileCode,
-  code_selection: FileCode,
-  file: File,
-  folder: Folder,
-  webpage: Globe,
-  web_selection: Globe,
-  web_annotation: Globe,
-  site: Globe,
-  slide: Presentation,
-  video: Video,
-  conversation_reference: MessagesSquare,
-  group_message: MessagesSquare,
-  desktop_device: Bot,
-};
 
 /** Whose beginning shows under the pointer. */
 const CARDS: Partial<Record<string, ResourceType>> = {
@@ -69,7 +32,6 @@ export function ContextReferenceChip({ block, tabScopeKey }: ContextReferenceChi
   const [isOpen, setOpen] = useState(false);
   const reference = contextRefFromBlock(block);
   if (!reference) return null;
-  const Icon = ICONS[reference.type] ?? Link2;
   const open = openerOfReference(reference, tabScopeKey);
   // an agent was given all of a plan
   const quoted = (text(reference.meta?.text) ?? reference.preview)?.trim();
@@ -79,7 +41,7 @@ export function ContextReferenceChip({ block, tabScopeKey }: ContextReferenceChi
   const chip = (
     <PopoverAnchor asChild>
       <Chip
-        icon={<Icon aria-hidden />}
+        icon={<ContextRefIcon type={reference.type} />}
         label={reference.label}
         {...(press && { onPress: press })}
         {...(cardType && { title: "" })}
