@@ -61,14 +61,18 @@ export function addComment(
   });
 }
 
-/** Answers whom it calls that it didn't before; of whom it still calls nothing is known when they are left out. */
+/**
+ * Answers whom it calls that it didn't before; whom it calls no longer, as after a wrong name, loses the notice. Those
+ * it called stay when they are left out.
+ */
 export function editComment(
-  { db, sessions, now }: Pick<Backend, "db" | "sessions" | "now">,
+  backend: Pick<Backend, "db" | "events" | "sessions" | "now">,
   place: CommentPlace,
   commenter: Commenter,
   id: string,
   { body, mentions }: { body: string; mentions?: readonly string[] | undefined },
 ): string[] {
+  const { db, sessions, now } = backend;
   const comment = findComment(db, place, id);
   if (comment.deleted_at) throw commentFailure("COMMENT_GONE");
   if (!mayEdit(commenter, comment)) throw refusal(commenter);
@@ -76,6 +80,7 @@ export function editComment(
   const called = mentions ? membersAmong(sessions, place, mentions) : before;
   db.run`UPDATE comments SET body = ${body}, mentions = ${JSON.stringify(called)}, updated_at = ${isoTime(now())}
     WHERE id = ${id}`;
+  for (const userId of before) if (!called.includes(userId)) withdraw(backend, userId, mentionKey(id));
   return called.filter((userId) => !before.includes(userId) && userId !== commenter.who.userId);
 }
 

@@ -93,6 +93,10 @@ it("calls people again only when an edit names others, and lets nobody change ot
   await ask(ann, "PATCH", path, { body: "看这里" });
   expect(await notices(rob)).toMatchObject([{ body: "看", metadata: { resource_id: id } }]);
   expect((await threads())[0]!.messages[0]).toMatchObject({ body: "看这里", mention_user_ids: [rob.id] });
+  await ask(ann, "PATCH", path, { body: "看这里", mention_user_ids: [] });
+  expect(await notices(rob)).toEqual([]);
+  await ask(ann, "PATCH", path, { body: "看这里", mention_user_ids: [rob.id] });
+  expect(await notices(rob)).toHaveLength(1);
   expect((await ask(rob, "DELETE", DOCUMENT_COMMENT.DELETE_THREAD(id, thread.id))).status).toBe(403);
   await ask(ann, "DELETE", DOCUMENT_COMMENT.DELETE_THREAD(id, thread.id));
   expect([await threads(), await notices(rob)]).toEqual([[], []]);
