@@ -1,6 +1,6 @@
 import type { ImportColumn, ImportPreview } from "#protocol/api/table.ts";
+import { type Language, languageFrom } from "#protocol/language.ts";
 import { isMonthFirst } from "#protocol/tables/writtenDays.ts";
-import { textIn } from "../../../core/failure.ts";
 import type { StoredField } from "../../fields.ts";
 import { belowHeading } from "./heading.ts";
 import { problemIssue, roomIssues } from "./issues.ts";
@@ -43,8 +43,11 @@ export async function surveyFile({
 
   const habits = { isCommaLikely: facts.isCommaLikely, isMonthFirst: isMonthFirst(language) };
   const surveys = survey.columns(habits);
-  const mapping = proposeMapping(names, surveys, target, (index) =>
-    textIn(language, { zh: `列 ${index + 1}`, en: `Column ${index + 1}` }),
+  const mapping = proposeMapping(
+    names,
+    surveys,
+    target,
+    (index) => `${COLUMN[languageFrom(language)]}${index + 1}`,
   );
   return {
     stats: { total_rows: total, preview_rows: rows.length, field_count: mapping.length },
@@ -61,3 +64,15 @@ export async function surveyFile({
 
 const textOf = (cell: unknown) =>
   (typeof cell === "object" && cell !== null ? JSON.stringify(cell) : String(cell ?? "")).slice(0, 1000);
+
+/** What a column without a name is called, before its number. */
+const COLUMN: Record<Language, string> = {
+  "zh-CN": "列 ",
+  "zh-TW": "欄 ",
+  en: "Column ",
+  ja: "列",
+  ko: "열 ",
+  de: "Spalte ",
+  fr: "Colonne ",
+  es: "Columna ",
+};
