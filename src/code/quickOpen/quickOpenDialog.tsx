@@ -67,10 +67,9 @@ function Search({ rootPath, recentFiles, onSelect, onClose }: Omit<QuickOpenDial
             {hasQuery ? t("quickOpen.noResults", "没有匹配的文件") : t("quickOpen.hint", "输入文件名")}
           </CommandEmpty>
         )}
-        {hasQuery || files.length === 0 ? (
-          files
-        ) : (
-          <CommandGroup heading={t("quickOpen.recentFiles", "最近的文件")}>{files}</CommandGroup>
+        {files.length > 0 && (
+          // the same one for both: the first entry would else lose its selection where both begin with the same file
+          <CommandGroup heading={!hasQuery && t("quickOpen.recentFiles", "最近的文件")}>{files}</CommandGroup>
         )}
       </CommandList>
     </Command>
