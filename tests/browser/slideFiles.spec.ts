@@ -55,7 +55,7 @@ const OWN_KINDS = [
     height: 90,
     pathFormula: "rect",
     fill: "#00ff00",
-    text: { content: "<p>Box</p>" },
+    text: { content: "<p>Box</p>", columns: 2, columnGap: 10 },
   },
   {
     id: "line",
@@ -217,6 +217,7 @@ test("a deck leaves as files that others open, and tells nobody else what stands
         element.type,
         wordsOfElement(element).replaceAll("\u00a0", " "),
         ...[element.x, element.y, element.width, element.height, element.rotate].map(Math.round),
+        element.type === "shape" && element.text?.columns,
       ]);
     const before = (await backend.request<SlideProject>("GET", SLIDE.DETAIL(deck!.id), { token })).data!;
     expect(back.data!.embedded_fonts).toMatchObject([{ name: "Liberation Sans", style: "regular" }]);
