@@ -65,5 +65,5 @@ function countSignIns(page: Page): () => number {
 
 async function expectConnected(page: Page): Promise<void> {
   await expect(page.getByText("本地 Agent 网关就绪")).toBeVisible();
-  await expect(page.getByText("Centrifugo 实时消息已连接")).toBeVisible();
+  await expect(page.getByText("消息服务已连接")).toBeVisible();
 }

@@ -22,7 +22,7 @@ test("A deck is made, written on and put in order, and is there after a reload",
   await expect(pages.nth(1)).toContainText("We open in January");
 
   // whoever goes through the pages by the keys can write notes to them
-  await pages.nth(0).getByRole("button", { name: "Page 1" }).focus();
+  await pages.nth(0).getByRole("button", { name: "Slide 1" }).focus();
   await page.keyboard.press("ArrowRight");
   await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");
@@ -45,7 +45,7 @@ test("A deck is made, written on and put in order, and is there after a reload",
   const panel = page.getByRole("tab", { name: "Edit", exact: true });
   await panel.focus();
   await page.keyboard.press("Shift+F6");
-  await expect(page.getByRole("application", { name: /^Page \d/ })).toBeFocused();
+  await expect(page.getByRole("application", { name: /^Slide \d/ })).toBeFocused();
   await page.keyboard.press("F6");
   await expect(panel).toBeFocused();
 });

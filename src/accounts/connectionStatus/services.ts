@@ -55,7 +55,7 @@ function useMessaging(t: TFunction): Status {
     case "connected":
       return {
         tone: "success",
-        detail: t("common:ws.serviceMessagingConnected", "Centrifugo 实时消息已连接"),
+        detail: t("common:ws.serviceMessagingConnected", "消息服务已连接"),
       };
     case "connecting":
       return { tone: "warning", detail: t("common:ws.serviceMessagingConnecting", "正在连接消息服务…") };
