@@ -45,7 +45,11 @@ function Search({ rootPath, recentFiles, onSelect, onClose }: Omit<QuickOpenDial
     maxResults: MOST_RESULTS,
   });
   const recent = recentFiles.flatMap((path) => pathBelow(rootPath, path) ?? []).slice(0, MOST_RECENT);
-  const files = (hasQuery ? results : recent).map((file) => (
+  const shown = hasQuery ? results : recent;
+  // with each new list its first file: the list itself sometimes has none selected, or one of before
+  const [chosen, setChosen] = useState({ results, file: "" });
+  const isThere = chosen.results === results && shown.includes(chosen.file);
+  const files = shown.map((file) => (
     <FileItem
       key={file}
       {...{ rootPath, file, query }}
@@ -57,7 +61,12 @@ function Search({ rootPath, recentFiles, onSelect, onClose }: Omit<QuickOpenDial
   ));
   const label = t("quickOpen.placeholder", "按名称查找文件");
   return (
-    <Command shouldFilter={false} label={label}>
+    <Command
+      shouldFilter={false}
+      label={label}
+      value={isThere ? chosen.file : (shown[0] ?? "")}
+      onValueChange={(file) => setChosen({ results, file })}
+    >
       <CommandInput value={query} onValueChange={setQuery} placeholder={label} />
       <CommandList className="max-h-100">
         {isFetching && results.length === 0 ? (
