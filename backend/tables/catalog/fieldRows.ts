@@ -39,8 +39,10 @@ export function addField(
 
   const hasColumn = type !== "link" && !isSystemField(type);
   const slot = hasColumn ? takeSlot(db, table) : null;
+  const last = db.get<{ place: number | null }>`SELECT max(place) AS place FROM table_fields
+    WHERE table_id = ${table.id}`;
   db.run`INSERT INTO table_fields (id, table_id, name, type, slot, link, place, is_primary, settings)
-    VALUES (${id}, ${table.id}, ${name}, ${type}, ${slot}, ${link ?? null}, ${others.length}, ${Number(is_primary)},
+    VALUES (${id}, ${table.id}, ${name}, ${type}, ${slot}, ${link ?? null}, ${(last?.place ?? -1) + 1}, ${Number(is_primary)},
       ${JSON.stringify({ ...NO_SETTINGS, ...settings })})`;
   if (type === "link" && link === undefined) db.run`UPDATE table_fields SET link = no WHERE id = ${id}`;
 
@@ -69,8 +71,18 @@ export function setSettings({ db }: Pick<Backend, "db">, fieldId: string, change
   db.run`UPDATE table_fields SET settings = ${after} WHERE id = ${fieldId}`;
 }
 
+/** All of a table's fields. Deleted ones, which may come back, stay behind those that they stood behind. */
 export function orderFields(db: Database, ids: readonly string[]) {
-  for (const [place, id] of ids.entries()) db.run`UPDATE table_fields SET place = ${place} WHERE id = ${id}`;
+  const before = db.all<{ id: string }>`SELECT id FROM table_fields WHERE table_id =
+    (SELECT table_id FROM table_fields WHERE id = ${ids[0] ?? ""}) ORDER BY place, no`;
+  const isThere = new Set(ids);
+  const behind = new Map<string, string[]>();
+  let last = "";
+  for (const { id } of before)
+    if (isThere.has(id)) last = id;
+    else behind.set(last, [...(behind.get(last) ?? []), id]);
+  const all = ["", ...ids].flatMap((id) => [id, ...(behind.get(id) ?? [])]);
+  for (const [place, id] of all.entries()) db.run`UPDATE table_fields SET place = ${place} WHERE id = ${id}`;
 }
 
 /** Agents, files and pasted cells go by the names. */

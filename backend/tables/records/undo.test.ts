@@ -109,6 +109,20 @@ it.each(["the column", "the record"])("brings back what both held when %s return
   expect(await read(next!)).toBeUndefined();
 });
 
+it("brings a column back to where it was, and puts new ones behind all others", async () => {
+  const names = async () => (await client.fieldsOf(ann, table)).map(({ name }) => name).slice(1);
+  const add = (name: string, beside = {}) => client.createField(bob, table, { name, ...beside });
+  for (const name of ["B", "C", "D"]) await add(name);
+  const [, , b, c] = await client.fieldsOf(ann, table);
+  for (const { id } of [b!, c!]) await client.send(ann, "DELETE", FIELD.DELETE(id));
+  await add("E");
+  await add("First", { reference_field_id: amount.id, insert_position: "before" });
+  expect(await names()).toEqual(["First", "Amount", "D", "E"]);
+  await undo();
+  await undo();
+  expect(await names()).toEqual(["First", "Amount", "B", "C", "D", "E"]);
+});
+
 it("leaves what somebody else has written since, and takes back nobody else's changes", async () => {
   const [record] = await client.fill(ann, table, { 名称: "Ann", Amount: 1 });
   await update(record!, { [title.id]: "Anna", [amount.id]: 2 });
