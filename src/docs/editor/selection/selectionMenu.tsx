@@ -1,6 +1,6 @@
 import type { Editor } from "@tiptap/core";
 import { useEditorState } from "@tiptap/react";
-import { type ReactNode, type RefObject, useState } from "react";
+import { type ReactNode, type RefObject, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ToolbarLine } from "#src/ui/toolbar.tsx";
 import { usePaneActions } from "../paneActions.ts";
@@ -61,6 +61,11 @@ export function SelectionMenu({ editor, boundaryRef, children }: SelectionMenuPr
 export function ReaderMenu({ editor, boundaryRef, children }: SelectionMenuProps) {
   const { t } = useTranslation("kivdoc");
   const isShown = useEditorState({ editor, selector: () => !editor.state.selection.empty });
+  useEffect(() => {
+    const keepInside = () => endSelectionInside(editor.view.dom);
+    document.addEventListener("mouseup", keepInside);
+    return () => document.removeEventListener("mouseup", keepInside);
+  }, [editor]);
   return (
     <SelectionBox
       editor={editor}
@@ -73,4 +78,13 @@ export function ReaderMenu({ editor, boundaryRef, children }: SelectionMenuProps
       {children}
     </SelectionBox>
   );
+}
+
+/** The browser selects on beyond a text that can't be written in, as by a triple click into its last line. */
+function endSelectionInside(text: HTMLElement): void {
+  const selection = document.getSelection();
+  const { anchorNode, focusNode } = selection ?? {};
+  if (!anchorNode || !focusNode || !text.contains(anchorNode) || text.contains(focusNode)) return;
+  const isBehind = text.compareDocumentPosition(focusNode) & Node.DOCUMENT_POSITION_FOLLOWING;
+  selection!.extend(text, isBehind ? text.childNodes.length : 0);
 }
