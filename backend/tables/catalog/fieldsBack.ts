@@ -1,5 +1,5 @@
 import { isSameCell } from "#protocol/tables/cells.ts";
-import { classOfField, isPrimaryFieldAllowedType } from "#protocol/tables/fieldTypes.ts";
+import { classOfField, isPrimaryFieldAllowedType, isSystemField } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { Backend } from "../../core/backend.ts";
 import { toColumn } from "../columns.ts";
@@ -65,8 +65,8 @@ export function takeFieldsBack(
 
   /** Then it stays: taking back one's own field takes away nobody's words. */
   function isFilledByOthers(field: StoredField): boolean {
-    // unless the whole table goes back
-    if (step?.via === "restore") return false;
+    // unless the whole table goes back; and what a record knows of itself nobody writes
+    if (step?.via === "restore" || isSystemField(field.field_type)) return false;
     const isFilled =
       field.link === null
         ? `${cellOf(field)} IS NOT NULL`

@@ -253,6 +253,14 @@ describe("fields", () => {
     expect(await names()).toEqual(before);
   });
 
+  it("in which nobody writes go back whoever has changed the records", async () => {
+    await client.fill(bob, table, { 名称: "Ann" });
+    const before = await names();
+    await client.createField(ann, table, { name: "Changed", field_type: "last_modified_time" });
+    await undo();
+    expect(await names()).toEqual(before);
+  });
+
   it("get their old type again with what was lost, and with what was written since", async () => {
     const note = (await client.createField(ann, table, { name: "Note" })).data!;
     const [one, two] = await client.fill(ann, table, { Note: "about 5" }, { Note: "7" });
