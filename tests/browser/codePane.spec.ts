@@ -81,6 +81,7 @@ test("a file is found by some of its letters, and can be written in at once", as
   await page.keyboard.press("Enter");
   await expect(editor(page, "invoice.ts").locator(".cm-content")).toBeFocused();
   await expect(row(page, "invoice.ts")).toHaveAttribute("aria-selected", "true");
+  await expect(page.getByRole("dialog")).toHaveCount(0);
   // the one that was open last is found like any other
   await page.keyboard.press("ControlOrMeta+p");
   await expect(page.getByRole("option", { selected: true })).toHaveText(["invoice.tssrc/billing"]);

@@ -1,9 +1,10 @@
-import { useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { pathBelow } from "#src/services/paths.ts";
 import { Command, CommandEmpty, CommandGroup, CommandInput, CommandList } from "#src/ui/command.tsx";
 import { Dialog, DialogContent, DialogTitle } from "#src/ui/dialog.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
+import { childOf } from "../tree/treeRows.ts";
 import { FileItem } from "./fileItem.tsx";
 import { useQuickOpenIndex } from "./useQuickOpenIndex.ts";
 
@@ -49,23 +50,31 @@ function Search({ rootPath, recentFiles, onSelect, onClose }: Omit<QuickOpenDial
   // with each new list its first file: the list itself sometimes has none selected, or one of before
   const [chosen, setChosen] = useState({ results, file: "" });
   const isThere = chosen.results === results && shown.includes(chosen.file);
-  const files = shown.map((file) => (
-    <FileItem
-      key={file}
-      {...{ rootPath, file, query }}
-      onSelect={(path) => {
-        onSelect(path);
-        onClose();
-      }}
-    />
-  ));
+  const choose = (path: string) => {
+    onSelect(path);
+    onClose();
+  };
+  /** Enter was pressed, maybe before the files for the last letters were there. */
+  const [isDecided, setDecided] = useState(false);
+  const selected = isThere ? chosen.file : shown[0];
+  const openSelected = useEffectEvent(() => selected !== undefined && choose(childOf(rootPath, selected)));
+  useEffect(() => {
+    if (isDecided && !isFetching) openSelected();
+  }, [isDecided, isFetching]);
+  const files = shown.map((file) => <FileItem key={file} {...{ rootPath, file, query }} onSelect={choose} />);
   const label = t("quickOpen.placeholder", "按名称查找文件");
   return (
     <Command
       shouldFilter={false}
       label={label}
-      value={isThere ? chosen.file : (shown[0] ?? "")}
+      value={selected ?? ""}
       onValueChange={(file) => setChosen({ results, file })}
+      onKeyDown={(event) => {
+        const isEnter = event.key === "Enter" && !event.nativeEvent.isComposing;
+        setDecided(isEnter);
+        // the list finds what is selected only after it has drawn it
+        if (isEnter) event.preventDefault();
+      }}
     >
       <CommandInput value={query} onValueChange={setQuery} placeholder={label} />
       <CommandList className="max-h-100">
