@@ -3,12 +3,12 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { RESOURCE_SHARING } from "#protocol/api/resource.ts";
 import { RECORD, TABLE_VERSION, UNDO_REDO } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
-import type { LinkedRecord, TableField, TableRecord } from "#protocol/tables/model.ts";
+import type { TableField } from "#protocol/tables/model.ts";
 import { eventually } from "../../tests/eventually.ts";
 import { TEST_TIMEOUT_MS } from "../../tests/patience.ts";
 import { openTestWindow } from "../../tests/testWindow.ts";
 import { startTestBackend, type TestBackend } from "../testing.ts";
-import { createTableClient } from "./testing.ts";
+import { createDice, createTableClient, plainCells } from "./testing.ts";
 
 /** People who don't wait for each other, on lines that break: in the end the window shows what is stored. */
 
@@ -25,24 +25,6 @@ beforeAll(async () => {
   window = openTestWindow(backend, "table");
 });
 afterAll(() => backend.close());
-
-/** The same numbers each time. */
-function createDice(seed: number) {
-  let state = seed;
-  return (sides: number) => {
-    state = (state * 1103515245 + 12345) % 2 ** 31;
-    return Math.floor((state / 2 ** 31) * sides);
-  };
-}
-
-/** In which order links stand hangs on the places of other records. */
-const plain = (cells: TableRecord["fields"] = {}) =>
-  Object.fromEntries(
-    Object.entries(cells).map(([id, value]) => [
-      id,
-      Array.isArray(value) ? value.map((link) => (link as LinkedRecord).id ?? link).toSorted() : value,
-    ]),
-  );
 
 test.each([1, 2, 3])(
   "whatever two people do at once, the window ends with what is stored (%i)",
@@ -122,8 +104,8 @@ test.each([1, 2, 3])(
       await runResetActions("reconnected", "");
       await eventually(async () => {
         const { data } = await client.send(bob, "GET", RECORD.LIST(table.id));
-        expect(shownIds().map((id) => [id, plain(session.records.get(id)?.fields)])).toEqual(
-          data!.records.map((record) => [record.id, plain(record.fields)]),
+        expect(shownIds().map((id) => [id, plainCells(session.records.get(id)?.fields)])).toEqual(
+          data!.records.map((record) => [record.id, plainCells(record.fields)]),
         );
         expect(session.store.getState().fields).toEqual(await client.fieldsOf(bob, table));
       });

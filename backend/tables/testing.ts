@@ -8,7 +8,7 @@ import {
   RECORD,
   TABLE,
 } from "#protocol/api/table.ts";
-import type { TableField, TableInfo, TableRecord } from "#protocol/tables/model.ts";
+import type { LinkedRecord, TableField, TableInfo, TableRecord } from "#protocol/tables/model.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
 /** A backend with a table of Ann's, whose colleague Bob doesn't have it yet. */
@@ -86,3 +86,21 @@ export function createTableClient(backend: TestBackend, organization_id: string)
 }
 
 export type TableClient = ReturnType<typeof createTableClient>;
+
+/** The same numbers each time. */
+export function createDice(seed: number) {
+  let state = seed;
+  return (sides: number) => {
+    state = (state * 1103515245 + 12345) % 2 ** 31;
+    return Math.floor((state / 2 ** 31) * sides);
+  };
+}
+
+/** Links by their records alone: their titles are those of today, and their order hangs on where other records stand. */
+export const plainCells = (cells: TableRecord["fields"] = {}) =>
+  Object.fromEntries(
+    Object.entries(cells).map(([id, value]) => [
+      id,
+      Array.isArray(value) ? value.map((item) => (item as LinkedRecord).id ?? item).toSorted() : value,
+    ]),
+  );

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { FIELD, RECORD, TABLE_VERSION, UNDO_REDO } from "#protocol/api/table.ts";
-import type { LinkedRecord, TableField, TableInfo, TableRecord } from "#protocol/tables/model.ts";
+import type { TableField, TableInfo, TableRecord } from "#protocol/tables/model.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
-import { createTableClient, type TableClient } from "../testing.ts";
+import { createDice, createTableClient, plainCells, type TableClient } from "../testing.ts";
 
 let backend: TestBackend;
 let client: TableClient;
@@ -15,27 +15,9 @@ beforeAll(async () => {
 });
 afterAll(() => backend.close());
 
-/** The same numbers each time. */
-function createDice(seed: number) {
-  let state = seed;
-  return (sides: number) => {
-    state = (state * 1103515245 + 12345) % 2 ** 31;
-    return Math.floor((state / 2 ** 31) * sides);
-  };
-}
-
-/** The titles of linked records are those of today. */
-const plain = (cells: TableRecord["fields"]) =>
-  Object.fromEntries(
-    Object.entries(cells).map(([id, value]) => [
-      id,
-      Array.isArray(value) ? value.map((link) => (link as LinkedRecord).id).toSorted() : value,
-    ]),
-  );
-
 const asState = (fields: readonly TableField[], records: readonly TableRecord[]) => ({
   fields: fields.map(({ id, field_type }) => `${id} ${field_type}`).toSorted(),
-  records: records.map(({ id, fields: cells }) => [id, plain(cells)]),
+  records: records.map(({ id, fields: cells }) => [id, plainCells(cells)]),
 });
 
 async function stateOf(table: TableInfo) {
