@@ -1,3 +1,4 @@
+import { setImmediate as aMoment } from "node:timers/promises";
 import { afterEach, expect, it } from "vitest";
 import type { PageWish } from "../../browser/readPage.ts";
 import { startTestTools, type TestTools } from "./testing.ts";
@@ -102,18 +103,20 @@ it("where a page lets no agent in, the person opens it for their agent, or it do
     "a.example": { action: "resume_same_tab", tabId: "t1" },
     "b.example": { action: "alternate_source" },
   };
-  test.state.answer = (asked) => ({
-    kind: "answer",
-    payload: { ...(asked.kind === "barrier" && chosen[asked.request.barrier.domain!]) },
-  });
+  test.state.answer = async (asked) => {
+    await aMoment();
+    const payload = { ...(asked.kind === "barrier" && chosen[asked.request.barrier.domain!]) };
+    return { kind: "answer", payload };
+  };
   const run = test.run();
   expect(await test.call("web_page_fetch", { url: "https://a.example/" }, run)).toMatchObject({
     data: { content: "What ann sees in t1" },
   });
-  for (const url of ["https://b.example/", "https://b.example/more"])
-    expect(await test.call("web_page_fetch", { url }, run)).toMatchObject({
-      error_kind: "permission_denied",
-    });
+  const atOnce = ["https://b.example/", "https://b.example/more"].map((url) =>
+    test.call("web_page_fetch", { url }, run),
+  );
+  for (const answer of await Promise.all(atOnce))
+    expect(answer).toMatchObject({ error_kind: "permission_denied" });
   // once about a site
   expect(test.state.asked).toHaveLength(2);
 });
