@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { keptDrafts } from "#src/services/keptDrafts.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { skipAskUserForSession, submitAskUserAnswerForSession } from "./answerQuestion.ts";
 import { composerContent } from "./composerState.ts";
@@ -68,3 +69,17 @@ test.each<[string, "resolved" | "already_handled" | null, string]>([
   expect(question()).toBeUndefined();
   expect(composerContent("conversation:s").text).toBe(left);
 });
+
+test.each([
+  [true, ""],
+  [false, "Like the sea"],
+])(
+  "what another window has written comes back unless it is being sent there: %s",
+  async (isBeingSent, left) => {
+    await openQuestion();
+    const { interruptId } = question()!;
+    keptDrafts("answer").keep("s", { interruptId, answer: {}, words: "Like the sea", isBeingSent });
+    handleSingleHitlResolved("s", interruptId);
+    expect(composerContent("conversation:s").text).toBe(left);
+  },
+);

@@ -5,7 +5,7 @@ import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { barrierAnswer } from "./events/accessBarriers.ts";
 import { noteAgentMode } from "./agentMode.ts";
-import { returnAnswer, takeHalfAnswer } from "./halfAnswers.ts";
+import { noteSending, returnAnswer, takeHalfAnswer } from "./halfAnswers.ts";
 import { getSessionController } from "./sessionController.ts";
 import { handleSingleHitlResolved } from "./sessionQuestions.ts";
 import type { AccessBarrier, ChatAttachment, PendingAskUser } from "./types.ts";
@@ -95,7 +95,7 @@ async function settle(
       const elsewhere = i18n.t("chat:approval.answerElsewhere", "请在 Agent 正在运行的设备上处理");
       return note(sessionId, interruptId, false, elsewhere);
     }
-    const words = takeHalfAnswer(sessionId, interruptId);
+    const words = takeHalfAnswer(sessionId, interruptId, true);
     if (status === "already_handled") {
       toast.info(i18n.t("chat:askUser.alreadyHandled", "这条请求已由其它设备处理"));
       returnAnswer(sessionId, words);
@@ -115,6 +115,7 @@ async function settle(
 
 /** The next question, which may have come meanwhile, is another matter. */
 function note(sessionId: string, interruptId: string, isSubmitting: boolean, submitError?: string): void {
+  noteSending(sessionId, interruptId, isSubmitting);
   useChatStore.getState().changeQuestions((maps) => {
     const question = maps.pendingAskUserBySessionId[sessionId];
     if (question?.interruptId !== interruptId) return maps;

@@ -8,32 +8,39 @@ interface HalfAnswer {
   answer: object;
   /** What of it the person has written, as one text. */
   words: string;
+  /** It is on its way to the agent from one of the windows, which alone hears whether it was the one that counts. */
+  isBeingSent?: boolean;
 }
 
 /** What somebody has filled in and not sent, by the conversation: an agent asks one thing at a time. */
 const drafts = keptDrafts<HalfAnswer>("answer");
-/** The same as this window shows it: another one that is done with the question removes what both keep. */
-const shown = new Map<string, HalfAnswer>();
-registerResetAction("half-answers", "reset", () => shown.clear());
+/** What was written in this window: another one that is done with the question removes what both keep. */
+const own = new Map<string, HalfAnswer>();
+registerResetAction("half-answers", "reset", () => own.clear());
 
 export function keepHalfAnswer(sessionId: string, half: HalfAnswer): void {
-  shown.set(sessionId, half);
+  own.set(sessionId, half);
   drafts.keep(sessionId, half);
+}
+
+export function noteSending(sessionId: string, interruptId: string, isBeingSent: boolean): void {
+  const kept = drafts.read(sessionId);
+  if (kept?.interruptId === interruptId) drafts.keep(sessionId, { ...kept, isBeingSent });
 }
 
 export function readHalfAnswer(sessionId: string, interruptId: string): object | undefined {
   const half = drafts.read(sessionId);
-  if (half?.interruptId !== interruptId) return undefined;
-  shown.set(sessionId, half);
-  return half.answer;
+  return half?.interruptId === interruptId ? half.answer : undefined;
 }
 
-/** Answers the words that are left of it. */
-export function takeHalfAnswer(sessionId: string, interruptId: string): string {
-  const [own, kept] = [shown.get(sessionId), drafts.read(sessionId)];
-  if (own?.interruptId === interruptId) shown.delete(sessionId);
-  if (kept?.interruptId === interruptId) drafts.keep(sessionId, null);
-  return [own, kept].find((half) => half?.interruptId === interruptId)?.words ?? "";
+/** Answers the words that are left of it: those that another window is sending are that one's, unless `isSender`. */
+export function takeHalfAnswer(sessionId: string, interruptId: string, isSender = false): string {
+  const [written, kept] = [own.get(sessionId), drafts.read(sessionId)];
+  const isOwn = written?.interruptId === interruptId;
+  const isKept = kept?.interruptId === interruptId && (isSender || !kept.isBeingSent);
+  if (isOwn) own.delete(sessionId);
+  if (isKept) drafts.keep(sessionId, null);
+  return (isOwn ? written.words : isKept && kept.words) || "";
 }
 
 /** The agent doesn't wait for them any more: the person finds them where they write. */
