@@ -4,6 +4,7 @@ import type { ApiProxyRequest } from "#protocol/host/http.ts";
 import { runResetActions } from "#src/services/resets.ts";
 import { normalizeOrganization, useOrganizationStore } from "./organizationStore.ts";
 import { normalizeProfile } from "./profiles/normalize.ts";
+import { emitOrganizationSelected } from "./organization/signal.ts";
 import { useDisplayName, useUserProfileCache } from "./userProfileCache.ts";
 
 const cache = () => useUserProfileCache.getState();
@@ -61,6 +62,23 @@ test("nobody shows as a number while they are being asked for, and who was asked
   await waitFor(() => expect(result.current).toBe("01234567"));
   answer = () => [{ id: "0123456789", nickname: "Mira" }];
   await runResetActions("reconnected", "o");
+  await waitFor(() => expect(result.current).toBe("Mira"));
+});
+
+test("who was asked for before there was an organisation has a name in it, and one in the next", async () => {
+  const select = (id: string) => {
+    const organization = normalizeOrganization({ id });
+    useOrganizationStore.setState({ selectedOrganization: organization });
+    emitOrganizationSelected(organization);
+  };
+  useOrganizationStore.setState({ selectedOrganization: null });
+  const { result } = renderHook(() => useDisplayName("0123456789"));
+  await new Promise((resolve) => setTimeout(resolve));
+  answer = () => [];
+  select("o");
+  await waitFor(() => expect(result.current).toBe("01234567"));
+  answer = () => [{ id: "0123456789", nickname: "Mira" }];
+  select("p");
   await waitFor(() => expect(result.current).toBe("Mira"));
 });
 

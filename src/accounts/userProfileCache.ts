@@ -59,7 +59,8 @@ export const useUserProfileCache = create<UserProfileCache>()((set, get) => ({
   },
 
   refreshProfiles() {
-    const known = [...Object.keys(get().profiles), ...get().loading, ...waiting];
+    const { profiles, askedIds, loading } = get();
+    const known = [...Object.keys(profiles), ...askedIds, ...loading, ...waiting];
     get().reset();
     get().ensureProfiles(known);
   },
@@ -131,11 +132,12 @@ export function useDisplayNames(userIds: readonly string[]): Readonly<Record<str
 
 async function flush(): Promise<void> {
   flushTimer = undefined;
+  const organizationId = useOrganizationStore.getState().selectedOrganization?.id;
+  // they wait for one
+  if (!organizationId) return;
   const userIds = [...waiting].filter(isMissing);
   waiting.clear();
-  const organizationId = useOrganizationStore.getState().selectedOrganization?.id;
-  // whoever shows these people asks again
-  if (userIds.length === 0 || !organizationId) return;
+  if (userIds.length === 0) return;
 
   const isSameGeneration = generations.watch();
   setLoading(userIds, true);
@@ -194,8 +196,10 @@ function displayNameOf(profiles: Profiles, userId: string | null | undefined): s
 function followOrganization(): void {
   let namesFrom: string | null = null;
   onOrganizationSelected((organizationId) => {
-    if (!organizationId || organizationId === namesFrom) return;
-    if (namesFrom) useUserProfileCache.getState().refreshProfiles();
+    if (!organizationId) return;
+    const { refreshProfiles, ensureProfiles } = useUserProfileCache.getState();
+    if (namesFrom && namesFrom !== organizationId) refreshProfiles();
+    else ensureProfiles([...waiting]);
     namesFrom = organizationId;
   });
 }
