@@ -23,7 +23,7 @@ interface SnapshotDialogProps {
 
 /** The last requests to a model, of the agent or one of its subagents, beside the messages as they are stored. */
 export default function SnapshotDialog({ sessionId, onClose }: SnapshotDialogProps) {
-  const { t } = useTranslation("chat");
+  const { t, i18n } = useTranslation("chat");
   const [agentId, setAgentId] = useState(MAIN);
   const [chosen, setChosen] = useState<string>();
   const [active, setActive] = useState("messages");
@@ -84,7 +84,7 @@ export default function SnapshotDialog({ sessionId, onClose }: SnapshotDialogPro
                 onValueChange={setChosen}
                 options={requests.toReversed().map(({ at, model }) => ({
                   value: at,
-                  label: `${new Date(at).toLocaleTimeString()} · ${model}`,
+                  label: `${new Date(at).toLocaleTimeString(i18n.language)} · ${model}`,
                 }))}
               />
               <IconButton label={t("llmSnapshot.export", "导出为 JSON")} onClick={save}>
