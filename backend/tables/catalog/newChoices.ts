@@ -79,6 +79,9 @@ export function takeChoicesBack(
 }
 
 function isTakenBack(db: Database, { id, no }: TableRow, field: StoredField, version: number): boolean {
+  // what was forgotten since stands
+  if (!db.get`SELECT 1 FROM table_history WHERE table_id = ${id} AND version = ${version} LIMIT 1`)
+    return false;
   const standing = db.get`SELECT 1 FROM table_history JOIN record_places USING (record_id)
     WHERE table_id = ${id} AND version = ${version} AND action = 'create' LIMIT 1`;
   if (standing) return false;

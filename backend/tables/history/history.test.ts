@@ -6,6 +6,7 @@ import { RESOURCE_SHARING } from "#protocol/api/resource.ts";
 import { FIELD, type HistoryQuery, RECORD, TABLE_VERSION, UNDO_REDO } from "#protocol/api/table.ts";
 import type { TableField, TableInfo } from "#protocol/tables/model.ts";
 import { DAY } from "../../core/time.ts";
+import { eventually } from "../../../tests/eventually.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
 import { createTableClient, type TableClient } from "../testing.ts";
 
@@ -194,6 +195,27 @@ it("shows the past to those who may change the table, but for fields that aren't
   expect((await client.fieldsOf(ann, table)).map((field) => field.name)).toEqual([name.name, "Salary"]);
 });
 
+/** What is older than a year has been forgotten by then, unless a state with a name needs it. */
+async function beginNextYear() {
+  backend.skip(400 * DAY);
+  await backend.crash();
+  const login = { username: ann.phone, password: ann.password, remember_me: true };
+  const { data: session } = await backend.request<LoginResult>("POST", AUTH.LOGIN, { body: login });
+  ann.token = session!.access_token;
+}
+
+it("keeps a column of a board that somebody brought along long ago, also when its last card leaves", async () => {
+  const table = await client.createTable(ann);
+  const state = (await client.createField(ann, table, { name: "State", field_type: "select" })).data!;
+  const [record] = await client.fill(ann, table, { State: "late" });
+  await beginNextYear();
+  await eventually(async () => expect((await historyOf(table)).operations).toEqual([]));
+  const updates = [{ record_id: record!.id, fields: { [state.id]: null } }];
+  await client.send(ann, "POST", RECORD.BULK_UPDATE, { updates });
+  const [, field] = await client.fieldsOf(ann, table);
+  expect(field!.options.choices).toMatchObject([{ value: "late" }]);
+});
+
 it("keeps a state with a name for as long as it has one, with the fields that it needs", async () => {
   const table = await client.createTable(ann);
   const [name] = (await client.fieldsOf(ann, table)) as [TableField];
@@ -202,11 +224,7 @@ it("keeps a state with a name for as long as it has one, with the fields that it
   const saved = (await client.send(ann, "POST", TABLE_VERSION.SAVE(table.id), { name: "Before" })).data!;
   await client.send(ann, "DELETE", FIELD.DELETE(note.id));
   await client.fill(ann, table, { [name.name]: "B" });
-  backend.skip(400 * DAY);
-  await backend.crash();
-  const login = { username: ann.phone, password: ann.password, remember_me: true };
-  const { data: session } = await backend.request<LoginResult>("POST", AUTH.LOGIN, { body: login });
-  ann.token = session!.access_token;
+  await beginNextYear();
   expect((await client.send(ann, "GET", TABLE_VERSION.LIST(table.id))).data!.versions).toEqual([saved]);
   const restored = await client.send(ann, "POST", TABLE_VERSION.RESTORE(table.id), { version_id: saved.id });
   expect(restored.data).toEqual({ changed_records: 1, changed_fields: 1 });
