@@ -27,7 +27,7 @@ export function barriers({ interactions, readTab }: Surroundings) {
      * Answers the page behind the barrier, "again" where it may be open now, or why the agent does without it. Of pages
      * that are read at once each has its time, and the person's word on one may be enough for the next.
      */
-    pass: (page: ReadPage, job: ToolJob) => inTurn(rootOf(job.run).runId, () => passNow(page, job)),
+    pass: (page: ReadPage, job: ToolJob) => inTurn(job.run.runId, () => passNow(page, job)),
   };
 
   async function passNow(
