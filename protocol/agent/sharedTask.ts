@@ -35,7 +35,7 @@ export const EMPTY_SHARED_TASK: SharedTaskLiveProjection = {
 };
 
 const MOST_STEPS = 5;
-/** Of one that has no name; screens say it in their language. */
+/** Of a step that has no name of its own; screens say it in their language. */
 export const STEP_TITLE = "执行任务";
 const STATUSES: readonly string[] = [...ACTIVE_RUN_STATUSES, ...ENDED_RUN_STATUSES];
 const ENDS = { end: "completed", error: "failed", terminated: "interrupted" } as const;

@@ -3,7 +3,7 @@ import { getCurrentLanguage } from "./i18n.ts";
 /** "1234.5" as "¥1,234.50", in the conventions of the interface's language. */
 export function formatYuan(amount: string | number, language: string = getCurrentLanguage()): string {
   const value = Number(amount);
-  // alone it means yen in Japan
+  // the sign alone means yen in Japan
   const sign = language.startsWith("ja") ? "CN¥" : "¥";
   const digits = Math.abs(value).toLocaleString(language, {
     minimumFractionDigits: 2,

@@ -56,7 +56,7 @@ export function Field(props: FieldProps) {
       <div id={noteId} className={cx("text-sm", error ? "text-danger" : "text-muted")}>
         {/* The live region stands before the error does, or screen readers would miss the first one. */}
         <div aria-live="polite">{error}</div>
-        {/* is no news: it is said together with its control */}
+        {/* A hint is no news: it is said together with its control. */}
         {!error && hint}
       </div>
     </div>

@@ -142,7 +142,7 @@ function answerPart(block: ContentBlock, isSameService: boolean): Answer["conten
     return isSameService ? [{ type: "reasoning", text: block.thinking, ...given }] : [];
   if (!isBlock(block, "tool_use")) return [];
   const { id: toolCallId, name } = block;
-  // what there is of it is for people
+  // what there is of unreadable arguments is for people
   const input = block.input_parse_error ? {} : block.input;
   return [{ type: "tool-call", toolCallId, toolName: sanitizeToolName(name), input, ...given }];
 }

@@ -206,7 +206,7 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
       },
       onDraft: follow,
     });
-    // of some a service says only now that its model doesn't take them
+    // some wishes a service refuses only once it is asked for an answer
     if (asked) await noting("a model's limits are unknown", tellShortcomings(asked.model, asked.messages));
     return end;
   }
