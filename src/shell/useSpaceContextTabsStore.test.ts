@@ -213,6 +213,15 @@ test("two windows show the same tabs of a conversation, each its own active one"
   expect(tabs().getActiveKey(SCOPE)).toBe("file:b");
 });
 
+test("a window that is at its home stays there when another one opens something", () => {
+  open("a");
+  tabs().setActiveKey(SCOPE, null);
+  const [key, record] = Object.entries(localStorage)[0] as [string, string];
+  const newValue = JSON.stringify({ ...JSON.parse(record), activeKey: "file:a" });
+  window.dispatchEvent(new StorageEvent("storage", { key, newValue }));
+  expect(tabs().getActiveKey(SCOPE)).toBeNull();
+});
+
 test("files in sight beside a new task stay when another window begins it", () => {
   const draft = "conversation:draft:space1";
   const begin = () => {

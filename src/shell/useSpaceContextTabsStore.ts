@@ -403,7 +403,8 @@ watchScopes((scopeKey, theirs) => {
   if (theirs === null && isDraftScopeKey(scopeKey) && inSight.has(scopeKey)) return;
   const scope = withKeptTabs(theirs ?? EMPTY_SCOPE, own, isUnsaved);
   const { activeKey } = own;
-  const isThere = activeKey !== null && scope.order.includes(activeKey);
+  // also at its home, which is no tab
+  const isThere = activeKey === null || scope.order.includes(activeKey);
   const shown = isThere ? { ...scope, activeKey } : scope;
   useSpaceContextTabsStore.setState(({ scopes }) => ({ scopes: { ...scopes, [scopeKey]: shown } }));
 });
