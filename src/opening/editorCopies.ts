@@ -2,6 +2,7 @@ import { endingOf } from "#protocol/mediaTypes.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { accounts } from "#src/services/accountsPort.ts";
+import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { fileNameOf, normalizeSlashPath } from "#src/services/paths.ts";
@@ -116,7 +117,7 @@ export async function openEditorCopy(
   } catch (error) {
     log.warn("no copy to edit:", error);
     if (isSameAccount())
-      toast.error(messageOf(error), {
+      toast.error(failureText(error, messageOf(error)), {
         title: i18n.t("chat:card.openFile.editorOpenFailed", "无法在编辑器中打开此文件"),
       });
     return false;

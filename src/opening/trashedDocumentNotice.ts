@@ -1,4 +1,5 @@
 import { messageOf } from "#src/bridge/values.ts";
+import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
 import type { EditorCopy } from "./editorCopies.ts";
@@ -41,7 +42,7 @@ export function showTrashedDocumentNotice(
       if (isCurrent()) await onRestored();
     } catch (error) {
       if (isCurrent())
-        toast.error(messageOf(error), {
+        toast.error(failureText(error, messageOf(error)), {
           id,
           title: i18n.t("context:home.assetBrowser.editorDocumentRestoreFailed", "文档恢复失败"),
           duration: 0,

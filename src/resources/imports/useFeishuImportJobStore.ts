@@ -8,6 +8,7 @@ import type {
 import { newId } from "#protocol/ids.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { ApiError } from "#src/services/api.ts";
+import { failureText } from "#src/services/failureText.ts";
 import { delay } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -255,7 +256,7 @@ async function pump(): Promise<void> {
     } catch (error) {
       log.warn("feishu import batch failed", { batchId: batch.id }, error);
       if (isOver()) return;
-      failure = messageOf(error);
+      failure = failureText(error, messageOf(error));
       const items = mergeFeishuTask(get().items, batch.id, { status: "failed", result: null }, mergeTexts());
       set({ items });
     }
@@ -347,7 +348,7 @@ async function settleAtOnce(
     log.warn(logged, error);
     if (get().pollGeneration !== pollGeneration) return false;
     changeItem(key, { status: before });
-    toast.error(messageOf(error), { title });
+    toast.error(failureText(error, messageOf(error)), { title });
     return false;
   }
 }

@@ -107,12 +107,12 @@ export function LibraryContents(props: LibraryContentsProps) {
   const drop = useCollectionDropTargets(target);
   const mayAdd = useMayFill(target);
   const folderName = path?.at(-1)?.name;
-  const lastName = useRef(folderName);
+  const last = useRef({ folderId, folderName });
   useEffect(() => {
-    if (folderName !== undefined) lastName.current = folderName;
+    if (folderName !== undefined) last.current = { folderId, folderName };
     if (folderId === null || path !== undefined) return;
     // somebody has deleted it meanwhile
-    const name = lastName.current;
+    const name = last.current.folderId === folderId && last.current.folderName;
     if (name && isInSight) toast.info(t("library.folderGone", "文件夹「{{name}}」已不在这里", { name }));
     onOpenFolder(null);
   }, [folderId, folderName, path, isInSight, t, onOpenFolder]);
