@@ -13,6 +13,7 @@ import {
   cancelHostPendingSend,
   interruptAndPromoteHostPending,
 } from "./queuedMessages.ts";
+import { listed } from "#src/services/phrases.ts";
 
 const NONE: readonly HostPendingSend[] = [];
 
@@ -104,4 +105,4 @@ function QueuedRow({ send, position }: { send: HostPendingSend; position: number
 const wordsIn = ({ content, content_blocks_json: blocks = [], attachments_json: files = [] }: ChatMessage) =>
   content?.trim() ||
   blocks.flatMap((block) => promptOfPreset(block) ?? [])[0] ||
-  files.map(({ filename }) => filename).join(", ");
+  listed(files.map(({ filename }) => filename));

@@ -4,6 +4,7 @@ import type { ChatSession } from "#protocol/api/chat.ts";
 import { Button } from "#src/ui/button.tsx";
 import { openShareSession, useCanShareSession } from "../shareSession.tsx";
 import { useSessionShares } from "../useSessionShares.ts";
+import { listed } from "#src/services/phrases.ts";
 
 /** Above a task: who else follows it, and the way to share it. */
 export function SharingButton({ session }: { session: ChatSession }) {
@@ -22,13 +23,13 @@ export function SharingButton({ session }: { session: ChatSession }) {
       icon={isShared ? <UsersRound size={14} aria-hidden /> : <UserRoundPlus size={14} aria-hidden />}
       title={
         isShared
-          ? t("sessionSharePickerRowSharedWith", "已共享给 {{names}}", { names: names.join(", ") })
+          ? t("sessionSharePickerRowSharedWith", "已共享给 {{names}}", { names: listed(names) })
           : t("shareSession", "共享任务")
       }
       onClick={() => openShareSession(session)}
       className="max-w-40 shrink-0 text-sm"
     >
-      <span className="truncate">{isShared ? names.join(", ") : t("sessionShareConfirm", "共享")}</span>
+      <span className="truncate">{isShared ? listed(names) : t("sessionShareConfirm", "共享")}</span>
     </Button>
   );
 }

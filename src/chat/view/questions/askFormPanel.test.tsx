@@ -118,5 +118,5 @@ test("whoever looks elsewhere finds their answers again, but no secret that lay 
 
   // nobody waits for them any more
   handleSingleHitlResolved("s", "shop");
-  expect(composerContent("conversation:s").text).toBe("Shop: Bakery");
+  expect(composerContent("conversation:s").text).toBe("Shop：Bakery");
 });

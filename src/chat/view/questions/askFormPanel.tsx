@@ -23,6 +23,7 @@ import {
 import { type FormAddon, type FormField, readAddons, readFields } from "./formFields.ts";
 import { QuestionCard } from "./questionCard.tsx";
 import { useHalfAnswer } from "./useHalfAnswer.ts";
+import { listed } from "#src/services/phrases.ts";
 
 type FormQuestion = Extract<PendingAskUser, { kind: "form" }>;
 
@@ -136,7 +137,7 @@ interface AskTextFallbackPanelProps {
 function AskTextFallbackPanel({ question, fields, addons, words, onChange }: AskTextFallbackPanelProps) {
   const { t } = useTranslation("chat");
   const labels = (isRequired: boolean) =>
-    fields.flatMap((field) => (field.required === isRequired ? field.label : [])).join(", ");
+    listed(fields.flatMap((field) => (field.required === isRequired ? field.label : [])));
   const [required, optional] = [labels(true), labels(false)];
   return (
     <QuestionCard
@@ -162,7 +163,7 @@ function AskTextFallbackPanel({ question, fields, addons, words, onChange }: Ask
       {addons.length > 0 && (
         <p className="text-muted">
           {t("askUser.textFallbackAddons", "可选扩展项包括：{{addons}}", {
-            addons: addons.map(({ label }) => label).join(", "),
+            addons: listed(addons.map(({ label }) => label)),
           })}
         </p>
       )}

@@ -136,7 +136,7 @@ export const writtenIn = (fields: readonly FormField[], values: FieldValues): st
       const value = values[key];
       if (type === "group") return writtenIn(nested, groupOf(value)) || [];
       const isWritten = type === "input" || type === "textarea";
-      return isWritten && value && value !== defaultValue ? `${label}: ${String(value)}` : [];
+      return isWritten && value && value !== defaultValue ? labelled(label, String(value)) : [];
     })
     .join("\n");
 

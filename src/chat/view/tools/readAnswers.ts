@@ -1,5 +1,6 @@
 import { isRecord, strings, text } from "#src/bridge/values.ts";
 import i18n from "#src/services/i18n.ts";
+import { labelled, listed } from "#src/services/phrases.ts";
 import { type FieldValues, groupOf, shownFields } from "../questions/formAnswers.ts";
 import { type FormField, readAddons, readFields } from "../questions/formFields.ts";
 
@@ -22,7 +23,7 @@ export function readAnswers(input: Values, data: Values): [question: string, ans
   if (Array.isArray(data["questions"]))
     return data["questions"]
       .filter(isRecord)
-      .map(({ prompt, answers }) => [String(prompt), strings(answers).join(", ")]);
+      .map(({ prompt, answers }) => [String(prompt), listed(strings(answers))]);
   if (isRecord(data["field_values"])) return answersOfForm(input, data["field_values"] as FieldValues);
   const asked = Array.isArray(input["questions"]) ? input["questions"].filter(isRecord) : [];
   if (asked.length > 0) return asked.map(({ prompt }) => [String(prompt), ""]);
@@ -44,12 +45,11 @@ function wordsOf({ type, options, look, fields }: FormField, value: FieldValues[
   if (type === "group")
     return fields
       .map((field) => ({ field, words: wordsOf(field, groupOf(value)[field.key]) }))
-      .flatMap(({ field, words }) => (words ? `${field.label}: ${words}` : []))
+      .flatMap(({ field, words }) => (words ? labelled(field.label, words) : []))
       .join("\n");
   if (typeof value === "boolean") return value ? i18n.t("view:form.yes", "是") : i18n.t("view:form.no", "否");
-  const words = [value]
-    .flat()
-    .map((each) => options.find(({ id }) => id === each)?.label ?? String(each))
-    .join(", ");
+  const words = listed(
+    [value].flat().map((each) => options.find(({ id }) => id === each)?.label ?? String(each)),
+  );
   return look.unit ? `${words} ${look.unit}` : words;
 }

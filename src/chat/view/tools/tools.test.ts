@@ -132,7 +132,7 @@ test.each([
     "a form's answers read as they were given, without secrets",
     FORM,
     { field_values: { key: "hunter2", size: "l", way: 7, at: { zip: "24103" }, note: "Soon" } },
-    ["Name", "", "Key", "••••••", "Size", "Large", "Way", "7 km", "At", "ZIP: 24103", "Note", "Soon"],
+    ["Name", "", "Key", "••••••", "Size", "Large", "Way", "7 km", "At", "ZIP：24103", "Note", "Soon"],
   ],
   ["a question that was passed over", { questions: [{ prompt: "Why?" }] }, { skipped: true }, ["Why?", ""]],
 ])("%s", (_, input, data, words) => {
