@@ -12,11 +12,9 @@ import { createDice, createTableClient, plainCells } from "./testing.ts";
 
 /** People who don't wait for each other, on lines that break: in the end the window shows what is stored. */
 
-vi.mock("#src/realtime/collab/constants.ts", async (original) => ({
-  ...(await original<object>()),
-  RECONNECTION: { delay: 20, minDelay: 20, factor: 1.5, maxDelay: 200, jitter: true },
-  CONFIRMATION_MS: 100,
-}));
+vi.mock("#src/realtime/collab/constants.ts", async (original) =>
+  (await import("../../tests/quickCollab.ts")).quickCollab(original),
+);
 
 let backend: TestBackend;
 let window: ReturnType<typeof openTestWindow>;
