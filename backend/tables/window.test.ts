@@ -176,6 +176,16 @@ test("the first row of an empty table leaves nothing behind when it is taken bac
   await vi.waitFor(() => expect(surface.rows.count).toBe(0));
 });
 
+test("a deleted record that is taken back is no longer one that this window has deleted", async () => {
+  const { session, surface, made } = await open(2);
+  const { id } = made[0]!;
+  await window.removeRecords(session, [id]);
+  expect([surface.rows.count, session.pending.wasRemoved(id)]).toEqual([1, true]);
+  await session.undo();
+  await vi.waitFor(() => expect(surface.rows.count).toBe(2));
+  expect(session.pending.wasRemoved(id)).toBe(false);
+});
+
 test("what hangs below a record shows when it opens, and by itself for a record that is looked for", async () => {
   const { session, surface, title, made } = await open();
   const { rows } = surface;

@@ -250,7 +250,7 @@ export interface PendingChanges {
   /** Why a cell wasn't taken; it shows its old value. */
   problems(): readonly CellProblem[];
   isNew(recordId: string): boolean;
-  /** In this window, also long ago. */
+  /** In this window, also long ago, unless something was undone since. */
   wasRemoved(recordId: string): boolean;
   subscribe(listener: () => void): () => void;
 }

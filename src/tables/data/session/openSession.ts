@@ -326,6 +326,7 @@ export function openSession(
       // what was typed last is the first to go back
       await pending.idle();
       const answer = await server[step]();
+      if (step === "undo") pending.forgetRemoved();
       changes.ask();
       return answer;
     } finally {

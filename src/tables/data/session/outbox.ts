@@ -26,6 +26,8 @@ export interface Outbox extends PendingChanges {
     isHeld?: boolean,
   ): Promise<ChangeAnswer>;
   remove(ids: readonly string[], groupId: string): Promise<ChangeAnswer>;
+  /** Removed records may be back: whoever takes them away now is somebody else. */
+  forgetRemoved(): void;
   move(ids: readonly string[], place: MovePlace, groupId: string): Promise<ChangeAnswer>;
   /** A draft that is complete; nothing for one that has gone out already. */
   release(recordId: string): void;
@@ -404,6 +406,7 @@ export function createOutbox({
     problems: listProblems,
     isNew: (id) => byRecord.get(id)?.some(({ kind }) => kind === "create") ?? false,
     wasRemoved: (id) => removed.has(id),
+    forgetRemoved: () => removed.clear(),
     subscribe(listener) {
       listeners.add(listener);
       return () => listeners.delete(listener);
