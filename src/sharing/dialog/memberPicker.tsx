@@ -4,6 +4,7 @@ import { useTranslation } from "react-i18next";
 import type { InviteAnswer, SharedRole } from "#protocol/api/resource.ts";
 import type { OrganizationMember } from "#src/accounts/memberApi.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { listed } from "#src/services/phrases.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
@@ -41,7 +42,7 @@ export function MemberPicker({ isFile, organizationId, known, onInvite }: Member
   const candidates = search.results.filter(({ user_id }) => !known.includes(user_id));
   const label = t("share.dialog.collaborators.search", "添加组织成员");
   const isChosen = ({ user_id }: OrganizationMember) => selected.includes(user_id);
-  const namesOf = (members: readonly OrganizationMember[]) => members.map(nameOf).join(", ");
+  const namesOf = (members: readonly OrganizationMember[]) => listed(members.map(nameOf));
   const news =
     selected.length > 0
       ? t("share.dialog.collaborators.chosen", "已选择：{{names}}", {

@@ -4,6 +4,7 @@ import { useTranslation } from "react-i18next";
 import { useInvitationInboxStore } from "#src/accounts/invitationInbox.tsx";
 import { type LocalNotification, useNotificationStore } from "#src/notifications/useNotificationStore.ts";
 import { wordsOf } from "#src/notifications/wording.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { IconButton } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
@@ -81,7 +82,7 @@ function Arrival() {
         if (!newest || newest.isRead || before.notifications.some(({ id }) => id === newest.id)) return;
         if (Date.now() - Date.parse(newest.createdAt) > NEWS_MS) return;
         const { title, body } = wordsOf(newest, t);
-        setTold({ words: [title, body].filter(Boolean).join(": "), of: newest.id });
+        setTold({ words: title && body ? labelled(title, body) : title || body, of: newest.id });
       }),
     [t],
   );
