@@ -1,4 +1,5 @@
 import type { BulkAnswer, BulkUpdateRequest, UndoAnswer } from "#protocol/api/table.ts";
+import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { TableField, TableInfo, TableView } from "#protocol/tables/model.ts";
 import { ApiError } from "#src/services/api.ts";
 import { delay } from "#src/services/flow.ts";
@@ -136,10 +137,15 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
   }
 
   /** Earlier steps can only go back once the document has what the server has written. */
-  async function arrival({ previous_version, latest_version }: UndoAnswer): Promise<void> {
-    if (latest_version === previous_version) return;
-    const since = { since_version: previous_version, only_delta: true };
-    const changed = await requests.records(since).catch(() => undefined);
+  async function arrival(answer: UndoAnswer): Promise<void> {
+    const { previous_version, latest_version, restorable_fields } = answer;
+    const hasFields = restorable_fields.length > 0;
+    if (latest_version === previous_version && !hasFields) return;
+    // a field that is back changes cells of which no record tells
+    const asked = hasFields
+      ? { page_size: TABLE_LIMITS.page }
+      : { since_version: previous_version, only_delta: true };
+    const changed = await requests.records(asked).catch(() => undefined);
     const { records = [], deleted_record_ids = [] } = changed ?? {};
     await untilThere({ records, deleted_record_ids });
   }
