@@ -98,9 +98,9 @@ let sending: ReturnType<typeof setTimeout> | undefined;
 function sendSoon(): void {
   clearTimeout(sending);
   sending = setTimeout(() => {
-    // one window does it
+    // one window after the other: what one has open itself, it leaves to the next
     navigator.locks
-      .request("waiting-edits", { ifAvailable: true }, (lock) => (lock ? sendAll() : undefined))
+      .request("waiting-edits", sendAll)
       .catch((error: unknown) => log.warn("edits go on waiting on this computer:", error));
   }, AFTER_CONNECTING_MS);
 }

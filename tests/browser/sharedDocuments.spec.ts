@@ -85,6 +85,37 @@ test("words written without a connection, in a window that was closed, are there
   await expect(later.getByText("已保存在此电脑")).toHaveCount(0);
 });
 
+test("what a closed window wrote without a connection comes by another one that shows the same document", async ({
+  page,
+  context,
+  demo,
+}) => {
+  await open(page, demo);
+  await page.getByRole("radio").nth(1).click();
+  await page.getByRole("button", { name: /^文档/ }).first().click();
+  await textOf(page).click();
+  await page.keyboard.type("On the train");
+  const other = await context.newPage();
+  await other.goto(page.url());
+  await expect.poll(() => wordsOf(other)).toBe("On the train");
+  demo.norvane.link.takeDown();
+  await inFront(page);
+  await page.keyboard.type(" home");
+  await copiesWritten(page);
+  await page.close();
+  demo.norvane.link.restore();
+  await inFront(other);
+  await expect.poll(() => wordsOf(other)).toBe("On the train home");
+  const key = await other.locator("[data-tab-key^=kivdoc]").getAttribute("data-tab-key");
+  const { token } = demo.person;
+  const onServer = async () => {
+    const path = DOCUMENT.DETAIL(key!.replace("kivdoc:", ""));
+    const { data } = await demo.norvane.backend.request<DocumentDetail>("GET", path, { token });
+    return data?.content?.description_plaintext;
+  };
+  await expect.poll(onServer).toBe("On the train home");
+});
+
 test("a title and words written without a connection reach the server, though nobody opens their document again", async ({
   page,
   demo,
