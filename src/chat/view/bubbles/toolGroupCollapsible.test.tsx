@@ -21,7 +21,7 @@ test.each<[(keyof typeof ENDS)[], string]>([
   [["stopped", "missing"], "读取了 2 个文件失败"],
   [["stopped", "unanswered"], "读取了 2 个文件已中断"],
 ])("a line for several steps counts what was read: %s", (ends, words) => {
-  const content_blocks_json = ends.flatMap((end, place): ContentBlock[] => {
+  const blocks = ends.flatMap((end, place): ContentBlock[] => {
     const id = `call${place}`;
     const answer = ENDS[end];
     const call = { type: "tool_use", id, name: "read_file", input: { path: "a" } } as const;
@@ -29,6 +29,17 @@ test.each<[(keyof typeof ENDS)[], string]>([
     const content = JSON.stringify(answer);
     return [call, { type: "tool_result", tool_use_id: id, content, is_error: !answer.success }];
   });
+  expect(wordsOf(blocks)).toBe(words);
+});
+
+test("a line says once what the agent does with a command, also before it is known with which", () => {
+  const call = { type: "tool_use", id: "c", name: "read_terminal", input: {} } as const;
+  const content = JSON.stringify({ success: true, data: { command: "npm test" } });
+  expect(wordsOf([call])).toBe("读取命令输出已中断");
+  expect(wordsOf([call, { type: "tool_result", tool_use_id: "c", content }])).toBe("读取命令输出npm test");
+});
+
+function wordsOf(content_blocks_json: ContentBlock[]) {
   const message = { id: "m", role: "assistant", created_at: "", content_blocks_json } as ChatMessage;
   const blocks = [blocksOf(message)];
   const { container } = render(
@@ -41,5 +52,5 @@ test.each<[(keyof typeof ENDS)[], string]>([
       isLive={false}
     />,
   );
-  expect(container.textContent).toBe(words);
-});
+  return container.textContent;
+}

@@ -78,14 +78,14 @@ registerToolCards({
   read_terminal: {
     icon: SquareTerminal,
     labelKey: "chat:tool.readOutput",
-    compactSummary: () => i18n.t("chat:tool.readOutput"),
+    compactSummary: (_, { command }) => text(command) && i18n.t("chat:tool.readOutput"),
     exactly: (_, { command }) => text(command),
     View: TerminalCard,
   },
   stop_terminal: {
     icon: SquareTerminal,
     labelKey: "chat:tool.stopCommand",
-    compactSummary: () => i18n.t("chat:tool.stopCommand"),
+    compactSummary: (_, { command }) => text(command) && i18n.t("chat:tool.stopCommand"),
     exactly: (_, { command }) => text(command),
     View: TerminalCard,
   },
