@@ -1,5 +1,6 @@
 import type { AccessBarrierRequest } from "#protocol/agent/interactions.ts";
 import i18n from "#src/services/i18n.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { createLogger } from "#src/services/log.ts";
 import { showQuestion } from "../sessionQuestions.ts";
 import type { AccessBarrier } from "../types.ts";
@@ -14,7 +15,8 @@ export function handleAccessBarrierRequired(sessionId: string, request: AccessBa
   if (!requestId || !barrier) return log.warn("a barrier without a name or a reason", sessionId.slice(0, 8));
   const { kind = "unknown_wall", domain = "unknown", reason = "", url, tabId, actions = ACTIONS } = barrier;
   const title = titleOf(kind);
-  const message = [domain === "unknown" ? "" : domain, reason].filter(Boolean).join("：") || title;
+  const place = domain === "unknown" ? "" : domain;
+  const message = place && reason ? labelled(place, reason) : place || reason || title;
   showQuestion({
     kind: "choice",
     sessionId,
