@@ -64,6 +64,20 @@ it.each([
     LIST("own", "a", "b"),
     LIST("own", "a", "b", "theirs"),
   ],
+  [
+    "an entry gets a second paragraph where another goes",
+    LIST("a", "b"),
+    LIST("b</p><p>theirs"),
+    LIST("a own", "b"),
+    LIST("a own", "b</p><p>theirs"),
+  ],
+  [
+    "one deletes the beginning of an entry, below which the other writes",
+    LIST("a</p><p>b"),
+    LIST(`a</p>${LIST("theirs")}<p>b`),
+    LIST("b"),
+    LIST(`a</p>${LIST("theirs")}<p>b`),
+  ],
   ["each deletes another entry", LIST("a", "b"), LIST("a"), LIST("b"), LIST("b")],
   ["both begin", "<p></p>", "<p>theirs</p>", "<p>own</p>", "<p>owntheirs</p>"],
 ])("loses no words of two people: %s", (_, common, theirs, own, merged) => {

@@ -25,8 +25,9 @@ function mergeNodes(common: Node, theirs: Node, own: Node): Node[] {
     merged.check();
     return [merged];
   } catch {
-    // as when each has deleted another one of a list's two entries
-    return [own];
+    // as when each has deleted another one of a list's two entries, or one the words that an entry has to begin with
+    if (!hasNewWords(common, theirs)) return [own];
+    return hasNewWords(common, own) ? [own, theirs] : [theirs];
   }
 }
 
@@ -138,9 +139,10 @@ const isSame: Alike = (one, other) => (one.isText ? other.isText && one.text ===
 /** At least half of the words of the shorter one are in both. */
 const isSimilar: Alike = (one, other) => {
   if (one.isText || other.isText) return false;
-  const [few, many] = [one, other]
-    .map((node) => new Set(node.textContent.match(WORDS)?.filter((word) => word.trim())))
-    .toSorted((a, b) => a.size - b.size) as [Set<string>, Set<string>];
+  const [few, many] = [one, other].map(wordsOf).toSorted((a, b) => a.size - b.size) as [
+    Set<string>,
+    Set<string>,
+  ];
   return few.size > 0 && [...few].filter((word) => many.has(word)).length * 2 >= few.size;
 };
 
@@ -157,6 +159,19 @@ function partsOf(node: Node): Node[] {
 }
 
 const WORDS = /(?:(?![\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}])[\p{L}\p{M}\p{N}])+|[^]/gu;
+
+const wordsOf = (node: Node): Set<string> =>
+  new Set(
+    node
+      .textBetween(0, node.content.size, " ")
+      .match(WORDS)
+      ?.filter((word) => word.trim()),
+  );
+
+function hasNewWords(common: Node, now: Node): boolean {
+  const known = wordsOf(common);
+  return [...wordsOf(now)].some((word) => !known.has(word));
+}
 
 const isSameLook = (one: readonly Mark[], other: readonly Mark[]) =>
   one.length === other.length && one.every((mark, at) => mark.eq(other[at]!));
