@@ -230,9 +230,9 @@ test("a deck leaves as files that others open, and tells nobody else what stands
     expect(sizes).toEqual(Array(3).fill([842, 474]));
 
     const pictures = await exported("png");
-    expect(Object.keys(unzipSync(pictures.file))).toEqual([1, 2, 3].map((page) => `季度_Q3-第${page}页.png`));
+    expect(Object.keys(unzipSync(pictures.file))).toEqual([1, 2, 3].map((page) => `季度_Q3-${page}.png`));
     const single = await exported("jpeg", ["two"]);
-    expect(single.filename).toBe("季度_Q3-第2页.jpeg");
+    expect(single.filename).toBe("季度_Q3-2.jpeg");
     expect(await sharp(single.file).metadata()).toMatchObject({ format: "jpeg", width: 2560, height: 1440 });
 
     const picture = withQuery(SLIDE.PICTURE(deck!.id), { page: "page-1", width: 640, marks: "full" });

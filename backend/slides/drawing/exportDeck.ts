@@ -9,7 +9,7 @@ import type { DrawingFault } from "#protocol/slides/drawing.ts";
 import { normalizeSlidePageId } from "#protocol/slides/links.ts";
 import { projectToPresentation } from "#protocol/slides/record.ts";
 import type { Backend } from "../../core/backend.ts";
-import { failure } from "../../core/failure.ts";
+import { failure, textIn } from "../../core/failure.ts";
 import type { PageArea } from "../../core/hiddenPages.ts";
 import { inOwnFolder } from "../../core/ownFolder.ts";
 import { recordFor } from "../catalog/records.ts";
@@ -37,6 +37,8 @@ export interface ExportedDeck {
   warnings: string[];
 }
 
+const UNNAMED = { zh: "演示文稿", en: "Presentation" };
+
 /** A deck as a file, with pictures of other sites: a person has asked for it. */
 export async function exportDeck(
   backend: Backend,
@@ -47,7 +49,7 @@ export async function exportDeck(
   const pages = (record.pages ?? []).filter(({ id }) => !view.pages || view.pages.includes(id));
   if (pages.length === 0) throw failure("NOT_FOUND");
   // no folder of an archive, and nothing that some systems can't keep
-  const name = record.name.replace(/[\\/:*?"<>|]/g, "_") || "演示文稿";
+  const name = record.name.replace(/[\\/:*?"<>|]/g, "_") || textIn(view.language, UNNAMED);
   const file = (content: Uint8Array, type: string, fileName: string, warnings: string[] = []) => ({
     content,
     type,
@@ -75,7 +77,8 @@ export async function exportDeck(
     const rendered = await renderAllPages(deck, { ...record, pages }, format);
     const pictures = rendered.map(({ pageId, picture }): [string, Uint8Array] => {
       const number = record.pages!.findIndex(({ id }) => id === pageId) + 1;
-      return [`${name}-第${number}页.${format}`, picture];
+      const page = textIn(view.language, { zh: `第${number}页`, en: `${number}` });
+      return [`${name}-${page}.${format}`, picture];
     });
     const [first, ...others] = pictures;
     if (others.length === 0) return file(first![1], `image/${format}`, first![0]);
