@@ -7,6 +7,8 @@ import { SortableItem } from "./sortable.tsx";
 
 export interface SortableRuleRowProps {
   id: string;
+  /** Of what is put in order; where each row has a control that says so, it isn't needed. */
+  name?: string;
   canDrag?: boolean;
   /** Disables the delete button. */
   disabled?: boolean;
@@ -20,6 +22,7 @@ export interface SortableRuleRowProps {
 /** One rule of a list that can be put in order, inside a `DndOverlayContainer`. */
 export function SortableRuleRow({
   id,
+  name,
   canDrag = false,
   disabled = false,
   onDelete,
@@ -42,7 +45,7 @@ export function SortableRuleRow({
               ref={setActivatorNodeRef}
               {...attributes}
               {...listeners}
-              aria-label={t("sortable.drag")}
+              aria-label={name ? `${name}: ${t("sortable.drag")}` : t("sortable.drag")}
               className="flex h-7 w-4 shrink-0 cursor-grab touch-none items-center justify-center rounded-control text-faint hover:text-foreground active:cursor-grabbing"
             >
               <GripVertical size={14} aria-hidden />

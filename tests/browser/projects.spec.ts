@@ -114,3 +114,15 @@ demoTest("an agent works on a project's task, and its answer becomes the result"
   await page.getByRole("button", { name: "Project tasks" }).click();
   await expect(page.getByRole("region", { name: "In review" })).toContainText("Mend the discount");
 });
+
+test("the arrow keys lead past the discussion to the tabs behind it", async ({ norvane, page }) => {
+  const team = await norvane.backend.createTeam();
+  await openAs(team.owner, norvane, page);
+  await enterTeam(page);
+  await createProject(page, "Harbour");
+  await page.getByRole("tab", { name: "Tasks" }).focus();
+  await page.keyboard.press("ArrowRight");
+  await expect(page.getByRole("textbox", { name: "Write a message" })).toBeVisible();
+  await page.keyboard.press("ArrowRight");
+  await expect(page.getByRole("tab", { name: "Assets" })).toBeFocused();
+});

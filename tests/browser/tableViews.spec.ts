@@ -172,3 +172,32 @@ test("a stranger fills in a form in a browser of their own, in their language, a
   expect(records.map(({ fields }) => fields)).toEqual([{ [name.id]: "Emma", [status.id]: "Busy" }]);
   await context.close();
 });
+
+test("by keyboard people stay where they work: at a new view, after a field's settings and after a reload", async ({
+  norvane,
+  page,
+}) => {
+  const { team } = await prepareBoats(norvane);
+  await openAs(team.owner, norvane, page);
+  await openBoats(page);
+  const focused = page.locator(":focus");
+  await page.getByRole("button", { name: "新建视图" }).focus();
+  await page.keyboard.press("Enter");
+  await page.getByRole("menuitem", { name: "画册" }).focus();
+  await page.keyboard.press("Enter");
+  await expect(focused).toHaveAttribute("aria-current", "page");
+  await expect(focused).toHaveText("画册");
+
+  await page.getByRole("button", { name: "字段", exact: true }).focus();
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "State: 更多操作" }).focus();
+  await page.keyboard.press("Enter");
+  await page.getByRole("menuitem", { name: "编辑" }).press("Enter");
+  await expect(page.getByRole("textbox", { name: "字段名称" })).toBeFocused();
+  await page.keyboard.press("Escape");
+  await expect(page.getByRole("main").locator(":focus")).toBeVisible();
+
+  await page.reload();
+  await hasStarted(page);
+  await expect(page.getByRole("main").locator(":focus")).toBeVisible();
+});

@@ -58,7 +58,11 @@ function goOn(moved: HTMLElement | undefined, around: readonly HTMLElement[], or
   if (moved && document.activeElement === moved) return true;
   const areas = areasInSight();
   // an overlay that is still there keeps them: what lies behind it is no place to go to
-  const near = around.filter((one) => !one.matches("html, body") && isInSight(one));
+  const isThere = (one: HTMLElement) => !one.matches("html, body") && isInSight(one);
+  const stays = around.filter(isThere);
+  const isInOverlay = stays.some((one) => one.matches("[role=dialog]"));
+  // one that went at once, as with its table's settings, leaves only the layer in which it stood
+  const near = isInOverlay ? stays : [...stays, ...aroundLastPlace().filter(isThere)];
   for (const element of near) {
     const within = areas.filter((one) => element.contains(one));
     const area = areaAround(element, areas) ?? within.find((one) => one.closest("main")) ?? within[0];

@@ -1,5 +1,5 @@
 import { Bell, Mail } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useInvitationInboxStore } from "#src/accounts/invitationInbox.tsx";
 import { type LocalNotification, useNotificationStore } from "#src/notifications/useNotificationStore.ts";
@@ -29,7 +29,9 @@ export function NotificationBell() {
     // they were in sight until now
     else for (const { id } of unread) markRead(id);
   };
+  const isLeaving = useRef(false);
   const goTo = (notification: LocalNotification) => {
+    isLeaving.current = true;
     change(false);
     useNotificationStore.getState().navigateToNotification(notification);
   };
@@ -51,7 +53,16 @@ export function NotificationBell() {
           )}
         </IconButton>
       </PopoverTrigger>
-      <PopoverContent side="right" align="end" className="w-80 p-1">
+      <PopoverContent
+        side="right"
+        align="end"
+        className="w-80 p-1"
+        onCloseAutoFocus={(event) => {
+          // they go on in what they have opened
+          if (isLeaving.current) event.preventDefault();
+          isLeaving.current = false;
+        }}
+      >
         <h2 className="px-2 py-1.5 font-semibold">{t("notification.title", "通知")}</h2>
         <Invitations onOpen={() => change(false)} />
         {notifications.map((notification) => (

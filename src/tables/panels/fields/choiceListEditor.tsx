@@ -68,43 +68,47 @@ export function ChoiceListEditor({ choices, onChange, label }: ChoiceListEditorP
               </span>
             )}
           >
-            {choices.map((choice, index) => (
-              <SortableRuleRow
-                key={index}
-                id={String(index)}
-                canDrag={choices.length > 1}
-                hideDelete
-                className="group/choice gap-1.5"
-              >
-                <ChoiceColour
-                  choice={choice}
-                  name={choice.label || choice.value || `#${index + 1}`}
-                  onChange={(color) => onChange(choices.with(index, { ...choice, color }))}
-                />
-                <Input
-                  data-choice
-                  boxClassName="flex-1"
-                  aria-label={t("contextMenu.optionPlaceholder", "选项 {{index}}", { index: index + 1 })}
-                  placeholder={t("editFieldDialog.choicePlaceholder", "输入选项名称")}
-                  value={choice.label}
-                  onChange={({ target }) => {
-                    const text = target.value.replaceAll(/[\r\n]+/g, "");
-                    onChange(choices.with(index, { ...choice, value: text, label: text }));
-                  }}
-                  onKeyDown={(event) => press(event, index)}
-                />
-                {choices.length > 1 && (
-                  <IconButton
-                    size="small"
-                    label={t("editFieldDialog.removeChoice", "移除选项")}
-                    className="opacity-0 group-focus-within/choice:opacity-100 group-hover/choice:opacity-100"
-                    onClick={() => remove(index)}
-                  >
-                    <X size={14} />
-                  </IconButton>
-                )}
-              </SortableRuleRow>
-            ))}
+            {choices.map((choice, index) => {
+              const name = choice.label || choice.value || `#${index + 1}`;
+              return (
+                <SortableRuleRow
+                  key={index}
+                  id={String(index)}
+                  name={name}
+                  canDrag={choices.length > 1}
+                  hideDelete
+                  className="group/choice gap-1.5"
+                >
+                  <ChoiceColour
+                    choice={choice}
+                    name={name}
+                    onChange={(color) => onChange(choices.with(index, { ...choice, color }))}
+                  />
+                  <Input
+                    data-choice
+                    boxClassName="flex-1"
+                    aria-label={t("contextMenu.optionPlaceholder", "选项 {{index}}", { index: index + 1 })}
+                    placeholder={t("editFieldDialog.choicePlaceholder", "输入选项名称")}
+                    value={choice.label}
+                    onChange={({ target }) => {
+                      const text = target.value.replaceAll(/[\r\n]+/g, "");
+                      onChange(choices.with(index, { ...choice, value: text, label: text }));
+                    }}
+                    onKeyDown={(event) => press(event, index)}
+                  />
+                  {choices.length > 1 && (
+                    <IconButton
+                      size="small"
+                      label={`${name}: ${t("editFieldDialog.removeChoice", "移除选项")}`}
+                      className="opacity-0 group-focus-within/choice:opacity-100 group-hover/choice:opacity-100"
+                      onClick={() => remove(index)}
+                    >
+                      <X size={14} />
+                    </IconButton>
+                  )}
+                </SortableRuleRow>
+              );
+            })}
           </DndOverlayContainer>
         </div>
       </DndProvider>

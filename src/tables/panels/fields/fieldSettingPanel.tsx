@@ -61,7 +61,8 @@ export function FieldSettingPanel({ at, ...request }: FieldSettingsRequest & { a
 
   const change = (changes: Partial<FieldDraft>) => setDraft((before) => ({ ...before, ...changes }));
   const others = fields.filter(({ id }) => id !== fieldId);
-  const problems = problemsOf(draft, others, !opened);
+  // the new field is among the others a moment before this panel has gone
+  const problems = isSaving ? [] : problemsOf(draft, others, !opened);
   const textOf = useProblemTexts();
   const problem = (...ofThis: FieldDraftProblem[]) => {
     const found = problems.find((one) => ofThis.includes(one));

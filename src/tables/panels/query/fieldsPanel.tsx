@@ -83,6 +83,7 @@ export function FieldsPanel(props: FieldsPanelProps) {
               <SortableRuleRow
                 key={field.id}
                 id={field.id}
+                name={field.name}
                 canDrag={canMove}
                 hideDelete
                 className="h-7 shrink-0 px-1"
@@ -151,13 +152,15 @@ interface FieldActionsMenuProps {
 function FieldActionsMenu({ field, onEdit, onSetPrimary, onDelete }: FieldActionsMenuProps) {
   const { t } = useTranslation("field");
   const [at, setAt] = useState<Point>({ x: 0, y: 0 });
+  const noteAt = (event: Pick<MouseEvent<HTMLElement>, "currentTarget">) => setAt(below(event));
   return (
     <Menu>
       <MenuTrigger>
         <IconButton
           size="small"
-          label={t("actions.more", "更多操作")}
-          onPointerDown={(event) => setAt(below(event))}
+          label={`${field.name}: ${t("actions.more", "更多操作")}`}
+          onPointerDown={noteAt}
+          onKeyDown={noteAt}
         >
           <MoreHorizontal size={14} />
         </IconButton>
