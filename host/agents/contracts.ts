@@ -223,7 +223,7 @@ export interface CommandProgress {
   command?: string;
 }
 
-/** What the tools need of the engine: `createToolRunner` in `tools/runner.ts` takes it. */
+/** What the tools need of the engine: `createRunner` in `tools/runner.ts` takes it. */
 export interface ToolSurroundings {
   interactions: Interactions;
   modes: Modes;

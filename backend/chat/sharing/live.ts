@@ -13,7 +13,7 @@ interface LiveEvent {
 /** Messages of a run that are looked at for its last steps. */
 const LAST_MESSAGES = 6;
 
-/** How far the task's last run is, for the colleague's card; `followLive` goes on from there. */
+/** How far the task's last run is, for the colleague's card; `tellRunLive` goes on from there. */
 export function liveOf({ db }: Pick<Backend, "db">, sessionId: string) {
   const row = db.get<{
     run_state: string | null;

@@ -27,7 +27,7 @@ export interface ComposerPresetDescriptor extends PresetForm {
   /** Whose it is: "skill", "expert", "kivslide". */
   category: string;
   canSubmit?: (state: PresetState) => boolean;
-  /** In place of what `serializePreset` makes of it. */
+  /** In place of what `buildPresetPayload` makes of it. */
   serializeForSend?: (state: PresetState, triggerContext: TriggerContext | undefined) => ContentBlock;
 }
 
