@@ -1,5 +1,6 @@
 import { GripVertical, Trash2 } from "lucide-react";
 import type { ReactNode } from "react";
+import { labelled } from "#src/services/phrases.ts";
 import { IconButton } from "./button.tsx";
 import { cx } from "./className.ts";
 import { useKitTexts } from "./kitTexts.ts";
@@ -45,7 +46,7 @@ export function SortableRuleRow({
               ref={setActivatorNodeRef}
               {...attributes}
               {...listeners}
-              aria-label={name ? `${name}: ${t("sortable.drag")}` : t("sortable.drag")}
+              aria-label={name ? labelled(name, t("sortable.drag")) : t("sortable.drag")}
               className="flex h-7 w-4 shrink-0 cursor-grab touch-none items-center justify-center rounded-control text-faint hover:text-foreground active:cursor-grabbing"
             >
               <GripVertical size={14} aria-hidden />

@@ -190,7 +190,7 @@ test("by keyboard people stay where they work: at a new view, after a field's se
 
   await page.getByRole("button", { name: "字段", exact: true }).focus();
   await page.keyboard.press("Enter");
-  await page.getByRole("button", { name: "State: 更多操作" }).focus();
+  await page.getByRole("button", { name: /^State.*更多操作/ }).focus();
   await page.keyboard.press("Enter");
   await page.getByRole("menuitem", { name: "编辑" }).press("Enter");
   await expect(page.getByRole("textbox", { name: "字段名称" })).toBeFocused();

@@ -4,6 +4,7 @@ import { type KeyboardEvent, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { FieldChoice } from "#protocol/tables/model.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { CHOICE_PALETTE, choicesNamed } from "#protocol/tables/choiceColors.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { choiceChipStyle } from "#src/ui/colors.ts";
@@ -99,7 +100,7 @@ export function ChoiceListEditor({ choices, onChange, label }: ChoiceListEditorP
                   {choices.length > 1 && (
                     <IconButton
                       size="small"
-                      label={`${name}: ${t("editFieldDialog.removeChoice", "移除选项")}`}
+                      label={labelled(name, t("editFieldDialog.removeChoice", "移除选项"))}
                       className="opacity-0 group-focus-within/choice:opacity-100 group-hover/choice:opacity-100"
                       onClick={() => remove(index)}
                     >

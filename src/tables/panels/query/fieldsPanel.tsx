@@ -4,6 +4,7 @@ import { type MouseEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { isPrimaryFieldAllowedType } from "#protocol/tables/fieldTypes.ts";
 import type { TableField, TableView } from "#protocol/tables/model.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { layoutInOrder, layoutShowing } from "#src/tables/data/fieldLayout.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { Button, IconButton } from "#src/ui/button.tsx";
@@ -158,7 +159,7 @@ function FieldActionsMenu({ field, onEdit, onSetPrimary, onDelete }: FieldAction
       <MenuTrigger>
         <IconButton
           size="small"
-          label={`${field.name}: ${t("actions.more", "更多操作")}`}
+          label={labelled(field.name, t("actions.more", "更多操作"))}
           onPointerDown={noteAt}
           onKeyDown={noteAt}
         >
