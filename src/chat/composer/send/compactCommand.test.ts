@@ -4,7 +4,9 @@ import { changeComposer, composerContent } from "#src/chat/runtime/composerState
 import { attachMainStream, waitForWatchConfirm } from "#src/chat/runtime/sessionStreams.ts";
 import { createStandInEngine } from "#src/chat/runtime/testing/standInEngine.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
+import type { ChatAttachment } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { handleManualCompact } from "./compactCommand.ts";
 
@@ -37,4 +39,19 @@ test("why a conversation wasn't condensed stands below it, and the command comes
   // the next frame changes nothing
   await vi.waitFor(() => new Promise(requestAnimationFrame));
   expect(line()?.text).toContain("The model gave no summary.");
+});
+
+test.each([
+  ["files are attached", { attachments: [{ id: "a" } as ChatAttachment] }],
+  ["there is no model", {}],
+])("the command stays in the composer when %s", async (_why, others) => {
+  const { operations } = createStandInEngine();
+  const compact = vi.spyOn(operations, "compactSession");
+  window.Norvane = { agentEngine: operations };
+  useModelStore.setState({ modelsLoadedAt: 1, availableModels: [] });
+  useChatStore.getState().upsertSessionInSpace("w", { id: "s", space_id: "w" } as ChatSession);
+  changeComposer("x", { text: "/compact keep the names", ...others });
+  await handleManualCompact("x", "s", "keep the names");
+  expect(composerContent("x").text).toBe("/compact keep the names");
+  expect(compact).not.toHaveBeenCalled();
 });

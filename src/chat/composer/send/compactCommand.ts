@@ -15,31 +15,35 @@ export function focusOfCompact(text: string): string | null {
   return command && (command.groups?.focus?.trim() ?? "");
 }
 
-/** Has a summary take the place of older messages for the agent. Only the command leaves the composer while it works. */
+/** Has a summary take the place of older messages for the agent. The command leaves the composer while it works. */
 export async function handleManualCompact(
   scopeKey: string,
   sessionId: string | null,
   focus: string,
 ): Promise<void> {
   const { text, attachments, contextRefs } = composerContent(scopeKey);
-  changeComposer(scopeKey, { text: "" });
   const nothingYet = i18n.t("chat:compact.nothingYet", "当前会话历史还不需要压缩");
   const session = useChatStore.getState().getSessionById(sessionId ?? "");
-  if (!session) return void toast.info(nothingYet);
+  if (!session) {
+    if (!focus) changeComposer(scopeKey, { text: "" });
+    return void toast.info(nothingYet);
+  }
 
   const tell = (text: string) => writeStatusLine(session.id, { text });
   if (attachments.length + contextRefs.length > 0)
     return tell(i18n.t("chat:compact.wordsOnly", "/compact 只压缩当前会话历史，请先移除附件和上下文引用"));
   if (hasNoModel(useModelStore.getState()))
     return tell(i18n.t("chat:compact.noModel", "请先选择模型后再压缩上下文"));
+  changeComposer(scopeKey, { text: "" });
   const modelId = modelFor(modelIdOf(session), session.agent_id)?.id;
   const answer = await getSessionController(session.id)
     .compact({ organizationId: session.organization_id, focus, ...(modelId && { modelId }) })
     .catch((error) => ({ success: false, error: messageOf(error), code: undefined }));
   if (answer.success) return;
-  if (answer.code === "NOTHING_TO_CONDENSE") return tell(nothingYet);
+  const isNothingYet = answer.code === "NOTHING_TO_CONDENSE";
   // to be sent once more as it is
-  returnToComposer(scopeKey, { text, attachments: [], contextRefs: [] });
+  if (focus || !isNothingYet) returnToComposer(scopeKey, { text, attachments: [], contextRefs: [] });
+  if (isNothingYet) return tell(nothingYet);
   if (answer.code === "STILL_RUNNING")
     toast.info(i18n.t("chat:compact.stillRunning", "Agent 正在工作，请等它完成后再压缩"));
   else tell(i18n.t("chat:compact.failed", "上下文压缩失败：{{message}}", { message: answer.error }));
