@@ -88,3 +88,15 @@ test("a copied conversation that a guest has pasted shows by its name, beside th
   expect(screen.getByText("Rates")).toBeTruthy();
   expect(screen.getByText("Compare them")).toBeTruthy();
 });
+
+test("who edits a message with a copied conversation sees their own words, and it stays", async () => {
+  const copied = buildConversationReference({ threadId: "4f1c", title: "Rates" });
+  const before = `${copied}\n\nCompare them`;
+  render(bubble(messageBy("ben", before)));
+  fireEvent.click(screen.getByRole("button", EDIT));
+  const field = await screen.findByDisplayValue("Compare them");
+  fireEvent.change(field, { target: { value: "Compare all" } });
+  save.mockResolvedValueOnce({ message_id: "m" });
+  await act(async () => fireEvent.keyDown(field, { key: "Enter", ctrlKey: true }));
+  expect(save).toHaveBeenLastCalledWith("share", "m", `${copied}\n\nCompare all`, before);
+});

@@ -2,6 +2,7 @@ import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { SHARE_LIMITS } from "#protocol/api/sessionShare.ts";
 import { messageOf } from "#src/bridge/values.ts";
+import { parseConversationReference } from "#src/chat/runtime/conversationReference.ts";
 import { reconcileEditedMessage } from "#src/chat/runtime/guestSessions.ts";
 import { editSharedMessage } from "#src/chat/runtime/shareRequests.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
@@ -22,20 +23,25 @@ export interface SharedMessageEditFormProps {
   onCancel: () => void;
 }
 
+const wordsOf = (content: string): string => parseConversationReference(content)?.remainderText ?? content;
+
 /** Stands in the place of a colleague's own words while they change them. */
 export function SharedMessageEditForm({ message, sessionId, shareId, onCancel }: SharedMessageEditFormProps) {
   const { t } = useTranslation("chat");
   const { id, content = "" } = message;
   const [{ text, before }, setEdit] = useState(
-    () => messageEdits.read(id) ?? { text: content, before: content },
+    () => messageEdits.read(id) ?? { text: wordsOf(content), before: content },
   );
   const [isSaving, setSaving] = useState(false);
   const [failure, setFailure] = useState("");
   /** Refused once because of it, the person replaces what another window has written there. */
   const [knowsOther, setKnowsOther] = useState(false);
   const form = useRef<HTMLFormElement>(null);
-  const words = text.trim();
-  const canSave = !isSaving && words !== "";
+  const replaced = knowsOther ? content : before;
+  /** A copied conversation stays with the message, which shows it by its name. */
+  const reference = parseConversationReference(replaced)?.rawBlock;
+  const written = [reference, text.trim()].filter(Boolean).join("\n\n");
+  const canSave = !isSaving && written !== "";
 
   const change = (edit: { text: string; before: string }) => {
     setEdit(edit);
@@ -50,14 +56,13 @@ export function SharedMessageEditForm({ message, sessionId, shareId, onCancel }:
   };
   const save = async () => {
     if (!canSave) return;
-    const replaced = knowsOther ? content : before;
-    if (words === replaced.trim()) return close();
+    if (text.trim() === wordsOf(replaced).trim()) return close();
     setSaving(true);
     setFailure("");
     try {
-      const { message_id: editedId } = await editSharedMessage(shareId, id, words, replaced);
+      const { message_id: editedId } = await editSharedMessage(shareId, id, written, replaced);
       // saved again, it is compared with this
-      change({ text, before: words });
+      change({ text, before: written });
       setKnowsOther(false);
       await reconcileEditedMessage(sessionId, editedId);
       close();
@@ -88,7 +93,7 @@ export function SharedMessageEditForm({ message, sessionId, shareId, onCancel }:
         rows={1}
         value={text}
         readOnly={isSaving}
-        maxLength={SHARE_LIMITS.message}
+        maxLength={SHARE_LIMITS.message - (written.length - text.trim().length)}
         aria-label={t("sharedMessageEdit.label", "编辑共享消息")}
         onChange={({ target }) => change({ text: target.value, before })}
         onEnter={(event) => {
