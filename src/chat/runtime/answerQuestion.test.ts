@@ -70,6 +70,33 @@ test.each<[string, "resolved" | "already_handled" | null, string]>([
   expect(composerContent("conversation:s").text).toBe(left);
 });
 
+test("what was written for a question that closes while its answer fails comes back", async () => {
+  const engine = await openQuestion();
+  const { interruptId } = question()!;
+  keepHalfAnswer("s", { interruptId, answer: {}, words: "Like the sea" });
+  vi.spyOn(console, "error").mockReturnValue();
+  vi.spyOn(engine.operations, "answerInteraction").mockImplementation(async () => {
+    handleSingleHitlResolved("s", interruptId);
+    expect(composerContent("conversation:s").text).toBe("");
+    throw new Error("Nobody there");
+  });
+  await submitAskUserAnswerForSession("s", BLUE);
+  expect(composerContent("conversation:s").text).toBe("Like the sea");
+});
+
+test("what a window was sending when it ended comes back once the question closes", async () => {
+  await openQuestion();
+  const { interruptId } = question()!;
+  keptDrafts("answer").keep("s", { interruptId, answer: {}, words: "Like the sea", isBeingSent: true });
+  let endWindow!: () => void;
+  const windowEnds = new Promise<void>((resolve) => (endWindow = resolve));
+  vi.spyOn(navigator, "locks", "get").mockReturnValue({ request: () => windowEnds } as never);
+  handleSingleHitlResolved("s", interruptId);
+  expect(composerContent("conversation:s").text).toBe("");
+  endWindow();
+  await vi.waitFor(() => expect(composerContent("conversation:s").text).toBe("Like the sea"));
+});
+
 test.each([
   [true, ""],
   [false, "Like the sea"],

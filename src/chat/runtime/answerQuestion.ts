@@ -1,5 +1,6 @@
 import type { InteractionAnswer } from "#protocol/agent/operations.ts";
 import { messageOf } from "#src/bridge/values.ts";
+import { without } from "#src/services/byId.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -7,7 +8,7 @@ import { barrierAnswer } from "./events/accessBarriers.ts";
 import { noteAgentMode } from "./agentMode.ts";
 import { noteSending, returnAnswer, takeHalfAnswer } from "./halfAnswers.ts";
 import { getSessionController } from "./sessionController.ts";
-import { handleSingleHitlResolved } from "./sessionQuestions.ts";
+import { handleSingleHitlResolved, isSettled } from "./sessionQuestions.ts";
 import type { AccessBarrier, ChatAttachment, PendingAskUser } from "./types.ts";
 import { useChatStore } from "./useChatStore.ts";
 import { messageAttachment } from "./userMessages.ts";
@@ -88,13 +89,18 @@ async function settle(
   if (!question || askUserSubmittingBySessionId[sessionId]) return;
 
   const { interruptId } = question;
+  const fail = (why: string) => {
+    note(sessionId, interruptId, false, why);
+    if (!isSettled(sessionId, interruptId)) return;
+    // the question has closed meanwhile
+    toast.error(why);
+    returnAnswer(sessionId, takeHalfAnswer(sessionId, interruptId, true));
+  };
   note(sessionId, interruptId, true);
   try {
     const { status } = await send(question);
-    if (status === "not_found") {
-      const elsewhere = i18n.t("chat:approval.answerElsewhere", "请在 Agent 正在运行的设备上处理");
-      return note(sessionId, interruptId, false, elsewhere);
-    }
+    if (status === "not_found")
+      return fail(i18n.t("chat:approval.answerElsewhere", "请在 Agent 正在运行的设备上处理"));
     const words = takeHalfAnswer(sessionId, interruptId, true);
     if (status === "already_handled") {
       toast.info(i18n.t("chat:askUser.alreadyHandled", "这条请求已由其它设备处理"));
@@ -103,13 +109,7 @@ async function settle(
     handleSingleHitlResolved(sessionId, interruptId);
   } catch (error) {
     log.error("an answer was not sent", sessionId.slice(0, 8), error);
-    const message = messageOf(error);
-    note(
-      sessionId,
-      interruptId,
-      false,
-      i18n.t("chat:messages.submitFailed", "提交失败：{{message}}", { message }),
-    );
+    fail(i18n.t("chat:messages.submitFailed", "提交失败：{{message}}", { message: messageOf(error) }));
   }
 }
 
@@ -118,7 +118,12 @@ function note(sessionId: string, interruptId: string, isSubmitting: boolean, sub
   noteSending(sessionId, interruptId, isSubmitting);
   useChatStore.getState().changeQuestions((maps) => {
     const question = maps.pendingAskUserBySessionId[sessionId];
-    if (question?.interruptId !== interruptId) return maps;
+    if (question?.interruptId !== interruptId)
+      return question
+        ? maps
+        : {
+            askUserSubmittingBySessionId: without(maps.askUserSubmittingBySessionId, sessionId),
+          };
     const { submitError: _before, ...open } = question;
     return {
       pendingAskUserBySessionId: {

@@ -90,6 +90,20 @@ describe("what was written stays on this computer", () => {
     expect(text()).toBe("Two");
   });
 
+  test("also what another window was sending when it ended", async () => {
+    write("Lost");
+    noteListed(openAttempt(SCOPE)!.messageId);
+    const [key, newValue] = Object.entries(localStorage)[0]!;
+    openAgain();
+    let endOther!: () => void;
+    const otherEnds = new Promise<void>((resolve) => (endOther = resolve));
+    vi.spyOn(navigator, "locks", "get").mockReturnValue({ request: () => otherEnds } as never);
+    window.dispatchEvent(new StorageEvent("storage", { key, newValue }));
+    expect(text()).toBe("");
+    endOther();
+    await vi.waitFor(() => expect(text()).toBe("Lost"));
+  });
+
   test("also what a window was sending when it ended", () => {
     write("Lost");
     noteListed(openAttempt(SCOPE)!.messageId);

@@ -2,6 +2,7 @@ import { create } from "zustand";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
 import { type ById, without } from "#src/services/byId.ts";
 import { registerResetAction } from "#src/services/resets.ts";
+import { beginWork, endWork, whenWorkIsOver } from "#src/services/workOfWindows.ts";
 import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { onSpaceReplaced } from "#src/spaces/useSpaceListStore.ts";
 import {
@@ -51,9 +52,11 @@ onSpaceReplaced((gone, next) => {
   if (currentSessionId) moveComposer(conversationScopeKey(currentSessionId), draftScopeKey(next));
 });
 // also where nobody has written in this window yet: its composer may be on screen
-watchComposers((scopeKey, content) =>
-  write(scopeKey, withOwnWork(content, useComposerStore.getState().byScope[scopeKey] ?? EMPTY_COMPOSER)),
-);
+watchComposers((scopeKey, content) => {
+  write(scopeKey, withOwnWork(content, useComposerStore.getState().byScope[scopeKey] ?? EMPTY_COMPOSER));
+  const { attempt } = content;
+  if (attempt?.isOut) void whenWorkIsOver(attempt.messageId).then(() => returnAbandoned(attempt.messageId));
+});
 
 /** What `select` takes of a composer: a screen is drawn anew when that changes, and not with every letter. */
 export const useComposerContent = <Part>(
@@ -80,6 +83,7 @@ export function openAttempt(scopeKey: string): SendAttempt | null {
   const content = composerContent(scopeKey);
   if (content.attempt?.isOpen) return null;
   const sending = withAttempt(content);
+  beginWork(sending.attempt.messageId);
   changeComposer(scopeKey, sending);
   return sending.attempt;
 }
@@ -88,8 +92,16 @@ export function openAttempt(scopeKey: string): SendAttempt | null {
 export const noteListed = (messageId: string): void => changeAttempt(messageId, withAttemptOut);
 
 /** An agent has the message, or the answer is that none has. Its composer may have moved on meanwhile. */
-export const closeAttempt = (messageId: string, isAccepted: boolean): void =>
+export function closeAttempt(messageId: string, isAccepted: boolean): void {
   changeAttempt(messageId, isAccepted ? withAttemptAccepted : withAttemptReturned);
+  endWork(messageId);
+}
+
+/** The window that was sending it has ended before it heard what became of it. */
+const returnAbandoned = (messageId: string): void =>
+  changeAttempt(messageId, (content) =>
+    content.attempt?.isOut && !content.attempt.isOpen ? withAttemptReturned(content) : content,
+  );
 
 function changeAttempt(messageId: string, change: (content: ComposerContent) => ComposerContent): void {
   for (const [scopeKey, { attempt }] of Object.entries(useComposerStore.getState().byScope))

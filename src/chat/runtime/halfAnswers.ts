@@ -1,5 +1,6 @@
 import { keptDrafts } from "#src/services/keptDrafts.ts";
 import { registerResetAction } from "#src/services/resets.ts";
+import { beginWork, endWork, whenWorkIsOver } from "#src/services/workOfWindows.ts";
 import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { returnToComposer } from "./composerState.ts";
 
@@ -24,8 +25,10 @@ export function keepHalfAnswer(sessionId: string, half: HalfAnswer): void {
 }
 
 export function noteSending(sessionId: string, interruptId: string, isBeingSent: boolean): void {
+  if (isBeingSent) beginWork(interruptId);
   const kept = drafts.read(sessionId);
   if (kept?.interruptId === interruptId) drafts.keep(sessionId, { ...kept, isBeingSent });
+  if (!isBeingSent) endWork(interruptId);
 }
 
 export function readHalfAnswer(sessionId: string, interruptId: string): object | undefined {
@@ -40,7 +43,18 @@ export function takeHalfAnswer(sessionId: string, interruptId: string, isSender 
   const isKept = kept?.interruptId === interruptId && (isSender || !kept.isBeingSent);
   if (isOwn) own.delete(sessionId);
   if (isKept) drafts.keep(sessionId, null);
+  if (isSender) endWork(interruptId);
   return (isOwn ? written.words : isKept && kept.words) || "";
+}
+
+/** The question has closed. A window that was sending an answer may have ended before it heard what became of it. */
+export function returnHalfAnswer(sessionId: string, interruptId: string): void {
+  returnAnswer(sessionId, takeHalfAnswer(sessionId, interruptId));
+  const kept = drafts.read(sessionId);
+  if (kept?.interruptId === interruptId)
+    void whenWorkIsOver(interruptId).then(() =>
+      returnAnswer(sessionId, takeHalfAnswer(sessionId, interruptId, true)),
+    );
 }
 
 /** The agent doesn't wait for them any more: the person finds them where they write. */

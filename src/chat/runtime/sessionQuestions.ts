@@ -10,7 +10,7 @@ import type { StoredInteraction } from "#protocol/agent/messages.ts";
 import { without } from "#src/services/byId.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
-import { returnAnswer, takeHalfAnswer } from "./halfAnswers.ts";
+import { returnHalfAnswer } from "./halfAnswers.ts";
 import type { ApprovalActionRequest, PendingApproval, PendingAskUser } from "./types.ts";
 import { useChatStore } from "./useChatStore.ts";
 
@@ -96,7 +96,7 @@ export function handleSingleHitlResolved(sessionId: string, interruptId: string)
   settle(sessionId, interruptId);
   // whoever sends an answer right now hears whether it was the one that counts
   if (!useChatStore.getState().askUserSubmittingBySessionId[sessionId])
-    returnAnswer(sessionId, takeHalfAnswer(sessionId, interruptId));
+    returnHalfAnswer(sessionId, interruptId);
   clearTimeout(expiries.get(interruptId));
   expiries.delete(interruptId);
   if (useChatStore.getState().pendingAskUserBySessionId[sessionId]?.interruptId !== interruptId) return;
@@ -190,7 +190,8 @@ function buildPendingAskUser(
   return { ...base, kind, rationale, riskLevel: risk_level, ...(details && { details }) };
 }
 
-const isSettled = (sessionId: string, key: string) => settled.get(sessionId)?.has(key) === true;
+/** It has been answered, or went away without an answer. */
+export const isSettled = (sessionId: string, key: string) => settled.get(sessionId)?.has(key) === true;
 
 function settle(sessionId: string, key: string): void {
   settled.set(sessionId, (settled.get(sessionId) ?? new Set()).add(key));

@@ -1,0 +1,28 @@
+/**
+ * What one window is doing, and others wait for: the browser tells them when it is over, also when that window has
+ * crashed.
+ */
+
+const PREFIX = "norvane-work:";
+/** What a window has stored last reaches the others a little later than that it is done. */
+const STORED_MS = 300;
+
+/** By the work's id, how it is told to be over. */
+const own = new Map<string, () => void>();
+
+export function beginWork(id: string): void {
+  endWork(id);
+  const end = new Promise<void>((resolve) => own.set(id, resolve));
+  void navigator.locks?.request(PREFIX + id, () => end);
+}
+
+export function endWork(id: string): void {
+  own.get(id)?.();
+  own.delete(id);
+}
+
+/** At once when no window is at it. */
+export async function whenWorkIsOver(id: string): Promise<void> {
+  await navigator.locks?.request(PREFIX + id, () => {});
+  await new Promise((resolve) => setTimeout(resolve, STORED_MS));
+}
