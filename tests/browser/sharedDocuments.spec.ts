@@ -1,5 +1,6 @@
 import type { Page } from "@playwright/test";
 import { DOCUMENT, type DocumentDetail } from "#protocol/api/document.ts";
+import type { Demo } from "../startDemo.ts";
 import { composer, expect, open, test } from "./demo.ts";
 import { copiesWritten, inFront } from "./norvane.ts";
 
@@ -15,19 +16,25 @@ interface EditorElement {
 const wordsOf = (page: Page) =>
   textOf(page).evaluate((element) => (element as unknown as EditorElement).editor.getText());
 
+/** A new document with these words in two windows. */
+async function openTwice(page: Page, demo: Demo, words: string): Promise<Page> {
+  await open(page, demo);
+  await page.getByRole("radio").nth(1).click();
+  await page.getByRole("button", { name: /^文档/ }).first().click();
+  await textOf(page).click();
+  await page.keyboard.type(words);
+  const other = await page.context().newPage();
+  await other.goto(page.url());
+  await expect.poll(() => wordsOf(other)).toBe(words);
+  return other;
+}
+
 test("a Chinese word that is being put together stays whole while another window writes in the same line", async ({
   page,
   context,
   demo,
 }) => {
-  await open(page, demo);
-  await page.getByRole("radio").nth(1).click();
-  await page.getByRole("button", { name: /^文档/ }).first().click();
-  await textOf(page).click();
-  await page.keyboard.type("ab");
-  const other = await context.newPage();
-  await other.goto(page.url());
-  await expect.poll(() => wordsOf(other)).toBe("ab");
+  const other = await openTwice(page, demo, "ab");
 
   await inFront(page);
   const keyboard = await context.newCDPSession(page);
@@ -87,17 +94,9 @@ test("words written without a connection, in a window that was closed, are there
 
 test("what a closed window wrote without a connection comes by another one that shows the same document", async ({
   page,
-  context,
   demo,
 }) => {
-  await open(page, demo);
-  await page.getByRole("radio").nth(1).click();
-  await page.getByRole("button", { name: /^文档/ }).first().click();
-  await textOf(page).click();
-  await page.keyboard.type("On the train");
-  const other = await context.newPage();
-  await other.goto(page.url());
-  await expect.poll(() => wordsOf(other)).toBe("On the train");
+  const other = await openTwice(page, demo, "On the train");
   demo.norvane.link.takeDown();
   await inFront(page);
   await page.keyboard.type(" home");
