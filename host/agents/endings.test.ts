@@ -1,7 +1,8 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, describe, expect, it } from "vitest";
+import { afterEach, describe, expect, it, vi } from "vitest";
 import { CHAT } from "#protocol/api/chat.ts";
+import { noTools } from "../../tests/models/noTools.ts";
 import type { Script } from "../../tests/models/scriptedServer.ts";
 import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
 
@@ -77,10 +78,23 @@ describe("when the account ends", () => {
 });
 
 it("an agent stops in a conversation that its person has deleted elsewhere, also without a window", async () => {
-  const page = await open((_request, number) => [{ call: "look", input: { number } }]);
+  const written = vi.spyOn(process.stderr, "write").mockReturnValue(true);
+  const tidied = vi.fn(async () => {
+    // the changed files are read for a while
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    return { summary: { changed: 0, insertions: 0, deletions: 0, files: [] } };
+  });
+  test = await startTestEngine(
+    (_request, number) => [{ call: "look", input: { number } }],
+    () => ({ ...noTools, endRun: tidied }),
+  );
+  const page = await test.openConversation();
   await page.ask.startRun(test.request("Look around"));
   await expect.poll(() => test.models.requests.length).toBeGreaterThan(1);
   await test.backend.request("DELETE", CHAT.DELETE(test.sessionId), { token: test.person.token });
   await page.ended();
   expect(page.terminals()).toEqual(["aborted"]);
+  await test.engine.find(test.sessionId)!.atRest(async () => expect(tidied).toHaveBeenCalledOnce());
+  expect(written.mock.calls).toEqual([]);
+  written.mockRestore();
 });

@@ -476,9 +476,11 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
   }
 
   async function noting(what: string, task: Promise<unknown>) {
-    await task.catch((error) =>
-      log.write("error", "agents", `${what}: ${messageOf(error)}`, { session: ref.sessionId }),
-    );
+    await task.catch((error) => {
+      // its person has deleted the conversation while the agent was at work: nothing is left to put in order
+      if (error instanceof HostFailure && error.code === "SESSION_GONE") return;
+      log.write("error", "agents", `${what}: ${messageOf(error)}`, { session: ref.sessionId });
+    });
   }
 }
 
