@@ -1,3 +1,5 @@
+import { act, render, screen } from "@testing-library/react";
+import { createElement } from "react";
 import { beforeEach, describe, expect, it, test, vi } from "vitest";
 import { normalizeOrganization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { useUserProfileCache } from "#src/accounts/userProfileCache.ts";
@@ -5,6 +7,8 @@ import { useNotificationStore } from "#src/notifications/useNotificationStore.ts
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { apiService } from "#src/services/api.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
+import { tellProjectGone } from "#src/spaces/useProjectStore.ts";
+import { ToastHost } from "#src/ui/toast.tsx";
 import type { IMConversation } from "../model/conversations.ts";
 import { EMPTY_LOG, takePage } from "../model/log.ts";
 import { conversationOf, messageOf } from "../model/testing.ts";
@@ -158,4 +162,19 @@ test("somebody who changes their profile keeps the name that they carry in the o
     });
   expect(useUserProfileCache.getState().getDisplayName("bob")).toBe("Dr. Berg");
   expect(useOrganizationStore.getState().members[0]?.user.nickname).toBe("Dr. Berg");
+});
+
+test("whoever is no longer in a project hears it once, and not of its group, too", async () => {
+  const project = { space_id: "shop", space_name: "Shop", name: "Shop" };
+  useIMStore.setState({
+    conversations: [conversationOf(project), conversationOf({ id: "group", name: "Lunch" })],
+  });
+  render(createElement(ToastHost));
+  tellProjectGone({ id: "shop", name: "Shop" });
+  for (const conversation_id of ["c", "group"])
+    await act(() =>
+      handlePersonalPublication({ type: "im.member.left", data: { conversation_id, user_id: "me" } }),
+    );
+  const told = screen.getAllByRole("status").map(({ textContent }) => textContent);
+  expect(told).toEqual(["你已不在此群聊中Lunch", "你已不在 Project「Shop」中"]);
 });

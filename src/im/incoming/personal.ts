@@ -6,6 +6,7 @@ import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
+import { tellProjectGone } from "#src/spaces/useProjectStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { reloadExternalContacts } from "../people/externalContacts.ts";
 import { useIMStore } from "../useIMStore.ts";
@@ -45,7 +46,9 @@ const REACTIONS: {
     // whoever leaves by themselves has taken it away already
     if (!conversation) return;
     im().removeConversation(conversationId);
-    await loadTexts(["kivchat"]);
+    const { space_id: projectId, space_name: name } = conversation;
+    await loadTexts([projectId ? "project" : "kivchat"]);
+    if (projectId) return tellProjectGone({ id: projectId, name });
     const title = i18n.t("kivchat:removedFromGroup", "你已不在此群聊中");
     toast({ title, ...(conversation.name && { description: conversation.name }) });
   },
