@@ -90,6 +90,30 @@ test("a file is found by some of its letters, and can be written in at once", as
   await expect(page.getByRole("dialog")).toHaveCount(0);
 });
 
+test("whoever looks for the next file at once types into the search, never into the file that is open", async ({
+  page,
+  demo,
+}) => {
+  await openCode(page, demo);
+  await page.addStyleTag({ content: "[data-state=closed] { animation-duration: 2s !important }" });
+  await page.keyboard.press("ControlOrMeta+p");
+  await page.keyboard.type("invts");
+  await page.keyboard.press("Enter");
+  const text = editor(page, "invoice.ts").locator(".cm-content");
+  await expect(text).toBeVisible();
+  const before = await text.innerText();
+  await page.keyboard.press("ControlOrMeta+p");
+  await page.keyboard.type("price.test");
+  await expect(page.getByRole("dialog").getByRole("combobox")).toHaveValue("price.test");
+  expect(await text.innerText()).toBe(before);
+  // left and opened at once again, it still knows where the keyboard was
+  await page.keyboard.press("Escape");
+  await page.keyboard.press("ControlOrMeta+p");
+  await expect(page.getByRole("dialog").getByRole("combobox")).toHaveValue("");
+  await page.keyboard.press("Escape");
+  await expect(text).toBeFocused();
+});
+
 test("while somebody types what they look for, the editor goes to the first place from where they were", async ({
   page,
   demo,

@@ -31,13 +31,13 @@ export function QuickOpenDialog({ open, onClose, ...rest }: QuickOpenDialogProps
         className="max-w-140 gap-0 overflow-hidden p-0"
       >
         <DialogTitle className="sr-only">{t("quickOpen.placeholder", "按名称查找文件")}</DialogTitle>
-        <Search {...rest} onClose={onClose} />
+        <Search {...rest} {...{ open, onClose }} />
       </DialogContent>
     </Dialog>
   );
 }
 
-function Search({ rootPath, recentFiles, onSelect, onClose }: Omit<QuickOpenDialogProps, "open">) {
+function Search({ open, rootPath, recentFiles, onSelect, onClose }: QuickOpenDialogProps) {
   const { t } = useTranslation("kivcode");
   const [query, setQuery] = useState("");
   const { results, hasQuery, isFetching } = useQuickOpenIndex({
@@ -66,6 +66,8 @@ function Search({ rootPath, recentFiles, onSelect, onClose }: Omit<QuickOpenDial
   return (
     <Command
       shouldFilter={false}
+      // Ctrl+P goes up in the list; while the dialog fades away it opens the next one
+      vimBindings={open}
       label={label}
       value={selected ?? ""}
       onValueChange={(file) => setChosen({ results, file })}

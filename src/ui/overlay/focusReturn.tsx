@@ -19,10 +19,18 @@ export function useFocusReturn(onCloseAutoFocus?: (event: Event) => void) {
   };
 }
 
+/** Of the overlay that the page has lost in this very moment. */
+let justGone: RefObject<GoBack | null> | undefined;
+
 /** Looks where the focus is before anything else in the overlay can take it. */
 export function FocusMemory({ goBackRef }: { goBackRef: RefObject<GoBack | null> }) {
   useLayoutEffect(() => {
-    goBackRef.current = rememberFocus();
+    // opened again before it had closed, it took the focus along, and still knows the place before
+    if (justGone !== goBackRef || !isFocusLost()) goBackRef.current = rememberFocus();
+    return () => {
+      justGone = goBackRef;
+      queueMicrotask(() => (justGone = undefined));
+    };
   }, [goBackRef]);
   return null;
 }

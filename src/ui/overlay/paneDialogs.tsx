@@ -48,11 +48,16 @@ export function DialogRoot({
   );
 }
 
-/** Around backdrop and box. Without a pane the dialog covers the window. */
+/**
+ * Around backdrop and box. Without a pane the dialog covers the window. Opened again while it still fades away it
+ * begins afresh: the old box would keep its old entries, and leave the keyboard with what has it meanwhile.
+ */
 export function DialogLayer({ pane, children }: { pane: HTMLElement | null; children: ReactNode }) {
   const { isOpen, setOpen, modal = pane === null } = use(OpenContext);
+  const [opening, setOpening] = useState({ isOpen, count: 0 });
+  if (opening.isOpen !== isOpen) setOpening({ isOpen, count: opening.count + Number(isOpen) });
   return (
-    <Primitive.Root open={isOpen} onOpenChange={setOpen} modal={modal}>
+    <Primitive.Root key={opening.count} open={isOpen} onOpenChange={setOpen} modal={modal}>
       <Primitive.Portal container={pane}>{children}</Primitive.Portal>
     </Primitive.Root>
   );
