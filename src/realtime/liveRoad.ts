@@ -1,18 +1,14 @@
-import { applyUpdate, type Doc } from "yjs";
+import type { Doc } from "yjs";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { getApiAccessToken } from "#src/services/apiAdapter.ts";
 import { createLogger } from "#src/services/log.ts";
 import { readCopyOf } from "./collabCopies.ts";
-import {
-  acquireSharedCollabProvider,
-  type CopyContent,
-  followDisconnectLimit,
-  holdsUnsentEdits,
-} from "./collabDocument.ts";
+import { acquireSharedCollabProvider, type CopyContent, followDisconnectLimit } from "./collabDocument.ts";
 import type { CollabProvider, CollabProviderOptions, CollabProviderState } from "./collabProvider.ts";
 import { reportCollabFallback } from "./collabServices.ts";
 import { CollabStatus } from "./collabStatus.ts";
 import { allConfirmed, hasToGiveWay, isLevelWith, isOnline } from "./liveDocument.ts";
+import { takeLeft } from "./takeLeft.ts";
 import { watchWaitingEdits } from "./waitingCopies.ts";
 
 /** What an editor does at the turns of its document's connection. */
@@ -65,18 +61,12 @@ export async function openLiveRoad(
     const isThere = isOnline(state.status);
     if (isThere && !wasOnline) {
       turns.beforeMerge(state.ydoc);
-      void takeLeft(state.ydoc);
+      void takeLeft(documentName, user.id, state.ydoc);
     }
     wasOnline = isThere;
     if (!isAside) followDocument(state);
     waiting.follow(!isAside && state.status === CollabStatus.SYNCED);
     turns.follow(state);
-  }
-
-  /** What another window wrote without a connection and left here when it ended. Nobody else may open the document soon. */
-  async function takeLeft(shared: Doc): Promise<void> {
-    const left = await readCopyOf(documentName, user.id).catch(() => undefined);
-    if (left && holdsUnsentEdits(left)) for (const update of left.updates) applyUpdate(shared, update, left);
   }
 
   function followDocument(state: CollabProviderState) {

@@ -38,6 +38,8 @@ export function watchWaitingEdits(documentName: string, hasUnsent: () => boolean
     follow(isLevel: boolean) {
       if (hasUnsent()) timer ??= setTimeout(() => note(hasUnsent()), ON_THE_WAY_MS);
       else if (isLevel) note(false);
+      // another window may write it down meanwhile
+      else isNoted = undefined;
     },
     end() {
       clearTimeout(timer);

@@ -1,11 +1,10 @@
 import type { Page } from "@playwright/test";
 import { RECORD, TABLE } from "#protocol/api/table.ts";
-import type { TableInfo } from "#protocol/tables/model.ts";
+import type { TableInfo, TableRecord } from "#protocol/tables/model.ts";
 import { startNorvane } from "../startNorvane.ts";
-import { cell, enterTeam, expect, inFront, openAs, press, rename, test } from "./norvane.ts";
+import { cell, copiesWritten, enterTeam, expect, inFront, openAs, press, rename, test } from "./norvane.ts";
 
 async function openTable(page: Page, name: string): Promise<void> {
-  await enterTeam(page);
   await press(page, "云文档");
   await page.getByRole("row").filter({ hasText: name }).click();
   await expect(page.locator("canvas")).toBeVisible();
@@ -42,6 +41,7 @@ test("two people edit a table at once, see each other, and lose nothing when one
   });
 
   await openAs(team.owner, norvane, page);
+  await enterTeam(page);
   await openTable(page, "Boats");
   const other = await startNorvane(backend);
   const theirs = await (await browser.newContext({ locale: "zh-CN" })).newPage();
@@ -126,4 +126,50 @@ test("two people edit a table at once, see each other, and lose nothing when one
   await theirs.getByTitle("关闭标签").last().click();
   await expect(page.getByText("2 人在线")).toHaveCount(0);
   await other.close();
+});
+
+test("a row that a closed window made without a connection comes by another one that shows the same table", async ({
+  page,
+  context,
+  norvane,
+}) => {
+  const { backend, link } = norvane;
+  const team = await backend.createTeam();
+  const { token } = team.owner;
+  const { data: table } = await backend.request<TableInfo>("POST", String(TABLE.CREATE), {
+    token,
+    body: { organization_id: team.id, name: "Boats" },
+  });
+  const words = async () => {
+    const { data } = await backend.request<{ records: TableRecord[] }>("GET", RECORD.LIST(table!.id), {
+      token,
+    });
+    return data!.records.flatMap(({ fields }) => Object.values(fields));
+  };
+  const make = async (name: string) => {
+    await press(page, "添加记录");
+    await page.keyboard.type(name);
+    await page.keyboard.press("Enter");
+  };
+
+  await openAs(team.owner, norvane, page);
+  await enterTeam(page);
+  await openTable(page, "Boats");
+  const other = await context.newPage();
+  await other.goto(page.url());
+  await press(other, "云文档");
+  await expect(other.locator("canvas")).toBeVisible();
+  await inFront(page);
+  await make("before");
+  await expect(cell(other, "before")).toBeAttached();
+
+  link.takeDown();
+  await make("made offline");
+  await expect(cell(page, "made offline")).toBeAttached();
+  await copiesWritten(page);
+  await page.close();
+  link.restore();
+  await inFront(other);
+  await expect(cell(other, "made offline")).toBeAttached();
+  await expect.poll(words).toEqual(["before", "made offline"]);
 });

@@ -19,6 +19,7 @@ import type { CollabProviderState } from "#src/realtime/collabProvider.ts";
 import { readCopyOf } from "#src/realtime/collabCopies.ts";
 import { reportCollabFallback } from "#src/realtime/collabServices.ts";
 import { CollabStatus } from "#src/realtime/collabStatus.ts";
+import { takeLeft } from "#src/realtime/takeLeft.ts";
 import { watchWaitingEdits } from "#src/realtime/waitingCopies.ts";
 import { getApiAccessToken } from "#src/services/apiAdapter.ts";
 import { COLLAB_WS_URLS } from "#src/services/apiConfig.ts";
@@ -95,6 +96,8 @@ export function openLiveLink({
   onUnsent,
 }: LiveLinkOptions) {
   const user = useAuthStore.getState().user;
+  /** Of the document with the records. */
+  const liveName = sharedName(organization_id, "table", tableId);
   let lease: CollabLease | undefined;
   let waiting: ReturnType<typeof watchWaitingEdits> | undefined;
   let table: LiveTable | undefined;
@@ -105,9 +108,9 @@ export function openLiveLink({
   let offline: { writes: LiveWrite[]; fields: readonly TableField[] } | undefined;
   /** Cells of which the person has heard that they weren't taken. */
   let told = new Set<string>();
-  /** What an earlier window has left on this computer; looked through once. */
+  /** What another window has left on this computer; looked through once. */
   let copy: CopyContent | undefined;
-  let [isConnecting, isAwayTooLong, isLeaving, hasEnded] = [false, false, false, false];
+  let [isConnecting, isAway, isAwayTooLong, isLeaving, hasEnded] = [false, false, false, false, false];
   /** What a closed document still owes the server: newer words must not get there before it. */
   let owed: Promise<unknown> | undefined;
   let failures = 0;
@@ -127,7 +130,6 @@ export function openLiveLink({
       preflight = await requests.preflight();
       if (!preflight.authorized || hasEnded) return;
       const holdsRecords = preflight.collab_mode === "records";
-      const liveName = sharedName(organization_id, "table", tableId);
       if (!holdsRecords && preflight.reason !== "archived") {
         const copy = { tableId, documentName: liveName, userId: user.id };
         owed = bringLeft(requests, copy, listener.onLost);
@@ -208,7 +210,14 @@ export function openLiveLink({
     listener.onStatus(isOnline);
     onUnsent(lease.provider.mustStayOpen());
     if (!isOnline) offline ??= { writes: [...unconfirmed], fields: look().fields };
+    if (isOnline && isAway) void comeTogether(ydoc);
+    isAway = !isOnline;
     if (isLevel && !lease.provider.hasUnsyncedEdits()) confirmed();
+  }
+
+  /** Others of the person's windows may have ended meanwhile. */
+  async function comeTogether(shared: Doc): Promise<void> {
+    copy = (await takeLeft(liveName, user!.id, shared)) ?? copy;
   }
 
   /** Everything is there: from now on the document answers. */

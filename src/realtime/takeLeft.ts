@@ -1,0 +1,20 @@
+import { applyUpdate, type Doc, snapshot } from "yjs";
+import { type CopyContent, holdsUnsentEdits } from "./collab/cache.ts";
+import { readCopyOf } from "./collabCopies.ts";
+
+/**
+ * Brings into a document that is open here what another window wrote without a connection and left on this computer when
+ * it ended: nobody else may open the document soon. Answers that, or nothing when the document had it all.
+ */
+export async function takeLeft(
+  documentName: string,
+  userId: string,
+  shared: Doc,
+): Promise<CopyContent | undefined> {
+  const copy = await readCopyOf(documentName, userId).catch(() => undefined);
+  if (!copy || !holdsUnsentEdits(copy)) return undefined;
+  const left = { ...copy, known: snapshot(shared) };
+  if (!holdsUnsentEdits(left)) return undefined;
+  for (const update of left.updates) applyUpdate(shared, update, left);
+  return left;
+}
