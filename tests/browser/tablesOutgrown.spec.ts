@@ -2,7 +2,7 @@ import type { Page } from "@playwright/test";
 import { RECORD, TABLE } from "#protocol/api/table.ts";
 import { LIVE_CELLS } from "#protocol/tables/liveTable.ts";
 import type { TableInfo, TableRecord } from "#protocol/tables/model.ts";
-import { cell, copiesWritten, enterTeam, expect, openAs, press, test } from "./norvane.ts";
+import { cell, copiesWritten, enterTeam, expect, inFront, openAs, press, test } from "./norvane.ts";
 
 /** Gives a cell of the first column the keyboard. */
 const choose = (page: Page, row: number) =>
@@ -74,4 +74,63 @@ test("what somebody wrote offline arrives, or is told, when a table has grown to
   await expect.poll(words).toEqual(["before", "offline", "by somebody else", "made offline"]);
   await expect(cell(page, "made offline")).toBeAttached();
   await expect(page.getByRole("region", { name: /^通知/ }).getByText("in vain")).toBeVisible();
+});
+
+test("what two windows wrote offline arrives though one was closed and the table has outgrown its document", async ({
+  page,
+  context,
+  norvane,
+}) => {
+  const { backend, link } = norvane;
+  const team = await backend.createTeam();
+  const { token } = team.owner;
+  const ask = <Data>(path: string, body: object) => backend.request<Data>("POST", path, { token, body });
+  const { data: table } = await ask<TableInfo>(String(TABLE.CREATE), {
+    organization_id: team.id,
+    name: "Boats",
+  });
+  const fill = (count: number) =>
+    ask(String(RECORD.BULK_CREATE), {
+      table_id: table!.id,
+      records: Array.from({ length: count }, () => ({})),
+    });
+  await fill(3);
+  await openAs(team.owner, norvane, page);
+  await enterTeam(page);
+  await press(page, "云文档");
+  await page.getByRole("row").filter({ hasText: "Boats" }).click();
+  await expect(page.locator("canvas")).toBeVisible();
+  const other = await context.newPage();
+  await other.goto(page.url());
+  await press(other, "云文档");
+  await choose(other, 1);
+  await other.keyboard.type("before");
+  await other.keyboard.press("Enter");
+  await expect(cell(page, "before")).toBeAttached();
+
+  link.takeDown();
+  for (const [window, row, word] of [
+    [other, 2, "goes on"],
+    [page, 0, "closed"],
+  ] as const) {
+    await inFront(window);
+    await choose(window, row);
+    await window.keyboard.type(word);
+    await window.keyboard.press("Enter");
+    await expect(cell(window, word)).toBeAttached();
+  }
+  await copiesWritten(page);
+  await page.close();
+  Object.assign(LIVE_CELLS, { begins: 4, ends: 5 });
+  await fill(3);
+  link.restore();
+  await inFront(other);
+  await expect
+    .poll(async () => {
+      const { data } = await backend.request<{ records: TableRecord[] }>("GET", RECORD.LIST(table!.id), {
+        token,
+      });
+      return data!.records.flatMap(({ fields }) => Object.values(fields));
+    })
+    .toEqual(["closed", "before", "goes on"]);
 });

@@ -15,7 +15,7 @@ import {
   type CopyContent,
   followDisconnectLimit,
 } from "#src/realtime/collabDocument.ts";
-import type { CollabProviderState } from "#src/realtime/collabProvider.ts";
+import type { CollabProvider, CollabProviderState } from "#src/realtime/collabProvider.ts";
 import { readCopyOf } from "#src/realtime/collabCopies.ts";
 import { reportCollabFallback } from "#src/realtime/collabServices.ts";
 import { CollabStatus } from "#src/realtime/collabStatus.ts";
@@ -291,7 +291,7 @@ export function openLiveLink({
     offline = undefined;
     const hadTable = table !== undefined;
     dropTable();
-    const hasGone = await bringElsewhere(left, fields);
+    const hasGone = await bringElsewhere(left, fields, hadTable);
     if (hadTable) {
       onUnsent(false);
       // the document has counted by itself: without an answer everything has to be asked for
@@ -306,16 +306,22 @@ export function openLiveLink({
   }
 
   /** By requests, or into a notice when the person may only read by now. False where it has to stay in the copy here. */
-  async function bringElsewhere(left: LiveWrite[], fields: readonly TableField[]): Promise<boolean> {
-    if (lease?.provider.getState().status === CollabStatus.EDITS_REFUSED) {
-      tellRefused([...leftBefore(), ...left], look().fields, memberNames());
+  async function bringElsewhere(
+    own: LiveWrite[],
+    fields: readonly TableField[],
+    hadTable: boolean,
+  ): Promise<boolean> {
+    const { provider } = lease!;
+    if (provider.getState().status === CollabStatus.EDITS_REFUSED) {
+      tellRefused([...leftBefore(), ...own], look().fields, memberNames());
       return true;
     }
-    if (left.length === 0) return false;
+    if (!hadTable) return false;
     try {
-      const sent = sendByRequests(requests, left);
+      const sent = sendAll(provider, own);
       owed = sent;
-      const answers = await sent;
+      const { left, answers } = await sent;
+      if (left.length === 0) return false;
       tellConflicts(
         answers.flatMap(({ conflicts }) => conflicts),
         fields,
@@ -326,6 +332,13 @@ export function openLiveLink({
       log.warn("edits of a closed table stay in the copy on this computer:", error);
       return false;
     }
+  }
+
+  /** With what other windows have left here: the copy goes afterwards. */
+  async function sendAll(provider: CollabProvider, own: readonly LiveWrite[]) {
+    await comeTogether(provider.getState().ydoc);
+    const left = [...(provider.hasUnsyncedEdits() ? leftBefore() : []), ...own];
+    return { left, answers: await sendByRequests(requests, left) };
   }
 
   function dropTable(): void {
