@@ -24,6 +24,16 @@ export function rawChannels(): RawChannels | undefined {
 /** What the page asks now waits until the host is back, and fails when that takes long. */
 export const isHostAway = (): boolean => norvane()?.system?.isHostHere?.() === false;
 
+/** For what only reads: where the answer got lost with a host that restarts, it is asked again when that is back. */
+export async function readThroughRestart<Result>(read: () => Promise<Result>): Promise<Result> {
+  try {
+    return await read();
+  } catch (error) {
+    if (isHostAway()) return read();
+    throw error;
+  }
+}
+
 /** For whoever tells the host something that it must know: it is told again each time the host is back. */
 export function onHostBack(listener: (back: HostBack) => void): Unsubscribe {
   return norvane()?.system?.onHostBack?.(listener) ?? (() => undefined);

@@ -72,6 +72,22 @@ describe("what is sent", () => {
     expect(Object.keys(sent[0]?.headers ?? {})).not.toContain("X-None");
   });
 
+  test.each([
+    ["GET", 2],
+    ["POST", 1],
+  ])(
+    "a %s that got lost with a host that restarts goes %i times: only reading is safe again",
+    async (method, times) => {
+      window.Norvane!.system = { isHostHere: () => false } as never;
+      answer = () => {
+        if (sent.length === 1) throw new Error("The desktop host went away before it answered.");
+        return { data: { success: true, data: "fine" } };
+      };
+      const outcome = await new ApiService().request({ url: "/items", method }).catch(() => "lost");
+      expect([sent.length, outcome === "lost"]).toEqual([times, method === "POST"]);
+    },
+  );
+
   test("a form goes in parts, and the host sets its content type", async () => {
     const data = new FormData();
     data.append("title", "é");

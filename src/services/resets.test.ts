@@ -4,7 +4,7 @@ import { registerResetAction, runAllResetActions, runResetActions } from "./rese
 import { watchAccount } from "./watchAccount.ts";
 
 test("a room that fails at an event is named and can be asked again; the others have done their part", async () => {
-  vi.spyOn(console, "error").mockReturnValue();
+  vi.spyOn(console, "warn").mockReturnValue();
   const notes = vi.fn();
   const tasks = vi.fn().mockRejectedValueOnce(new Error("no answer"));
   registerResetAction("notes", "reconnected", notes);

@@ -75,7 +75,8 @@ export async function runResetActions<Event extends ResetEvent>(
         await (event === "reset" ? inTime(run) : run);
         return undefined;
       } catch (error) {
-        log.error(`"${name}" failed at "${event}":`, error);
+        // after an interruption the next one may come at once, and whoever failed is asked again
+        log[event === "reconnected" ? "warn" : "error"](`"${name}" failed at "${event}":`, error);
         return name;
       }
     }),

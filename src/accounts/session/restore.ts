@@ -1,5 +1,5 @@
 import type { AccountUser } from "#protocol/api/auth.ts";
-import { norvane } from "#src/bridge/host.ts";
+import { norvane, readThroughRestart } from "#src/bridge/host.ts";
 import { apiService } from "#src/services/api.ts";
 import { singleFlight, withTimeout } from "#src/services/flow.ts";
 import i18n, { loadWorkbenchTexts } from "#src/services/i18n.ts";
@@ -51,7 +51,7 @@ async function restore(store: AuthStore): Promise<void> {
 }
 
 async function loadStored(): Promise<Session | null> {
-  const stored = await norvane()?.auth?.load?.();
+  const stored = await readThroughRestart(async () => norvane()?.auth?.load?.());
   return stored?.accessToken ? { ...stored, user: stored.user as AccountUser | null } : null;
 }
 

@@ -1,6 +1,6 @@
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import type { ApiProxyResponse, RetryConfig } from "#protocol/host/http.ts";
-import { norvane } from "#src/bridge/host.ts";
+import { norvane, readThroughRestart } from "#src/bridge/host.ts";
 import { API_CONFIG, joinApiUrl } from "../apiConfig.ts";
 import { ApiError, extractRetryAfterFromResponse } from "./error.ts";
 import { type HeadersInput, mergeHeaders, removeHeader, requestHeaders } from "./headers.ts";
@@ -35,8 +35,11 @@ export async function sendRequest(
   const headers = mergeHeaders(requestHeaders(own), token ? { Authorization: `Bearer ${token}` } : {});
   const { timeoutMs = API_CONFIG.timeout } = config;
   const request = { url: joinApiUrl(baseUrl, url), method, headers, retryConfig, timeoutMs };
-  if (!(data instanceof FormData))
-    return norvane()!.apiRequest!({ ...request, body: data == null ? undefined : JSON.stringify(data) });
+  if (!(data instanceof FormData)) {
+    const body = data == null ? undefined : JSON.stringify(data);
+    const ask = () => norvane()!.apiRequest!({ ...request, body });
+    return method === "GET" ? readThroughRestart(ask) : ask();
+  }
 
   // the host sets the content type, because it chooses the boundary between the parts
   removeHeader(headers, "Content-Type");

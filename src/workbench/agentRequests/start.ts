@@ -1,4 +1,4 @@
-import { norvane, onHostBack } from "#src/bridge/host.ts";
+import { isHostAway, norvane, onHostBack } from "#src/bridge/host.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -14,7 +14,10 @@ export function start(): void {
   let told: string | null | undefined;
   const tell = () => {
     told = shownSession();
-    void norvane()?.workbench?.use?.(told);
+    norvane()
+      ?.workbench?.use?.(told)
+      // a host that went away is told when it is back
+      .catch((error) => isHostAway() || log.warn("the host doesn't know what this window shows:", error));
   };
   const tellChange = () => shownSession() !== told && tell();
   useSpaceStore.subscribe(tellChange);
