@@ -187,6 +187,19 @@ describe("a message that is sent", () => {
   });
 });
 
+test("a message that came back beside another one, and arrived after all, isn't offered again", () => {
+  write("First");
+  const first = openAttempt(SCOPE)!.messageId;
+  noteListed(first);
+  write("Second");
+  closeAttempt(first, false);
+  noteListed(openAttempt(SCOPE)!.messageId);
+  openAgain();
+  expect(composerContent(SCOPE).returned).toMatchObject([{ text: "First" }]);
+  settleArrived("s", [first]);
+  expect(composerContent(SCOPE)).toMatchObject({ text: "Second", returned: [] });
+});
+
 test("a new task's text goes with it into its conversation, also while it is being sent", () => {
   const draft = "conversation:draft:w";
   write("Begin", draft);

@@ -17,6 +17,7 @@ import {
   withAttemptOut,
   withAttemptReturned,
   withOwnWork,
+  withoutArrived,
   withRestored,
   withoutRewrite,
   withReturned,
@@ -109,12 +110,8 @@ function changeAttempt(messageId: string, change: (content: ComposerContent) => 
 }
 
 /** What came back may have reached the agent after all: then it isn't offered again. */
-export function settleArrived(sessionId: string, messageIds: readonly string[]): void {
-  const scopeKey = conversationScopeKey(sessionId);
-  const { attempt } = composerContent(scopeKey);
-  if (attempt && !attempt.isOpen && messageIds.includes(attempt.messageId))
-    changeComposer(scopeKey, withAttemptAccepted);
-}
+export const settleArrived = (sessionId: string, messageIds: readonly string[]): void =>
+  changeComposer(conversationScopeKey(sessionId), (content) => withoutArrived(content, messageIds));
 
 /** Of all composers in which somebody has written in this window, and of the messages that came back there. */
 export const attachmentsInWork = (): readonly ChatAttachment[] =>
@@ -150,11 +147,15 @@ export const endRewrite = (scopeKey: string, original: StoredMessage | undefined
     withoutRewrite(content, original ? contentOfMessage(original) : null),
   );
 
-/** The latest message that came back changes places with what stands in the composer. */
-export const restoreReturned = (scopeKey: string): void => changeComposer(scopeKey, withRestored);
+/** A message that came back, by default the latest, changes places with what stands in the composer. */
+export const restoreReturned = (scopeKey: string, message?: MessageContent): void =>
+  changeComposer(scopeKey, (content) => withRestored(content, message));
 
-export const discardReturned = (scopeKey: string): void =>
-  changeComposer(scopeKey, (content) => ({ ...content, returned: content.returned.slice(0, -1) }));
+export const discardReturned = (scopeKey: string, message: MessageContent): void =>
+  changeComposer(scopeKey, (content) => ({
+    ...content,
+    returned: content.returned.filter((one) => one !== message),
+  }));
 
 /** A new task has become a conversation. */
 export function moveComposer(from: string, to: string): void {

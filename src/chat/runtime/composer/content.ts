@@ -19,9 +19,14 @@ export interface ComposerContent extends MessageContent {
   /** The id of the message in whose place this one goes: the conversation goes back to there first. */
   rewrites: string | null;
   /** Messages that came back while something else stood here, the latest last. */
-  returned: readonly MessageContent[];
+  returned: readonly ReturnedMessage[];
   /** What was sent last, until it is known to have arrived. */
   attempt: SendAttempt | null;
+}
+
+export interface ReturnedMessage extends MessageContent {
+  /** The id under which it was sent: it may have arrived after all. */
+  sentAs?: string | undefined;
 }
 
 export interface SendAttempt {
@@ -81,15 +86,25 @@ export function withAttemptReturned(content: ComposerContent): ComposerContent {
   const { attempt } = content;
   if (!attempt) return content;
   const closed = { ...attempt, isOpen: false, isOut: false };
-  return { ...(attempt.isOut ? withReturned(content, attempt.message) : content), attempt: closed };
+  const message = { ...attempt.message, sentAs: attempt.messageId };
+  return { ...(attempt.isOut ? withReturned(content, message) : content), attempt: closed };
 }
 
 /** A message comes back: into an empty composer at once, else beside what stands there. */
-export function withReturned(content: ComposerContent, message: MessageContent): ComposerContent {
+export function withReturned(content: ComposerContent, message: ReturnedMessage): ComposerContent {
   if (isBlank(message) || isSame(content, message)) return content;
   return isBlank(content)
     ? { ...content, ...whole(message) }
     : { ...content, returned: [...content.returned, message] };
+}
+
+/** What came back may have reached the agent: then it isn't offered again. */
+export function withoutArrived(content: ComposerContent, messageIds: readonly string[]): ComposerContent {
+  const { attempt } = content;
+  const hasArrived = attempt && !attempt.isOpen && messageIds.includes(attempt.messageId);
+  const settled = hasArrived ? withAttemptAccepted(content) : content;
+  const returned = settled.returned.filter(({ sentAs }) => !sentAs || !messageIds.includes(sentAs));
+  return returned.length < settled.returned.length ? { ...settled, returned } : settled;
 }
 
 /** Somebody wants to go on with a message now: what stood here waits beside it. */
@@ -124,11 +139,10 @@ export function withoutRewrite(content: ComposerContent, original: MessageConten
   return withRestored(isUnchanged ? { ...plain, ...EMPTY_MESSAGE } : plain);
 }
 
-/** The latest message that came back changes places with what stands in the composer. */
-export function withRestored(content: ComposerContent): ComposerContent {
-  const message = content.returned.at(-1);
+/** A message that came back, the latest unless another one is named, changes places with what stands in the composer. */
+export function withRestored(content: ComposerContent, message = content.returned.at(-1)): ComposerContent {
   if (!message) return content;
-  const others = content.returned.slice(0, -1);
+  const others = content.returned.filter((one) => one !== message);
   const before = messageIn(content);
   return {
     ...content,
@@ -202,7 +216,10 @@ function withoutMessage(content: ComposerContent, message: MessageContent): Comp
 }
 
 /** What it lacks must not stay from the one before it. */
-const whole = (message: MessageContent): MessageContent => ({ ...EMPTY_MESSAGE, ...message });
+const whole = ({ sentAs: _past, ...message }: ReturnedMessage): MessageContent => ({
+  ...EMPTY_MESSAGE,
+  ...message,
+});
 
 const isSame = (one: MessageContent, other: MessageContent) =>
   one.text === other.text &&

@@ -40,7 +40,7 @@ function keptPartOf(content: ComposerContent): ComposerContent | null {
     ...keptMessage(content),
     rewrites,
     expert,
-    returned: returned.map(keptMessage),
+    returned: returned.map((message) => ({ ...keptMessage(message), sentAs: message.sentAs })),
     attempt: attempt && { ...attempt, message: keptMessage(attempt.message) },
   };
   return isBlank(kept) && returned.length === 0 && !attempt?.isOut && !replyTo && !expert ? null : kept;

@@ -1,0 +1,15 @@
+import { fireEvent, render, screen } from "@testing-library/react";
+import { expect, test } from "vitest";
+import { changeComposer, composerContent, returnToComposer } from "#src/chat/runtime/composerState.ts";
+import { ReturnedNotice } from "./returnedNotice.tsx";
+
+test("each message that came back beside others shows its words, and can be gone on with", () => {
+  changeComposer("x", { text: "Now" });
+  for (const text of ["First", "Second"]) returnToComposer("x", { text, attachments: [], contextRefs: [] });
+  render(<ReturnedNotice scopeKey="x" />);
+  expect(screen.getByText("Second")).toBeTruthy();
+  fireEvent.click(screen.getAllByRole("button", { name: "恢复" })[1]!);
+  expect(composerContent("x").text).toBe("First");
+  expect(screen.getByText("Now")).toBeTruthy();
+  expect(screen.getByText("Second")).toBeTruthy();
+});
