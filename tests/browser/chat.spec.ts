@@ -128,6 +128,33 @@ test("what waits behind an answer that a restart broke off goes when its person 
   await expect(page.getByText("还没有发送")).toHaveCount(0);
 });
 
+test("what a closed window left unsent in a task shows in the window that is still open", async ({
+  demo,
+  page,
+  context,
+}) => {
+  demo.models.play(() => [{ text: "Good." }]);
+  await open(page, demo);
+  const other = await context.newPage();
+  await open(other, demo);
+  await composer(other).fill("First");
+  await composer(other).press("Enter");
+  await expect(other.getByText("Good.")).toBeVisible();
+  demo.norvane.link.takeDown();
+  await composer(other).fill("Written offline");
+  await composer(other).press("Enter");
+  await expect(composer(other)).toHaveValue("Written offline");
+  await other.close();
+  demo.norvane.link.restore();
+  await page.bringToFront();
+  await expect(composer(page)).toHaveValue("");
+  const task = page.getByTitle("草稿 · Written offline");
+  await expect(task).toHaveAccessibleDescription("草稿");
+  await task.click();
+  await expect(composer(page)).toHaveValue("Written offline");
+  await expect(task).toHaveCount(0);
+});
+
 test("two windows write in one conversation, and both see what was sent", async ({ demo, page, context }) => {
   demo.models.play(() => [{ text: "Good." }]);
   await open(page, demo);

@@ -3,6 +3,8 @@ import { useTranslation } from "react-i18next";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { SessionList } from "#src/chat/sessions/sessionList.tsx";
+import { useUnsentWords } from "#src/chat/sessions/unsentWords.ts";
+import { draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { useAppPageStore } from "#src/shell/navigation.ts";
 import { openTaskPage, type TaskPage, taskPages } from "#src/shell/taskPages.ts";
 import { isProject, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
@@ -56,15 +58,20 @@ export function TaskSidebar() {
 }
 
 function NewTaskRow() {
-  const { t } = useTranslation("sidebar");
+  const { t } = useTranslation(["sidebar", "chat"]);
   const hasSpace = useSpaceStore((state) => state.spaces.length > 0);
+  const spaceId = useSpaceStore((state) => state.selectedSpace?.id);
   const isBehindPage = useAppPageStore((state) => state.activePage !== null);
   const isCurrent = useChatStore((state) => state.currentSessionId === null) && hasSpace && !isBehindPage;
+  const unsent = useUnsentWords(draftScopeKey(spaceId ?? ""), isCurrent);
+  const label = t("primaryNav.newTask", "新建任务");
+  const draft = t("chat:sessionList.draftBadge", "草稿");
   return (
     <SidebarRow
-      label={t("primaryNav.newTask", "新建任务")}
+      label={label}
+      title={unsent ? `${label}\n${draft} · ${unsent}` : label}
       leading={<SquarePen className="text-mark" />}
-      trailing={<Keys>{NEW_TASK_KEYS}</Keys>}
+      trailing={unsent === null ? <Keys>{NEW_TASK_KEYS}</Keys> : draft}
       active={isCurrent}
       disabled={!hasSpace}
       onClick={startNewTask}

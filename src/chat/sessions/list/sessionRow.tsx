@@ -3,6 +3,7 @@ import { Archive, ChevronDown, ChevronRight, Pin, PinOff } from "lucide-react";
 import { type KeyboardEvent, memo, type MouseEvent, useState, useSyncExternalStore } from "react";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { useAppPageStore, useMainNavStore } from "#src/shell/navigation.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { SidebarRow } from "#src/ui/sidebarRow.tsx";
@@ -11,6 +12,7 @@ import { enterChatSession } from "../enterSession.ts";
 import { togglePinned } from "./pinWithNotice.ts";
 import { sessionAge } from "../sessionAge.ts";
 import { SessionStatusIcon } from "../sessionStatusIcon.tsx";
+import { useUnsentWords } from "../unsentWords.ts";
 import { ForkBranchIcon, forkBranchKey, ForkConnectorGlyph } from "./forks.tsx";
 import { focusNeighbour, LIST_ROW } from "./rowKeys.ts";
 import { useWorktreeText, WorktreeSign } from "./worktrees.tsx";
@@ -51,6 +53,9 @@ export const SessionRow = memo(function SessionRow({
   const [wasPointedAt, setPointedAt] = useState(false);
   const age = useSyncExternalStore(everyStep, () => sessionAge(session));
   const worktree = useWorktreeText(session, t);
+  const unsent = useUnsentWords(conversationScopeKey(session.id), isOpen);
+  const draft = t("sessionList.draftBadge", "草稿");
+  const state = unsent === null ? age : <span className="text-muted">{draft}</span>;
   const title = session.title || t("panel.newChat", "新任务");
   const archive = () => void archiveSessionWithUndo(session);
   const toggleForks = () => onToggle(forkBranchKey(session.id));
@@ -67,7 +72,7 @@ export const SessionRow = memo(function SessionRow({
     <SidebarRow
       {...LIST_ROW}
       label={title}
-      title={worktree ? `${title}\n${worktree}` : title}
+      title={[title, worktree, unsent && `${draft} · ${unsent}`].filter(Boolean).join("\n")}
       leading={<SessionStatusIcon session={session} />}
       trailing={
         forkCount > 0 || worktree ? (
@@ -79,10 +84,10 @@ export const SessionRow = memo(function SessionRow({
                 {forkCount}
               </>
             )}
-            <span className="ml-1">{age}</span>
+            <span className="ml-1">{state}</span>
           </span>
         ) : (
-          age
+          state
         )
       }
       aria-expanded={forkCount > 0 ? !areForksHidden : undefined}

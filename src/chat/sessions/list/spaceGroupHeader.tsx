@@ -12,6 +12,7 @@ import { useTranslation } from "react-i18next";
 import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { resolveSpaceExecutionControl } from "#src/spaces/runLocation.ts";
 import { resolveSpaceWorkingDir, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
@@ -20,6 +21,7 @@ import { toast } from "#src/ui/toast.tsx";
 import { openDraftConversation } from "../newTask.ts";
 import { loadOlderSessions } from "../sessionLists.ts";
 import { FoldedStatusIcon } from "../sessionStatusIcon.tsx";
+import { useUnsentWords } from "../unsentWords.ts";
 import type { SessionListItem } from "./listItems.ts";
 import { LIST_ROW } from "./rowKeys.ts";
 
@@ -57,6 +59,10 @@ export const SpaceGroupHeader = memo(function SpaceGroupHeader({
       ? t("space:workingDir.elsewhereHint", { device, defaultValue: "它的文件在「{{device}}」上。" })
       : t("space:workingDir.elsewhereTitle", "这个工作空间不在本机运行"));
   const folder = useSpaceStore(() => resolveSpaceWorkingDir(space.id));
+  // that of the selected workspace stands at the entry for a new task
+  const isSelected = useSpaceStore((state) => state.selectedSpace?.id === space.id);
+  const unsent = useUnsentWords(draftScopeKey(space.id), isSelected);
+  const draft = t("sessionList.draftBadge", "草稿");
   const toggle = () => onToggle(space.id);
   const handleKey = ({ key }: KeyboardEvent) => {
     if (key === (isCollapsed ? "ArrowRight" : "ArrowLeft")) toggle();
@@ -66,11 +72,12 @@ export const SpaceGroupHeader = memo(function SpaceGroupHeader({
       {...LIST_ROW}
       heading
       label={space.name}
-      title={[space.name, elsewhere || folder].filter(Boolean).join("\n")}
+      title={[space.name, elsewhere || folder, unsent && `${draft} · ${unsent}`].filter(Boolean).join("\n")}
       leading={isCollapsed ? <ChevronRight className="size-3.5!" /> : <ChevronDown className="size-3.5!" />}
       trailing={
-        (elsewhere || (isCollapsed && count > 0)) && (
+        (elsewhere || unsent !== null || (isCollapsed && count > 0)) && (
           <span className="flex items-center gap-1.5">
+            {unsent !== null && draft}
             {elsewhere && <MonitorSmartphone size={14} role="img" aria-label={elsewhere} />}
             {isCollapsed && count > 0 && (
               <>
