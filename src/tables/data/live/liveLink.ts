@@ -30,7 +30,7 @@ import { toast } from "#src/ui/toast.tsx";
 import { memberNames } from "../members.ts";
 import { tellConflicts, tellRefusal } from "../notices.ts";
 import type { ServerListener, TableServer } from "../server.ts";
-import { isSilence } from "../session/outbox.ts";
+import { isRealConflict, isSilence } from "../session/outbox.ts";
 import type { OwnPlace } from "../types.ts";
 import { createLiveTable, type LiveTable } from "./liveTable.ts";
 import { bringLeft } from "./bringLeft.ts";
@@ -323,7 +323,7 @@ export function openLiveLink({
       const { left, answers } = await sent;
       if (left.length === 0) return false;
       tellConflicts(
-        answers.flatMap(({ conflicts }) => conflicts),
+        answers.flatMap(({ conflicts }) => conflicts.filter(isRealConflict)),
         fields,
       );
       tellNotTaken(refusedOf(left, answers), fields, memberNames());

@@ -516,7 +516,7 @@ export const isSilence = (error: unknown): boolean =>
   error instanceof ApiError && [0, 408, 429, 502, 503, 504, 507].includes(error.status);
 
 /** A write that was sent twice meets itself. */
-const isRealConflict = ({ current, written }: ChangeAnswer["conflicts"][number]) =>
+export const isRealConflict = ({ current, written }: ChangeAnswer["conflicts"][number]) =>
   JSON.stringify(current) !== JSON.stringify(written);
 
 /** Something was typed into a draft, and not all of it taken back. */
