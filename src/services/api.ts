@@ -2,7 +2,7 @@ import { AUTH, type AccountUser, type UpdateProfileRequest } from "#protocol/api
 import type { Endpoint } from "#protocol/api/path.ts";
 import type { LogoutReason, RefreshFailureDetail, StoredUser } from "#protocol/host/auth.ts";
 import type { ApiProxyResponse, RetryConfig } from "#protocol/host/http.ts";
-import { norvane } from "#src/bridge/host.ts";
+import { norvane, readThroughRestart } from "#src/bridge/host.ts";
 import { asApiError, type CallArguments, configOf, dataOf } from "./api/call.ts";
 import { ApiError, isCodedError } from "./api/error.ts";
 import { type ApiRequestConfig, readAnswer, readBody, requireHost, sendRequest } from "./api/exchange.ts";
@@ -172,7 +172,9 @@ export class ApiService {
 
   async #isAccessTokenExpiringSoon(token: string): Promise<boolean> {
     if (this.#trusted?.token === token && Date.now() < this.#trusted.until) return false;
-    const answer = await norvane()?.auth?.isTokenExpiringSoon?.(RENEW_BEFORE_EXPIRY_MINUTES);
+    const answer = await readThroughRestart(async () =>
+      norvane()?.auth?.isTokenExpiringSoon?.(RENEW_BEFORE_EXPIRY_MINUTES),
+    );
     if (answer?.success && answer.isExpiring) return true;
     if (answer?.success) this.#trusted = { token, until: Date.now() + TRUST_TOKEN_MS };
     return false;
@@ -181,7 +183,7 @@ export class ApiService {
   async #loadStoredToken(): Promise<void> {
     const isSameSession = this.#sessions.watch();
     try {
-      const stored = await norvane()?.auth?.getAccessToken?.();
+      const stored = await readThroughRestart(async () => norvane()?.auth?.getAccessToken?.());
       if (isSameSession()) this.authToken = stored?.token ?? null;
     } catch (error) {
       log.error("获取存储的访问令牌失败:", error);

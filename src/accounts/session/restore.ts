@@ -73,7 +73,9 @@ async function renewedIfExpiring(stored: Session): Promise<Session | null> {
 
 async function isAccessTokenExpiringSoon(): Promise<boolean> {
   try {
-    const answer = await norvane()?.auth?.isTokenExpiringSoon?.(RENEW_BEFORE_EXPIRY_MINUTES);
+    const answer = await readThroughRestart(async () =>
+      norvane()?.auth?.isTokenExpiringSoon?.(RENEW_BEFORE_EXPIRY_MINUTES),
+    );
     return Boolean(answer?.success && answer.isExpiring);
   } catch (error) {
     log.warn("Token expiry check failed:", error);
