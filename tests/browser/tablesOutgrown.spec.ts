@@ -2,6 +2,7 @@ import type { Page } from "@playwright/test";
 import { RECORD, TABLE } from "#protocol/api/table.ts";
 import { LIVE_CELLS } from "#protocol/tables/liveTable.ts";
 import type { TableInfo, TableRecord } from "#protocol/tables/model.ts";
+import type { Norvane } from "../startNorvane.ts";
 import { cell, copiesWritten, enterTeam, expect, inFront, openAs, press, test } from "./norvane.ts";
 
 /** Gives a cell of the first column the keyboard. */
@@ -11,14 +12,9 @@ const choose = (page: Page, row: number) =>
     .locator("..")
     .click({ position: { x: 139, y: 52 + row * 32 } });
 
-const LIMITS = { ...LIVE_CELLS };
-test.afterEach(() => void Object.assign(LIVE_CELLS, LIMITS));
-
-test("what somebody wrote offline arrives, or is told, when a table has grown too large to be edited together", async ({
-  page,
-  norvane,
-}) => {
-  const { backend, link } = norvane;
+/** A table of three records, which the page shows. */
+async function openBoats(page: Page, norvane: Norvane) {
+  const { backend } = norvane;
   const team = await backend.createTeam();
   const { token } = team.owner;
   const ask = <Data>(path: string, body: object) => backend.request<Data>("POST", path, { token, body });
@@ -36,12 +32,22 @@ test("what somebody wrote offline arrives, or is told, when a table has grown to
       .records;
   const words = async () => (await rows()).flatMap(({ fields }) => Object.values(fields));
   await fill(3);
-
   await openAs(team.owner, norvane, page);
   await enterTeam(page);
   await press(page, "云文档");
   await page.getByRole("row").filter({ hasText: "Boats" }).click();
   await expect(page.locator("canvas")).toBeVisible();
+  return { ask, fill, rows, words };
+}
+
+const LIMITS = { ...LIVE_CELLS };
+test.afterEach(() => void Object.assign(LIVE_CELLS, LIMITS));
+
+test("what somebody wrote offline arrives, or is told, when a table has grown too large to be edited together", async ({
+  page,
+  norvane,
+}) => {
+  const { ask, fill, rows, words } = await openBoats(page, norvane);
   await choose(page, 0);
   await page.keyboard.type("before");
   await page.keyboard.press("Enter");
@@ -49,7 +55,7 @@ test("what somebody wrote offline arrives, or is told, when a table has grown to
   // by now the copy on this computer knows what the server has
   await page.waitForTimeout(3_000);
 
-  link.takeDown();
+  norvane.link.takeDown();
   await page.keyboard.type("offline");
   await page.keyboard.press("Enter");
   await page.keyboard.type("in vain");
@@ -68,7 +74,7 @@ test("what somebody wrote offline arrives, or is told, when a table has grown to
     updates: [{ record_id: third!.id, fields: { [name]: "by somebody else" } }],
   });
   await fill(3);
-  link.restore();
+  norvane.link.restore();
   // the window may have come back to its tab of that name already
   await page.getByRole("button", { name: "云文档", exact: true }).first().click();
   await expect.poll(words).toEqual(["before", "offline", "by somebody else", "made offline"]);
@@ -81,25 +87,7 @@ test("what two windows wrote offline arrives though one was closed and the table
   context,
   norvane,
 }) => {
-  const { backend, link } = norvane;
-  const team = await backend.createTeam();
-  const { token } = team.owner;
-  const ask = <Data>(path: string, body: object) => backend.request<Data>("POST", path, { token, body });
-  const { data: table } = await ask<TableInfo>(String(TABLE.CREATE), {
-    organization_id: team.id,
-    name: "Boats",
-  });
-  const fill = (count: number) =>
-    ask(String(RECORD.BULK_CREATE), {
-      table_id: table!.id,
-      records: Array.from({ length: count }, () => ({})),
-    });
-  await fill(3);
-  await openAs(team.owner, norvane, page);
-  await enterTeam(page);
-  await press(page, "云文档");
-  await page.getByRole("row").filter({ hasText: "Boats" }).click();
-  await expect(page.locator("canvas")).toBeVisible();
+  const { fill, words } = await openBoats(page, norvane);
   const other = await context.newPage();
   await other.goto(page.url());
   await press(other, "云文档");
@@ -108,7 +96,7 @@ test("what two windows wrote offline arrives though one was closed and the table
   await other.keyboard.press("Enter");
   await expect(cell(page, "before")).toBeAttached();
 
-  link.takeDown();
+  norvane.link.takeDown();
   for (const [window, row, word] of [
     [other, 2, "goes on"],
     [page, 0, "closed"],
@@ -123,14 +111,7 @@ test("what two windows wrote offline arrives though one was closed and the table
   await page.close();
   Object.assign(LIVE_CELLS, { begins: 4, ends: 5 });
   await fill(3);
-  link.restore();
+  norvane.link.restore();
   await inFront(other);
-  await expect
-    .poll(async () => {
-      const { data } = await backend.request<{ records: TableRecord[] }>("GET", RECORD.LIST(table!.id), {
-        token,
-      });
-      return data!.records.flatMap(({ fields }) => Object.values(fields));
-    })
-    .toEqual(["closed", "before", "goes on"]);
+  await expect.poll(words).toEqual(["closed", "before", "goes on"]);
 });
