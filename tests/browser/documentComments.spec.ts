@@ -2,7 +2,7 @@ import type { Browser, Page } from "@playwright/test";
 import { DOCUMENT, type DocumentAnswer } from "#protocol/api/document.ts";
 import { RESOURCE_SHARING, type SharedRole } from "#protocol/api/resource.ts";
 import { type Norvane, startNorvane } from "../startNorvane.ts";
-import { enterTeam, expect, inFront, openAs, press, rename, test } from "./norvane.ts";
+import { expect, inFront, openAs, openDrive, openTeamDrive, press, rename, test } from "./norvane.ts";
 
 const TEXT = `The new form asks a single question at a time and shows the price from the first step on.
 
@@ -45,8 +45,7 @@ async function openTogether(norvane: Norvane, page: Page, browser: Browser, perm
   ] as const) {
     await window.setViewportSize({ width: 1440, height: 900 });
     await openAs(person, house, window);
-    await enterTeam(window);
-    await press(window, "云文档");
+    await openTeamDrive(window);
   }
   await page.getByRole("row").filter({ hasText: "Booking" }).click();
   await expect(textOf(page)).toContainText("Three days");
@@ -111,7 +110,7 @@ test("whoever may only read comments all the same, also without a connection for
   await press(theirs, "添加评论");
   await theirs.keyboard.type("Which ones?");
   await theirs.reload();
-  await press(theirs, "云文档");
+  await openDrive(theirs);
   await press(theirs, "评论");
   await expect(comments(theirs).getByText("Three days a week are free.")).toBeVisible();
   await comments(theirs).getByRole("textbox").press("Enter");

@@ -1,15 +1,9 @@
-import type { Page } from "@playwright/test";
 import { DOCUMENT, type DocumentAnswer } from "#protocol/api/document.ts";
 import { RESOURCE_SHARING } from "#protocol/api/resource.ts";
 import { RECORD, TABLE } from "#protocol/api/table.ts";
 import type { TableInfo } from "#protocol/tables/model.ts";
 import { startNorvane } from "../startNorvane.ts";
-import { cell, enterTeam, expect, openAs, press, test } from "./norvane.ts";
-
-async function openDrive(page: Page): Promise<void> {
-  await enterTeam(page);
-  await press(page, "云文档");
-}
+import { cell, expect, openAs, openTeamDrive, press, test } from "./norvane.ts";
 
 test("a table is dragged into a document and edited there, and whoever may only read the document sees it live", async ({
   page,
@@ -27,7 +21,7 @@ test("a table is dragged into a document and edited there, and whoever may only 
   await ask(RECORD.BULK_CREATE, { table_id: table.id, records: [{ Name: "Sloop" }], fieldKeyType: "name" });
 
   await openAs(team.owner, norvane, page);
-  await openDrive(page);
+  await openTeamDrive(page);
   await page.getByRole("row").filter({ hasText: "Plan" }).click();
   const text = page.locator(".kivdoc-text");
   await text.click();
@@ -61,7 +55,7 @@ test("a table is dragged into a document and edited there, and whoever may only 
   const other = await startNorvane(backend);
   const theirs = await (await browser.newContext({ locale: "zh-CN" })).newPage();
   await openAs(ben, other, theirs);
-  await openDrive(theirs);
+  await openTeamDrive(theirs);
   await press(theirs, "通知");
   await theirs.getByRole("button", { name: /分享了「Plan」/ }).click();
   await expect(cell(theirs, "Sloop")).toBeAttached();

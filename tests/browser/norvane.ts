@@ -52,6 +52,17 @@ export async function press(page: Page, name: string): Promise<void> {
   await page.getByRole("button", { name, exact: true }).click();
 }
 
+/** By the rail; tabs that are listed beside it may bear the same name. */
+export async function openDrive(page: Page): Promise<void> {
+  await inFront(page);
+  await page.getByRole("navigation", { name: "主导航" }).getByRole("button", { name: "云文档" }).click();
+}
+
+export async function openTeamDrive(page: Page): Promise<void> {
+  await enterTeam(page);
+  await openDrive(page);
+}
+
 /** What an agent asks takes no answer before it can have been read, and a busy window is late to take it away. */
 export async function answer(button: Locator): Promise<void> {
   await button.waitFor();

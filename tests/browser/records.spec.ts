@@ -4,13 +4,12 @@ import { FIELD, RECORD, TABLE } from "#protocol/api/table.ts";
 import type { TableField, TableInfo } from "#protocol/tables/model.ts";
 import type { TestBackend, TestPerson } from "../../backend/testing.ts";
 import { startNorvane } from "../startNorvane.ts";
-import { cell, enterTeam, expect, inFront, openAs, press, rename, test } from "./norvane.ts";
+import { cell, expect, inFront, openAs, openTeamDrive, press, rename, test } from "./norvane.ts";
 
 const record = (page: Page) => page.getByRole("dialog").first();
 
 async function openPlan(page: Page): Promise<void> {
-  await enterTeam(page);
-  await press(page, "云文档");
+  await openTeamDrive(page);
   await page.getByRole("row", { name: /^Plan/ }).click();
   await expect(cell(page, "Boats")).toBeAttached();
 }

@@ -4,14 +4,9 @@ import { RESOURCE_SHARING } from "#protocol/api/resource.ts";
 import { RECORD, RECORD_COMMENT, TABLE } from "#protocol/api/table.ts";
 import type { TableInfo } from "#protocol/tables/model.ts";
 import { startNorvane } from "../startNorvane.ts";
-import { enterTeam, expect, inFront, openAs, organizationMenu, press, rename, test } from "./norvane.ts";
+import { expect, inFront, openAs, openTeamDrive, organizationMenu, press, rename, test } from "./norvane.ts";
 
 const textOf = (page: Page) => page.locator(".kivdoc-text");
-
-async function openDrive(page: Page): Promise<void> {
-  await enterTeam(page);
-  await press(page, "云文档");
-}
 
 test("a document is shared, the colleague asks to edit it, and writes as soon as that is allowed", async ({
   page,
@@ -28,7 +23,7 @@ test("a document is shared, the colleague asks to edit it, and writes as soon as
   });
 
   await openAs(team.owner, norvane, page);
-  await openDrive(page);
+  await openTeamDrive(page);
   await page.getByRole("row").filter({ hasText: "Plan" }).click();
   await press(page, "分享");
   await page.getByRole("searchbox", { name: "添加组织成员" }).click();
@@ -39,7 +34,7 @@ test("a document is shared, the colleague asks to edit it, and writes as soon as
   const other = await startNorvane(backend);
   const theirs = await (await browser.newContext({ locale: "zh-CN" })).newPage();
   await openAs(ben, other, theirs);
-  await openDrive(theirs);
+  await openTeamDrive(theirs);
   await press(theirs, "通知");
   await theirs.getByRole("button", { name: /Ada 与你分享了「Plan」/ }).click();
   await expect(theirs.getByText("仅可查看")).toBeVisible();
@@ -83,7 +78,7 @@ test("whoever has a table's link reads it without signing in", async ({ page, br
     body: { organization_id: team.id, name: "Customers", space_id: null },
   });
   await openAs(team.owner, norvane, page);
-  await openDrive(page);
+  await openTeamDrive(page);
   await page.getByRole("row").filter({ hasText: "Customers" }).click();
   await press(page, "分享");
   await page.getByRole("combobox", { name: "谁可以打开" }).click();

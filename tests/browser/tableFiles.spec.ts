@@ -1,5 +1,5 @@
 import { expect, open, test } from "./demo.ts";
-import { cell, press, screenSays } from "./norvane.ts";
+import { cell, openDrive, screenSays } from "./norvane.ts";
 
 const ORDERS = "Boat,Status,Length\nSloop,进行中,9\nKetch,已完成,long\nYawl,,12";
 
@@ -8,7 +8,7 @@ test("rows of a file come into a table where the person wants them, and out agai
   page,
 }) => {
   await open(page, demo);
-  await press(page, "云文档");
+  await openDrive(page);
   await page.getByRole("button", { name: /新建/ }).first().click();
   await page.getByRole("menuitem", { name: /表格/ }).first().click();
   const more = () => page.getByRole("button", { name: "更多" }).last().click();

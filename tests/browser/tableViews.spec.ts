@@ -3,7 +3,7 @@ import { FORM_SHARE, type FormShareRecord } from "#protocol/api/form.ts";
 import { FIELD, RECORD, type RecordList, TABLE, VIEW } from "#protocol/api/table.ts";
 import type { TableField, TableInfo, TableView } from "#protocol/tables/model.ts";
 import type { Norvane } from "../startNorvane.ts";
-import { enterTeam, expect, hasStarted, inFront, openAs, press, test } from "./norvane.ts";
+import { expect, hasStarted, inFront, openAs, openDrive, openTeamDrive, press, test } from "./norvane.ts";
 
 const STATUS = { choices: ["Open", "Busy", "Done"].map((value) => ({ value, label: value })) };
 
@@ -31,8 +31,7 @@ async function prepareBoats({ backend }: Norvane) {
 }
 
 async function openBoats(page: Page): Promise<void> {
-  await enterTeam(page);
-  await press(page, "云文档");
+  await openTeamDrive(page);
   await page.getByRole("row").filter({ hasText: "Boats" }).click();
 }
 
@@ -64,7 +63,7 @@ test("cards are carried by the mouse and by the keys, and go back; another windo
   await other.goto(page.url());
   await hasStarted(other);
   // all windows have the same tabs there
-  await press(other, "云文档");
+  await openDrive(other);
 
   const column = (window: Page, name: string) => window.getByRole("region", { name, exact: true });
   const cards = (window: Page, name: string) => column(window, name).getByRole("article").getByRole("button");

@@ -3,7 +3,17 @@ import { RECORD, TABLE } from "#protocol/api/table.ts";
 import { LIVE_CELLS } from "#protocol/tables/liveTable.ts";
 import type { TableInfo, TableRecord } from "#protocol/tables/model.ts";
 import type { Norvane } from "../startNorvane.ts";
-import { cell, copiesWritten, enterTeam, expect, inFront, openAs, press, test } from "./norvane.ts";
+import {
+  cell,
+  copiesWritten,
+  expect,
+  inFront,
+  openAs,
+  openDrive,
+  openTeamDrive,
+  press,
+  test,
+} from "./norvane.ts";
 
 /** Gives a cell of the first column the keyboard. */
 const choose = (page: Page, row: number) =>
@@ -33,8 +43,7 @@ async function openBoats(page: Page, norvane: Norvane) {
   const words = async () => (await rows()).flatMap(({ fields }) => Object.values(fields));
   await fill(3);
   await openAs(team.owner, norvane, page);
-  await enterTeam(page);
-  await press(page, "云文档");
+  await openTeamDrive(page);
   await page.getByRole("row").filter({ hasText: "Boats" }).click();
   await expect(page.locator("canvas")).toBeVisible();
   return { ask, fill, rows, words };
@@ -90,7 +99,7 @@ test("what two windows wrote offline arrives though one was closed and the table
   const { fill, words } = await openBoats(page, norvane);
   const other = await context.newPage();
   await other.goto(page.url());
-  await press(other, "云文档");
+  await openDrive(other);
   await choose(other, 1);
   await other.keyboard.type("before");
   await other.keyboard.press("Enter");

@@ -2,10 +2,21 @@ import type { Page } from "@playwright/test";
 import { RECORD, TABLE } from "#protocol/api/table.ts";
 import type { TableInfo, TableRecord } from "#protocol/tables/model.ts";
 import { startNorvane } from "../startNorvane.ts";
-import { cell, copiesWritten, enterTeam, expect, inFront, openAs, press, rename, test } from "./norvane.ts";
+import {
+  cell,
+  copiesWritten,
+  enterTeam,
+  expect,
+  inFront,
+  openAs,
+  openDrive,
+  press,
+  rename,
+  test,
+} from "./norvane.ts";
 
 async function openTable(page: Page, name: string): Promise<void> {
-  await press(page, "云文档");
+  await openDrive(page);
   await page.getByRole("row").filter({ hasText: name }).click();
   await expect(page.locator("canvas")).toBeVisible();
 }
@@ -68,7 +79,7 @@ test("two people edit a table at once, see each other, and lose nothing when one
   // what the server lacks is on this computer's disk
   await page.reload();
   norvane.link.restore();
-  await press(page, "云文档");
+  await openDrive(page);
   await inFront(theirs);
   await expect(cell(theirs, "offline")).toHaveCount(1);
   await expect(cell(theirs, "made offline")).toHaveCount(1);
@@ -157,7 +168,7 @@ test("a row that a closed window made without a connection comes by another one 
   await openTable(page, "Boats");
   const other = await context.newPage();
   await other.goto(page.url());
-  await press(other, "云文档");
+  await openDrive(other);
   await expect(other.locator("canvas")).toBeVisible();
   await inFront(page);
   await make("before");
