@@ -4,7 +4,7 @@ import type { Page } from "@playwright/test";
 import { SLIDE, type SlideProject } from "#protocol/api/slide.ts";
 import type { Demo } from "../startDemo.ts";
 import { expect, open, test } from "./demo.ts";
-import { copiesWritten, inFront } from "./norvane.ts";
+import { copiesWritten, inFront, openDrive } from "./norvane.ts";
 
 const FONT = join(
   import.meta.dirname,
@@ -42,7 +42,6 @@ async function addDeck({ norvane, person, workspace }: Demo): Promise<void> {
   await norvane.backend.request<SlideProject>("POST", String(SLIDE.CREATE), { token: person.token, body });
 }
 
-const openDrive = (page: Page) => page.getByRole("button", { name: "云文档", exact: true }).click();
 const onPage = (page: Page, words: string) =>
   page.locator("[data-canvas-page]").getByText(words, { exact: true });
 

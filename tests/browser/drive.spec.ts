@@ -4,10 +4,9 @@ import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { PATIENCE_MS } from "../patience.ts";
 import type { Demo } from "../startDemo.ts";
 import { composer, expect, open, test } from "./demo.ts";
-import { hasStarted, inFront } from "./norvane.ts";
+import { hasStarted, inFront, openDrive } from "./norvane.ts";
 import { restyledAtOnce } from "./restyled.ts";
 
-const openDrive = (page: Page) => page.getByRole("button", { name: "云文档", exact: true }).click();
 const list = (page: Page) => page.getByRole("grid", { name: "云文档" });
 const row = (page: Page, name: string) => page.getByRole("row").filter({ hasText: name });
 const node = (page: Page, name: string) => page.getByRole("treeitem").filter({ hasText: name });

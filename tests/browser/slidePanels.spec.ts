@@ -1,7 +1,7 @@
 import type { Page } from "@playwright/test";
 import { SLIDE, type SlideProject } from "#protocol/api/slide.ts";
 import { expect, open, test } from "./demo.ts";
-import { inFront } from "./norvane.ts";
+import { inFront, openDrive } from "./norvane.ts";
 
 /** A second of silence. */
 function sound(): Buffer {
@@ -28,7 +28,6 @@ function sound(): Buffer {
   return bytes;
 }
 
-const openDrive = (page: Page) => page.getByRole("button", { name: "云文档", exact: true }).click();
 const onPage = (page: Page) => page.locator("[data-canvas-page] [data-element-id]");
 const chooseTab = (page: Page, name: string) => page.getByRole("tab", { name, exact: true }).click();
 
