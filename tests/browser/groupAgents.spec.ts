@@ -111,6 +111,7 @@ test("a colleague asks an agent in a group, and its owner says no to what it wan
   }).toPass();
   await inFront(bens);
   await expect(log(bens).getByText("Ann doesn't want that.")).toBeVisible();
+  await expect(log(bens).getByText("Answering…")).toBeHidden();
 
   // her computer is away from the net for a while
   norvane.link.takeDown();
