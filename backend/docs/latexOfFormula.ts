@@ -1,3 +1,5 @@
+import { unescapeXml } from "#protocol/unescapeXml.ts";
+
 /** The formulas of office files as LaTeX, by which documents and presentations know them. */
 
 export interface FormulaNode {
@@ -20,25 +22,18 @@ function parse(xml: string): FormulaNode {
   for (const [, closes, name = "", attributes = "", isEmpty, text] of xml.matchAll(
     /<(\/?)(?:\w+:)?(\w+)((?:\s[^<>]*?)?)(\/?)>|([^<]+)/g,
   )) {
-    if (text !== undefined) open.at(-1)!.children.push({ name: "", value: unescape(text), children: [] });
+    if (text !== undefined) open.at(-1)!.children.push({ name: "", value: unescapeXml(text), children: [] });
     else if (closes) {
       if (open.length > 1) open.pop();
     } else {
       const value = /:val\s*=\s*(?:"([^"]*)"|'([^']*)')/.exec(attributes);
-      const node = { name, value: value ? unescape(value[1] ?? value[2] ?? "") : undefined, children: [] };
+      const node = { name, value: value ? unescapeXml(value[1] ?? value[2] ?? "") : undefined, children: [] };
       open.at(-1)!.children.push(node);
       if (!isEmpty) open.push(node);
     }
   }
   return root;
 }
-
-const ENTITIES: Record<string, string> = { lt: "<", gt: ">", quot: '"', apos: "'", amp: "&" };
-const unescape = (text: string) =>
-  text.replace(/&(?:#x([\da-f]+)|#(\d+)|(\w+));/gi, (whole, hex, decimal, name: string) => {
-    const code = hex ? parseInt(hex, 16) : Number(decimal);
-    return name ? (ENTITIES[name] ?? whole) : code <= 0x10ffff ? String.fromCodePoint(code) : "";
-  });
 
 const child = (node: FormulaNode, name: string) => node.children.find((one) => one.name === name);
 const part = (node: FormulaNode, name: string) => group(write(child(node, name)).trim());

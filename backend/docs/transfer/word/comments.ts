@@ -2,6 +2,7 @@ import type { Archive } from "#machine/archive.ts";
 import type { ImportedThread } from "#protocol/api/document.ts";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { newId } from "#protocol/ids.ts";
+import { unescapeXml } from "#protocol/unescapeXml.ts";
 
 /** What somebody said in Word, and what others answered. */
 export interface WordThread {
@@ -44,20 +45,13 @@ export async function readComments(archive: Archive): Promise<WordThread[]> {
   return [...threads.values()];
 }
 
-const valueOf = (tag: string, name: string) => plain(new RegExp(`\\s${name}="([^"]*)"`).exec(tag)?.[1] ?? "");
+const valueOf = (tag: string, name: string) =>
+  unescapeXml(new RegExp(`\\s${name}="([^"]*)"`).exec(tag)?.[1] ?? "");
 
 const wordsOf = (xml: string) =>
   [...xml.matchAll(/<w:t(?:\s[^>]*)?>([^<]*)|<w:(?:br|cr|tab)(?=[\s/])/g)]
-    .map(([tag, words]) => (words === undefined ? (tag === "<w:tab" ? "\t" : "\n") : plain(words)))
+    .map(([tag, words]) => (words === undefined ? (tag === "<w:tab" ? "\t" : "\n") : unescapeXml(words)))
     .join("");
-
-const NAMED: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'" };
-
-const plain = (xml: string) =>
-  xml.replace(/&(?:#(x?)([\da-f]+)|(\w+));/gi, (whole, hex: string, code: string, name: string) => {
-    const letter = Number.parseInt(code, hex ? 16 : 10);
-    return name ? (NAMED[name] ?? whole) : letter <= 0x10ffff ? String.fromCodePoint(letter) : "";
-  });
 
 // ---- Where they stand
 

@@ -1,3 +1,5 @@
+import { unescapeXml } from "#protocol/unescapeXml.ts";
+
 export interface XmlListener {
   /** Names come without their prefix. `attributes` is the text that holds them, for `attributeIn`. */
   open(name: string, attributes: string): void;
@@ -33,7 +35,7 @@ function scan(text: string, { open, close, text: tell }: XmlListener): string {
   for (;;) {
     const begin = text.indexOf("<", at);
     if (begin < 0) break;
-    if (begin > at) tell(decoded(text.slice(at, begin)));
+    if (begin > at) tell(unescapeXml(text.slice(at, begin)));
     const kind = text.charCodeAt(begin + 1);
     // a comment, a list of definitions or a text as it stands
     if (kind === BANG || kind === QUESTION) {
@@ -102,18 +104,7 @@ export function attributeIn(attributes: string, name: string): string | undefine
     do begin++;
     while (attributes.charCodeAt(begin) <= BLANK);
     const end = attributes.indexOf(attributes[begin]!, begin + 1);
-    if (end > 0) return decoded(attributes.slice(begin + 1, end));
+    if (end > 0) return unescapeXml(attributes.slice(begin + 1, end));
   }
   return undefined;
 }
-
-const decoded = (text: string) =>
-  text.includes("&")
-    ? text.replace(/&(#x?[\da-f]+|\w+);/gi, (whole, name: string) => {
-        if (!name.startsWith("#")) return ENTITIES[name] ?? whole;
-        const code = /^#x/i.test(name) ? Number.parseInt(name.slice(2), 16) : Number(name.slice(1));
-        return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : "";
-      })
-    : text;
-
-const ENTITIES: Readonly<Record<string, string>> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'" };

@@ -1,3 +1,5 @@
+import { unescapeXml } from "#protocol/unescapeXml.ts";
+
 /** The parts of a presentation as text: this small reader looks only for what it knows, and builds no tree. */
 
 const patterns = new Map<string, { open: RegExp; close: RegExp }>();
@@ -70,17 +72,6 @@ export function wholeNumber(tag: string | undefined, name: string): number | und
 }
 
 export const isTrue = (value: string | undefined): boolean => value === "1" || value === "true";
-
-const SIGNS: Readonly<Record<string, string>> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'" };
-export const unescapeXml = (text: string): string =>
-  text.replace(
-    /&(?:#x([\da-f]+)|#(\d+)|(\w+));/gi,
-    (whole, hex?: string, decimal?: string, name?: string) => {
-      if (name) return SIGNS[name] ?? whole;
-      const code = hex ? Number.parseInt(hex, 16) : Number(decimal);
-      return code <= 0x10_ff_ff ? String.fromCodePoint(code) : "";
-    },
-  );
 
 export interface Relationship {
   target: string;

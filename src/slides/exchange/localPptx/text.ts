@@ -1,15 +1,7 @@
 import { escapeHtml } from "#protocol/docs/escape.ts";
 import { roundTo } from "#protocol/slides/units.ts";
-import {
-  attributeOf,
-  elementIn,
-  elementsIn,
-  hasElement,
-  innerOf,
-  tagOf,
-  unescapeXml,
-  wholeNumber,
-} from "./markup.ts";
+import { unescapeXml } from "#protocol/unescapeXml.ts";
+import { attributeOf, elementIn, elementsIn, hasElement, innerOf, tagOf, wholeNumber } from "./markup.ts";
 import { type ColorMap, resolveSchemeColor, type ThemeFontNames } from "./theme.ts";
 
 export interface DefaultTextStyle {

@@ -1,3 +1,5 @@
+import { unescapeXml } from "#protocol/unescapeXml.ts";
+
 /**
  * The parts of an office file as trees. Names have the prefixes that all our parts use: "a" for drawings, "p" for
  * presentations, "c" for charts, "r" for relationships.
@@ -66,12 +68,12 @@ export function parseXml(text: string): XmlElement {
   for (const [, mark, name = "", rest = "", words] of text.matchAll(PIECE)) {
     const parent = open.at(-1)!;
     if (words !== undefined) {
-      if (parent !== top) parent.children.push(decoded(words));
+      if (parent !== top) parent.children.push(unescapeXml(words));
     } else if (mark === "/") open.pop();
     else if (!mark) {
       const element: XmlElement = { name, attributes: {}, children: [] };
       for (const [, key = "", value, other = ""] of rest.matchAll(ATTRIBUTE))
-        element.attributes[key] = decoded(value ?? other);
+        element.attributes[key] = unescapeXml(value ?? other);
       parent.children.push(element);
       if (!rest.endsWith("/")) open.push(element);
     }
@@ -80,17 +82,6 @@ export function parseXml(text: string): XmlElement {
   if (typeof root !== "object") throw new Error("This is no XML");
   return root;
 }
-
-const NAMED: Readonly<Record<string, string>> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'" };
-
-const decoded = (text: string) =>
-  text.includes("&")
-    ? text.replace(/&(?:#x([\da-f]+)|#(\d+)|(\w+));/gi, (whole, hex?: string, number?: string, name = "") =>
-        hex || number
-          ? String.fromCodePoint(hex ? parseInt(hex, 16) : Number(number))
-          : (NAMED[name as string] ?? whole),
-      )
-    : text;
 
 // ---- Finding and changing
 
