@@ -135,8 +135,8 @@ it("gives gradients two colours at least, in their order", () => {
 });
 
 it.each([
-  ["pie", { series: [[3, 5]] }, { labels: ["分类1", "分类2"], legends: ["占比"], series: [[3, 5]] }],
-  ["pie", { series: [[3, 5]], labels: ["A"] }, { labels: ["A"], legends: ["占比"], series: [[3]] }],
+  ["pie", { series: [[3, 5]] }, { labels: ["1", "2"], legends: ["1"], series: [[3, 5]] }],
+  ["pie", { series: [[3, 5]], labels: ["A"] }, { labels: ["A"], legends: ["1"], series: [[3]] }],
   [
     "bar",
     {
@@ -148,18 +148,18 @@ it.each([
     },
     {
       labels: ["1", "2", "3"],
-      legends: ["Sales", "系列2"],
+      legends: ["Sales", "2"],
       series: [
         [1, 2, 3],
         [4, 5, 0],
       ],
     },
   ],
-  ["line", { labels: ["A"] }, { labels: ["A"], legends: ["系列1"], series: [[0]] }],
+  ["line", { labels: ["A"] }, { labels: ["A"], legends: ["1"], series: [[0]] }],
   [
     "scatter",
     { labels: ["2", "x"], series: [[7, 8]], xSeries: [["no"]] },
-    { labels: ["2", "2"], legends: ["系列1"], series: [[7, 8]], xSeries: [[2, 2]] },
+    { labels: ["2", "2"], legends: ["1"], series: [[7, 8]], xSeries: [[2, 2]] },
   ],
 ] as const)("gives the data of a %s chart %o its form", (type, sent, data) => {
   expect(normalizeChartData(type, sent)).toEqual(data);

@@ -50,7 +50,7 @@ export function importPptx(
   backend: Backend,
   who: Actor,
   file: PptxToRead,
-  place: ImportPptxQuery,
+  place: ImportPptxQuery & { untitled: string },
   signal: AbortSignal,
 ): Promise<ImportedDeck> {
   // who brings in ten at once leaves room for others
@@ -59,7 +59,7 @@ export function importPptx(
     const stored = new Map<string, StoredFileRecord>();
     try {
       await store(backend, { who, place, folder: file.folder, files }, stored);
-      const name = deck.name.trim().slice(0, MAX_NAME_LENGTH) || UNTITLED;
+      const name = deck.name.trim().slice(0, MAX_NAME_LENGTH) || place.untitled;
       const embedded_fonts: EmbeddedFont[] = [];
       for (const { file: fontFile, ...font } of fonts)
         embedded_fonts.push({ ...font, data_base64: await readFile(join(file.folder, fontFile), "base64") });
@@ -73,8 +73,6 @@ export function importPptx(
     }
   });
 }
-
-const UNTITLED = "导入的演示文稿";
 
 /** What is in the file, to look at. Its pictures belong to `preview`, which ends by itself. */
 export async function parsePptx(

@@ -1,10 +1,11 @@
 import { z } from "zod";
 import { type ImportPptxQuery, SLIDE } from "#protocol/api/slide.ts";
 import { newId } from "#protocol/ids.ts";
+import type { Language } from "#protocol/language.ts";
 import { requirePlace } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
 import { ApiFailure, failure } from "../../core/failure.ts";
-import { answer, languageOf, pathId, readQuery, route } from "../../core/http.ts";
+import { answer, languageOf, localized, pathId, readQuery, route } from "../../core/http.ts";
 import { inOwnFolder } from "../../core/ownFolder.ts";
 import { isoTime } from "../../core/time.ts";
 import { withSlash } from "../paths.ts";
@@ -24,6 +25,18 @@ const place = z.object({
   collection_id: z.string().optional(),
 });
 
+/** What a deck is called whose file has no name. */
+const UNTITLED: Record<Language, string> = {
+  "zh-CN": "未命名演示文稿",
+  "zh-TW": "未命名簡報",
+  en: "Untitled Presentation",
+  ja: "無題のプレゼンテーション",
+  ko: "제목 없는 프레젠테이션",
+  de: "Präsentation ohne Titel",
+  fr: "Présentation sans titre",
+  es: "Presentación sin título",
+};
+
 /** Presentations of other programs: as decks, and to look at. */
 export function importRoutes(backend: Backend) {
   const { api, db, jobs, sessions, storage, now } = backend;
@@ -31,6 +44,7 @@ export function importRoutes(backend: Backend) {
   api.on("POST", withSlash(SLIDE.IMPORT_PPTX), async (c) => {
     const who = sessions.actor(c.req);
     const query = readQuery(c, place) as ImportPptxQuery;
+    const named = { ...query, untitled: localized(c, UNTITLED) };
     const { organization_id, space_id = null } = query;
     requirePlace(backend, who.userId, { organization_id, space_id });
     const started = Promise.withResolvers<string>();
@@ -39,7 +53,7 @@ export function importRoutes(backend: Backend) {
       const file = await receivePptx(c, folder, MOST_BYTES.form);
       const done = Promise.withResolvers<void>();
       const work = (job: { signal: AbortSignal }) =>
-        importPptx(backend, who, file, query, job.signal).finally(done.resolve);
+        importPptx(backend, who, file, named, job.signal).finally(done.resolve);
       started.resolve(jobs.start(JOB, who, work));
       await done.promise;
     }).catch(started.reject);

@@ -13,26 +13,31 @@ const numbers = (value: unknown): number[] =>
     .slice(0, MAX_VALUES)
     .map((each) => number(each) ?? 0);
 
-/** As many values in each series as there are labels, and as many names as there are series. */
+/**
+ * As many values in each series as there are labels, and as many names as there are series. What nobody has named gets a
+ * number, which reads the same in every language.
+ */
 export function normalizeChartData(type: SlideChartType, loose: unknown): SlideChartData {
   const data = record(loose) ?? {};
   const [labels, legends] = [texts(data["labels"]), texts(data["legends"])];
   const series = seriesOf(data).slice(0, MAX_VALUES / 10);
   if (type === "pie" || type === "ring") {
     const [first = []] = series;
-    const names = labels.length > 0 ? labels : first.map((_, at) => `分类${at + 1}`);
-    return { labels: names, legends: [legends[0] ?? "占比"], series: [names.map((_, at) => first[at] ?? 0)] };
+    const names = labels.length > 0 ? labels : first.map(numbered);
+    return { labels: names, legends: [legends[0] ?? "1"], series: [names.map((_, at) => first[at] ?? 0)] };
   }
   const longest = Math.max(0, ...series.map((values) => values.length));
-  const names = labels.length > 0 ? labels : Array.from({ length: longest }, (_, at) => String(at + 1));
+  const names = labels.length > 0 ? labels : Array.from({ length: longest }, numbered);
   const rows = series.length > 0 || names.length === 0 ? series : [[]];
   const common = {
     labels: names,
-    legends: rows.map((_, at) => legends[at] ?? `系列${at + 1}`),
+    legends: rows.map((row, at) => legends[at] ?? numbered(row, at)),
     series: rows.map((values) => names.map((_, at) => values[at] ?? 0)),
   };
   return type === "scatter" ? withPlaces(common, data) : common;
 }
+
+const numbered = (_: unknown, at: number) => String(at + 1);
 
 /** A single series may stand there without a list around it. */
 function seriesOf(data: Loose): number[][] {

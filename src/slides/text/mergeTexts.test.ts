@@ -19,7 +19,9 @@ const LIST = (...entries: string[]) =>
 it.each([
   ["both write at the end", "<p>A</p>", "<p>A theirs</p>", "<p>A own</p>", "<p>A own theirs</p>"],
   ["each changes another word", "<p>one two</p>", "<p>1 two</p>", "<p>one 2</p>", "<p>1 2</p>"],
-  ["both change the same word", "<p>a cat</p>", "<p>a dog</p>", "<p>a cow</p>", "<p>a cowdog</p>"],
+  ["both change the same word", "<p>a cat</p>", "<p>a dog</p>", "<p>a cow</p>", "<p>a cow dog</p>"],
+  ["one deletes the space before a new word", "<p>a b</p>", "<p>a</p>", "<p>a cat</p>", "<p>a cat</p>"],
+  ["half a word is bold", "<p>cat</p>", "<p><em>c</em>at a</p>", "<p>cat</p>", "<p><em>c</em>at a</p>"],
   ["words without spaces", "<p>你好</p>", "<p>你们好</p>", "<p>你好吗</p>", "<p>你们好吗</p>"],
   [
     "they delete what is written in",
@@ -79,7 +81,7 @@ it.each([
     LIST(`a</p>${LIST("theirs")}<p>b`),
   ],
   ["each deletes another entry", LIST("a", "b"), LIST("a"), LIST("b"), LIST("b")],
-  ["both begin", "<p></p>", "<p>theirs</p>", "<p>own</p>", "<p>owntheirs</p>"],
+  ["both begin", "<p></p>", "<p>theirs</p>", "<p>own</p>", "<p>own theirs</p>"],
 ])("loses no words of two people: %s", (_, common, theirs, own, merged) => {
   const [before, other, mine] = [common, theirs, own].map(read) as [Node, Node, Node];
   const result = mergeTexts(before, other, mine);

@@ -44,7 +44,18 @@ function mergeParts(common: readonly Node[], theirs: readonly Node[], own: reado
     const isChanged = left && !left.isText && !left.eq(part);
     return [...(isChanged ? [left] : []), ...newAt(at + 1)];
   });
-  return [...newAt(0), ...merged];
+  return apart([...newAt(0), ...merged], [common, theirs, own]);
+}
+
+/** A space between words that stood beside each other in none of the texts: "cow" and "dog" make no "cowdog". */
+function apart(merged: readonly Node[], texts: readonly (readonly Node[])[]): Node[] {
+  const seam = (one: Node | undefined, other: Node) => `${one?.text ?? ""}\n${other.text ?? ""}`;
+  const known = new Set(texts.flatMap((parts) => parts.map((part, at) => seam(parts[at - 1], part))));
+  return merged.flatMap((part, at) => {
+    const before = merged[at - 1];
+    const areWords = [before, part].every((each) => WORD.test(each?.text ?? ""));
+    return areWords && !known.has(seam(before, part)) ? [part.type.schema.text(" "), part] : part;
+  });
 }
 
 /** Changes only what differs, so that the caret stays at its words. */
@@ -158,7 +169,8 @@ function partsOf(node: Node): Node[] {
   });
 }
 
-const WORDS = /(?:(?![\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}])[\p{L}\p{M}\p{N}])+|[^]/gu;
+const WORD = /(?:(?![\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}])[\p{L}\p{M}\p{N}])+/u;
+const WORDS = new RegExp(`${WORD.source}|[^]`, "gu");
 
 const wordsOf = (node: Node): Set<string> =>
   new Set(

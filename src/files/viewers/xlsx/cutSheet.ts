@@ -1,6 +1,6 @@
+import { unescapeXml } from "#protocol/unescapeXml.ts";
 import { columnName } from "../delimitedText.ts";
 import { placeOf } from "./formula.ts";
-import { unescapeXml } from "./sheetPaths.ts";
 import { type Budget, UNPACKS_TO_TOO_MUCH } from "../../archive.ts";
 
 /** The rows of a sheet that are worth reading, and what the whole has. */

@@ -6,8 +6,11 @@ import { isOldSpreadsheetFormatError, parseXlsxPreview } from "./parseXlsxPrevie
 
 type Cell = string | number | { formula: string; result?: string | number };
 
-/** A workbook as other programs write it, with texts in each cell and formulas as they are given. */
-function workbook(sheets: Record<string, { rows: Cell[][]; merged?: string; prefix?: string }>) {
+/**
+ * A workbook as other programs write it, with texts in each cell and formulas as they are given. All numbers have the format
+ * with that number.
+ */
+function workbook(sheets: Record<string, { rows: Cell[][]; merged?: string; prefix?: string }>, format = 0) {
   const names = Object.keys(sheets);
   const list = names.map((name, at) => `<sheet name="${name}" sheetId="${at + 1}" r:id="r${at}"/>`);
   const targets = names.map(
@@ -33,6 +36,7 @@ function workbook(sheets: Record<string, { rows: Cell[][]; merged?: string; pref
     "[Content_Types].xml": `<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types">${Object.entries(
       {
         "/xl/workbook.xml": "sheet.main",
+        "/xl/styles.xml": "styles",
         ...Object.fromEntries(names.map((_, at) => [`/xl/worksheets/s${at}.xml`, "worksheet"])),
       },
     )
@@ -40,6 +44,7 @@ function workbook(sheets: Record<string, { rows: Cell[][]; merged?: string; pref
       .join("")}</Types>`,
     "xl/workbook.xml": `<workbook xmlns="${MAIN}"><sheets>${list.join("")}</sheets></workbook>`,
     "xl/_rels/workbook.xml.rels": `<Relationships>${targets.join("")}</Relationships>`,
+    "xl/styles.xml": `<styleSheet xmlns="${MAIN}"><cellXfs count="1"><xf numFmtId="${format}"/></cellXfs></styleSheet>`,
     ...Object.fromEntries(files),
   };
   return zipSync(Object.fromEntries(Object.entries(all).map(([name, text]) => [name, strToU8(text)])));
@@ -54,13 +59,16 @@ function writeCell(cell: Cell, reference: string, prefix: string): string {
   const open = `<${prefix}c r="${reference}"`;
   if (cell === "") return `${open}/>`;
   if (typeof cell === "string") return `${open} t="inlineStr">${tag("is", tag("t", cell))}</${prefix}c>`;
-  if (typeof cell === "number") return `${open}>${tag("v", cell)}</${prefix}c>`;
+  if (typeof cell === "number") return `${open} s="0">${tag("v", cell)}</${prefix}c>`;
   const { formula, result } = cell;
   return `${open}>${tag("f", formula)}${result === undefined ? "" : tag("v", result)}</${prefix}c>`;
 }
 
 const preview = async (rows: Cell[][], merged = "", prefix = "") => {
-  const { sheets, formulaCalculation } = await parseXlsxPreview(workbook({ One: { rows, merged, prefix } }));
+  const { sheets, formulaCalculation } = await parseXlsxPreview(
+    workbook({ One: { rows, merged, prefix } }),
+    "en",
+  );
   return { ...sheets[0]!, formulaCalculation };
 };
 
@@ -108,6 +116,16 @@ test("a long sheet shows its beginning, whose formulas may need what comes later
   expect(formulaCalculation).toEqual({ cached: 1, calculated: 0, unavailable: 4 });
 });
 
+test.each([
+  ["en-US", "1/2/2027"],
+  ["de-DE", "02.01.2027"],
+  ["zh-CN", "2027/1/2"],
+])("short dates show as people write them in %s", async (language, shown) => {
+  const short = 14;
+  const { sheets } = await parseXlsxPreview(workbook({ "A&#228;": { rows: [[46389]] } }, short), language);
+  expect(sheets).toMatchObject([{ name: "Aä", cells: [[shown]] }]);
+});
+
 test("merged cells all show the text of the first one", async () => {
   const { cells } = await preview([["x", "", "y"], ["", ""], ["z"]], "A1:B2");
   expect(cells).toEqual([
@@ -130,6 +148,7 @@ test("the first 20 sheets show, and the formulas of all count", async () => {
   const names = Array.from({ length: 25 }, (_, at) => `S${at}`);
   const result = await parseXlsxPreview(
     workbook(Object.fromEntries(names.map((name) => [name, { rows: [[{ formula: "1" }]] }]))),
+    "en",
   );
   expect(result).toMatchObject({ sheetsLimited: true, formulaCalculation: { calculated: 25 } });
   expect(result.sheets.map(({ name }) => name)).toEqual(names.slice(0, 20));
@@ -137,7 +156,7 @@ test("the first 20 sheets show, and the formulas of all count", async () => {
 
 test("another program's workbook without results shows as that program shows it", async () => {
   const file = readFileSync(join(import.meta.dirname, "stock-without-results.xlsx"));
-  const { sheets } = await parseXlsxPreview(new Uint8Array(file));
+  const { sheets } = await parseXlsxPreview(new Uint8Array(file), "en");
   expect(sheets[0]!.cells[1]).toEqual(["00101", "铅笔", "95", "¥2.00", "¥190.00", "2025年1月5日", "需补货"]);
 });
 
@@ -151,7 +170,7 @@ test.each([
   ["a text with that ending", Buffer.from("a,b\n1,2\n"), false],
   ["half a workbook", workbook({ One: { rows: [["x"]] } }).slice(0, 600), false],
 ])("%s is refused", async (_, bytes, isOld) => {
-  const error = await parseXlsxPreview(new Uint8Array(bytes)).catch((failure: unknown) => failure);
+  const error = await parseXlsxPreview(new Uint8Array(bytes), "en").catch((failure: unknown) => failure);
   expect(error).toBeInstanceOf(Error);
   expect(isOldSpreadsheetFormatError(error)).toBe(isOld);
 });

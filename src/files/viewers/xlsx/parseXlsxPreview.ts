@@ -9,7 +9,11 @@ const MAX_PREVIEW_ROWS = 500;
 /** A sheet as wide as they get shows fewer rows. */
 const MAX_PREVIEW_CELLS = 500_000;
 
-export async function parseXlsxPreview(bytes: Uint8Array<ArrayBuffer>): Promise<XlsxPreviewResult> {
+/** Dates without an order of their own show as people write them in `language`. */
+export async function parseXlsxPreview(
+  bytes: Uint8Array<ArrayBuffer>,
+  language: string,
+): Promise<XlsxPreviewResult> {
   refuseOtherFiles(bytes);
   const { archive, sheets: cutSheets } = await cutWorkbook(bytes);
   const workbook = read(archive, {
@@ -22,7 +26,7 @@ export async function parseXlsxPreview(bytes: Uint8Array<ArrayBuffer>): Promise<
     cellHTML: false,
     // without a result, the reader would show them as 0
     cellFormula: cutSheets.size > 0,
-    dateNF: shortDateFormat(),
+    dateNF: shortDateFormat(language),
   });
   const sheetOf = (name: string) => workbook.Sheets[name] as DenseWorkSheet;
   const formulaCalculation = recalculateUncachedFormulas(
@@ -61,7 +65,7 @@ function previewSheet(name: string, sheet: DenseWorkSheet | undefined, cut?: Cut
   const data = sheet?.["!data"] ?? [];
   const size = cut ?? { ...sizeOf(data), lastRow: data.length };
   const ranges: Range[] = sheet?.["!merges"] ?? [];
-  const merges = ranges.filter(({ s: start }) => textOf(data[start.r]?.[start.c]));
+  const merges = ranges.filter(({ s: start }) => formatPreviewCellValue(data[start.r]?.[start.c]));
   const totalRows = Math.min(
     size.lastRow,
     merges.reduce((most, { e: end }) => Math.max(most, end.r + 1), size.totalRows),
@@ -72,7 +76,7 @@ function previewSheet(name: string, sheet: DenseWorkSheet | undefined, cut?: Cut
   );
   const shownRows = Math.min(totalRows, MAX_PREVIEW_ROWS, Math.ceil(MAX_PREVIEW_CELLS / (maxCols || 1)));
   const cells = Array.from({ length: shownRows }, (_, row) =>
-    Array.from({ length: maxCols }, (_, column) => formatPreviewCellValue(textOf(data[row]?.[column]))),
+    Array.from({ length: maxCols }, (_, column) => formatPreviewCellValue(data[row]?.[column])),
   );
   fillMergedCells(cells, merges);
   const merged = merges.flatMap(({ s: start, e: end }) => {
@@ -84,22 +88,19 @@ function previewSheet(name: string, sheet: DenseWorkSheet | undefined, cut?: Cut
 
 /** Up to the last cell that shows something. */
 function sizeOf(data: readonly CellObject[][]): { totalRows: number; maxCols: number } {
-  const widths = Array.from(data, (row = []) => row.findLastIndex((cell) => textOf(cell) !== "") + 1);
+  const widths = Array.from(
+    data,
+    (row = []) => row.findLastIndex((cell) => formatPreviewCellValue(cell) !== "") + 1,
+  );
   return {
     totalRows: widths.findLastIndex((width) => width > 0) + 1,
     maxCols: widths.reduce((most, width) => Math.max(most, width), 0),
   };
 }
 
-function textOf(cell: CellObject | undefined): string {
+function formatPreviewCellValue(cell: CellObject | undefined): string {
   if (!cell || cell.t === "z") return "";
   return cell.w ?? utils.format_cell(cell);
-}
-
-function formatPreviewCellValue(value: unknown): string {
-  if (value === null || value === undefined || value === "") return "";
-  if (value instanceof Date) return Number.isNaN(value.getTime()) ? "" : value.toLocaleDateString();
-  return String(value);
 }
 
 /** Each cell of a merged range shows what its first one holds. */
@@ -115,10 +116,8 @@ function fillMergedCells(rows: string[][], merges: readonly Range[]) {
 }
 
 /** Short dates stand in a workbook without an order: each program writes them as its person does. */
-function shortDateFormat(): string {
-  const parts = new Intl.DateTimeFormat(undefined, { dateStyle: "short" }).formatToParts(
-    Date.UTC(2027, 0, 2),
-  );
+function shortDateFormat(language: string): string {
+  const parts = new Intl.DateTimeFormat(language, { dateStyle: "short" }).formatToParts(Date.UTC(2027, 0, 2));
   return parts
     .map(({ type, value }) => {
       if (type === "year") return "yyyy";

@@ -1,8 +1,10 @@
+import i18n from "#src/services/i18n.ts";
 import type { XlsxPreviewResult } from "./result.ts";
 
 export interface XlsxRequest {
   id: number;
   file: Blob;
+  language: string;
 }
 
 export type XlsxAnswer =
@@ -42,7 +44,7 @@ export async function parseXlsxPreviewInWorker(file: Blob, signal?: AbortSignal)
         ({ message }) => reject(new Error(message || "XLSX worker failed")),
         listening,
       );
-      worker.postMessage({ id, file } satisfies XlsxRequest);
+      worker.postMessage({ id, file, language: i18n.language } satisfies XlsxRequest);
     });
   } finally {
     end.abort();

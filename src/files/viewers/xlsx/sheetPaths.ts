@@ -1,3 +1,5 @@
+import { unescapeXml } from "#protocol/unescapeXml.ts";
+
 /** In which file of the archive each sheet lies, by its name. */
 export function mapSheetPathsByName(workbook: string, relationships: string): Map<string, string> {
   const targets = new Map(
@@ -16,8 +18,3 @@ export function mapSheetPathsByName(workbook: string, relationships: string): Ma
 
 const attribute = (attributes: string, name: string) =>
   new RegExp(`(?:^|\\s)${name}="([^"]*)"`).exec(attributes)?.[1];
-
-export const unescapeXml = (text: string) =>
-  text.replace(/&([^;&\s]*);/g, (_, name: string) => (Object.hasOwn(ENTITIES, name) ? ENTITIES[name]! : ""));
-
-const ENTITIES: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'" };

@@ -1,10 +1,11 @@
 import { isOldSpreadsheetFormatError, parseXlsxPreview } from "./parseXlsxPreview.ts";
 import type { XlsxAnswer, XlsxRequest } from "./parseXlsxPreviewInWorker.ts";
 
-addEventListener("message", async ({ data: { id, file } }: MessageEvent<XlsxRequest>) => {
+addEventListener("message", async ({ data: { id, file, language } }: MessageEvent<XlsxRequest>) => {
   let answer: XlsxAnswer;
   try {
-    answer = { id, ok: true, result: await parseXlsxPreview(new Uint8Array(await file.arrayBuffer())) };
+    const bytes = new Uint8Array(await file.arrayBuffer());
+    answer = { id, ok: true, result: await parseXlsxPreview(bytes, language) };
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error);
     answer = { id, ok: false, message, oldFormat: isOldSpreadsheetFormatError(error) };

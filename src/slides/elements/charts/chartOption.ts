@@ -42,7 +42,7 @@ export function buildChartOption(input: ChartOptionInput): EChartsCoreOption {
     ...((isRound || hasLegend) && {
       legend: {
         show: hasLegend,
-        data: isRound ? data.labels : data.legends,
+        data: isRound ? data.labels : data.legends.map((_, row) => seriesName(data, row)),
         ...legendPlacement(legendPosition, Boolean(chartTitle)),
         ...(textColor && { textStyle: inColor }),
       },
@@ -50,6 +50,10 @@ export function buildChartOption(input: ChartOptionInput): EChartsCoreOption {
     ...contentOf(input, palette, axisStyles(textColor, gridColor)),
   };
 }
+
+/** By which the legend finds it. */
+const seriesName = ({ legends }: SlideChartElement["data"], row: number) =>
+  legends[row] || `Series ${row + 1}`;
 
 const isRoundChart = (type: SlideChartType) => type === "pie" || type === "ring";
 
@@ -96,7 +100,7 @@ function contentOf(
   const { labels, series } = data;
   const { showDataLabel = false, stack, lineSmooth = false, radarFilled } = options;
   const inColor = textColor ? { color: textColor } : {};
-  const nameOf = (row: number) => data.legends[row] || `Series ${row + 1}`;
+  const nameOf = (row: number) => seriesName(data, row);
   switch (chartType) {
     case "pie":
     case "ring":
