@@ -16,6 +16,7 @@ import { refreshNimlets } from "./nimlets/instances.ts";
 import { LOCAL_APP, NIMLETS } from "./tabTypes.ts";
 
 const LocalAppPane = late(() => import("./center/localAppPane.tsx"));
+const CreatedNimletView = late(() => import("./nimlets/createdNimletView.tsx"));
 const NimletPanel = preloadable(() => import("./nimlets/nimletPanel.tsx"));
 
 const log = createLogger("Apps");
@@ -49,6 +50,7 @@ export function start(): void {
       doing: "nimlets:tool.creating",
       done: "nimlets:tool.created",
       compactSummary: ({ name }) => text(name),
+      View: CreatedNimletView,
     },
   });
   if (CHILD_LEARNING_FEATURES_ENABLED)

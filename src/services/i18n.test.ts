@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { loadCatalog } from "#src/locales/catalogs.ts";
-import i18n, { aiErrorMiniCatalog, changeUiLanguage, normalizeUiLanguage } from "./i18n.ts";
+import i18n, { changeUiLanguage, normalizeUiLanguage } from "./i18n.ts";
 import { startLanguage } from "./uiLanguage.ts";
 
 vi.mock("#src/locales/catalogs.ts", () => {
@@ -47,15 +47,11 @@ test("a language takes along everything that speaks it", async () => {
 
   await changeUiLanguage("ja-JP");
   expect(["close", "nowhere"].map((key) => i18n.t(key, "默认"))).toEqual(["閉じる", "默认"]);
-  expect([document.documentElement.lang, aiErrorMiniCatalog.t("aiError.retry")]).toEqual(["ja-JP", "Retry"]);
+  expect(document.documentElement.lang).toBe("ja-JP");
   expect(setLocale).toHaveBeenLastCalledWith("ja-JP");
 
   await changeUiLanguage("zh-TW");
-  expect([i18n.t("close"), aiErrorMiniCatalog.t("aiError.retry"), aiErrorMiniCatalog.t("other")]).toEqual([
-    "關閉",
-    "重试",
-    "other",
-  ]);
+  expect(i18n.t("close")).toBe("關閉");
   await changeUiLanguage("zh-CN");
 });
 

@@ -47,17 +47,6 @@ export const loadWorkbenchTexts = (): Promise<void> => loadTexts(WORKBENCH_NAMES
 /** Those of rooms that open later, too. */
 export const loadAllTexts = (): Promise<void> => loadTexts(CATALOG_NAMESPACES);
 
-const MINI_TEXTS: Record<string, Record<string, string>> = {
-  "zh-CN": { "aiError.title": "错误", "aiError.retry": "重试", "aiError.dismiss": "关闭" },
-  "en-US": { "aiError.title": "Error", "aiError.retry": "Retry", "aiError.dismiss": "Dismiss" },
-};
-let miniLanguage = "zh-CN";
-
-/** Labels of a failed AI cell, drawn on a canvas that cannot wait for a catalog. */
-export const aiErrorMiniCatalog = {
-  t: (key: string): string => MINI_TEXTS[miniLanguage]?.[key] ?? MINI_TEXTS["en-US"]?.[key] ?? key,
-};
-
 async function start(): Promise<void> {
   i18n.on("languageChanged", followLanguage);
   await i18n
@@ -127,7 +116,6 @@ function followLanguage(language: string): void {
     document.documentElement.lang = known;
     document.documentElement.dir = "ltr";
   }
-  miniLanguage = known.startsWith("zh") ? "zh-CN" : "en-US";
   tellHost(language);
 }
 

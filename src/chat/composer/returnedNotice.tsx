@@ -7,6 +7,7 @@ import {
   useComposerContent,
 } from "#src/chat/runtime/composerState.ts";
 import { Button } from "#src/ui/button.tsx";
+import { listed } from "#src/services/phrases.ts";
 
 /** Messages that came back while something else was being written, the latest first. */
 export function ReturnedNotice({ scopeKey }: { scopeKey: string }) {
@@ -41,4 +42,4 @@ export function ReturnedNotice({ scopeKey }: { scopeKey: string }) {
 /** Without any, what goes along. */
 const wordsOf = ({ text, attachments, contextRefs }: MessageContent): string =>
   text.trim() ||
-  [...attachments.map(({ filename }) => filename), ...contextRefs.map(({ label }) => label)].join(", ");
+  listed([...attachments.map(({ filename }) => filename), ...contextRefs.map(({ label }) => label)]);

@@ -26,6 +26,8 @@ export interface ToolCardDefinition {
   speaksForItself?: boolean;
   /** What a press on the step opens, which may load late. Without one: arguments and result as they are. */
   View?: ComponentType<ToolCardProps>;
+  /** Its line says all there is to say, unless the call has failed. */
+  isWholeInLine?: boolean;
   /** It writes into documents, tables or decks, and below the turn it is offered to take that back. */
   changesRecords?: boolean;
   /** The step opens by itself while the person follows it. */

@@ -1,4 +1,5 @@
 import type { ComposerPresetEntry, ComposerPresetField, PresetState } from "#src/chat/runtime/presets.ts";
+import { labelled, listed } from "#src/services/phrases.ts";
 import { type FieldValues, filesIn, type FormField, readFields, shownFields } from "./formFields.tsx";
 
 /** Of a form's description what the fields of a question need. */
@@ -35,11 +36,11 @@ export function answersInWords(preset: ComposerPresetEntry): string {
     const value = values[field.key];
     const files = filesIn(value).map(({ filename }) => filename);
     const words = files.length > 0 ? files : [value].flat().map((entry) => labelOf(field, entry));
-    return [field.label, words.filter(Boolean).join("、")] as const;
+    return [field.label, listed(words.filter(Boolean))] as const;
   });
   return answers
     .filter(([, words]) => words)
-    .map(([label, words]) => `${label}: ${words}`)
+    .map(([label, words]) => labelled(label, words))
     .join("\n");
 }
 

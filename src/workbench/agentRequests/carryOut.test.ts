@@ -83,7 +83,7 @@ test("tabs are closed as by the person, who may say no", async () => {
   mayClose = true;
   expect(await ask({ action: "close", tab: "note:b" })).toEqual({
     success: true,
-    data: { active: "note:a" },
+    data: { title: "b", active: "note:a" },
   });
   expect(await ask({ action: "close", tab: "note:b" })).toMatchObject({ code: "NOT_FOUND" });
 });

@@ -39,9 +39,9 @@ export async function carryOut(request: WorkbenchRequest): Promise<WorkbenchResu
     case "open":
       return open(request, context);
     case "close":
-      return close(request.tab, context);
+      return named(request.tab, context, () => close(request.tab, context));
     case "arrange":
-      return arrange(request, context);
+      return named(request.tab, context, () => arrange(request, context));
     case "closeSession":
       return done({ closed: closeSession(request.name) });
   }
@@ -53,6 +53,18 @@ const refused = (error: string, code?: string): WorkbenchResult => ({
   error,
   ...(code && { code }),
 });
+/** With the name that people know the tab by. */
+async function named(
+  tab: string,
+  context: TabContext,
+  change: () => WorkbenchResult | Promise<WorkbenchResult>,
+): Promise<WorkbenchResult> {
+  const item = tabScope(context.tabScopeKey).items[tab];
+  const title = item && labelOf(currentItem(item, context));
+  const result = await change();
+  return result.success ? done({ title, ...result.data }) : result;
+}
+
 const unknownTab = (tab: string) =>
   refused(`There is no tab "${tab}"; list_open_tabs names them.`, "NOT_FOUND");
 

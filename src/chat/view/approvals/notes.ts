@@ -7,6 +7,7 @@ import {
 import type { ApprovalActionRequest } from "#src/chat/runtime/types.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import i18n from "#src/services/i18n.ts";
+import { listed } from "#src/services/phrases.ts";
 
 export interface ActionNote {
   /**
@@ -45,7 +46,7 @@ export function notesOn(action: ApprovalActionRequest, showPath: ShowPath): Acti
       text: hasPath
         ? i18n.t("chat:approval.lost", "删除后无法恢复")
         : i18n.t("chat:approval.lostPaths", "删除后无法恢复：{{paths}}", {
-            paths: lost.map(showPath).join(", "),
+            paths: listed(lost.map(showPath)),
           }),
     });
   for (const lack of action.lacks ?? []) notes.push({ kind: "reason", text: i18n.t(LACKS[lack]) });

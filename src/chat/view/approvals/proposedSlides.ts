@@ -1,5 +1,6 @@
 import { wordsOfHtml } from "#protocol/slides/words.ts";
 import { isRecord } from "#src/bridge/values.ts";
+import { labelled, listed } from "#src/services/phrases.ts";
 
 /** Where things stand, how large they are and in which colours, nobody reads in numbers. */
 const LOOKS = new Set(
@@ -93,7 +94,7 @@ function numbersOf(data: unknown): string | undefined {
       const words = row.map((number, place) =>
         [labels[place], number].filter((part) => part !== undefined).join(" "),
       );
-      return [legends[at], words.join(", ")].filter(Boolean).join(": ");
+      return legends[at] ? labelled(String(legends[at]), listed(words)) : listed(words);
     })
     .join("\n");
 }

@@ -10,6 +10,7 @@ import { isRecord, text } from "#src/bridge/values.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { apiService } from "#src/services/api.ts";
 import { Button } from "#src/ui/button.tsx";
+import { labelled, listed } from "#src/services/phrases.ts";
 import { withoutDisguise } from "./plainText.ts";
 import type { ProposedRecord } from "./proposedRecords.ts";
 
@@ -169,7 +170,7 @@ function wantedText(field: TableField | undefined, value: unknown): string {
   if (value === null || value === undefined) return "";
   const items = Array.isArray(value) ? value : [value];
   if (items.some((item) => typeof item === "object")) return JSON.stringify(value);
-  return field ? cellText(field, value as CellValue) : items.join(", ");
+  return field ? cellText(field, value as CellValue) : listed(items.map(String));
 }
 
 /** "Shop (Text), Paid (Select: Yes, No)". */
@@ -190,7 +191,7 @@ export function FieldsPreview({ fields }: { fields: readonly Record<string, unkn
           <li key={index}>
             {withoutDisguise(String(name))}{" "}
             <span className="text-muted">
-              {withoutDisguise([kind, ...(more.length > 0 ? [more.join(", ")] : [])].join(": "))}
+              {withoutDisguise(more.length > 0 ? labelled(kind, listed(more)) : kind)}
             </span>
           </li>
         );

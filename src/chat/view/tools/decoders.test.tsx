@@ -3,6 +3,8 @@ import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import type { ToolResultBlock } from "#protocol/agent/messages.ts";
 import { type ToolCall, getToolCardDefinition } from "#src/chat/runtime/toolCards.tsx";
+import { openTab } from "#src/shell/openTab.ts";
+import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import { GenericToolCard } from "./genericToolCard.tsx";
 import { computeDiffStats, decodeDiffResult, layOut } from "./changes.ts";
@@ -213,9 +215,28 @@ test("a long result shows its first rows, and what has another form its plain an
 });
 
 test("a list in any tool's answer shows as rows", () => {
-  const call = callOf("list_open_tabs", { success: true, data: { tabs: [{ title: "Prices" }] } });
+  const call = callOf("shop__list", { success: true, data: { tabs: [{ title: "Prices" }] } });
   render(<GenericToolCard call={call} sessionId="s" tabScopeKey={null} />);
   expect(screen.getByRole("cell").textContent).toBe("Prices");
+});
+
+test("of the tabs that an agent has found, those that are still open can be shown", async () => {
+  openTab("s", { type: "note", id: "a", title: "Prices" });
+  openTab("s", { type: "note", id: "c", title: "Later" });
+  const tabs = [
+    { tab: "note:a", type: "note", title: "Prices", address: "https://shop.example/prices?page=2" },
+    { tab: "note:b", type: "note", title: "Closed since" },
+  ];
+  const data = { success: true, data: { tabs, browser_sessions: ["shop"] } };
+  const View = getToolCardDefinition("list_open_tabs")!.View!;
+  render(<View call={callOf("list_open_tabs", data)} sessionId="s" tabScopeKey="s" />);
+  expect(screen.getAllByRole("listitem").map(({ textContent }) => textContent)).toEqual([
+    "Pricesshop.example/prices",
+    "Closed since",
+    "shop",
+  ]);
+  fireEvent.click(screen.getByRole("button"));
+  expect(useSpaceContextTabsStore.getState().scopes["s"]!.activeKey).toBe("note:a");
 });
 
 test("a command that failed on a server still shows what it printed, and one that was stopped hasn't failed", async () => {

@@ -13,10 +13,12 @@ import {
 } from "lucide-react";
 import { text } from "#src/bridge/values.ts";
 import i18n from "#src/services/i18n.ts";
+import { listed } from "#src/services/phrases.ts";
 import { late } from "#src/ui/late.ts";
 import { registerToolCards, type ToolCardDefinition } from "#src/chat/runtime/toolCards.tsx";
 import { TerminalCard } from "./terminalCard.tsx";
 import { CodeSearchCard } from "./codeSearchCard.tsx";
+import { OpenTabsView } from "./openTabsView.tsx";
 import { PlaceView } from "./placeView.tsx";
 import { FoundTablesView, ProjectTasksView } from "./resourceViews.tsx";
 import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
@@ -81,6 +83,12 @@ function nameOfLink(link: string): string | undefined {
   return type ? text(meta?.["title"]) : shownPage(link);
 }
 
+const ofTab = {
+  icon: PanelRight,
+  compactSummary: (_, { title }) => text(title),
+  isWholeInLine: true,
+} satisfies Partial<ToolCardDefinition>;
+
 const slides = {
   icon: Presentation,
   compactSummary: ({ title }, data) => text(data["title"]) ?? text(title),
@@ -126,13 +134,14 @@ registerToolCards({
         : (text(app) ?? (terminal ? i18n.t("context:label.terminal") : "")),
     View: PlaceView,
   },
-  list_open_tabs: { icon: PanelRight, labelKey: "chat:tool.listTabs" },
-  close_tab: { icon: PanelRight, labelKey: "chat:tool.closeTab" },
-  arrange_tabs: { icon: PanelRight, labelKey: "chat:tool.arrangeTabs" },
+  list_open_tabs: { icon: PanelRight, labelKey: "chat:tool.listTabs", View: OpenTabsView },
+  close_tab: { ...ofTab, labelKey: "chat:tool.closeTab" },
+  arrange_tabs: { ...ofTab, labelKey: "chat:tool.arrangeTabs" },
   purge_browser_session: {
     icon: Globe,
     labelKey: "chat:tool.endBrowserSession",
     compactSummary: ({ name }) => text(name),
+    isWholeInLine: true,
   },
   project_members_list: { icon: Layers, labelKey: "chat:tool.projectMembers" },
   project_tasks_list: { icon: Layers, labelKey: "chat:tool.projectTasks", View: ProjectTasksView },
@@ -142,7 +151,7 @@ registerToolCards({
     done: "chat:step.created",
     doing: "chat:step.toCreate",
     compactSummary: ({ tasks }) =>
-      Array.isArray(tasks) ? tasks.flatMap((task) => text(task?.title) ?? []).join(", ") : undefined,
+      Array.isArray(tasks) ? listed(tasks.flatMap((task) => text(task?.title) ?? [])) : undefined,
     View: ProjectTasksView,
   },
   list_tables: {

@@ -18,6 +18,7 @@ import {
 } from "lucide-react";
 import { isRecord, strings, text } from "#src/bridge/values.ts";
 import i18n from "#src/services/i18n.ts";
+import { listed } from "#src/services/phrases.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 import { late } from "#src/ui/late.ts";
 import { registerToolCards, type ToolCardDefinition } from "#src/chat/runtime/toolCards.tsx";
@@ -43,8 +44,7 @@ const questionOf = ({ title, questions }: Input, data: Input) => {
   const [first] = Array.isArray(questions) ? questions : [];
   const question = text(title) ?? (isRecord(first) ? text(first["prompt"]) : undefined);
   const [answered, ...others] = Array.isArray(data["questions"]) ? data["questions"] : [];
-  const answer =
-    others.length === 0 && isRecord(answered) ? strings(answered["answers"]).join(", ") : undefined;
+  const answer = others.length === 0 && isRecord(answered) ? listed(strings(answered["answers"])) : undefined;
   return question && answer ? `${question} → ${answer}` : question;
 };
 

@@ -58,7 +58,10 @@ function ToolStepCard({
   const waitsForOwner = useChatRuntimeStore(
     () => isBare && projectionOf(sources.sessionId)?.authoritativeRunState?.status === "waiting_user",
   );
-  const hasDetails = !isBare && (call.phase !== "calling" || card?.isOpenFirst === true);
+  const hasDetails =
+    !isBare &&
+    (call.phase !== "calling" || card?.isOpenFirst === true) &&
+    (call.phase === "failed" || !card?.isWholeInLine);
   // while it waits, the approval shows the same
   const opensItself =
     card?.isOpenFirst === true && !["queued", "waiting", "failed", "dropped"].includes(call.phase);
