@@ -202,7 +202,7 @@ test("what hangs below a record shows when it opens, and by itself for a record 
     expect([rows.count, rows.tree?.recordCount, rows.idAt(1)]).toEqual([248, 250, made[3]!.id]),
   );
 
-  window.toggleRow(surface, top);
+  window.toggleTreeRecordExpanded(surface, top);
   expect([rows.count, rows.idAt(1), rows.idAt(2)]).toEqual([249, child, made[3]!.id]);
   expect(rows.tree!.placeOf(child)).toMatchObject({
     depth: 1,
@@ -210,7 +210,7 @@ test("what hangs below a record shows when it opens, and by itself for a record 
     isOpen: false,
     parentId: top,
   });
-  window.toggleRow(surface, top);
+  window.toggleTreeRecordExpanded(surface, top);
   expect([await rows.find(grandchild), rows.idAt(1), rows.idAt(2)]).toEqual([2, child, grandchild]);
 
   await session.undo();
@@ -233,7 +233,7 @@ test("what hangs below the last record goes out of sight with it, when that is h
 
   await hang(child, last);
   await vi.waitFor(() => expect(shown()).toEqual([first, last]));
-  window.toggleRow(surface, last);
+  window.toggleTreeRecordExpanded(surface, last);
   expect(shown()).toEqual([first, last, child]);
   await hang(last, first);
   await vi.waitFor(() => expect(shown()).toEqual([first]));

@@ -6,7 +6,7 @@ import { queryClient } from "#src/services/queryClient.ts";
 import { TableScope, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { openTestTable } from "#src/tables/data/testing.ts";
 import { PanelsHost } from "#src/tables/panels/panelsHost.tsx";
-import { QueryBar } from "#src/tables/panels/queryBar.tsx";
+import { ViewOperatorBar } from "#src/tables/panels/viewOperatorBar.tsx";
 import { readCanvasTheme } from "#src/tables/grid/engine/theme.ts";
 import type { GridHandle } from "#src/tables/grid/engine/types.ts";
 import { Grid } from "#src/tables/grid/input/grid.tsx";
@@ -58,7 +58,7 @@ createRoot(document.getElementById("root")!).render(
         <PanelsHost>
           <div className="flex h-screen flex-col bg-surface">
             <div className="flex h-9 shrink-0 items-center px-3">
-              <QueryBar />
+              <ViewOperatorBar />
             </div>
             <div className="min-h-0 flex-1">
               <ShownGrid />

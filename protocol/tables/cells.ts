@@ -41,7 +41,7 @@ export interface CellRefusal {
 }
 
 /** Null for an empty cell. */
-export type CellCheck = { valid: true; value: CellValue | null } | CellRefusal;
+export type CellValidationResult = { valid: true; value: CellValue | null } | CellRefusal;
 
 const MAX_DIGITS = 15;
 const MAX_EMAIL = 320;
@@ -55,15 +55,15 @@ export function normalizeCell(
   field: CellField,
   value: unknown,
   matches?: (text: string, pattern: unknown) => boolean,
-): CellCheck {
+): CellValidationResult {
   if (isSystemField(field.field_type) || isEmptyValue(value)) return { valid: true, value: null };
   const rules = validateFieldRules(value, field.validation_rules, matches);
   return rules.valid ? READERS[field.field_type](value, field) : rules;
 }
 
-type Reader = (value: unknown, field: CellField) => CellCheck;
+type Reader = (value: unknown, field: CellField) => CellValidationResult;
 
-const valid = (value: CellValue | null): CellCheck => ({ valid: true, value });
+const valid = (value: CellValue | null): CellValidationResult => ({ valid: true, value });
 const refuse = (errorCode: CellErrorCode, params?: CellErrorParams): CellRefusal => ({
   valid: false,
   errorCode,

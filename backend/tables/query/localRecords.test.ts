@@ -74,7 +74,7 @@ beforeAll(async () => {
     version: data!.latest_version,
     cell: (id, fieldId) => records.get(id)!.fields[fieldId],
     record: (id, order) => ({ ...records.get(id)!, order }),
-    nameById: { [ann.id]: "Ann" },
+    userDisplayNameById: { [ann.id]: "Ann" },
     ungroupedLabel: "未分组",
   };
 });

@@ -1,6 +1,6 @@
 import type { TableField, TableView } from "#protocol/tables/model.ts";
 import { createLogger } from "#src/services/log.ts";
-import { layoutInOrder, orderedFields } from "./fieldLayout.ts";
+import { layoutInOrder, orderFieldsByColumnMeta } from "./fieldLayout.ts";
 import { createField, type FieldSettings } from "./fields.ts";
 import type { TableSurface } from "./types.ts";
 import { changeLayout, shownView, viewOf } from "./views.ts";
@@ -46,7 +46,7 @@ function insertFieldIntoViewLayout(
   if (visible_fields.length > 0 && !visible_fields.includes(fieldId))
     patch.visible_fields = [...visible_fields, fieldId];
   if (hasOrder && referenceFieldId) {
-    const others = orderedFields(fields, view).flatMap(({ id }) => (id === fieldId ? [] : id));
+    const others = orderFieldsByColumnMeta(fields, view).flatMap(({ id }) => (id === fieldId ? [] : id));
     const beside = others.indexOf(referenceFieldId);
     const place = beside < 0 ? others.length : beside + (position === "before" ? 0 : 1);
     Object.assign(patch, layoutInOrder(view, others.toSpliced(place, 0, fieldId)));

@@ -5,7 +5,12 @@ import type { CellValue, FieldOptions } from "#protocol/tables/model.ts";
 import { formatCellDisplayText } from "./cellDisplay.ts";
 import { CellValueContent } from "./cellValueContent.tsx";
 
-const WORDS = { language: "en-US", nameById: { u1: "Ann" }, untitledRecord: "Untitled", emptyLabel: "-" };
+const WORDS = {
+  language: "en-US",
+  userDisplayNameById: { u1: "Ann" },
+  untitledRecord: "Untitled",
+  emptyLabel: "-",
+};
 const SHANGHAI = { formatting: { date: "M/D/YYYY", time: "HH:mm", timeZone: "Asia/Shanghai" } };
 const CHOICES = { choices: [{ value: "a", label: "Alpha" }] };
 

@@ -12,7 +12,7 @@ export interface CellWords {
   /** Of the window, such as "de-DE": numbers are written by it. */
   language: string;
   /** People, by their ids. */
-  nameById?: Readonly<Record<string, string>> | undefined;
+  userDisplayNameById?: Readonly<Record<string, string>> | undefined;
   /** For people of whom no name is known. Without it they show as their ids. */
   unknownPerson?: string;
   /** For linked records without a title. */
@@ -43,7 +43,7 @@ function textOf(value: CellValue, field: ShownField, words: CellWords): string {
       return value === true ? "✓" : "";
     case "user":
       return items
-        .map((id) => words.nameById?.[String(id)] ?? words.unknownPerson ?? plainText(id))
+        .map((id) => words.userDisplayNameById?.[String(id)] ?? words.unknownPerson ?? plainText(id))
         .join(", ");
     case "select":
     case "multi_select":

@@ -4,7 +4,7 @@ import { addField } from "./addField.ts";
 import {
   resolveColumnWidth,
   fieldsOnCards,
-  layoutShowing,
+  buildFieldLayoutPatch,
   mergeVisibleFieldOrder,
   resolveDisplayedFields,
 } from "./fieldLayout.ts";
@@ -34,10 +34,10 @@ test.each<[Partial<TableView>, string]>([
 
 test("all fields that are switched on show, and later ones too, whatever was said of single columns", () => {
   const view = layout({ visible_fields: ["a"], column_meta: { b: { hidden: true, width: 90 } } });
-  const show = (ids: string) => layoutShowing(view, FIELDS, new Set(ids));
+  const show = (ids: string) => buildFieldLayoutPatch(view, FIELDS, new Set(ids));
   expect(show("abcd")).toEqual({ visible_fields: [], column_meta: { b: { width: 90 } } });
   // who only gives a column another width keeps it
-  expect(layoutShowing(layout({ column_meta: { b: { width: 90 } } }), FIELDS, new Set("a"))).toEqual({
+  expect(buildFieldLayoutPatch(layout({ column_meta: { b: { width: 90 } } }), FIELDS, new Set("a"))).toEqual({
     visible_fields: ["a"],
   });
   expect(resolveDisplayedFields(FIELDS, { ...view, ...show("ab") }).map(({ id }) => id)).toEqual(["a", "b"]);

@@ -7,7 +7,7 @@ type Layout = Pick<TableView, "visible_fields" | "field_order" | "column_meta">;
 const DEFAULT_WIDTH = 150;
 
 /** All fields in the order of the view; those of which it says nothing come last, as the table has them. */
-export function orderedFields(
+export function orderFieldsByColumnMeta(
   fields: readonly TableField[],
   { field_order, column_meta }: Layout,
 ): TableField[] {
@@ -21,7 +21,7 @@ export function orderedFields(
 /** Those that the view shows, as the server sees it, too. Never none. */
 export function resolveDisplayedFields(fields: readonly TableField[], view: Layout): TableField[] {
   const { visible_fields, column_meta } = view;
-  const ordered = orderedFields(fields, view);
+  const ordered = orderFieldsByColumnMeta(fields, view);
   const shown = ordered.filter(
     ({ id }) =>
       (visible_fields.length === 0 || visible_fields.includes(id)) &&
@@ -53,7 +53,7 @@ export const layoutInOrder = ({ column_meta }: Pick<Layout, "column_meta">, fiel
  * Shows these fields and no others. All of them is an empty list: then those that are made later show, too. What agents
  * or other programs said of single columns would win over it.
  */
-export const layoutShowing = (
+export const buildFieldLayoutPatch = (
   { column_meta }: Pick<Layout, "column_meta">,
   fields: readonly Pick<TableField, "id">[],
   shown: ReadonlySet<string>,

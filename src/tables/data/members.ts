@@ -15,13 +15,13 @@ export interface TablePerson {
 
 interface TableMembers {
   people: readonly TablePerson[];
-  nameById: Readonly<Record<string, string>>;
+  userDisplayNameById: Readonly<Record<string, string>>;
 }
 
 const identitiesOf = (organizationId: string | null) => ["organization-identities", organizationId];
 
 /** Whom cells, filters and groups can name; names of those who have left stay readable. */
-export function useTableMembers(): TableMembers {
+export function useTableMemberDisplayNames(): TableMembers {
   const organizationId = useSelectedOrganizationId();
   const members = useOrganizationStore((state) => state.members);
   const { profiles, authoritativeIds } = useUserProfileCache();
@@ -37,10 +37,10 @@ export function useTableMembers(): TableMembers {
 }
 
 /** The same names for what isn't drawn, as the window knows them at that moment. */
-export function memberNames(): TableMembers["nameById"] {
+export function memberNames(): TableMembers["userDisplayNameById"] {
   const { members, selectedOrganization } = useOrganizationStore.getState();
   const identities = queryClient.getQueryData<IdentityList>(identitiesOf(selectedOrganization?.id ?? null));
-  return membersFrom(members, useUserProfileCache.getState(), identities).nameById;
+  return membersFrom(members, useUserProfileCache.getState(), identities).userDisplayNameById;
 }
 
 interface KnownProfiles {
@@ -68,10 +68,10 @@ function membersFrom(
       ...(user.avatar && { avatarUrl: user.avatar }),
     };
   });
-  const nameById = Object.fromEntries([
+  const userDisplayNameById = Object.fromEntries([
     ...(known?.identities ?? []).map(({ user_id, display_name }) => [user_id, display_name]),
     ...people.map(({ id, name }) => [id, name]),
     ...current,
   ]) as Record<string, string>;
-  return { people, nameById };
+  return { people, userDisplayNameById };
 }

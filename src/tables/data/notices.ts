@@ -64,7 +64,7 @@ export function tellConflicts(
   fields: readonly TableField[] = [],
 ): void {
   if (conflicts.length === 0) return;
-  const words = { language: i18n.language, nameById: memberNames() };
+  const words = { language: i18n.language, userDisplayNameById: memberNames() };
   const theirs = conflicts.flatMap(({ field_id, current }) => {
     const field = fields.find(({ id }) => id === field_id);
     return (field && formatCellDisplayText(current, field, words)) || [];

@@ -12,7 +12,7 @@ const warnedOf = new WeakMap<TableSession, string>();
 const WARNING_MS = 3_000;
 
 /** Null when they have left this surface. */
-export function showOwnPlace({ id, session }: TableSurface, place: OwnPlace | null): void {
+export function broadcastCellFocus({ id, session }: TableSurface, place: OwnPlace | null): void {
   const { server } = insideOf(session);
   if (place) {
     shownIn.set(session, id);

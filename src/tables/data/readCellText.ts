@@ -1,6 +1,6 @@
 import { isDay } from "#protocol/tables/dates.ts";
 import type { TableField } from "#protocol/tables/model.ts";
-import { type CellCheck, normalizeCell } from "#protocol/tables/cells.ts";
+import { type CellValidationResult, normalizeCell } from "#protocol/tables/cells.ts";
 import { type DecimalSign, decimalSign, withDecimalPoints } from "#protocol/tables/numberText.ts";
 import { dayIn, type DayWriting } from "#protocol/tables/writtenDays.ts";
 import { numberIn } from "#protocol/tables/writtenValues.ts";
@@ -24,7 +24,7 @@ export function readCellText(
   text: string,
   personNamed?: PersonNamed,
   writing: Writing = {},
-): CellCheck {
+): CellValidationResult {
   if (text.trim() === "") return { valid: true, value: null };
   const { field_type } = field;
   if (field_type === "link" || field_type === "attachment")
@@ -35,7 +35,7 @@ export function readCellText(
 }
 
 /** A text as it was typed, or what a list or panel has given. */
-export function readEntered(field: Field, value: unknown): CellCheck {
+export function readEntered(field: Field, value: unknown): CellValidationResult {
   const isTyped = typeof value === "string" && !LISTED.has(field.field_type);
   const read = isTyped ? readCellText(field, value) : normalizeCell(field, value);
   const isNoStar = field.field_type === "rating" && read.valid && read.value === 0;

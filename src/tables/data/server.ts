@@ -58,7 +58,7 @@ export interface TableServer {
   updateView(viewId: string, changes: UpdateViewRequest): Promise<TableView>;
   /** Merged into what stands, field by field. */
   updateColumns(viewId: string, columns: Record<string, ColumnMeta>): Promise<TableView>;
-  removeView(viewId: string): Promise<void>;
+  deleteView(viewId: string): Promise<void>;
   reorderViews(viewIds: string[]): Promise<void>;
 
   page(viewId: string, query: ViewRecordsQuery): Promise<ViewRecordsResponse>;
@@ -148,7 +148,7 @@ export function createTableServer(tableId: string, parentDocumentId: string | nu
     updateView: (id, body) => apiService.call(VIEW.UPDATE(id), { method: "PATCH", body }),
     updateColumns: (id, columns) =>
       apiService.call(VIEW.COLUMN_META(id), { method: "PATCH", body: { column_meta: columns } }),
-    removeView: async (id) => void (await apiService.call(VIEW.DELETE(id), { method: "DELETE" })),
+    deleteView: async (id) => void (await apiService.call(VIEW.DELETE(id), { method: "DELETE" })),
     reorderViews: async (ids) => {
       const orders = ids.map((id, order) => ({ view_id: id, order }));
       await apiService.call(VIEW.REORDER(tableId), { body: { view_orders: orders } });

@@ -261,8 +261,8 @@ export function createTestServer({
         });
         return views.find((one) => one.id === id)!;
       }),
-    removeView: (id) =>
-      answer("removeView", () => {
+    deleteView: (id) =>
+      answer("deleteView", () => {
         views = views.filter((one) => one.id !== id);
       }),
     reorderViews: () => answer("reorderViews", () => undefined),

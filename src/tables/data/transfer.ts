@@ -69,7 +69,7 @@ export const followImport = (
     },
   });
 
-export const countExported = (tableId: string, selection: ExportSelection): Promise<ExportStats> =>
+export const getExportStats = (tableId: string, selection: ExportSelection): Promise<ExportStats> =>
   apiService.call(IMPORT_EXPORT.SELECTION_STATS(tableId), { body: selection });
 
 const ENDPOINTS = {

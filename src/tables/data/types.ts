@@ -203,7 +203,7 @@ export interface ViewBoard {
   /** By whose values its cards stand in columns. */
   readonly fieldId: string | null;
   /** Undefined until they were read; the same list until something changes. */
-  readonly columns: readonly BoardColumn[] | undefined;
+  readonly columns: readonly KanbanColumn[] | undefined;
   /** Reads further cards of a column. */
   more(key: string): void;
   /** While somebody carries a card nothing else moves, until the returned function is called. */
@@ -211,7 +211,7 @@ export interface ViewBoard {
   subscribe(listener: () => void): () => void;
 }
 
-export interface BoardColumn {
+export interface KanbanColumn {
   /** Names it among the others. */
   key: string;
   /** What the cards' cells hold. */

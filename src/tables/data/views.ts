@@ -72,10 +72,10 @@ export async function createView(
   );
 }
 
-export function removeView(session: TableSession, viewId: string): Promise<void> {
+export function deleteView(session: TableSession, viewId: string): Promise<void> {
   const { server, views } = insideOf(session);
   const without = (list: readonly TableView[]) => list.filter(({ id }) => id !== viewId);
-  return views.change(without, () => server.removeView(viewId), without);
+  return views.change(without, () => server.deleteView(viewId), without);
 }
 
 /** The first one is what a table opens with. */
@@ -92,13 +92,13 @@ export function reorderViews(session: TableSession, viewIds: readonly string[]):
 
 // ---- What one surface shows
 
-export const showView = (surface: TableSurface, viewId: string): void =>
-  insideOfSurface(surface).showView(viewId);
+export const selectView = (surface: TableSurface, viewId: string): void =>
+  insideOfSurface(surface).selectView(viewId);
 
 export const search = (surface: TableSurface, searched: TableSearch | null): void =>
   insideOfSurface(surface).change({ search: searched });
 
-export function toggleGroup(surface: TableSurface, path: string): void {
+export function toggleGroupCollapse(surface: TableSurface, path: string): void {
   const { folded } = surface.store.getState();
   const isFolded = folded.includes(path);
   foldGroups(surface, isFolded ? folded.filter((other) => other !== path) : [...folded, path]);
@@ -108,7 +108,7 @@ export function toggleGroup(surface: TableSurface, path: string): void {
 export const foldGroups = (surface: TableSurface, folded: readonly string[]): void =>
   insideOfSurface(surface).change({ folded });
 
-export function toggleRow(surface: TableSurface, recordId: string): void {
+export function toggleTreeRecordExpanded(surface: TableSurface, recordId: string): void {
   const openRows = new Set(surface.store.getState().openRows);
   if (!openRows.delete(recordId)) openRows.add(recordId);
   insideOfSurface(surface).change({ openRows });
@@ -192,7 +192,7 @@ export async function saveDraft(surface: TableSurface): Promise<void> {
 }
 
 /** The view as it shows now, under another name. The one that it came from keeps its unsaved query. */
-export async function saveAsView(surface: TableSurface, name: string): Promise<TableView | undefined> {
+export async function saveDraftAsView(surface: TableSurface, name: string): Promise<TableView | undefined> {
   const view = viewOf(surface);
   if (!view) return undefined;
   const state = surface.store.getState();
@@ -218,7 +218,7 @@ export async function saveAsView(surface: TableSurface, name: string): Promise<T
         state.draft?.groups?.[0] && { group_by_field: state.draft.groups[0].field_id }),
     },
   });
-  if (surface.store.getState().viewId === view.id) showView(surface, made.id);
+  if (surface.store.getState().viewId === view.id) selectView(surface, made.id);
   return made;
 }
 

@@ -4,7 +4,7 @@ import { listOf } from "#src/tables/data/listValues.ts";
 import { tellChange } from "#src/tables/data/notices.ts";
 import { useRecord, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { Dialog, DialogContent, DialogHeader, DialogScrollBody, DialogTitle } from "#src/ui/dialog.tsx";
-import { AttachmentField } from "./files/attachmentField.tsx";
+import { RecordFormAttachmentField } from "./files/recordFormAttachmentField.tsx";
 import { LinkPicker, storedLinks } from "./links/linkField.tsx";
 import { useRecordWords } from "#src/tables/data/useRecordWords.ts";
 
@@ -46,7 +46,7 @@ export function FilesDialog({ recordId, field, onClose }: CellDialogProps) {
           <DialogTitle>{field.name}</DialogTitle>
         </DialogHeader>
         <DialogScrollBody>
-          <AttachmentField
+          <RecordFormAttachmentField
             recordId={recordId}
             field={field}
             value={record?.fields[field.id]}

@@ -73,7 +73,7 @@ export function FieldValueEditor(props: FieldValueEditorProps) {
       return (
         <PersonSelect
           people={people}
-          nameById={words.nameById ?? {}}
+          userDisplayNameById={words.userDisplayNameById ?? {}}
           value={listOf(value as CellValue).map(String)}
           isMultiple={options.multiple === true}
           onChange={(chosen) => onChange(chosen.length > 0 ? chosen : null)}

@@ -17,9 +17,9 @@ import { late } from "#src/ui/late.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 import { registerOfflineEditsBucket } from "./offlineEdits.ts";
 
-const load = () => import("./pane/tablePane.tsx");
+const load = () => import("./pane/tablePaneView.tsx");
 const FormPane = late(async () => ({ default: (await import("./formPane.tsx")).FormPane }));
-const TablePane = late(async () => ({ default: (await load()).TablePane }));
+const TablePaneView = late(async () => ({ default: (await load()).TablePaneView }));
 
 const untitled = () => i18n.t("context:label.untitledTable", "未命名表格");
 
@@ -49,7 +49,7 @@ export function start(): void {
     transientMeta: ["recordId", "commentId", "opened_at"],
     prefetch: load,
     renderPane: ({ id, meta = {} }, { isPaneActive, isVisible }) =>
-      createElement(TablePane, {
+      createElement(TablePaneView, {
         key: id,
         tableId: id,
         viewId: text(meta["viewId"]),

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { TableScope, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { useOpenTable } from "#src/tables/data/useOpenTable.ts";
-import { showView } from "#src/tables/data/views.ts";
+import { selectView } from "#src/tables/data/views.ts";
 import { PanelsHost } from "#src/tables/panels/panelsHost.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
@@ -64,7 +64,7 @@ function Embed({ viewId, title, maxHeight, isSurfaceActive, ...actions }: TableE
   // the document may still name a view that was deleted
   const mayBeThere = useTable(({ views }) => views.length === 0 || views.some(({ id }) => id === viewId));
   useEffect(() => {
-    if (viewId && mayBeThere) showView(surface, viewId);
+    if (viewId && mayBeThere) selectView(surface, viewId);
   }, [surface, viewId, mayBeThere]);
 
   // exports and searches read it there

@@ -121,7 +121,7 @@ export function createLiveTable(document: Doc, firstVersion: number, scene: Live
         version,
         cell: (id, fieldId) => held.get(id)?.fields[fieldId],
         record: (id, order) => ({ ...held.get(id)!, order }),
-        nameById: scene.names(),
+        userDisplayNameById: scene.names(),
         ungroupedLabel: scene.ungroupedLabel,
       };
     return snapshot;

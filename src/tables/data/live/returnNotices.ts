@@ -82,9 +82,9 @@ export function tellNotTaken(
 function lostCells(
   lost: readonly LostCell[],
   fields: readonly TableField[],
-  nameById: Names,
+  userDisplayNameById: Names,
 ): Partial<ToastOptions> | undefined {
-  const words = { language: i18n.language, nameById };
+  const words = { language: i18n.language, userDisplayNameById };
   const records = Map.groupBy(lost, ({ recordId }) => recordId);
   const lines = [...records.values()]
     .map((cells) =>

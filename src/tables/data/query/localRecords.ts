@@ -163,10 +163,10 @@ function buildLocalKanbanRecords(table: LocalTable, view: TableView, query: View
 }
 
 /** Lists of people and choices read as the names in them. */
-function columnLabel({ nameById }: LocalTable, field: TableField, value: string): string {
+function columnLabel({ userDisplayNameById }: LocalTable, field: TableField, value: string): string {
   const fieldClass = classOfField(field.field_type);
   if (fieldClass !== "user" && fieldClass !== "multi_select") return value;
-  return formatCellDisplayText(value.split(","), field, { language: "en-US", nameById });
+  return formatCellDisplayText(value.split(","), field, { language: "en-US", userDisplayNameById });
 }
 
 /** Records on the days that they last, each day for itself. */

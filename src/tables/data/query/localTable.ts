@@ -21,7 +21,7 @@ export interface LocalTable {
   /** `order` is its place in the answer. */
   record(id: string, order: number): TableRecord;
   /** People, by their ids. */
-  nameById?: Readonly<Record<string, string>>;
+  userDisplayNameById?: Readonly<Record<string, string>>;
   /** What the column of a board is called whose records have no value. */
   ungroupedLabel?: string;
 }
@@ -92,7 +92,7 @@ function columnOf(table: LocalTable, { field_id, direction }: SortRule, asGroup:
   const field: RuledField = table.fields.find(({ id }) => id === field_id)!;
   const cell = (id: string) => table.cell(id, field_id);
   const keys = once(table, ["keys", field_id, asGroup], () => {
-    const keyOf = createCellKeys(field, (userId) => table.nameById?.[userId], asGroup);
+    const keyOf = createCellKeys(field, (userId) => table.userDisplayNameById?.[userId], asGroup);
     return new Map(table.ids.map((id) => [id, keyOf(cell(id))]));
   });
   return { field, cell, keys, direction };
@@ -110,7 +110,7 @@ export function searchedFields(
 
 /** Numbers and days are found as people write them, whatever their fields' form. */
 export function cellShowsWords(
-  { nameById }: Pick<LocalTable, "nameById">,
+  { userDisplayNameById }: Pick<LocalTable, "userDisplayNameById">,
   field: TableField,
   cell: CellValue | null | undefined,
   words: string,
@@ -128,6 +128,6 @@ export function cellShowsWords(
       return wanted !== undefined && searchedDate(String(cell), field).includes(wanted);
     }
     default:
-      return contains(formatCellDisplayText(cell, field, { language: "en-US", nameById }), words);
+      return contains(formatCellDisplayText(cell, field, { language: "en-US", userDisplayNameById }), words);
   }
 }

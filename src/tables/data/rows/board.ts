@@ -5,12 +5,12 @@ import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { CellValue, TableField, TableRecord } from "#protocol/tables/model.ts";
 import { isEmptyValue } from "#protocol/tables/rules.ts";
 import type { Placement } from "../session/outbox.ts";
-import type { BoardColumn } from "../types.ts";
+import type { KanbanColumn } from "../types.ts";
 import type { ReadContent } from "./contents.ts";
 
 export interface BoardContent {
   fieldId: string | null;
-  columns: readonly BoardColumn[];
+  columns: readonly KanbanColumn[];
 }
 
 type AskPage = (query: ViewRecordsQuery) => Promise<ViewRecordsResponse>;
@@ -26,7 +26,7 @@ export async function readBoard(
   const field = fields.find(({ id }) => id === fieldId);
   const groups = columnsIn(answer);
   const records: TableRecord[] = [];
-  const columns: BoardColumn[] = [];
+  const columns: KanbanColumn[] = [];
   for (const group of groups) {
     const value = valueOfColumn(field, group);
     const key = keyOfCell(field, value);
@@ -95,10 +95,10 @@ export function keyOfCell(
  * put down.
  */
 export function placeCards(
-  columns: readonly BoardColumn[],
+  columns: readonly KanbanColumn[],
   placements: readonly Placement[],
   keyOf: (recordId: string) => string | undefined,
-): BoardColumn[] {
+): KanbanColumn[] {
   const placed = new Map(columns.map(({ key, ids, count }) => [key, { ids: [...ids], count }]));
   const at = new Map(columns.flatMap(({ key, ids }) => ids.map((id): [string, string] => [id, key])));
 

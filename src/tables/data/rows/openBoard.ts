@@ -1,6 +1,6 @@
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { Placement } from "../session/outbox.ts";
-import type { BoardColumn, ViewBoard } from "../types.ts";
+import type { KanbanColumn, ViewBoard } from "../types.ts";
 import { type BoardContent, keyOfCell, placeCards, readBoard } from "./board.ts";
 import { type Contents, type ContentSource, createContents } from "./contents.ts";
 
@@ -11,7 +11,7 @@ export function openBoard({ page, placements, fields, ...source }: ContentSource
   /** How many cards of a column somebody has asked for. */
   let extents = new Map<string, number>();
   let viewId = "";
-  let columns: readonly BoardColumn[] | undefined;
+  let columns: readonly KanbanColumn[] | undefined;
   const contents = createContents<BoardContent>({
     ...source,
     read(asked) {
@@ -22,7 +22,7 @@ export function openBoard({ page, placements, fields, ...source }: ContentSource
   });
   contents.subscribe(() => (columns = undefined));
 
-  function place(): readonly BoardColumn[] | undefined {
+  function place(): readonly KanbanColumn[] | undefined {
     const { content, version } = contents;
     if (!content) return undefined;
     const field = fields().find(({ id }) => id === content.fieldId);

@@ -11,8 +11,8 @@ import {
   createView,
   foldGroups,
   saveDraft,
-  showView,
-  toggleGroup,
+  selectView,
+  toggleGroupCollapse,
 } from "../views.ts";
 
 async function open(options: Parameters<typeof openTestTable>[0] = {}) {
@@ -237,7 +237,7 @@ test("folded groups leave the rows at once, and open for a record that is looked
   const [first, second] = rows.groups!.nodes;
   const hidden = rows.idAt(0)!;
   const next = rows.idAt(first!.count);
-  toggleGroup(surface, first!.path);
+  toggleGroupCollapse(surface, first!.path);
   expect([rows.count, rows.idAt(0)]).toEqual([1_000 - first!.count, next]);
   expect(rows.groups!.nodes[1]).toMatchObject({ path: second!.path, firstRow: 0, rowCount: second!.count });
   expect(await rows.find(hidden)).toBe(0);
@@ -256,9 +256,9 @@ test("an unsaved query is the person's own until it is saved, and quick changes 
   await vi.waitFor(() => expect(rows.count).toBeLessThan(1_000));
   expect(session.store.getState().views[0]!.filters).toEqual([]);
   const other = await createView(session, { name: "Other" });
-  showView(surface, other.id);
+  selectView(surface, other.id);
   await vi.waitFor(() => expect(rows.count).toBe(1_000));
-  showView(surface, session.store.getState().views[0]!.id);
+  selectView(surface, session.store.getState().views[0]!.id);
   await vi.waitFor(() => expect(rows.count).toBeLessThan(1_000));
   expect(surface.store.getState().draft).toEqual({ filters });
   const viewId = surface.store.getState().viewId!;

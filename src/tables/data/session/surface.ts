@@ -14,7 +14,7 @@ import type { OpenSession } from "./openSession.ts";
 export interface OpenSurface extends TableSurface {
   readonly rows: ServerRows;
   /** Takes what this computer remembers of the view along. */
-  showView(viewId: string): void;
+  selectView(viewId: string): void;
   change(patch: Partial<SurfaceState>): void;
   /** The table's views are others now. */
   viewsChanged(): void;
@@ -94,7 +94,7 @@ export function openSurface(id: string, session: OpenSession, onRead: () => void
     refresh();
   }
 
-  function showView(viewId: string): void {
+  function selectView(viewId: string): void {
     const before = store.getState();
     if (before.viewId === viewId) return;
     if (before.viewId) drafts.set(before.viewId, before.draft);
@@ -136,7 +136,7 @@ export function openSurface(id: string, session: OpenSession, onRead: () => void
     board,
     calendar,
     memory: { scrollTop: 0, scrollLeft: 0, activeCell: null, selectedRows: [] },
-    showView,
+    selectView,
     change,
     viewsChanged() {
       const views = session.views.read();
@@ -144,7 +144,7 @@ export function openSurface(id: string, session: OpenSession, onRead: () => void
       const { viewId } = store.getState();
       if (views.some((view) => view.id === viewId)) return refresh();
       const last = id === PANE ? lastViewOf(session.tableId) : undefined;
-      showView((views.find((view) => view.id === last) ?? views[0]!).id);
+      selectView((views.find((view) => view.id === last) ?? views[0]!).id);
     },
     fieldsChanged: forgetLostFields,
     startOver: () => parts.forEach((part) => part.startOver()),

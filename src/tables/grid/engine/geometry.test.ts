@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { createGeometry, regionInSight } from "./geometry.ts";
 import { buildLinearRows } from "./linearRows.ts";
-import { ADD_ROW_HEIGHT, GROUP_HEIGHT, HEADER_HEIGHT, ROW_HEADER_WIDTH } from "./sizes.ts";
+import { ADD_ROW_HEIGHT, GROUP_HEIGHT, COLUMN_HEADER_HEIGHT, ROW_HEADER_WIDTH } from "./sizes.ts";
 import type { GroupPoint } from "./types.ts";
 
 const group = (id: string, isCollapsed = false, depth = 0): GroupPoint => ({
@@ -62,8 +62,8 @@ describe("geometry", () => {
 
   it("finds each row again at its own place, whatever stands above it", () => {
     const geometry = createGeometry(layout);
-    expect(geometry.getRowOffset(1)).toBe(HEADER_HEIGHT + GROUP_HEIGHT);
-    const lastTop = HEADER_HEIGHT + GROUP_HEIGHT + 100_000 * 40 + ADD_ROW_HEIGHT;
+    expect(geometry.getRowOffset(1)).toBe(COLUMN_HEADER_HEIGHT + GROUP_HEIGHT);
+    const lastTop = COLUMN_HEADER_HEIGHT + GROUP_HEIGHT + 100_000 * 40 + ADD_ROW_HEIGHT;
     expect(geometry.getRowOffset(100_002)).toBe(lastTop);
     expect(geometry.totalHeight).toBe(lastTop + GROUP_HEIGHT);
     for (const row of [0, 1, 2, 50_000, 100_000, 100_001, 100_002]) {

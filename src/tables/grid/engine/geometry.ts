@@ -1,5 +1,5 @@
 import { type LinearRows, lastAtOrBefore } from "./linearRows.ts";
-import { FROZEN_SHARE, HEADER_HEIGHT, ROW_HEADER_WIDTH, SUMMARY_HEIGHT } from "./sizes.ts";
+import { FROZEN_SHARE, COLUMN_HEADER_HEIGHT, ROW_HEADER_WIDTH, SUMMARY_BAR_HEIGHT } from "./sizes.ts";
 import type { CanvasColumn, GridGeometry, ScrollState, VisibleRegion } from "./types.ts";
 
 interface GridLayout {
@@ -16,7 +16,7 @@ interface GridLayout {
 
 export function createGeometry(layout: GridLayout): GridGeometry {
   const { rows, columns, rowHeight, width, height, hasSummary } = layout;
-  const [rowInitSize, columnInitSize] = [HEADER_HEIGHT, ROW_HEADER_WIDTH];
+  const [rowInitSize, columnInitSize] = [COLUMN_HEADER_HEIGHT, ROW_HEADER_WIDTH];
 
   const columnOffsets = [columnInitSize];
   for (const column of columns) columnOffsets.push(columnOffsets.at(-1)! + column.width);
@@ -52,7 +52,7 @@ export function createGeometry(layout: GridLayout): GridGeometry {
     freezeColumnCount,
     freezeRegionWidth: offsetOfColumn(freezeColumnCount),
     containerWidth: width,
-    containerHeight: Math.max(0, height - (hasSummary ? SUMMARY_HEIGHT : 0)),
+    containerHeight: Math.max(0, height - (hasSummary ? SUMMARY_BAR_HEIGHT : 0)),
     totalWidth: columnOffsets.at(-1)!,
     totalHeight,
 

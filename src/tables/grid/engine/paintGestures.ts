@@ -1,7 +1,7 @@
 import { clipTo, paintBox } from "../cells/shapes.ts";
 import { dropIndexAt, rowDropTargetAt } from "../input/drag.ts";
 import { type Brush, cellBox, partOf } from "./brush.ts";
-import { FILL_HANDLE, TREE_INDENT } from "./sizes.ts";
+import { FILL_HANDLE_SIZE, TREE_INDENT } from "./sizes.ts";
 
 /** What a gesture would do if it ended now, and the handles where gestures begin. */
 
@@ -39,10 +39,10 @@ export function paintFillHandle(brush: Brush): void {
   const isGrown = isAlone && bound?.columnIndex === column && bound.rowIndex === real;
   const bottom = cell.y + (isGrown ? Math.max(cell.height, bound.height) : cell.height);
   const handle = {
-    x: cell.x + cell.width - FILL_HANDLE / 2 - 0.5,
-    y: bottom - FILL_HANDLE / 2 - 0.5,
-    width: FILL_HANDLE,
-    height: FILL_HANDLE,
+    x: cell.x + cell.width - FILL_HANDLE_SIZE / 2 - 0.5,
+    y: bottom - FILL_HANDLE_SIZE / 2 - 0.5,
+    width: FILL_HANDLE_SIZE,
+    height: FILL_HANDLE_SIZE,
   };
   // half of it lies over the next column, also over one that scrolls
   const { left } = partOf(brush, column);

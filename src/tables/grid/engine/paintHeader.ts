@@ -3,7 +3,7 @@ import { clipTo, paintBox } from "../cells/shapes.ts";
 import { paintClippedText, paintWrappedText } from "../cells/text.ts";
 import type { Brush, FrameColumn, FramePart } from "./brush.ts";
 import { paintTick } from "./paintBody.ts";
-import { ADD_COLUMN_WIDTH, HEADER_MENU_GAP, HEADER_PADDING, SMALL_ICON } from "./sizes.ts";
+import { APPEND_COLUMN_WIDTH, HEADER_MENU_GAP, HEADER_PADDING, SMALL_ICON } from "./sizes.ts";
 import type { HitRegionKind } from "./types.ts";
 
 /** The names of the columns, the box that selects all rows, and where a column is added. */
@@ -99,7 +99,7 @@ function paintAppendColumn({ ctx, frame, snap }: Brush): void {
   const height = coordInstance.rowInitSize;
   const x = snap(coordInstance.totalWidth - scrollState.scrollLeft);
   if (mouseState.type === "AppendColumn") {
-    paintBox(ctx, { x, y: 0, width: ADD_COLUMN_WIDTH, height }, { fill: theme.columnHeaderBgHovered });
+    paintBox(ctx, { x, y: 0, width: APPEND_COLUMN_WIDTH, height }, { fill: theme.columnHeaderBgHovered });
   }
   spriteManager.drawSprite(ctx, {
     sprite: "Add",

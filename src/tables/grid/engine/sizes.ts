@@ -1,13 +1,13 @@
 /** Everything that is measured in the grid, in pixels of the page: painters, hits and tests read it here. */
 
-export const HEADER_HEIGHT = 36;
+export const COLUMN_HEADER_HEIGHT = 36;
 export const ROW_HEIGHT = 32;
 export const GROUP_HEIGHT = 36;
 export const ADD_ROW_HEIGHT = 32;
-export const SUMMARY_HEIGHT = 32;
+export const SUMMARY_BAR_HEIGHT = 32;
 /** Room for the grip and the box. */
 export const ROW_HEADER_WIDTH = 64;
-export const ADD_COLUMN_WIDTH = 100;
+export const APPEND_COLUMN_WIDTH = 100;
 /** Each level of records below others. */
 export const TREE_INDENT = 20;
 
@@ -23,9 +23,9 @@ export const LINE_HEIGHT = 20;
 /** How far an active cell grows to show its text. */
 export const GROWN_LINES = 8;
 
-export const FILL_HANDLE = 8;
-export const FILL_HANDLE_HIT = 16;
-export const RESIZE_ZONE = 10;
+export const FILL_HANDLE_SIZE = 8;
+export const FILL_HANDLE_HIT_SIZE = 16;
+export const RESIZE_HIT_WIDTH = 10;
 /** On both sides of the frozen edge. */
 export const FREEZE_ZONE = 3;
 /** Of the width: frozen columns beyond it scroll. */

@@ -2,7 +2,7 @@ import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { moveRecords } from "#src/tables/data/changes.ts";
 import type { TableSurface } from "#src/tables/data/types.ts";
-import { toggleRow, viewOf } from "#src/tables/data/views.ts";
+import { toggleTreeRecordExpanded, viewOf } from "#src/tables/data/views.ts";
 import { toast } from "#src/ui/toast.tsx";
 import type { GridProps } from "../engine/types.ts";
 import { stayInPlace, subRecordMovePlan, tellTooDeep } from "./subRecords.ts";
@@ -34,7 +34,8 @@ export function moveRows(
     const beside = dropMode === "inside" ? {} : { anchorId: targetRowId, position: dropMode };
     move([recordId], { ...beside, parentId, ...(parentFieldId && { parentFieldId }) });
     // it shows where it went
-    if (parentId && !surface.store.getState().openRows.has(parentId)) toggleRow(surface, parentId);
+    if (parentId && !surface.store.getState().openRows.has(parentId))
+      toggleTreeRecordExpanded(surface, parentId);
     return;
   }
   if (!isInOrder || ids.includes(targetRowId)) return;

@@ -5,7 +5,7 @@ import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { cellsOfNewRecord } from "#src/tables/data/cellsOfNewRecord.ts";
 import type { TableSurface, TreeRow } from "#src/tables/data/types.ts";
-import { changeView, toggleRow, viewOf } from "#src/tables/data/views.ts";
+import { changeView, toggleTreeRecordExpanded, viewOf } from "#src/tables/data/views.ts";
 import { toast } from "#src/ui/toast.tsx";
 
 type TreePlace = Pick<TreeRow, "parentId" | "depth">;
@@ -88,6 +88,6 @@ export async function insertSubRecord(surface: TableSurface, parentId: string): 
     await changeView(session, view.id, ({ config }) => ({
       config: { ...config, subRecordParentFieldId: parent_field_id },
     }));
-  if (!surface.store.getState().openRows.has(parentId)) toggleRow(surface, parentId);
+  if (!surface.store.getState().openRows.has(parentId)) toggleTreeRecordExpanded(surface, parentId);
   return id;
 }

@@ -1,13 +1,13 @@
 import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
-import { useTableMembers } from "#src/tables/data/members.ts";
+import { useTableMemberDisplayNames } from "#src/tables/data/members.ts";
 import { type CellScene, createCellContents } from "./cellContent.ts";
 import type { PersonNamed } from "#src/tables/data/readCellText.ts";
 
 /** What cells need to show names, days and numbers as this person reads them. */
 export function useCellScene() {
   const { t, i18n } = useTranslation("table");
-  const { people, nameById } = useTableMembers();
+  const { people, userDisplayNameById } = useTableMemberDisplayNames();
   const { language } = i18n;
   const unknownPerson = t("cell.unknownPerson", "未知用户");
   const untitledRecord = t("cell.untitledRecord", "未命名记录");
@@ -18,11 +18,14 @@ export function useCellScene() {
       unknownPerson,
       untitledRecord,
       people: Object.fromEntries(
-        Object.entries(nameById).map(([id, name]) => [id, { name, avatarUrl: known.get(id)?.avatarUrl }]),
+        Object.entries(userDisplayNameById).map(([id, name]) => [
+          id,
+          { name, avatarUrl: known.get(id)?.avatarUrl },
+        ]),
       ),
     };
     const personNamed: PersonNamed = (name) =>
       people.find((person) => [person.name, person.email, person.id].includes(name.trim()))?.id;
     return { scene, people, personNamed, contentOf: createCellContents(scene) };
-  }, [people, nameById, language, unknownPerson, untitledRecord]);
+  }, [people, userDisplayNameById, language, unknownPerson, untitledRecord]);
 }

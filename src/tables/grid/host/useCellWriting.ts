@@ -10,7 +10,7 @@ import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { useRecordWords } from "#src/tables/data/useRecordWords.ts";
 import { toast } from "#src/ui/toast.tsx";
 import type { CellAddress, CellError, GridProps } from "../engine/types.ts";
-import { commitCell } from "./commitCell.ts";
+import { commitCellValue } from "./commitCellValue.ts";
 
 /** Brings what people write in cells to the table. What isn't taken has a sign at its cell. */
 export function useCellWriting(columns: readonly TableField[]) {
@@ -25,7 +25,7 @@ export function useCellWriting(columns: readonly TableField[]) {
     const isOther = (one: CellError) => one.recordId !== recordId || one.fieldId !== field.id;
     const onDismiss = () => setRefusals((all) => all.filter(isOther));
     onDismiss();
-    const refusal = commitCell(session, { recordId, field, value, base: base as CellValue | null });
+    const refusal = commitCellValue(session, { recordId, field, value, base: base as CellValue | null });
     if (!refusal) return;
     const errorMsg = refusalText(refusal);
     toast.error(t("error.validationFailed", "内容不符合字段要求"), {

@@ -1,4 +1,4 @@
-import { RESIZE_ZONE } from "../engine/sizes.ts";
+import { RESIZE_HIT_WIDTH } from "../engine/sizes.ts";
 import type {
   ColumnFreezeState,
   ColumnResizeState,
@@ -62,7 +62,7 @@ export class ColumnResizeTracker {
   private columnAt({ x, columnIndex }: MouseState): number {
     const { coordInstance, scrollState } = this.grid;
     const left = coordInstance.getColumnRelativeOffset(columnIndex, scrollState.scrollLeft);
-    const isAtLeft = x >= left && x <= left + RESIZE_ZONE / 2;
+    const isAtLeft = x >= left && x <= left + RESIZE_HIT_WIDTH / 2;
     return isAtLeft && columnIndex > 0 ? columnIndex - 1 : columnIndex;
   }
 }

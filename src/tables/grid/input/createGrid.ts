@@ -5,7 +5,7 @@ import { CELL_DIGITS, forgetTextWidths, loadCanvasFonts } from "../cells/text.ts
 import { drawGrid } from "../engine/drawGrid.ts";
 import type { GridTexts } from "../engine/frame.ts";
 import { regionInSight } from "../engine/geometry.ts";
-import { ADD_COLUMN_WIDTH, MAX_SCROLL_HEIGHT } from "../engine/sizes.ts";
+import { APPEND_COLUMN_WIDTH, MAX_SCROLL_HEIGHT } from "../engine/sizes.ts";
 import type { CellAddress, GridGeometry, GridHandle, GridProps, ScrollState } from "../engine/types.ts";
 import { createLogger } from "#src/services/log.ts";
 import { reportRendererError } from "#src/tables/data/diagnostics.ts";
@@ -210,7 +210,7 @@ export function createGrid(
 
   function makeRoom() {
     const { totalWidth, totalHeight, containerHeight } = core.coordInstance;
-    const addColumn = core.props.isColumnAppendEnable ? ADD_COLUMN_WIDTH : 0;
+    const addColumn = core.props.isColumnAppendEnable ? APPEND_COLUMN_WIDTH : 0;
     spacer.style.width = `${totalWidth + addColumn}px`;
     const height = totalHeight + core.height - containerHeight;
     spacer.style.height = `${Math.min(height, MAX_SCROLL_HEIGHT)}px`;

@@ -1,9 +1,9 @@
 import { commentBadgeRect, commentCountFor, detailIconPosition, rowControlBox } from "../engine/places.ts";
 import {
-  FILL_HANDLE_HIT,
+  FILL_HANDLE_HIT_SIZE,
   FREEZE_ZONE,
   HEADER_MENU_GAP,
-  RESIZE_ZONE,
+  RESIZE_HIT_WIDTH,
   ROW_HEIGHT,
   SMALL_ICON,
   TREE_INDENT,
@@ -134,7 +134,8 @@ const hitColumnHeader: HitTest = (inputs) => {
     return { type: "ColumnDescription", ...description };
 
   const isAtEdge =
-    (columnIndex !== 0 && x <= span.x + RESIZE_ZONE / 2) || (x >= right - RESIZE_ZONE / 2 && x <= right);
+    (columnIndex !== 0 && x <= span.x + RESIZE_HIT_WIDTH / 2) ||
+    (x >= right - RESIZE_HIT_WIDTH / 2 && x <= right);
   if (inputs.isColumnResizable && isAtEdge) return { ...EMPTY_REGION, type: "ColumnResizeHandler" };
   return { type: "ColumnHeader", ...span, y: 0, height };
 };
@@ -179,7 +180,7 @@ const hitFillHandle: HitTest = (inputs) => {
     coordInstance.getColumnRelativeOffset(column, scrollState.scrollLeft) +
     coordInstance.getColumnWidth(column);
   const bottom = coordInstance.getRowOffset(row) + height - scrollState.scrollTop;
-  const box = square(right, bottom, FILL_HANDLE_HIT);
+  const box = square(right, bottom, FILL_HANDLE_HIT_SIZE);
   return isInBodyPartOf(inputs, column) && isWithinBox(inputs, box)
     ? { type: "FillHandler", ...box }
     : undefined;

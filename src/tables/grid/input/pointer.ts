@@ -1,5 +1,5 @@
 import { treeIndent } from "../engine/paintBody.ts";
-import { ADD_COLUMN_WIDTH, HEADER_HEIGHT } from "../engine/sizes.ts";
+import { APPEND_COLUMN_WIDTH, COLUMN_HEADER_HEIGHT } from "../engine/sizes.ts";
 import type {
   Box,
   CellAddress,
@@ -291,7 +291,7 @@ export class GridPointer {
     const rowIndex = y < 0 ? -Infinity : this.rowAt(y);
     const columnIndex = this.columnAt(x);
     const isOutOfBounds =
-      scrollState.scrollLeft + x > coordInstance.totalWidth + ADD_COLUMN_WIDTH ||
+      scrollState.scrollLeft + x > coordInstance.totalWidth + APPEND_COLUMN_WIDTH ||
       (scrollState.scrollTop + y > coordInstance.totalHeight && !isInSummary);
     const {
       type,
@@ -349,7 +349,7 @@ export class GridPointer {
   private headerBox(column: number): Box {
     const { coordInstance, scrollState } = this.grid;
     const x = coordInstance.getColumnRelativeOffset(column, scrollState.scrollLeft);
-    return { x, y: 0, width: coordInstance.getColumnWidth(column), height: HEADER_HEIGHT };
+    return { x, y: 0, width: coordInstance.getColumnWidth(column), height: COLUMN_HEADER_HEIGHT };
   }
 
   private isResizing() {

@@ -1,7 +1,7 @@
 import { ArrowRight } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { CellValueContent } from "#src/tables/data/cellValueContent.tsx";
-import { useTableMembers } from "#src/tables/data/members.ts";
+import { useTableMemberDisplayNames } from "#src/tables/data/members.ts";
 import { Button } from "#src/ui/button.tsx";
 import {
   Dialog,
@@ -60,9 +60,9 @@ export function ConversionPreviewDialog({ conversion }: { conversion: FieldConve
 
 function Preview({ conversion: { plan }, preview }: { conversion: FieldConversion; preview: ShownPreview }) {
   const { t, i18n } = useTranslation("field");
-  const { nameById } = useTableMembers();
+  const { userDisplayNameById } = useTableMemberDisplayNames();
   const { cleared_count = 0, samples = [], success_rate } = preview;
-  const words = { language: i18n.language, nameById };
+  const words = { language: i18n.language, userDisplayNameById };
   const target = { field_type: plan!.type, options: plan!.settings.options ?? {} };
   if (preview.error)
     return (

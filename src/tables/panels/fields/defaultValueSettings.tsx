@@ -9,7 +9,7 @@ import { readCellText } from "#src/tables/data/readCellText.ts";
 import { DatePicker } from "#src/ui/datePicker.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
 import { Select } from "#src/ui/select.tsx";
-import { PersonPicker } from "../query/filterValue.tsx";
+import { PersonPicker } from "../query/filterValueInput.tsx";
 import type { FieldDraft } from "./fieldSettings.ts";
 
 interface DefaultValueSettingsProps {

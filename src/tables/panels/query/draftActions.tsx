@@ -3,7 +3,7 @@ import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { failureText } from "#src/services/failureText.ts";
 import { useShownView, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
-import { discardDraft, saveAsView, saveDraft } from "#src/tables/data/views.ts";
+import { discardDraft, saveDraftAsView, saveDraft } from "#src/tables/data/views.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Field, Input } from "#src/ui/input.tsx";
@@ -84,7 +84,7 @@ function SaveAs({ name }: { name: string }) {
     if (!typed?.trim() || isSaving) return;
     setIsSaving(true);
     try {
-      await saveAsView(surface, typed.trim());
+      await saveDraftAsView(surface, typed.trim());
       setTyped(undefined);
     } catch (error) {
       toast.error(failureText(error, t("saveFailed", "视图保存失败，请稍后重试")));

@@ -5,7 +5,7 @@ import { useTranslation } from "react-i18next";
 import { isPrimaryFieldAllowedType } from "#protocol/tables/fieldTypes.ts";
 import type { TableField, TableView } from "#protocol/tables/model.ts";
 import { labelled } from "#src/services/phrases.ts";
-import { layoutInOrder, layoutShowing } from "#src/tables/data/fieldLayout.ts";
+import { layoutInOrder, buildFieldLayoutPatch } from "#src/tables/data/fieldLayout.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { FieldTypeIcon } from "#src/ui/fieldIcons.tsx";
@@ -46,7 +46,7 @@ export function FieldsPanel(props: FieldsPanelProps) {
   const isShown = (field: TableField) => field.is_primary || shown.includes(field);
   const show = (shows: (field: TableField) => boolean) => {
     const next = fields.filter((field) => field.is_primary || shows(field));
-    onChange(layoutShowing(view, fields, new Set(next.map(({ id }) => id))));
+    onChange(buildFieldLayoutPatch(view, fields, new Set(next.map(({ id }) => id))));
   };
   const words = searched.trim().toLowerCase();
   const found = fields.filter(({ name }) => name.toLowerCase().includes(words));

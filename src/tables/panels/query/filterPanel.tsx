@@ -8,7 +8,7 @@ import { Select } from "#src/ui/select.tsx";
 import { SortableRuleRow } from "#src/ui/sortableRuleRow.tsx";
 import { Switch } from "#src/ui/switch.tsx";
 import { operatorsOf, ruleFor, withOperator } from "./filterRules.ts";
-import { FilterValue } from "./filterValue.tsx";
+import { FilterValueInput } from "./filterValueInput.tsx";
 import { moved, RuleList } from "./ruleList.tsx";
 import { useOperatorNames } from "./useOperatorNames.ts";
 
@@ -99,7 +99,7 @@ function FilterRuleRow({ rule, fields, canDrag, onChange, onRemove }: FilterRule
         className="w-32 shrink-0"
       />
       <div className="contents @max-[560px]/rules:order-last @max-[560px]/rules:flex @max-[560px]/rules:w-full @max-[560px]/rules:empty:hidden">
-        <FilterValue
+        <FilterValueInput
           rule={rule}
           field={field}
           disabled={false}

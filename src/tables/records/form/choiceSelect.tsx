@@ -48,7 +48,7 @@ export function ChoiceSelect({ field, value, onChange, addChoice, className }: C
 interface PersonSelectProps {
   people: readonly TablePerson[];
   /** Also of those who have left. */
-  nameById: Readonly<Record<string, string>>;
+  userDisplayNameById: Readonly<Record<string, string>>;
   value: readonly string[];
   isMultiple: boolean;
   onChange: (value: string[]) => void;
@@ -57,7 +57,7 @@ interface PersonSelectProps {
 
 export function PersonSelect({
   people,
-  nameById,
+  userDisplayNameById,
   value,
   isMultiple,
   onChange,
@@ -66,7 +66,7 @@ export function PersonSelect({
   const { t } = useTranslation("table");
   const unknown = t("cell.unknownPerson", "未知用户");
   const personOf = (id: string): TablePerson =>
-    people.find((person) => person.id === id) ?? { id, name: nameById[id] ?? unknown };
+    people.find((person) => person.id === id) ?? { id, name: userDisplayNameById[id] ?? unknown };
   return (
     <ListSelect
       options={people.map((person) => ({

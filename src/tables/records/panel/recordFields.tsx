@@ -3,15 +3,15 @@ import { useTranslation } from "react-i18next";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import { formatCellDisplayText } from "#src/tables/data/cellDisplay.ts";
-import { orderedFields, resolveDisplayedFields } from "#src/tables/data/fieldLayout.ts";
-import { useTableMembers } from "#src/tables/data/members.ts";
+import { orderFieldsByColumnMeta, resolveDisplayedFields } from "#src/tables/data/fieldLayout.ts";
+import { useTableMemberDisplayNames } from "#src/tables/data/members.ts";
 import { addChoice } from "#src/tables/data/newChoice.ts";
 import { useShownView, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { FieldTypeIcon } from "#src/ui/fieldIcons.tsx";
 import { useFieldControl, useFieldLabelId } from "#src/ui/field.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
-import { AttachmentField } from "../files/attachmentField.tsx";
+import { RecordFormAttachmentField } from "../files/recordFormAttachmentField.tsx";
 import { FieldValueEditor } from "../fieldValueEditor.tsx";
 import type { RecordForm } from "../form/recordForm.ts";
 import { LinkField } from "../links/linkField.tsx";
@@ -33,7 +33,7 @@ export function RecordFields({ form, recordId, isNew, disabled, onRetry }: Recor
   const view = useShownView();
   const words = useRecordWords();
   const shown = view ? resolveDisplayedFields(all, view) : all;
-  const hidden = view ? orderedFields(all, view).filter((field) => !shown.includes(field)) : [];
+  const hidden = view ? orderFieldsByColumnMeta(all, view).filter((field) => !shown.includes(field)) : [];
   const fields = [...shown, ...hidden];
   const title = fields.find(({ is_primary }) => is_primary);
   const error = title && form.errorOf(title.id);
@@ -84,7 +84,7 @@ function RecordField({ form, field, recordId, isNew, disabled, onRetry }: Record
   const { t } = useTranslation("record");
   const { session } = useTableSurface();
   const mayAddChoices = useTable(({ rights }) => rights.fields);
-  const { people } = useTableMembers();
+  const { people } = useTableMemberDisplayNames();
   const words = useRecordWords();
   const value = form.valueOf(field.id);
   const error = form.errorOf(field.id);
@@ -137,7 +137,11 @@ function RecordField({ form, field, recordId, isNew, disabled, onRetry }: Record
         )}
         renderAttachment={() => (
           <FieldGroup>
-            <AttachmentField {...{ recordId, isNew, field, value }} disabled={isFixed} onChange={change} />
+            <RecordFormAttachmentField
+              {...{ recordId, isNew, field, value }}
+              disabled={isFixed}
+              onChange={change}
+            />
           </FieldGroup>
         )}
       />

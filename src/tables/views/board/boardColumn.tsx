@@ -2,7 +2,7 @@ import { useDraggable, useDroppable } from "@dnd-kit/core";
 import { ChevronsLeft, Plus } from "lucide-react";
 import { type KeyboardEvent, memo, type ReactNode } from "react";
 import { useTranslation } from "react-i18next";
-import type { BoardColumn as Column } from "#src/tables/data/types.ts";
+import type { KanbanColumn as Column } from "#src/tables/data/types.ts";
 import { useRecord } from "#src/tables/data/scope.tsx";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -10,7 +10,7 @@ import { VirtualList } from "#src/ui/virtualList.tsx";
 import { RecordCard } from "../cards/recordCard.tsx";
 import type { CardScene } from "../cards/useCardScene.ts";
 
-interface BoardColumnProps {
+interface KanbanColumnProps {
   column: Column;
   /** Its value, as its cards would show it. */
   head: ReactNode;
@@ -31,7 +31,7 @@ interface BoardColumnProps {
 }
 
 /** The cards with one value, or only their number. */
-export function BoardColumn(props: BoardColumnProps) {
+export function BoardColumn(props: KanbanColumnProps) {
   const { column, head, name, scene, isFolded, landing, isSorted, carriedId, onFold, onMore, onAdd } = props;
   const { t, i18n } = useTranslation("view");
   const { key, count, ids } = column;
@@ -135,7 +135,7 @@ interface BoardCardProps {
   isCarried: boolean;
   line: "before" | "after" | undefined;
   mayCarry: boolean;
-  onKey: BoardColumnProps["onCardKey"];
+  onKey: KanbanColumnProps["onCardKey"];
   onBlur: () => void;
 }
 

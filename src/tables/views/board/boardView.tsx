@@ -4,9 +4,9 @@ import { createPortal } from "react-dom";
 import { useTranslation } from "react-i18next";
 import { classOfField, isSystemField } from "#protocol/tables/fieldTypes.ts";
 import { formatCellDisplayText } from "#src/tables/data/cellDisplay.ts";
-import type { BoardColumn as Column } from "#src/tables/data/types.ts";
+import type { KanbanColumn as Column } from "#src/tables/data/types.ts";
 import { useRecord, useShownView, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
-import { toggleGroup } from "#src/tables/data/views.ts";
+import { toggleGroupCollapse } from "#src/tables/data/views.ts";
 import { openNewRecord } from "#src/tables/records/openRecord.ts";
 import { useOverlayContainer } from "#src/ui/overlayContainer.tsx";
 import { DndProvider, usePointerSensors } from "#src/ui/sortable.tsx";
@@ -95,7 +95,7 @@ function Board({ columns, scene }: { columns: readonly Column[]; scene: CardScen
             isSorted={isSorted}
             carriedId={carried?.id}
             mayCarry={mayCarry}
-            onFold={() => toggleGroup(surface, column.key)}
+            onFold={() => toggleGroupCollapse(surface, column.key)}
             onMore={() => board.more(column.key)}
             onAdd={
               mayChange

@@ -3,7 +3,7 @@ import { isSystemField } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue, TableField } from "#protocol/tables/model.ts";
 import { editCells, moveRecords } from "#src/tables/data/changes.ts";
 import { tellChange } from "#src/tables/data/notices.ts";
-import type { BoardColumn, TableSession } from "#src/tables/data/types.ts";
+import type { KanbanColumn, TableSession } from "#src/tables/data/types.ts";
 
 /** Where a carried card would go: before the one that stands there without it. */
 export interface CardPlace {
@@ -14,7 +14,7 @@ export interface CardPlace {
 interface Move {
   recordId: string;
   place: CardPlace;
-  columns: readonly BoardColumn[];
+  columns: readonly KanbanColumn[];
   field: TableField | undefined;
   /** The view's order says where cards stand within a column. */
   isSorted: boolean;

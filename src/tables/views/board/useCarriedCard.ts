@@ -1,6 +1,6 @@
 import type { DndContextProps } from "@dnd-kit/core";
 import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from "react";
-import type { BoardColumn } from "#src/tables/data/types.ts";
+import type { KanbanColumn } from "#src/tables/data/types.ts";
 import { isFocusLost } from "#src/ui/focus.ts";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
 import type { CardPlace } from "./moveCard.ts";
@@ -17,13 +17,13 @@ const FOLLOWED_MS = 3_000;
 
 interface CarryOptions {
   board: RefObject<HTMLElement | null>;
-  columns: readonly BoardColumn[];
+  columns: readonly KanbanColumn[];
   /** Keys of columns that show no cards. */
   folded: readonly string[];
   mayCarry: boolean;
   /** Cards of one column stand in an order of their own. */
   isSorted: boolean;
-  nameOf: (column: BoardColumn) => string;
+  nameOf: (column: KanbanColumn) => string;
   /** While a card is carried nothing else moves. */
   hold: () => () => void;
   onDrop: (recordId: string, place: CardPlace) => void;
@@ -145,10 +145,10 @@ const STEPS: Readonly<Record<string, readonly [x: number, y: number]>> = {
   ArrowDown: [0, 1],
 };
 
-const othersIn = (column: BoardColumn | undefined, id: string) =>
+const othersIn = (column: KanbanColumn | undefined, id: string) =>
   column?.ids.filter((other) => other !== id) ?? [];
 
-const positionOf = (columns: readonly BoardColumn[], { key, index }: CardPlace, id: string) => ({
+const positionOf = (columns: readonly KanbanColumn[], { key, index }: CardPlace, id: string) => ({
   position: index + 1,
   total:
     othersIn(
@@ -158,7 +158,7 @@ const positionOf = (columns: readonly BoardColumn[], { key, index }: CardPlace, 
 });
 
 function stepped(
-  columns: readonly BoardColumn[],
+  columns: readonly KanbanColumn[],
   folded: readonly string[],
   place: CardPlace,
   id: string,
@@ -209,7 +209,7 @@ function watchPointer(point: { current: Point | null }, onLetGo: () => void): ()
 
 function placeAt(
   board: HTMLElement,
-  columns: readonly BoardColumn[],
+  columns: readonly KanbanColumn[],
   id: string,
   { x, y }: Point,
 ): CardPlace | null {

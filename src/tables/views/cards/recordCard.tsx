@@ -101,7 +101,7 @@ export function CardValue({ field, value, scene: { words, people } }: CardValueP
   if (classOfField(field.field_type) !== "user" || isEmptyValue(value))
     return <CellValueContent field={field} value={value} words={words} isSingleLine />;
   const ids = listOf(value).map(String);
-  const nameOf = (id: string) => words.nameById?.[id] ?? words.unknownPerson ?? id;
+  const nameOf = (id: string) => words.userDisplayNameById?.[id] ?? words.unknownPerson ?? id;
   return (
     <span className="flex min-w-0 items-center gap-1">
       {ids.map((id) => (

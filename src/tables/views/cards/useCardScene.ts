@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 import type { CellWords } from "#src/tables/data/cellDisplay.ts";
-import { type TablePerson, useTableMembers } from "#src/tables/data/members.ts";
+import { type TablePerson, useTableMemberDisplayNames } from "#src/tables/data/members.ts";
 import { useShownView, useTable } from "#src/tables/data/scope.tsx";
 import { useRecordWords } from "#src/tables/data/useRecordWords.ts";
 import { type CardLayout, cardLayout } from "./cardLayout.ts";
@@ -17,7 +17,7 @@ export function useCardScene(): CardScene | undefined {
   const view = useShownView();
   const fields = useTable((state) => state.fields);
   const words = useRecordWords();
-  const { people } = useTableMembers();
+  const { people } = useTableMemberDisplayNames();
   return useMemo(
     () =>
       view && {

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { useSurface, useTableSurface } from "#src/tables/data/scope.tsx";
-import { UndoKeys, ViewBar } from "#src/tables/grid/viewBar.tsx";
+import { UndoKeys, TableToolbar } from "#src/tables/grid/tableToolbar.tsx";
 import { isFirstLed, openNewRecord, openRecord } from "#src/tables/records/openRecord.ts";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
@@ -32,7 +32,7 @@ export function ViewFrame({
       {isEmbedded ? (
         <UndoKeys isPaneActive={isPaneActive} />
       ) : (
-        <ViewBar isPaneActive={isPaneActive} onAdd={() => openNewRecord(surface)} />
+        <TableToolbar isPaneActive={isPaneActive} onAdd={() => openNewRecord(surface)} />
       )}
       <div data-work="" className="contents">
         {isRead ? children : <NotThere />}

@@ -1,8 +1,8 @@
 import { ChevronDown, ExternalLink, Table2, Trash2 } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
-import { showView } from "#src/tables/data/views.ts";
-import { QueryBar } from "#src/tables/panels/queryBar.tsx";
+import { selectView } from "#src/tables/data/views.ts";
+import { ViewOperatorBar } from "#src/tables/panels/viewOperatorBar.tsx";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
@@ -32,7 +32,7 @@ export function EmbedHead({ name, onOpenInTab, onDelete, onUpdateAttributes }: E
       </span>
       <EmbedViewSwitcher onUpdateAttributes={onUpdateAttributes} />
       <div className={cx("@container/grid flex min-w-0 flex-1 justify-end overflow-clip", whileThere)}>
-        {isThere && <QueryBar />}
+        {isThere && <ViewOperatorBar />}
       </div>
       {onDelete && (
         <IconButton
@@ -75,7 +75,7 @@ function EmbedViewSwitcher({ onUpdateAttributes }: Pick<EmbedHeadProps, "onUpdat
             checked: id === currentId,
             exclusive: true,
             onSelect() {
-              showView(surface, id);
+              selectView(surface, id);
               onUpdateAttributes?.({ viewId: id });
             },
           }))}

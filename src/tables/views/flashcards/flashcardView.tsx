@@ -5,7 +5,7 @@ import type { TableField } from "#protocol/tables/model.ts";
 import { CellValueContent } from "#src/tables/data/cellValueContent.tsx";
 import { useRecord, useSurface } from "#src/tables/data/scope.tsx";
 import { useRecordWords } from "#src/tables/data/useRecordWords.ts";
-import { QueryBar } from "#src/tables/panels/queryBar.tsx";
+import { ViewOperatorBar } from "#src/tables/panels/viewOperatorBar.tsx";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { isFocusLost } from "#src/ui/focus.ts";
@@ -36,7 +36,7 @@ export function FlashcardView({ isEmbedded = false }: ViewBodyProps) {
       {!isEmbedded && (
         <div className="@container/grid flex h-9 shrink-0 items-center gap-2 px-3 select-none">
           <div className="flex min-w-0 flex-1 items-center overflow-clip [overflow-clip-margin:3px]">
-            <QueryBar />
+            <ViewOperatorBar />
           </div>
           <IconButton label={t("flashcard.shuffle", "重新洗牌")} disabled={count < 2} onClick={cards.shuffle}>
             <Shuffle size={16} />

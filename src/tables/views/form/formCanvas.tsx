@@ -12,7 +12,7 @@ import type { FormViewController } from "./useFormView.ts";
 /** The form as it will look, with everything on it that can be written or changed in place. */
 export function FormCanvas({ form, children }: { form: FormViewController; children: ReactNode }) {
   const { t } = useTranslation("view");
-  const { config, coverUrl, logoUrl, view, onForm, updateFormConfig } = form;
+  const { formConfig: config, coverUrl, logoUrl, view, onForm, updateFormConfig } = form;
   const label = t("form.submitButtonText", "提交按钮文字");
   return (
     <div className="min-h-0 min-w-0 flex-1 overflow-y-auto bg-sunken p-6 @max-[640px]/form:p-3">

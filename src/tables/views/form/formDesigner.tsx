@@ -22,7 +22,7 @@ interface Carried {
 
 /** Chooses what a form asks for, in which order and in which words. */
 export function FormDesigner({ form }: { form: FormViewController }) {
-  const { onForm, hidden, unavailable, setFields, addFields } = form;
+  const { onForm, hiddenFields: hidden, unavailableFields: unavailable, setFields, addFields } = form;
   const ids = onForm.map(({ id }) => id);
   const [carried, setCarried] = useState<Carried | null>(null);
   const container = useOverlayContainer();
@@ -64,7 +64,7 @@ export function FormDesigner({ form }: { form: FormViewController }) {
     >
       <div className="flex min-h-0 flex-1 @max-[640px]/form:flex-col">
         <FormFieldSidebar
-          {...{ onForm, hidden, unavailable }}
+          {...{ onForm, hiddenFields: hidden, unavailableFields: unavailable }}
           onAddAll={() => void addFields(hidden.map(({ id }) => id))}
           onRemoveAll={() => void setFields(onForm.flatMap(({ id, is_primary }) => (is_primary ? [id] : [])))}
           onAddField={(id) => void addFields([id])}

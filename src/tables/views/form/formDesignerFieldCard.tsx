@@ -17,7 +17,7 @@ import type { FormViewController } from "./useFormView.ts";
 
 interface FormDesignerFieldCardProps {
   field: TableField;
-  form: Pick<FormViewController, "config" | "updateFieldConfig">;
+  form: Pick<FormViewController, "formConfig" | "updateFieldConfig">;
   onHide?: () => void;
   /** Of what it is carried by. */
   handle?: ComponentProps<"button">;
@@ -29,7 +29,7 @@ export function FormDesignerFieldCard({ field, form, onHide, handle }: FormDesig
   const panel = useFieldSettingsPanel();
   const mayChangeFields = useTable(({ rights }) => rights.fields);
   const { id, name, field_type, is_primary } = field;
-  const isRequired = isRequiredInForm(field, form.config);
+  const isRequired = isRequiredInForm(field, form.formConfig);
   const fixed = t("form.protectedFieldTip", "主字段默认必填，无法取消或隐藏");
   const remove = (
     <IconButton
@@ -89,7 +89,7 @@ export function FormDesignerFieldCard({ field, form, onHide, handle }: FormDesig
       </header>
       <KeptText
         label={labelled(t("form.fieldDescription", "字段说明"), name)}
-        value={form.config.field_configs?.[id]?.description ?? ""}
+        value={form.formConfig.field_configs?.[id]?.description ?? ""}
         placeholder={t("form.fieldDescriptionPlaceholder", "添加说明")}
         onSave={(description) => void form.updateFieldConfig(id, { description })}
         className="my-1 text-sm text-muted"

@@ -21,7 +21,15 @@ interface FormFieldSidebarProps extends FormFields {
 
 /** What the form doesn't ask for. */
 export function FormFieldSidebar(props: FormFieldSidebarProps) {
-  const { hidden, unavailable, onForm, onAddAll, onRemoveAll, onAddField, isDragging } = props;
+  const {
+    hiddenFields: hidden,
+    unavailableFields: unavailable,
+    onForm,
+    onAddAll,
+    onRemoveAll,
+    onAddField,
+    isDragging,
+  } = props;
   const { t } = useTranslation("view");
   const panel = useFieldSettingsPanel();
   const mayChangeFields = useTable(({ rights }) => rights.fields);

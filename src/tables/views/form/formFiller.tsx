@@ -192,7 +192,7 @@ function FormFieldRow(props: FormFieldRowProps) {
   const { i18n } = useTranslation();
   // the table notes the moment by itself
   const isFixed = disabled || field.default_value?.mode === "last_modified_time";
-  const nameById = Object.fromEntries(people.map(({ id, name }) => [id, name]));
+  const userDisplayNameById = Object.fromEntries(people.map(({ id, name }) => [id, name]));
   return (
     <div data-field={field.id}>
       <Field
@@ -212,7 +212,7 @@ function FormFieldRow(props: FormFieldRowProps) {
           onChange={onChange}
           disabled={isFixed}
           people={people}
-          words={{ language: i18n.language, nameById }}
+          words={{ language: i18n.language, userDisplayNameById }}
           renderAttachment={() => (
             <FormAttachmentInput value={value} onChange={onChange} disabled={isFixed} upload={upload} />
           )}

@@ -5,7 +5,7 @@ import type { TableField, TableView } from "#protocol/tables/model.ts";
 import {
   layoutInOrder,
   mergeVisibleFieldOrder,
-  orderedFields,
+  orderFieldsByColumnMeta,
   resolveDisplayedFields,
 } from "#src/tables/data/fieldLayout.ts";
 
@@ -13,9 +13,9 @@ export interface FormFields {
   /** In the order in which the form asks for them. */
   onForm: TableField[];
   /** Those that could be added. */
-  hidden: TableField[];
+  hiddenFields: TableField[];
   /** The table fills them in itself, or not everybody may see them. */
-  unavailable: TableField[];
+  unavailableFields: TableField[];
 }
 
 const canBeOnForm = ({ field_type, visibility_roles }: TableField) =>
@@ -24,11 +24,13 @@ const canBeOnForm = ({ field_type, visibility_roles }: TableField) =>
 export function splitFormFields(view: TableView, fields: readonly TableField[]): FormFields {
   const able = fields.filter(canBeOnForm);
   const shown = resolveDisplayedFields(fields, view);
-  const onForm = orderedFields(able, view).filter((field) => isOnForm(field, view, shown.includes(field)));
+  const onForm = orderFieldsByColumnMeta(able, view).filter((field) =>
+    isOnForm(field, view, shown.includes(field)),
+  );
   return {
     onForm,
-    hidden: able.filter((field) => !onForm.includes(field)),
-    unavailable: fields.filter((field) => !able.includes(field)),
+    hiddenFields: able.filter((field) => !onForm.includes(field)),
+    unavailableFields: fields.filter((field) => !able.includes(field)),
   };
 }
 
@@ -41,7 +43,7 @@ export const withFieldsAdded = (
   added: readonly string[],
 ): string[] => {
   const ids = new Set([...splitFormFields(view, fields).onForm.map(({ id }) => id), ...added]);
-  return orderedFields(fields, view).flatMap(({ id }) => (ids.has(id) ? [id] : []));
+  return orderFieldsByColumnMeta(fields, view).flatMap(({ id }) => (ids.has(id) ? [id] : []));
 };
 
 /** The view with exactly these fields on its form, in their order; all others keep their places for when they return. */
@@ -50,7 +52,7 @@ export function layoutOfForm(
   fields: readonly TableField[],
   onForm: readonly string[],
 ): FormLayout {
-  const order = orderedFields(fields, view).map(({ id }) => id);
+  const order = orderFieldsByColumnMeta(fields, view).map(({ id }) => id);
   const { field_order, column_meta = view.column_meta } = layoutInOrder(
     view,
     mergeVisibleFieldOrder(order, onForm, onForm),

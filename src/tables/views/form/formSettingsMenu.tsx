@@ -10,7 +10,7 @@ import type { FormViewController } from "./useFormView.ts";
 /** Who may fill in the form, how often, and what comes afterwards. */
 export function FormSettingsMenu({ form }: { form: FormViewController }) {
   const { t } = useTranslation("view");
-  const { config, updateFormConfig } = form;
+  const { formConfig: config, updateFormConfig } = form;
   const after = t("editor.form.successMessageLabel", "提交后显示的文字");
   const next = t("form.redirectLabel", "提交后可以前往的网址");
   const isNoAddress = Boolean(config.redirect_url) && !normalizeOpenableUrl(config.redirect_url!);

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useReducer, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { useTableMembers } from "#src/tables/data/members.ts";
+import { useTableMemberDisplayNames } from "#src/tables/data/members.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import type { ViewBodyProps } from "../pane/viewBody.tsx";
@@ -57,7 +57,7 @@ function FilledForm({ form }: { form: FormViewController }) {
   const { session } = useTableSurface();
   const fields = useTable((state) => state.fields);
   const mayFill = useTable(({ rights }) => rights.records);
-  const { people } = useTableMembers();
+  const { people } = useTableMemberDisplayNames();
   const { view, coverUrl, logoUrl } = form;
   const source = useMemo(
     () => windowFormSource(session.tableId, view.id, people),

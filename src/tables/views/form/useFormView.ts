@@ -14,7 +14,7 @@ import { type FormFields, layoutOfForm, splitFormFields, withFieldsAdded } from 
 /** What a form's designer shows and changes. Each change shows at once, and goes back when the server refuses it. */
 export interface FormViewController extends FormFields {
   view: TableView;
-  config: FormConfig;
+  formConfig: FormConfig;
   coverUrl: string | null;
   logoUrl: string | null;
   updateFormConfig: (patch: Partial<FormConfig>) => Promise<void>;
@@ -52,7 +52,7 @@ export function useFormView(): FormViewController | undefined {
     });
   return {
     view,
-    config,
+    formConfig: config,
     coverUrl,
     logoUrl,
     ...splitFormFields(view, fields),

@@ -5,7 +5,7 @@ import { UnopenedResource } from "#src/sharing/unopenedResource.tsx";
 import { onResourceEvent } from "#src/spaces/resourceEvents.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import type { TableRights, TableSession } from "#src/tables/data/types.ts";
-import { RecordPanel } from "#src/tables/records/recordPanel.tsx";
+import { RecordFormDialogHost } from "#src/tables/records/recordFormDialogHost.tsx";
 import { TrashedNotice } from "#src/tables/records/trashedNotice.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { tablePatchFromResourceEvent } from "./tableInfo.ts";
@@ -51,7 +51,7 @@ export function OpenedTable({ children }: { children: ReactNode }) {
         </p>
       )}
       {children}
-      <RecordPanel />
+      <RecordFormDialogHost />
     </>
   );
 }

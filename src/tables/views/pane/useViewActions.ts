@@ -9,9 +9,9 @@ import {
   changePersonalView,
   changeView,
   createView,
-  removeView,
+  deleteView,
   reorderViews,
-  showView,
+  selectView,
 } from "#src/tables/data/views.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { completeConfig, firstOnCards } from "./viewSettings.ts";
@@ -25,7 +25,7 @@ export function useViewActions() {
   const fields = useTable((state) => state.fields);
   const tell = (change: Promise<unknown>, failed: string) =>
     void change.catch((error: unknown) => void toast.error(failureText(error, failed)));
-  const show = ({ id }: TableView) => showView(surface, id);
+  const show = ({ id }: TableView) => selectView(surface, id);
   const order = (ids: readonly string[], failed: string) => tell(reorderViews(session, ids), failed);
 
   return {
@@ -88,7 +88,7 @@ export function useViewActions() {
       order([id, ...others], t("switcher.setFirstFailedTitle", "设置首个视图失败"));
     },
     remove: ({ id }: TableView) =>
-      tell(removeView(session, id), t("switcher.deleteFailedTitle", "删除视图失败")),
+      tell(deleteView(session, id), t("switcher.deleteFailedTitle", "删除视图失败")),
   };
 }
 

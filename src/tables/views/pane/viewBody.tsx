@@ -1,7 +1,7 @@
 import { type ComponentType, Fragment } from "react";
 import type { ViewType } from "#protocol/tables/model.ts";
 import { useShownView, useTable } from "#src/tables/data/scope.tsx";
-import { GridView } from "#src/tables/grid/gridView.tsx";
+import { GridViewHost } from "#src/tables/grid/gridViewHost.tsx";
 import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -21,7 +21,7 @@ export interface ViewBodyProps {
 
 /** How each type of view is drawn, below its table's bar. */
 const BODIES: Record<ViewType, ComponentType<ViewBodyProps>> = {
-  grid: GridView,
+  grid: GridViewHost,
   kanban: late(async () => ({ default: (await import("../board/boardView.tsx")).KanbanView })),
   calendar: late(async () => ({ default: (await import("../calendar/calendarView.tsx")).CalendarView })),
   gallery: late(async () => ({ default: (await import("../cards/galleryView.tsx")).GalleryView })),

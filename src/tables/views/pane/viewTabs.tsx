@@ -17,7 +17,7 @@ import { useViewActions } from "./useViewActions.ts";
 import { VIEW_TYPES } from "#protocol/tables/model.ts";
 import { ViewEditor } from "./viewEditor.tsx";
 import { ViewList } from "./viewList.tsx";
-import { ViewMenu } from "./viewMenu.tsx";
+import { ViewActionsMenu } from "./viewActionsMenu.tsx";
 
 type OpenPart =
   | { kind: "menu"; view: TableView; at: { x: number; y: number } }
@@ -128,7 +128,7 @@ export function ViewTabs({ onExport }: { onExport: (view: TableView) => void }) 
       <ViewList hidden={views.slice(shownCount).find(({ id }) => id === currentId)} onMenu={openMenu} />
 
       {open?.kind === "menu" && (
-        <ViewMenu
+        <ViewActionsMenu
           {...open}
           onClose={() => setOpen((now) => (now?.kind === "menu" ? null : now))}
           // one without a tab is renamed among its settings

@@ -102,7 +102,7 @@ const sheetNameOf = (name: string) => name.replace(/[\\/*?:[\]]/g, "_").slice(0,
 const EXTENSIONS: Record<ExportFormat, string> = { csv: "csv", excel: "xlsx", pdf: "pdf", json: "json" };
 
 /** With the moment, so that a later export never takes the place of this one. */
-export function exportFileName(base: string, format: ExportFormat, now = new Date()): string {
+export function generateFilename(base: string, format: ExportFormat, now = new Date()): string {
   const name = base.replace(/[\\/:*?"<>|\p{Cc}]/gu, "_");
   return `${name}_${now.toISOString().slice(0, 19).replaceAll(":", "-")}.${EXTENSIONS[format]}`;
 }

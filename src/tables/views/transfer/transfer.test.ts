@@ -1,7 +1,7 @@
 import { read, utils } from "@e965/xlsx";
 import { expect, test } from "vitest";
 import type { TableField } from "#protocol/tables/model.ts";
-import { type ExportAction, exportFileName, exportStateFor, reduceExport } from "./exportState.ts";
+import { type ExportAction, generateFilename, exportStateFor, reduceExport } from "./exportState.ts";
 import { buildTemplateFromFields } from "./template.ts";
 
 const field = (id: string, type: TableField["field_type"] = "text", options = {}) =>
@@ -30,7 +30,7 @@ test("names of sheets and files are such as other programs take", () => {
   expect(sheet("Q1/Q2:[draft]")).toBe("Q1_Q2__draft_");
   expect(sheet("x".repeat(40))).toHaveLength(31);
   const moment = new Date("2025-03-04T05:06:07Z");
-  expect(exportFileName("A/B: plan", "excel", moment)).toBe("A_B_ plan_2025-03-04T05-06-07.xlsx");
+  expect(generateFilename("A/B: plan", "excel", moment)).toBe("A_B_ plan_2025-03-04T05-06-07.xlsx");
 });
 
 test("a template has the columns that can be filled in, with values as their fields take them", async () => {

@@ -6,37 +6,42 @@ import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import type { FoundCells } from "#src/tables/data/search.ts";
 import { Button } from "#src/ui/button.tsx";
 import type { SelectionValue } from "../engine/types.ts";
-import { ViewBar } from "../viewBar.tsx";
-import type { GridBodyHandle } from "./gridBody.tsx";
+import { TableToolbar } from "../tableToolbar.tsx";
+import type { GridViewBodyHandle } from "./gridViewBody.tsx";
 import { GridSearch } from "./gridSearch.tsx";
 import { countRows, selectedRows } from "./selectedCells.ts";
 import { sendToChat } from "./sendToChat.ts";
 
-interface GridBarProps {
+interface GridToolbarWithFiltersProps {
   isPaneActive: boolean;
   selection: SelectionValue;
-  bodyRef: RefObject<GridBodyHandle | null>;
+  bodyRef: RefObject<GridViewBodyHandle | null>;
   onFound: (found: FoundCells | null) => void;
 }
 
 /** What the view asks for, or what can be done with the chosen rows; at the right what concerns all of them. */
-export function GridBar({ isPaneActive, selection, bodyRef, onFound }: GridBarProps) {
+export function GridToolbarWithFilters({
+  isPaneActive,
+  selection,
+  bodyRef,
+  onFound,
+}: GridToolbarWithFiltersProps) {
   const hasRows = selection.type === "Rows" && selection.ranges.length > 0;
   return (
-    <ViewBar
+    <TableToolbar
       isPaneActive={isPaneActive}
       searchField={<GridSearch isPaneActive={isPaneActive} onFound={onFound} />}
       onAdd={() => bodyRef.current?.addRow()}
     >
       {hasRows && <SelectedRows selection={selection} bodyRef={bodyRef} />}
-    </ViewBar>
+    </TableToolbar>
   );
 }
 
 /** In a narrow bar. Screen readers go on hearing the words. */
 const SAID_BY_ICON = "@max-[480px]/grid:sr-only";
 
-function SelectedRows({ selection, bodyRef }: Pick<GridBarProps, "selection" | "bodyRef">) {
+function SelectedRows({ selection, bodyRef }: Pick<GridToolbarWithFiltersProps, "selection" | "bodyRef">) {
   const { t } = useTranslation("table");
   const { rows } = useTableSurface();
   const mayChange = useTable(({ rights }) => rights.records);

@@ -10,7 +10,7 @@ const RecordFormDialog = late(async () => ({ default: (await load()).RecordFormD
 const NewRecordDialog = late(async () => ({ default: (await load()).NewRecordDialog }));
 
 /** Draws what `openRecord()` opens. Stands once in each place that shows a table. */
-export function RecordPanel() {
+export function RecordFormDialogHost() {
   const surface = useTableSurface();
   const records = useOpenRecords(surface);
   return (

@@ -2,7 +2,7 @@ import { act, fireEvent, render, screen } from "@testing-library/react";
 import { useState } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { TableField } from "#protocol/tables/model.ts";
-import { FilterValue } from "./filterValue.tsx";
+import { FilterValueInput } from "./filterValueInput.tsx";
 
 afterEach(() => void vi.useRealTimers());
 
@@ -16,7 +16,7 @@ function Condition({ field, start }: { field: Partial<TableField>; start: unknow
   };
   const rule = { id: "r", field_id: "f", operator: "equals", value };
   return (
-    <FilterValue
+    <FilterValueInput
       rule={rule}
       field={{ options: {}, ...field } as TableField}
       disabled={false}

@@ -4,13 +4,13 @@ import { useTranslation } from "react-i18next";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import { useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { search } from "#src/tables/data/views.ts";
-import { QueryBar } from "#src/tables/panels/queryBar.tsx";
+import { ViewOperatorBar } from "#src/tables/panels/viewOperatorBar.tsx";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { useTableUndo } from "./host/useTableUndo.ts";
 
-interface ViewBarProps {
+interface TableToolbarProps {
   isPaneActive: boolean;
   /** In place of what the view asks for. */
   children?: ReactNode;
@@ -20,7 +20,7 @@ interface ViewBarProps {
 }
 
 /** What the view asks for; at the right what concerns all of its records. */
-export function ViewBar({ isPaneActive, children, searchField, onAdd }: ViewBarProps) {
+export function TableToolbar({ isPaneActive, children, searchField, onAdd }: TableToolbarProps) {
   const { t } = useTranslation("table");
   const mayChange = useTable(({ rights }) => rights.records);
   return (
@@ -29,7 +29,7 @@ export function ViewBar({ isPaneActive, children, searchField, onAdd }: ViewBarP
       <div className="group/bar flex min-h-9 flex-wrap items-center gap-x-2 @max-[480px]/grid:-mx-2 @max-[480px]/grid:gap-x-0.5">
         {/* beside an open search it is as narrow as its own room, not as the whole bar */}
         <div className="flex min-w-0 flex-1 items-center overflow-clip [overflow-clip-margin:3px] group-has-[input]/bar:@container/grid">
-          {children || <QueryBar />}
+          {children || <ViewOperatorBar />}
         </div>
         {searchField ?? <RecordSearch isPaneActive={isPaneActive} />}
         {mayChange && <UndoButtons isPaneActive={isPaneActive} />}

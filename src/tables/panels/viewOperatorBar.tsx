@@ -6,7 +6,11 @@ import { canMakeColumns, classOfField, makesColumns } from "#protocol/tables/fie
 import type { SortRule, TableField, TableView, ViewType } from "#protocol/tables/model.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { labelled, listed } from "#src/services/phrases.ts";
-import { fieldsOnCards, orderedFields, resolveDisplayedFields } from "#src/tables/data/fieldLayout.ts";
+import {
+  fieldsOnCards,
+  orderFieldsByColumnMeta,
+  resolveDisplayedFields,
+} from "#src/tables/data/fieldLayout.ts";
 import { useShownView, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import type { PersonalView, ViewDraft } from "#src/tables/data/types.ts";
 import { changeLayout, changeQuery, changeSorts, howViewChanges } from "#src/tables/data/views.ts";
@@ -27,7 +31,7 @@ import { FoundRows } from "./query/foundRows.tsx";
 import { OrderRulesPanel } from "./query/orderPanel.tsx";
 
 /** What the current view asks for, and what of it isn't saved. */
-export function QueryBar() {
+export function ViewOperatorBar() {
   const { t } = useTranslation("view");
   const surface = useTableSurface();
   const fields = useTable((state) => state.fields);
@@ -46,7 +50,7 @@ export function QueryBar() {
   const isLocked = howViewChanges(surface) === "draft";
   const warn = (error: unknown) =>
     toast.error(failureText(error, t("changeFailed", "视图更改失败，请稍后重试")));
-  const ordered = orderedFields(fields, view);
+  const ordered = orderFieldsByColumnMeta(fields, view);
   const shown = view_type === "grid" ? resolveDisplayedFields(fields, view) : fieldsOnCards(fields, view);
   const hidden = fields.filter((field) => !field.is_primary && !shown.includes(field)).length;
 

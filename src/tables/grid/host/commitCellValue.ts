@@ -15,7 +15,7 @@ interface CellChange {
 }
 
 /** Brings a change on its way. Answers why not, where the field can't hold it. */
-export function commitCell(
+export function commitCellValue(
   session: TableSession,
   { recordId, field, value, base }: CellChange,
 ): CellRefusal | undefined {

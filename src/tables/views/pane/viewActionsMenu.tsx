@@ -19,7 +19,7 @@ import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { useViewActions } from "./useViewActions.ts";
 
-interface ViewMenuProps {
+interface ViewActionsMenuProps {
   view: TableView;
   at: { x: number; y: number };
   onClose: () => void;
@@ -30,7 +30,15 @@ interface ViewMenuProps {
 }
 
 /** What can be done with one view. What concerns this person alone is there for readers, too. */
-export function ViewMenu({ view, at, onClose, onRename, onEdit, onDelete, onExport }: ViewMenuProps) {
+export function ViewActionsMenu({
+  view,
+  at,
+  onClose,
+  onRename,
+  onEdit,
+  onDelete,
+  onExport,
+}: ViewActionsMenuProps) {
   const { t } = useTranslation("view");
   const actions = useViewActions();
   const views = useTable((state) => state.views);

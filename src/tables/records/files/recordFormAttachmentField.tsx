@@ -18,7 +18,7 @@ import { changeFiles, takeCarriedFiles } from "./carriedFiles.ts";
 import { downloadAttachmentsBatch } from "./downloadAttachmentsBatch.ts";
 import { type AttachmentUploadItem, uploadKey, useTableAttachmentUploadStore, withFile } from "./uploads.ts";
 
-interface AttachmentFieldProps {
+interface RecordFormAttachmentFieldProps {
   recordId: string;
   /** Of a record that stands, files go into its cell at once; for a new one they wait in its form. */
   isNew?: boolean;
@@ -29,7 +29,7 @@ interface AttachmentFieldProps {
 }
 
 /** The files of a cell: to open, to add, to put in order, to take out. */
-export function AttachmentField(props: AttachmentFieldProps) {
+export function RecordFormAttachmentField(props: RecordFormAttachmentFieldProps) {
   const { recordId, isNew = false, field, value, disabled, onChange } = props;
   const { t } = useTranslation("attachments");
   const { session } = useTableSurface();

@@ -5,7 +5,7 @@ import { zoneOfField } from "#protocol/tables/dates.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { FilterRule, TableField } from "#protocol/tables/model.ts";
 import { takesList, takesNoValue } from "#protocol/tables/operators.ts";
-import { useTableMembers } from "#src/tables/data/members.ts";
+import { useTableMemberDisplayNames } from "#src/tables/data/members.ts";
 import { choiceOptions, OptionPicker } from "#src/tables/data/optionPicker.tsx";
 import { MemberAvatar } from "#src/ui/avatar.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
@@ -13,7 +13,7 @@ import { DateFilterPicker, type DateFilterValue } from "#src/ui/dateFilterPicker
 import { Input } from "#src/ui/input.tsx";
 import { numberIn, textOfNumber } from "./filterRules.ts";
 
-interface FilterValueProps {
+interface FilterValueInputProps {
   rule: FilterRule;
   field: TableField | undefined;
   disabled: boolean;
@@ -21,7 +21,12 @@ interface FilterValueProps {
 }
 
 /** What a condition compares with, in the form that its field and operator ask for. */
-export function FilterValue({ rule: { operator, value }, field, disabled, onChange }: FilterValueProps) {
+export function FilterValueInput({
+  rule: { operator, value },
+  field,
+  disabled,
+  onChange,
+}: FilterValueInputProps) {
   const { t } = useTranslation("view");
   if (takesNoValue(operator)) return null;
   const fieldClass = field ? classOfField(field.field_type) : "text";
@@ -69,7 +74,7 @@ export function FilterValue({ rule: { operator, value }, field, disabled, onChan
     );
   if (field && fieldClass === "number")
     return (
-      <SettledInput
+      <DebouncedFilterInput
         inputMode="decimal"
         placeholder={t("filterPanel.numberPlaceholder", "输入数字")}
         value={textOfNumber(field.field_type, value)}
@@ -80,7 +85,7 @@ export function FilterValue({ rule: { operator, value }, field, disabled, onChan
       />
     );
   return (
-    <SettledInput
+    <DebouncedFilterInput
       placeholder={t("filterPanel.valuePlaceholder", "输入内容")}
       value={String(value ?? "")}
       disabled={disabled}
@@ -94,7 +99,7 @@ const valuesOf = (value: unknown): string[] =>
 
 /** Members; those who have left keep their names. */
 export function PersonPicker(props: Omit<ComponentProps<typeof OptionPicker>, "options">) {
-  const { people, nameById } = useTableMembers();
+  const { people, userDisplayNameById } = useTableMemberDisplayNames();
   const options = people.map((person) => ({
     value: person.id,
     label: person.name,
@@ -107,13 +112,13 @@ export function PersonPicker(props: Omit<ComponentProps<typeof OptionPicker>, "o
   }));
   const left = props.values
     .filter((id) => !people.some((person) => person.id === id))
-    .map((id) => ({ value: id, label: nameById[id] ?? id }));
+    .map((id) => ({ value: id, label: userDisplayNameById[id] ?? id }));
   return <OptionPicker {...props} options={[...options, ...left]} />;
 }
 
 const PAUSE_MS = 400;
 
-interface SettledInputProps extends Omit<ComponentProps<typeof Input>, "value" | "onChange"> {
+interface DebouncedFilterInputProps extends Omit<ComponentProps<typeof Input>, "value" | "onChange"> {
   value: string;
   /** The value that a text will become, where it is written in several ways. */
   normalize?: (text: string) => string;
@@ -121,7 +126,7 @@ interface SettledInputProps extends Omit<ComponentProps<typeof Input>, "value" |
   onSettled: (text: string) => void;
 }
 
-function SettledInput({ value, normalize = String, onSettled, ...rest }: SettledInputProps) {
+function DebouncedFilterInput({ value, normalize = String, onSettled, ...rest }: DebouncedFilterInputProps) {
   /** Null while nobody is typing. */
   const [typed, setTyped] = useState<string | null>(null);
   const [known, setKnown] = useState(value);

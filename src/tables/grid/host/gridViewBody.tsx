@@ -21,11 +21,11 @@ import {
   resolveColumnWidth,
   layoutInOrder,
   mergeVisibleFieldOrder,
-  orderedFields,
+  orderFieldsByColumnMeta,
   resolveDisplayedFields,
 } from "#src/tables/data/fieldLayout.ts";
 import { useTableAppearance } from "#src/tables/data/keptViews.ts";
-import { showOwnPlace } from "#src/tables/data/presence.ts";
+import { broadcastCellFocus } from "#src/tables/data/presence.ts";
 import { countRecords } from "#src/tables/data/rowCount.ts";
 import { useShownView, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import type { FoundCells } from "#src/tables/data/search.ts";
@@ -35,8 +35,8 @@ import {
   changeColumn,
   changeLayout,
   howViewChanges,
-  toggleGroup,
-  toggleRow,
+  toggleGroupCollapse,
+  toggleTreeRecordExpanded,
 } from "#src/tables/data/views.ts";
 import { useRecordCommentCounts } from "#src/tables/records/commentCounts.tsx";
 import {
@@ -76,15 +76,15 @@ import { useHeldRow } from "./useHeldRow.ts";
 import { useNewRows } from "./useNewRows.ts";
 import { useStatistics } from "./useStatistics.ts";
 
-export interface GridBodyHandle {
+export interface GridViewBodyHandle {
   addRow(): void;
   /** The columns and rows as they show now. */
   place(): GridPlace;
   open(overlay: OpenOverlay): void;
 }
 
-interface GridBodyProps {
-  ref?: Ref<GridBodyHandle>;
+interface GridViewBodyProps {
+  ref?: Ref<GridViewBodyHandle>;
   /** Gets the keyboard, wherever it stands. */
   recordId?: string | undefined;
   /** Another one each time that a link leads here. */
@@ -98,7 +98,7 @@ const LOADING: GridCell = { type: "Text", data: "", displayData: "", readonly: t
 const NONE: ReadonlySet<never> = new Set<never>();
 
 /** Brings the table's rows and fields to the grid, and what people do there back to the table. */
-export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }: GridBodyProps) {
+export function GridViewBody({ ref, recordId, openedAt, found, onSelectionChanged }: GridViewBodyProps) {
   const { t } = useTranslation("table");
   const surface = useTableSurface();
   const { session, rows } = surface;
@@ -137,7 +137,7 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
   // what others do meanwhile would have it act on other records
   useEffect(() => (concernsRows ? rows.hold() : undefined), [rows, concernsRows]);
   // whoever looks at something else is no longer in a cell
-  useEffect(() => () => showOwnPlace(surface, null), [surface]);
+  useEffect(() => () => broadcastCellFocus(surface, null), [surface]);
   /** A record that shall have the keyboard as soon as it has a row. */
   const awaited = useRef<{ id: string; fieldId?: string | undefined } | null>(null);
 
@@ -234,7 +234,7 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
     const taken = moved.map((column) => visible[column]!);
     const left = visible.filter((id) => !taken.includes(id));
     const before = moved.filter((column) => column < dropIndex).length;
-    const order = orderedFields(allFields, view).map(({ id }) => id);
+    const order = orderFieldsByColumnMeta(allFields, view).map(({ id }) => id);
     const field_order = mergeVisibleFieldOrder(
       order,
       visible,
@@ -386,9 +386,9 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
     onCellPreview: openPart,
     onTreeToggle: (row) => {
       const id = rows.idAt(row);
-      if (id) toggleRow(surface, id);
+      if (id) toggleTreeRecordExpanded(surface, id);
     },
-    onGroupToggle: (path) => toggleGroup(surface, path),
+    onGroupToggle: (path) => toggleGroupCollapse(surface, path),
     onGroupHeaderMenu: (at) => setOverlay({ kind: "groupMenu", at }),
     onHeaderMenuClick: (column, at) =>
       setOverlay({ kind: "fieldMenu", fields: [fields[column]!], at: inWindow(at) }),
@@ -424,7 +424,7 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
       const fieldId = cell && fields[cell[0]]?.id;
       const at = recordId && fieldId ? { recordId, fieldId } : null;
       remember(surface, { activeCell: at });
-      showOwnPlace(surface, at && { ...at, isEditing: false });
+      broadcastCellFocus(surface, at && { ...at, isEditing: false });
       newRows.leaveFor(recordId, awaited.current !== null);
       heldRow.leave(recordId);
     },
@@ -432,7 +432,7 @@ export function GridBody({ ref, recordId, openedAt, found, onSelectionChanged }:
       hold.current?.();
       hold.current = cell ? rows.hold() : null;
       const { activeCell } = surface.memory;
-      if (activeCell) showOwnPlace(surface, { ...activeCell, isEditing: cell !== null });
+      if (activeCell) broadcastCellFocus(surface, { ...activeCell, isEditing: cell !== null });
     },
     onPressed(isPressed) {
       pressHold.current?.();

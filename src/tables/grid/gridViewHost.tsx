@@ -1,13 +1,13 @@
 import { useRef, useState } from "react";
 import type { FoundCells } from "#src/tables/data/search.ts";
 import type { SelectionValue } from "./engine/types.ts";
-import { GridBar } from "./host/gridBar.tsx";
-import { GridBody, type GridBodyHandle } from "./host/gridBody.tsx";
-import { UndoKeys } from "./viewBar.tsx";
+import { GridToolbarWithFilters } from "./host/gridToolbarWithFilters.tsx";
+import { GridViewBody, type GridViewBodyHandle } from "./host/gridViewBody.tsx";
+import { UndoKeys } from "./tableToolbar.tsx";
 
 const NOTHING: SelectionValue = { type: "None", ranges: [] };
 
-export interface GridViewProps {
+export interface GridViewHostProps {
   /** The person works in this pane: its keys undo and search here. */
   isPaneActive: boolean;
   /** To which a link led. */
@@ -19,24 +19,29 @@ export interface GridViewProps {
 }
 
 /** A table as a grid, below what its view asks for. */
-export function GridView({ isEmbedded = false, ...props }: GridViewProps) {
+export function GridViewHost({ isEmbedded = false, ...props }: GridViewHostProps) {
   if (!isEmbedded) return <GridWithBar {...props} />;
   return (
     <>
       <UndoKeys isPaneActive={props.isPaneActive} />
-      <GridBody found={null} />
+      <GridViewBody found={null} />
     </>
   );
 }
 
-function GridWithBar({ isPaneActive, ...led }: GridViewProps) {
-  const body = useRef<GridBodyHandle>(null);
+function GridWithBar({ isPaneActive, ...led }: GridViewHostProps) {
+  const body = useRef<GridViewBodyHandle>(null);
   const [selection, setSelection] = useState(NOTHING);
   const [found, setFound] = useState<FoundCells | null>(null);
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <GridBar isPaneActive={isPaneActive} selection={selection} bodyRef={body} onFound={setFound} />
-      <GridBody ref={body} {...led} found={found} onSelectionChanged={setSelection} />
+      <GridToolbarWithFilters
+        isPaneActive={isPaneActive}
+        selection={selection}
+        bodyRef={body}
+        onFound={setFound}
+      />
+      <GridViewBody ref={body} {...led} found={found} onSelectionChanged={setSelection} />
     </div>
   );
 }

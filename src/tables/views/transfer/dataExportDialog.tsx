@@ -8,10 +8,10 @@ import { norvane } from "#src/bridge/host.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 import { saveBlobWithDialog } from "#src/services/saveBlob.ts";
-import { orderedFields, resolveDisplayedFields } from "#src/tables/data/fieldLayout.ts";
-import { useTableMembers } from "#src/tables/data/members.ts";
+import { orderFieldsByColumnMeta, resolveDisplayedFields } from "#src/tables/data/fieldLayout.ts";
+import { useTableMemberDisplayNames } from "#src/tables/data/members.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
-import { countExported, exportJson, exportTableFile } from "#src/tables/data/transfer.ts";
+import { getExportStats, exportJson, exportTableFile } from "#src/tables/data/transfer.ts";
 import type { TableSurface } from "#src/tables/data/types.ts";
 import { queryOf, shownView, viewOf } from "#src/tables/data/views.ts";
 import { Button } from "#src/ui/button.tsx";
@@ -23,7 +23,7 @@ import { Sheet, SheetContent } from "#src/ui/sheet.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import {
   type ExportAction,
-  exportFileName,
+  generateFilename,
   type ExportFormat,
   type ExportRange,
   type ExportState,
@@ -31,24 +31,24 @@ import {
   reduceExport,
 } from "./exportState.ts";
 
-interface ExportSheetProps {
+interface DataExportDialogProps {
   /** Whose records and fields are offered first. */
   view: TableView;
   onClose: () => void;
 }
 
 /** Writes records into a file of another program, in a view's order and with its fields. */
-export function ExportSheet({ view, onClose }: ExportSheetProps) {
+export function DataExportDialog({ view, onClose }: DataExportDialogProps) {
   const { t, i18n } = useTranslation("export");
   const surface = useTableSurface();
   const { session, memory } = surface;
   const { tableId } = session;
   const tableName = useTable(({ table }) => table?.name) || t("filename.defaultTableName", "表格");
   const allFields = useTable((state) => state.fields);
-  const { nameById } = useTableMembers();
+  const { userDisplayNameById } = useTableMemberDisplayNames();
   const isCurrent = viewOf(surface)?.id === view.id;
   const shown = isCurrent ? shownView(view, surface.store.getState()) : view;
-  const fields = orderedFields(allFields, shown);
+  const fields = orderFieldsByColumnMeta(allFields, shown);
   const hasSelection = isCurrent && memory.selectedRows.length > 0;
   const [state, dispatch] = useReducer(reduceExport, null, () =>
     exportStateFor(
@@ -79,14 +79,14 @@ export function ExportSheet({ view, onClose }: ExportSheetProps) {
       const chosen = state.selectedFields.flatMap((id) => allFields.find((field) => field.id === id) ?? []);
       const blob =
         state.format === "json"
-          ? await exportJson(session, selection, chosen, { language: i18n.language, nameById })
+          ? await exportJson(session, selection, chosen, { language: i18n.language, userDisplayNameById })
           : await exportTableFile(state.format, {
               table_id: tableId,
               ...selection,
               field_ids: chosen.map(({ id }) => id),
               ...optionsOf(state),
             });
-      const name = exportFileName(state.title.trim() || tableName, state.format);
+      const name = generateFilename(state.title.trim() || tableName, state.format);
       const result = await saveBlobWithDialog(blob, name);
       if (result.status === "cancelled") return;
       const path = result.status === "saved" ? result.path : undefined;
@@ -184,7 +184,7 @@ const FORMATS: readonly { value: ExportFormat; label: string }[] = [
 function useCounts(tableId: string, selection: ExportSelection) {
   const { data } = useQuery({
     queryKey: ["table-export", tableId, selection],
-    queryFn: () => countExported(tableId, selection),
+    queryFn: () => getExportStats(tableId, selection),
     staleTime: 0,
   });
   return data;

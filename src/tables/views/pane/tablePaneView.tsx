@@ -1,9 +1,9 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { useOpenLink } from "#src/opening/useOpenLink.ts";
-import { showOwnPlace } from "#src/tables/data/presence.ts";
+import { broadcastCellFocus } from "#src/tables/data/presence.ts";
 import { TableScope, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { useOpenTable } from "#src/tables/data/useOpenTable.ts";
-import { showView } from "#src/tables/data/views.ts";
+import { selectView } from "#src/tables/data/views.ts";
 import { openRecord } from "#src/tables/records/openRecord.ts";
 import { openTableHistory, TableHistory } from "#src/tables/records/tableHistory.tsx";
 import { PanelsHost } from "#src/tables/panels/panelsHost.tsx";
@@ -21,15 +21,15 @@ import { ViewBody } from "./viewBody.tsx";
 const ImportSheet = late(async () => ({
   default: (await import("../transfer/importSheet.tsx")).ImportSheet,
 }));
-const ExportSheet = late(async () => ({
-  default: (await import("../transfer/exportSheet.tsx")).ExportSheet,
+const DataExportDialog = late(async () => ({
+  default: (await import("../transfer/dataExportDialog.tsx")).DataExportDialog,
 }));
 
 const ApiInfoDialog = late(async () => ({
   default: (await import("../tokens/apiInfoDialog.tsx")).ApiInfoDialog,
 }));
 
-export interface TablePaneProps {
+export interface TablePaneViewProps {
   tableId: string;
   /** To which a link led. */
   viewId?: string | undefined;
@@ -43,7 +43,7 @@ export interface TablePaneProps {
 }
 
 /** A table in a tab. */
-export function TablePane({ tableId, ...rest }: TablePaneProps) {
+export function TablePaneView({ tableId, ...rest }: TablePaneViewProps) {
   const surface = useOpenTable(tableId);
   const openLink = useOpenLink();
   return (
@@ -68,19 +68,19 @@ function OpenTable({
   openedAt,
   isPaneActive,
   isVisible,
-}: Omit<TablePaneProps, "tableId">) {
+}: Omit<TablePaneViewProps, "tableId">) {
   const surface = useTableSurface();
   useTableRuntime({ isPaneActive, isVisible });
   useFieldMentions(isVisible);
   const shownId = useSurface((state) => state.viewId);
   const hasView = useTable(({ views }) => views.some(({ id }) => id === viewId));
   useEffect(() => {
-    if (viewId && hasView) showView(surface, viewId);
+    if (viewId && hasView) selectView(surface, viewId);
   }, [surface, viewId, hasView]);
   // behind another tab nobody is in a cell
   useEffect(() => {
     const { activeCell } = surface.memory;
-    showOwnPlace(surface, isVisible && activeCell ? { ...activeCell, isEditing: false } : null);
+    broadcastCellFocus(surface, isVisible && activeCell ? { ...activeCell, isEditing: false } : null);
   }, [surface, isVisible]);
   const showComment = useEffectEvent(() => {
     if (recordId && commentId) openRecord(surface, recordId, { commentId });
@@ -99,7 +99,7 @@ function OpenTable({
       <OverlayContainerProvider containerRef={pane}>
         <LateParts>
           {sheet?.kind === "import" && <ImportSheet onClose={close} />}
-          {sheet?.kind === "export" && <ExportSheet view={sheet.view} onClose={close} />}
+          {sheet?.kind === "export" && <DataExportDialog view={sheet.view} onClose={close} />}
           {sheet?.kind === "api" && <ApiInfoDialog tableId={surface.session.tableId} onClose={close} />}
         </LateParts>
       </OverlayContainerProvider>
