@@ -219,6 +219,30 @@ test("without a live connection it is saved by requests, and a live one takes ov
   expect(await draftsOf(id)).toEqual([]);
 });
 
+test("what a closed window has left here goes along when the live connection gives way", async () => {
+  const id = await create();
+  const session = await openHere(id);
+  await session.settled(PATIENCE_MS);
+  const second = new window.CollabProvider({
+    serverUrl: "ws://127.0.0.1:9",
+    documentName: sharedName(organizationId, "doc", id),
+    token: ann.token,
+    user: { id: ann.id, name: "Ann", color: "#888888" },
+  });
+  second.connect();
+  await eventually(() => expect(second.getState().hasCachedContent).toBe(true));
+  const block = second.getYDoc().getXmlFragment(SHARED_BODY).get(0) as XmlElement;
+  (block.get(0) as XmlText).insert(0, "Ann's ");
+  await second.disconnect();
+
+  hurry();
+  wire.cut();
+  await eventually(() => expect(session.store.getState()).toMatchObject({ link: "saved" }));
+  await eventually(async () => expect(await stored(id)).toContain("Ann's Aims"));
+  expect(textOf(session)).toBe("Ann's Aims|Budget|Costs");
+  expect(await draftsOf(id)).toEqual([]);
+});
+
 test("two who save by requests at once lose nothing: one text stays, the other goes to the history", async () => {
   const id = await create();
   const other = openForBob(id);

@@ -246,6 +246,29 @@ test("without a live connection pages are saved by requests, and a live one take
   await eventually(() => expect(other.words()).toBe("Live|Bob's budget|Ann's costs"));
 });
 
+test("what a closed window has left here goes along when the live connection gives way", async () => {
+  const id = await create();
+  const pane = await openHere(id);
+  await pane.session.settled(PATIENCE_MS);
+  const second = new window.CollabProvider({
+    serverUrl: "ws://127.0.0.1:9",
+    documentName: sharedName(organizationId, "slide", id),
+    token: ann.token,
+    user: { id: ann.id, name: "Ann", color: "#888888" },
+  });
+  second.connect();
+  await eventually(() => expect(second.getState().hasCachedContent).toBe(true));
+  editSlideDocument(second.getYDoc()).updateElement("a", "a1", { content: "Ann's aims" });
+  await second.disconnect();
+
+  hurry();
+  wire.cut();
+  await eventually(() => expect(pane.session.store.getState()).toMatchObject({ link: "saved" }));
+  await eventually(async () => expect(await stored(id)).toBe("Ann's aims|Budget|Costs"));
+  expect(shownIn(pane)).toBe("Ann's aims|Budget|Costs");
+  expect(await draftsOf(id)).toEqual([]);
+});
+
 test("a window that ends while nothing can be saved leaves its pages for the next one", async () => {
   const id = await create();
   hurry();

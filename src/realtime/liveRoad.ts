@@ -3,7 +3,12 @@ import type { TextKey } from "#src/locales/textKey.ts";
 import { getApiAccessToken } from "#src/services/apiAdapter.ts";
 import { createLogger } from "#src/services/log.ts";
 import { readCopyOf } from "./collabCopies.ts";
-import { acquireSharedCollabProvider, type CopyContent, followDisconnectLimit } from "./collabDocument.ts";
+import {
+  acquireSharedCollabProvider,
+  type CopyContent,
+  followDisconnectLimit,
+  holdsUnsentEdits,
+} from "./collabDocument.ts";
 import type { CollabProvider, CollabProviderOptions, CollabProviderState } from "./collabProvider.ts";
 import { reportCollabFallback } from "./collabServices.ts";
 import { CollabStatus } from "./collabStatus.ts";
@@ -23,8 +28,8 @@ export interface LiveTurns {
   afterMerge(shared: Doc, isRefused: boolean): void;
   /** Keeps what they did before they heard of it. Then the document begins anew, as the server has it. */
   keepRefused(): Promise<void>;
-  /** The connection stays closed though the server answers. */
-  giveWay(): void;
+  /** The connection stays closed though the server answers. `hadLeft`: other windows have left edits that it lacks. */
+  giveWay(hadLeft: boolean): void;
   follow(state: CollabProviderState): void;
 }
 
@@ -50,6 +55,7 @@ export async function openLiveRoad(
   ]);
   const turns = begin(copy);
   let [wasOnline, wasLevel, isAwayTooLong, isKeeping] = [false, false, false, false];
+  let [isGivingWay, hasEnded] = [false, false];
   /** While edits go the other way. */
   let isAside = false;
   const lease = acquireSharedCollabProvider(key, { ...options, token: token ?? "" });
@@ -70,7 +76,7 @@ export async function openLiveRoad(
   }
 
   function followDocument(state: CollabProviderState) {
-    if (hasToGiveWay(state, isAwayTooLong)) return turns.giveWay();
+    if (hasToGiveWay(state, isAwayTooLong)) return void giveWay();
     const { status, ydoc, hasCachedContent } = state;
     const isLevel = isLevelWith(status);
     if (hasCachedContent || isLevel) turns.show(ydoc, provider);
@@ -80,6 +86,18 @@ export async function openLiveRoad(
     const isRefused = status === CollabStatus.EDITS_REFUSED;
     if (isRefused) void beginAnew();
     if (isRefused || (isLevel && !provider.hasUnsyncedEdits())) turns.afterMerge(ydoc, isRefused);
+  }
+
+  /** The copy ends with this road: what other windows have left in it goes along. */
+  async function giveWay(): Promise<void> {
+    if (isGivingWay || isAside) return;
+    isGivingWay = true;
+    const { ydoc } = provider.getState();
+    const left = await takeLeft(documentName, user.id, ydoc);
+    isGivingWay = false;
+    if (hasEnded) return;
+    if (left) turns.show(ydoc, provider);
+    turns.giveWay(left !== undefined || (copy !== undefined && holdsUnsentEdits(copy)));
   }
 
   async function beginAnew(): Promise<void> {
@@ -105,6 +123,7 @@ export async function openLiveRoad(
   return {
     provider,
     follow,
+    giveWay,
     /** From now on it only tells how the connection is doing. */
     pause() {
       isAside = true;
@@ -123,6 +142,7 @@ export async function openLiveRoad(
       else provider.recoverConnection("manual");
     },
     end() {
+      hasEnded = true;
       reportCollabFallback(key, null);
       waiting.end();
       for (const end of endings) end();

@@ -234,10 +234,11 @@ export function createSession(documentId: string, organizationId: string): LiveS
 
   // ---- The saved road
 
-  function giveWay() {
+  function giveWay(hadLeft: boolean) {
     if (saved || !live) return;
     const { version } = store.getState();
-    const hasUnsentEdits = text !== undefined && live.provider.hasUnsyncedEdits();
+    // a copy that was only read counts as unsynced, too
+    const hasUnsentEdits = text !== undefined && (hasEdited || hadLeft) && live.provider.hasUnsyncedEdits();
     const confirmed = live.confirmed();
     live.pause();
     text?.unlink();
@@ -318,7 +319,7 @@ export function createSession(documentId: string, organizationId: string): LiveS
   }
 
   const lateness = setTimeout(() => {
-    if (!text && store.getState().document) giveWay();
+    if (!text && store.getState().document) void live?.giveWay();
   }, FIRST_TEXT_MS);
   const endEvents = followEvents(documentId, {
     onEditors: (editors) => showPeople(visitors, (agents = editors)),

@@ -20,8 +20,8 @@ interface Owner {
   title(): string;
   /** There is one to show. `isNew`: what the editor holds must not flow into it. */
   showText(shared: Doc, people: CollabProvider, isNew: boolean): void;
-  /** The connection stays closed though the server answers. */
-  giveWay(): void;
+  /** The connection stays closed though the server answers. `hadLeft`: other windows have left words that it lacks. */
+  giveWay(hadLeft: boolean): void;
   follow(state: CollabProviderState): void;
 }
 

@@ -152,10 +152,10 @@ export function createSession(
 
   // ---- The saved road
 
-  function giveWay() {
+  function giveWay(hadLeft: boolean) {
     if (saved || !live) return;
     const { document } = store.getState();
-    const isOnlyHere = hasEdited || live.hadUnsentEdits();
+    const isOnlyHere = hasEdited || hadLeft;
     live.pause();
     change({ link: "saved" });
     saved = takeSavedRoad(
@@ -223,7 +223,7 @@ export function createSession(
     else void load();
   });
   const lateness = setTimeout(() => {
-    if (!store.getState().document && store.getState().project) giveWay();
+    if (!store.getState().document && store.getState().project) void live?.giveWay();
   }, FIRST_PAGES_MS);
   void connect(organizationId);
   void load();

@@ -2,7 +2,7 @@ import type { Doc } from "yjs";
 import { sharedName } from "#protocol/collab.ts";
 import type { SlidePage } from "#protocol/slides/model.ts";
 import { ownCollabUser } from "#src/accounts/collabUser.ts";
-import { type CopyContent, holdsUnsentEdits } from "#src/realtime/collabDocument.ts";
+import type { CopyContent } from "#src/realtime/collabDocument.ts";
 import type { CollabProviderState } from "#src/realtime/collabProvider.ts";
 import { openLiveRoad } from "#src/realtime/liveRoad.ts";
 import { COLLAB_WS_URLS } from "#src/services/apiConfig.ts";
@@ -12,8 +12,8 @@ import { lostSince, watchOfflineWords, watchReplacedWords } from "./offlineWords
 interface Owner {
   /** There are pages in it. */
   showDocument(document: Doc): void;
-  /** The connection stays closed though the server answers. */
-  giveWay(): void;
+  /** The connection stays closed though the server answers. `hadLeft`: other windows have left pages that it lacks. */
+  giveWay(hadLeft: boolean): void;
   /** The server has all that the panes show. */
   confirmed(): void;
   /** Pages with words that didn't last. */
@@ -38,7 +38,6 @@ export async function takeLiveRoad(projectId: string, organizationId: string, ow
   let endWatching = () => {};
   /** What an earlier window has left is looked through once. */
   let left: CopyContent | undefined;
-  let hadUnsentEdits = () => false;
   let lookBack: (() => void) | undefined;
   let lookingBack: ReturnType<typeof setTimeout> | undefined;
 
@@ -50,7 +49,6 @@ export async function takeLiveRoad(projectId: string, organizationId: string, ow
   };
   const road = await openLiveRoad(options, (copy) => {
     left = copy;
-    hadUnsentEdits = () => copy !== undefined && holdsUnsentEdits(copy);
     return {
       giveWay: owner.giveWay,
       follow: owner.follow,
@@ -80,8 +78,6 @@ export async function takeLiveRoad(projectId: string, organizationId: string, ow
   });
   return {
     ...road,
-    /** An earlier window has left edits here that the server lacks. */
-    hadUnsentEdits,
     end() {
       clearTimeout(lookingBack);
       lookBack?.();
