@@ -194,13 +194,25 @@ test("a launch address opens one browser and no second", async () => {
 });
 
 test("a launch address opens nothing once it is old, or when the host has started anew since", async () => {
-  const open = async (from: number) => {
-    const { pathname, search } = new URL(launchAddress(doorway(), Date.now() + from));
+  const sinceBoot = process.hrtime.bigint();
+  const at = (ms: number) =>
+    vi.spyOn(process.hrtime, "bigint").mockReturnValue(sinceBoot + BigInt(ms) * 1_000_000n);
+  const open = async (madeAt: number, openedAt: number) => {
+    at(madeAt);
+    const { pathname, search } = new URL(launchAddress(doorway()));
+    at(openedAt);
     return (await ask(pathname + search, { host: own().host })).status;
   };
-  expect([await open(0), await open(-60_000)]).toEqual([303, 403]);
-  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 11 * 60_000 });
-  expect([await open(0), await open(-10.5 * 60_000)]).toEqual([303, 403]);
+  const minute = 60_000;
+  expect([await open(0, 0), await open(-minute, 0)]).toEqual([303, 403]);
+  expect([await open(11 * minute, 12 * minute), await open(minute, 12 * minute)]).toEqual([303, 403]);
+  vi.restoreAllMocks();
+});
+
+test("a launch address opens also after somebody has set the clock back", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 3_600_000 });
+  const { pathname, search } = new URL(launchAddress(doorway()));
+  expect(await ask(pathname + search, { host: own().host })).toMatchObject({ status: 303 });
   vi.useRealTimers();
 });
 

@@ -35,7 +35,7 @@ export function supervise({ name, file, environment, greeting, onMessage, onErro
   };
 
   function start(): ChildProcess {
-    const startedAt = Date.now();
+    const startedAt = performance.now();
     const started = spawn(process.execPath, ["--import", END_WITH_PARENT, file], {
       env: environment,
       stdio: ["ignore", "inherit", "pipe", "ipc"],
@@ -49,7 +49,7 @@ export function supervise({ name, file, environment, greeting, onMessage, onErro
     started.on("exit", (code, signal) => {
       if (isStopping) return;
       const reason = `The ${name} ended unexpectedly (${signal ?? code}).`;
-      if (Date.now() - startedAt < HEALTHY_AFTER_MS) return giveUp(new Error(reason));
+      if (performance.now() - startedAt < HEALTHY_AFTER_MS) return giveUp(new Error(reason));
       onError(`${reason} It is started again.\n`);
       child = start();
     });

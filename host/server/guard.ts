@@ -24,7 +24,7 @@ export function createGuard({ pagesHost, port, secret }: Doorway) {
   const origin = `http://${host}`;
   const key = pageKey(secret);
   const spentCodes = new Set<string>();
-  const startedAt = Date.now();
+  const startedAt = sinceBoot();
 
   return {
     origin,
@@ -69,7 +69,7 @@ export function createGuard({ pagesHost, port, secret }: Doorway) {
     const [time = "", nonce = ""] = code.split(".");
     // the whole text: with something after it, a spent code would pass for another one
     if (!isSame(code, signCode(secret, time, nonce))) return false;
-    return Number(time) >= startedAt && Date.now() - Number(time) < LAUNCH_CODE_LIFE_MS;
+    return Number(time) >= startedAt && sinceBoot() - Number(time) < LAUNCH_CODE_LIFE_MS;
   }
 }
 
@@ -95,8 +95,11 @@ const deriveKey = (secret: string, purpose: string) =>
 /** Behind "#" it is sent to nobody: the page takes it out of its address. */
 export const keyInAddress = (secret: string) => `#${PAGE_KEY.IN_ADDRESS}${pageKey(secret)}`;
 
+/** One clock for launcher and host, in milliseconds, which nobody can set back: an address made then would open nothing. */
+const sinceBoot = (): number => Number(process.hrtime.bigint() / 1_000_000n);
+
 /** An address that opens the pages once and soon, in whichever browser asks first. */
-export function launchAddress({ pagesHost, port, secret }: Doorway, now = Date.now()): string {
+export function launchAddress({ pagesHost, port, secret }: Doorway, now = sinceBoot()): string {
   const code = signCode(secret, String(now), randomBytes(16).toString("base64url"));
   return `http://${pagesHost}:${port}${HOST_PATHS.LAUNCH}?code=${code}`;
 }

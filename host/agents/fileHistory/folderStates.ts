@@ -29,7 +29,7 @@ export function createFolderStates<State, Worker>(
 ) {
   const atWork = new Set<Worker>();
   let last: StateAt<State> = { state: null, begunAt: 0 };
-  let takenAt = 0;
+  let takenAt = -Infinity;
   let taking: Promise<void> = Promise.resolve();
   /** Has not begun to be taken. */
   let next: Boundary | undefined;
@@ -58,7 +58,7 @@ export function createFolderStates<State, Worker>(
   };
 
   function isFresh() {
-    return !next && atWork.size === 0 && last.state !== null && Date.now() - takenAt < FRESH_MS;
+    return !next && atWork.size === 0 && last.state !== null && performance.now() - takenAt < FRESH_MS;
   }
 
   function cut(change: () => void, { isUrgent }: { isUrgent: boolean }): Promise<void> {
@@ -82,7 +82,7 @@ export function createFolderStates<State, Worker>(
       const reached = { state, begunAt };
       if (workers.length > 0) await onStretch(last, reached, workers);
       last = reached;
-      takenAt = Date.now();
+      takenAt = performance.now();
       for (const each of boundary.changes) each();
       isTaking = false;
     })();

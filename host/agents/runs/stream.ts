@@ -41,7 +41,7 @@ export function createStream(sessionId: string, pages: Pick<ConnectedPages, "emi
   const behind = new Set<Page>();
   let joining: { traceId: string; parts: DeltaPart[] } | undefined;
   let joinTimer: NodeJS.Timeout | undefined;
-  let joinedAt = 0;
+  let joinedAt = -Infinity;
   let catchUpTimer: NodeJS.Timeout | undefined;
   let heartbeat: NodeJS.Timeout | undefined;
 
@@ -69,7 +69,7 @@ export function createStream(sessionId: string, pages: Pick<ConnectedPages, "emi
       const joined = last && join(last, part);
       if (joined) joining.parts[joining.parts.length - 1] = joined;
       else joining.parts.push(part);
-      const waited = Date.now() - joinedAt;
+      const waited = performance.now() - joinedAt;
       if (waited >= JOIN_MS) flush();
       else joinTimer ??= setTimeout(flush, JOIN_MS - waited);
     },
@@ -112,7 +112,7 @@ export function createStream(sessionId: string, pages: Pick<ConnectedPages, "emi
     if (!joining) return;
     const { traceId, parts } = joining;
     joining = undefined;
-    joinedAt = Date.now();
+    joinedAt = performance.now();
     for (const part of parts) all.part(traceId, part);
   }
 

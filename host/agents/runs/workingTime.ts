@@ -1,7 +1,7 @@
 /** Calls `onUp` once somebody has worked so long. Whoever waits for others doesn't work. */
 export function createWorkingTime(ms: number, onUp: () => void) {
   let left = ms;
-  let since = Date.now();
+  let since = performance.now();
   let timer: NodeJS.Timeout | undefined = setTimeout(onUp, left);
   let pauses = 0;
 
@@ -9,11 +9,11 @@ export function createWorkingTime(ms: number, onUp: () => void) {
     pause() {
       if (pauses++ > 0) return;
       clearTimeout(timer);
-      left -= Date.now() - since;
+      left -= performance.now() - since;
     },
     goOn() {
       if (--pauses > 0 || !timer) return;
-      since = Date.now();
+      since = performance.now();
       timer = setTimeout(onUp, Math.max(0, left));
     },
     end() {

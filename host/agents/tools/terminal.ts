@@ -152,8 +152,8 @@ export function terminalTools(options: TerminalOptions) {
 
     async run({ session_id, wait_ms = 0 }, { run, signal }) {
       const terminal = find(run.session, session_id);
-      const until = Date.now() + wait_ms;
-      while (!terminal.end && Date.now() < until && !signal.aborted) {
+      const until = performance.now() + wait_ms;
+      while (!terminal.end && performance.now() < until && !signal.aborted) {
         if (terminal.output.length() > terminal.readUpTo) break;
         await Promise.race([terminal.command.ended, sleep(100)]);
       }

@@ -67,7 +67,7 @@ export function createContents<Content>(options: ContentsOptions<Content>): Cont
   let run = 0;
   let isReading = false;
   let isDue = false;
-  let lastRead = 0;
+  let lastRead = -Infinity;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isTelling = false;
   const holds = createHolds(() => isDue && readAgain());
@@ -105,7 +105,7 @@ export function createContents<Content>(options: ContentsOptions<Content>): Cont
     asked = question;
     isReading = true;
     isDue = false;
-    lastRead = Date.now();
+    lastRead = performance.now();
     let wait = 0;
     try {
       const answer = await options.read(question, (part) => {
@@ -128,7 +128,7 @@ export function createContents<Content>(options: ContentsOptions<Content>): Cont
     isDue = true;
     // a slow answer is waited for: where people write all the time, there would never be one
     if (isReading || holds.isHeld() || timer !== undefined) return;
-    const wait = Math.max(after, lastRead + READ_AGAIN_MS - Date.now());
+    const wait = Math.max(after, lastRead + READ_AGAIN_MS - performance.now());
     timer = setTimeout(() => {
       timer = undefined;
       if (asked && !holds.isHeld()) void read(asked);

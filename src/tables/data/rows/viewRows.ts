@@ -96,7 +96,7 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
   let groups: GroupNodes | null | undefined;
   let wanted: readonly [number, number] = [0, 0];
   let rest: ReturnType<typeof setTimeout> | undefined;
-  let lastRead = 0;
+  let lastRead = -Infinity;
   let again: ReturnType<typeof setTimeout> | undefined;
   let isDue = false;
   let isTelling = false;
@@ -345,12 +345,12 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
   function readAgain(after = 0): void {
     isDue = true;
     if (holds.isHeld() || again !== undefined) return;
-    const wait = Math.max(after, lastRead + READ_AGAIN_MS - Date.now());
+    const wait = Math.max(after, lastRead + READ_AGAIN_MS - performance.now());
     again = setTimeout(() => {
       again = undefined;
       if (holds.isHeld()) return;
       isDue = false;
-      lastRead = Date.now();
+      lastRead = performance.now();
       const reading = next ?? current;
       reading?.asked.clear();
       reading?.pages.readAgain();

@@ -31,6 +31,8 @@ test("sums follow while others never stop working, without asking for each chang
   await pass(500);
   expect(result.current.total["f1"]).toMatch(/\d/);
 
+  // which nothing may wait for
+  vi.setSystemTime(Date.now() - 3_600_000);
   for (let value = 1_000_001; value <= 1_000_050; value++) {
     server.editAsOther("r1", "f1", value);
     await pass(100);

@@ -38,14 +38,14 @@ export function useStatistics(
     if (!key) return undefined;
     const [viewId, request] = JSON.parse(key) as [string, typeof body];
     const read = () => {
-      asked.current = { key, at: Date.now() };
+      asked.current = { key, at: performance.now() };
       readStatistics(surface, viewId, request).then(
         (statistics) => setAnswer({ key, statistics }),
         (error: unknown) => log.warn("the columns aren't counted:", error),
       );
     };
     // changes that follow each other quickly don't put it off
-    const wait = asked.current.key === key ? asked.current.at + READ_AGAIN_MS - Date.now() : 0;
+    const wait = asked.current.key === key ? asked.current.at + READ_AGAIN_MS - performance.now() : 0;
     const timer = setTimeout(read, Math.max(0, wait));
     return () => clearTimeout(timer);
   }, [surface, key, version]);

@@ -1,0 +1,29 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import { afterEach, expect, test, vi } from "vitest";
+import { createFolderStates } from "./folderStates.ts";
+
+afterEach(() => void vi.useRealTimers());
+
+test("what a person does between two commands stays theirs, also when the clock was set back", async () => {
+  let content = "first";
+  const stretches: unknown[] = [];
+  const states = createFolderStates<string, string>(
+    async () => content,
+    async (from, to) => void stretches.push([from.state, to.state]),
+  );
+  await states.enter("agent");
+  content = "by the agent";
+  await states.leave("agent");
+
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 3_600_000 });
+  content = "by the person";
+  await sleep(60);
+  await states.enter("agent");
+  content = "by the agent again";
+  await states.leave("agent");
+
+  expect(stretches).toEqual([
+    ["first", "by the agent"],
+    ["by the person", "by the agent again"],
+  ]);
+});
