@@ -42,7 +42,7 @@ export const runsOf = ({ db }: Pick<Backend, "db">, taskIds: readonly string[]):
     WHERE task_id IN (SELECT value FROM json_each(${JSON.stringify(taskIds)})) ORDER BY id DESC`;
 
 /** The words of a result belong to its person until they say otherwise. */
-export const showsResult = (task: TaskRow, userId: string): boolean =>
+const showsResult = (task: TaskRow, userId: string): boolean =>
   task.responsible_id === userId ||
   task.work_status === "done" ||
   task.result_visibility === "project_preview";
