@@ -8,7 +8,7 @@ const WORDS =
   /([\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}ー]+)|[[\p{L}\p{M}\p{N}\p{Co}]--[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}ー]]+/gv;
 
 /** Rises whenever a text can get other words than before: indexes that were made of the old ones are then made anew. */
-export const WORDS_FORM = 1;
+export const WORDS_FORM = 2;
 
 /**
  * A text as word indexes read it, with blanks between its words. Chinese, Japanese and Korean stand there as

@@ -9,6 +9,8 @@ it.each([
   ["near the end", `${letters(480)}XYZ${letters(17)}`, "xyz", `…${letters(100)}<em>XYZ</em>${letters(17)}`],
   ["nowhere", hit, "b", letters(120)],
   ["in a short text, twice", "Tea, tea and coffee", "tea", "<em>Tea</em>, <em>tea</em> and coffee"],
+  ["with a letter that counts as two", "Alte Straße 5", "strasse", "Alte <em>Straße</em> 5"],
+  ["in the middle of such a letter", "Straße", "stras", "<em>Straß</em>e"],
   ["in other letters", "ﬁne Café au lait", "cafe FINE", "<em>ﬁne</em> <em>Café</em> au lait"],
   [
     "behind letters that fold into more",

@@ -4,13 +4,15 @@ const MOST_TERMS = 16;
 /** What comes after is not looked for. */
 export const LONGEST_QUERY = 300;
 
-/** Without case, accents and the wide letters of Asian keyboards, so that "cafe" finds "Café". */
+/** Without case, accents and the wide letters of Asian keyboards: "cafe" finds "Café", and "STRASSE" finds "Straße". */
 export function fold(text: string): string {
   return text
     .normalize("NFKD")
     .replace(/[\u0300-\u036f]+/g, "")
     .normalize("NFKC")
-    .toLowerCase();
+    .toLowerCase()
+    .replaceAll("ß", "ss")
+    .replaceAll("ς", "σ");
 }
 
 /** All of these must be found. What stands in quotes is one of them, blanks included. */
@@ -96,10 +98,13 @@ function mark(text: string, terms: readonly string[]): string {
       at++;
       continue;
     }
-    const [start, end] = [origins[at]!, origins[at + term.length] ?? text.length];
+    const start = origins[at]!;
+    at += term.length;
+    // a letter that folds into two is marked as a whole
+    while (at < folded.length && origins[at] === origins[at - 1]) at++;
+    const end = origins[at] ?? text.length;
     marked += `${text.slice(written, start)}<em>${text.slice(start, end)}</em>`;
     written = end;
-    at += term.length;
   }
   return marked + text.slice(written);
 }
