@@ -122,6 +122,8 @@ export function updateTask(
       const { name } = personIn(backend, project, next.responsible_id);
       note(backend, next, by, "assigned", { responsible_user_name: name });
       if (next.responsible_id !== by) tellPerson(backend, project, next, "assigned", by);
+      if (isHandedOn && task.assignment_status === "accepted" && task.responsible_id !== by)
+        tellPerson(backend, project, task, "passed_on", next.responsible_id);
     }
     const isConfigured = next.agent_id !== task.agent_id || next.workspace_id !== task.workspace_id;
     if (isConfigured && next.agent_id)

@@ -7,12 +7,16 @@ import type { TaskRow } from "./schema.ts";
 
 const WORDS = {
   assigned: { zh: "请你负责任务", en: "asks you to take on" },
+  passed_on: { zh: "接替你负责任务", en: "takes over from you" },
   accepted: { zh: "接受了任务", en: "accepted" },
   rejected: { zh: "拒绝了任务", en: "declined" },
   completed: { zh: "完成了任务", en: "completed" },
 } as const;
 
-/** Whoever is asked to take a task hears of it, and whoever made it of what became of it. */
+/**
+ * Whoever is asked to take a task hears of it, who loses one from whoever has it now, and who made it of what became of
+ * it.
+ */
 export function tellPerson(
   backend: Backend,
   project: ProjectRow,
@@ -20,7 +24,7 @@ export function tellPerson(
   event: keyof typeof WORDS,
   by: string,
 ) {
-  const person = event === "assigned" ? task.responsible_id : task.created_by;
+  const person = ["assigned", "passed_on"].includes(event) ? task.responsible_id : task.created_by;
   // whoever has left hears nothing more of the project
   if (!projectRoleOf(backend, person, project.id)) return;
   const { name } = personIn(backend, project, by);

@@ -253,7 +253,7 @@ test("what somebody had taken goes back when they leave, and their conversations
 });
 
 test("whoever takes a task over begins anew, and what goes on in the conversation of before is nobody else's", async () => {
-  const { team, owner, editor, project, ask, read, begin, report, say } = await setUp();
+  const { team, owner, editor, project, task, ask, read, begin, report, say } = await setUp();
   const sessionId = await begin();
   await report(sessionId, "running");
   await say(sessionId, "For my eyes only.");
@@ -261,6 +261,8 @@ test("whoever takes a task over begins anew, and what goes on in the conversatio
   await ask(editor, "POST", PROJECT_TASK.START_RUN);
   await ask(owner, "PATCH", PROJECT_TASK.UPDATE, { responsible_user_id: owner.id });
 
+  const bell = await as<NotificationList>(editor, "GET", NOTIFICATIONS.LIST);
+  expect(bell.data.notifications[0]).toMatchObject({ metadata: { event: "passed_on", task_id: task.id } });
   const taken = await read(owner);
   expect(taken.latest_run).toMatchObject({ status: "cancelled", chat_session_id: "" });
   expect(taken.conversations!.map(({ session_id }) => session_id)).toEqual(["", ""]);

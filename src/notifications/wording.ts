@@ -146,6 +146,8 @@ function taskTitle(metadata: Record<string, unknown>, name: string, t: TFunction
   switch (metadata["event"]) {
     case "assigned":
       return t("common:notification.projectTask.assigned", "{{name}} 请你负责任务「{{title}}」", about);
+    case "passed_on":
+      return t("common:notification.projectTask.passedOn", "{{name}} 接替你负责任务「{{title}}」", about);
     case "accepted":
       return t("common:notification.projectTask.accepted", "{{name}} 接受了任务「{{title}}」", about);
     case "rejected":
