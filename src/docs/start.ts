@@ -15,7 +15,7 @@ import { sendWaitingDocuments } from "./session/waitingDocuments.ts";
 const load = () => import("./panel/kivdocPanelApp.tsx");
 const KivdocPanelApp = late(async () => ({ default: (await load()).KivdocPanelApp }));
 
-const UNTITLED = "Norvane Docs";
+const untitled = () => i18n.t("kivdoc:untitledDocument", "未命名文档");
 
 /** Called once, when the window starts. */
 export function start(): void {
@@ -51,12 +51,12 @@ export function start(): void {
         isPaneActive,
         isVisible,
       }),
-    getTabLabel: ({ title }) => title || UNTITLED,
+    getTabLabel: ({ title }) => title || untitled(),
     getTabIcon: ({ meta }) => text(meta?.["icon"]) ?? createElement(FileText),
     appMeta: { idField: "current_doc_id", titleField: "current_doc_title" },
     attachToChat: {
       refType: "document",
-      buildRef: ({ id, title }) => (id ? { resourceId: id, label: title || UNTITLED } : undefined),
+      buildRef: ({ id, title }) => (id ? { resourceId: id, label: title || untitled() } : undefined),
     },
     async create({ spaceId }, title = "") {
       const organization_id = accounts().organizationId();
