@@ -40,28 +40,42 @@ test("the dialog waits for what was confirmed, stays when it fails, and closes w
   await waitFor(() => expect(document.activeElement).toBe(button("Open")));
 });
 
-test("who presses twice confirms once, though the dialog is still fading away", async () => {
-  // as in a browser, where it keeps its place until its motion has ended
-  let animationName = "pop";
-  const styles = {
-    get animationName() {
-      return animationName;
-    },
-    display: "block",
-  };
+/** As in a browser, where a dialog keeps its place until its motion has ended. */
+function showMotion() {
+  const styles = { animationName: "pop", display: "block" };
   const looks = vi.spyOn(window, "getComputedStyle").mockReturnValue(styles as CSSStyleDeclaration);
+  return { styles, end: () => looks.mockRestore() };
+}
+
+test("who presses twice confirms once, though the dialog is still fading away", async () => {
+  const { styles, end } = showMotion();
   const onConfirm = vi.fn();
   const dialog = (open: boolean) => (
     <ConfirmDialog open={open} onOpenChange={vi.fn()} confirmText="Go" onConfirm={onConfirm} />
   );
   const { rerender } = render(dialog(true));
   const go = screen.getByText("Go");
-  animationName = "unpop";
+  styles.animationName = "unpop";
   rerender(dialog(false));
   expect(go.isConnected).toBe(true);
   await act(async () => go.click());
   expect(onConfirm).not.toHaveBeenCalled();
-  looks.mockRestore();
+  end();
+});
+
+test("opened again while it fades away, it still gives the keyboard back to its opener", async () => {
+  const { styles, end } = showMotion();
+  render(<Page onConfirm={() => {}} />);
+  const press = (name: string) => act(async () => screen.getByText(name).click());
+  screen.getByText("Open").focus();
+  await press("Open");
+  styles.animationName = "unpop";
+  await press("Back");
+  styles.animationName = "pop";
+  await press("Open");
+  end();
+  await press("Back");
+  await waitFor(() => expect(document.activeElement).toBe(button("Open")));
 });
 
 test.each<[string, Partial<ConfirmDialogProps>, string | undefined]>([

@@ -19,17 +19,17 @@ export function useFocusReturn(onCloseAutoFocus?: (event: Event) => void) {
   };
 }
 
-/** Of the overlay that the page has lost in this very moment. */
-let justGone: RefObject<GoBack | null> | undefined;
+/** Of the overlays that the page has lost in this very moment. */
+const justGone = new Set<RefObject<GoBack | null>>();
 
 /** Looks where the focus is before anything else in the overlay can take it. */
 export function FocusMemory({ goBackRef }: { goBackRef: RefObject<GoBack | null> }) {
   useLayoutEffect(() => {
     // opened again before it had closed, it took the focus along, and still knows the place before
-    if (justGone !== goBackRef || !isFocusLost()) goBackRef.current = rememberFocus();
+    if (!justGone.has(goBackRef) || !isFocusLost()) goBackRef.current = rememberFocus();
     return () => {
-      justGone = goBackRef;
-      queueMicrotask(() => (justGone = undefined));
+      justGone.add(goBackRef);
+      queueMicrotask(() => justGone.delete(goBackRef));
     };
   }, [goBackRef]);
   return null;
