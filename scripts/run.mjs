@@ -4,6 +4,7 @@
 // installs the packages when they are missing or older than the lock file, and hands over to the script of
 // the same name on the project's own Node, which runs TypeScript directly.
 import { spawn, spawnSync } from "node:child_process";
+import { randomBytes } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -13,6 +14,9 @@ const [task, ...args] = process.argv.slice(2);
 
 /** `npm start` ends so when it wants to begin anew, with the files that lie here by then. */
 const START_ANEW = 75;
+
+/** Opens the pages, the same before and after: a browser that shows them goes on. It stands in no file or setting. */
+const secret = randomBytes(32).toString("base64url");
 
 /**
  * A git hook or `git bisect run` names its repository to everything that it starts. Our own git commands belong to
@@ -96,13 +100,13 @@ function handOver() {
   const node = existsSync(bundled) ? bundled : process.execPath;
   const child = spawn(node, [join(root, "scripts", `${task}.ts`), ...args], {
     cwd: root,
-    stdio: "inherit",
+    stdio: ["inherit", "inherit", "inherit", ...(task === "start" ? ["ipc"] : [])],
     env: {
       ...Object.fromEntries(Object.entries(process.env).filter(([name]) => !OF_ONE_REPOSITORY.test(name))),
-      NORVANE_CAN_RESTART: "yes",
       PATH: [join(root, "node_modules", ".bin"), process.env.PATH].join(pathSeparator()),
     },
   });
+  if (task === "start") child.send(secret);
   // Ctrl+C reaches the child by itself (same terminal); a signal sent to this process alone must be passed on
   const signals = ["SIGINT", "SIGTERM", "SIGHUP"];
   for (const signal of signals) process.on(signal, () => child.kill(signal));

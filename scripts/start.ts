@@ -2,6 +2,7 @@
 // the window is closed or Ctrl+C is pressed, and ends whatever it started.
 //
 //   --no-window   only prints the address, for tests and other browsers
+import { once } from "node:events";
 import { join, resolve } from "node:path";
 import { surviveLostOutput } from "#machine/output.ts";
 import { SETTINGS } from "#protocol/settings.ts";
@@ -28,6 +29,8 @@ const SAME_PRESS_MS = 300;
 const PATIENCE_MS = 1_000;
 /** As `scripts/run.mjs` knows it. */
 const START_ANEW = 75;
+/** The first word of `scripts/run.mjs`; without it nobody could start Norvane anew. */
+const keptSecret = process.connected ? ((await once(process, "message")) as [string])[0] : undefined;
 
 surviveLostOutput();
 const settings = process.env;
@@ -81,7 +84,7 @@ async function start() {
       : Number(settings.NORVANE_BACKEND_PORT || SETTINGS.NORVANE_BACKEND_PORT),
     environment: { ...settings, ...(browser && { NORVANE_BROWSER: browser }) },
     hasWindows: wantsWindow && browser !== null,
-    canRestart: settings.NORVANE_CAN_RESTART === "yes",
+    keptSecret,
     onRequest: answerHost,
   };
   await requirePorts(options);

@@ -18,8 +18,8 @@ export interface ProgramsOptions {
   environment: NodeJS.ProcessEnv;
   /** Whether the host may ask for windows. */
   hasWindows: boolean;
-  /** Whether it may ask for a new start. */
-  canRestart: boolean;
+  /** Opens the pages before and after a new start; nothing when the host can't ask for one. */
+  keptSecret: string | undefined;
   onRequest: (request: HostRequest) => void;
 }
 
@@ -60,10 +60,10 @@ export async function requirePorts({ port, backendPort }: Pick<ProgramsOptions, 
 
 /** Starts backend and host side by side and resolves once both answer. */
 export async function startPrograms(options: ProgramsOptions) {
-  const { dataDir, port, backendPort, environment, hasWindows, canRestart, onRequest } = options;
+  const { dataDir, port, backendPort, environment, hasWindows, keptSecret, onRequest } = options;
   // made here, because both programs read it
   const pagesHost = readPagesHost(environment.NORVANE_BACKEND_OF || dataDir);
-  const secret = newSecret();
+  const secret = keptSecret ?? newSecret();
   const settings = { ...environment, NORVANE_DATA_DIR: dataDir, NORVANE_PORT: String(port) };
   const errors = createLogFile(join(dataDir, "host", ERRORS_FILE));
   const onError = (text: string) => {
@@ -71,7 +71,7 @@ export async function startPrograms(options: ProgramsOptions) {
     errors.append(`${new Date().toISOString()} ${text}`);
   };
   const hostReady = Promise.withResolvers<void>();
-  const startedAt = canRestart ? Date.now() : undefined;
+  const startedAt = keptSecret ? Date.now() : undefined;
   const host = supervise({
     name: "desktop host",
     file: join(ROOT, "host/main.ts"),

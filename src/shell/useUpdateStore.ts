@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import type { UpdateInfo } from "#protocol/host/desktop.ts";
-import { norvane } from "#src/bridge/host.ts";
+import { norvane, onHostBack } from "#src/bridge/host.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toastFailure } from "#src/ui/failureToast.ts";
@@ -24,6 +24,8 @@ export function followUpdates(): void {
     useUpdateStore.setState({ update: data });
     tell(data);
   });
+  // a browser of the person's own still shows the pages of before
+  onHostBack(({ isNew }) => isNew && useUpdateStore.getState().update && location.reload());
   // a window that opens later shows it, and says nothing more
   updater
     ?.getState?.()
