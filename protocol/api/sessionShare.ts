@@ -282,11 +282,11 @@ export interface HandoffReference {
     space_id: string;
     organization_id: string;
   };
-  frozen_snapshot?: FrozenConversation;
+  frozen_snapshot?: FrozenTranscript;
 }
 
 /** A conversation with an agent as it stood at a moment, without thoughts and without what its steps did. */
-export interface FrozenConversation {
+export interface FrozenTranscript {
   title: string;
   turns: FrozenTurn[];
   /** Only its newest part. */

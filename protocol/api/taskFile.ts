@@ -1,5 +1,5 @@
 import { get, path, put } from "./path.ts";
-import type { FrozenConversation } from "./sessionShare.ts";
+import type { FrozenTranscript } from "./sessionShare.ts";
 
 /** Files of a task that others may have: from the computer where its agent works, to the server, and on from there. */
 export const TASK_FILE = {
@@ -15,7 +15,7 @@ export const TASK_FILE = {
 export interface HandedOverMaterials {
   title: string;
   files: { id: string; path: string; size_bytes: number }[];
-  conversation: FrozenConversation;
+  conversation: FrozenTranscript;
 }
 
 /** Which task it is. The folder only names where its agent works. */

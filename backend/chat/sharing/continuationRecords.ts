@@ -1,6 +1,6 @@
 import { roleOn } from "../../access/roles.ts";
 import type {
-  FrozenConversation,
+  FrozenTranscript,
   HandoffReference,
   SessionContinuationDetail,
 } from "#protocol/api/sessionShare.ts";
@@ -121,7 +121,7 @@ export function materialsFor(backend: Backend, row: ContinuationRow): HandedOver
   return { title: row.title, files, conversation: conversationOf(backend, row) };
 }
 
-const conversationOf = ({ db }: Pick<Backend, "db">, { id }: ContinuationRow): FrozenConversation =>
+const conversationOf = ({ db }: Pick<Backend, "db">, { id }: ContinuationRow): FrozenTranscript =>
   JSON.parse(
     db.get<{ conversation: string }>`SELECT conversation FROM frozen_conversations
       WHERE continuation_id = ${id}`!.conversation,

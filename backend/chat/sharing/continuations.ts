@@ -1,6 +1,6 @@
 import {
   type CreateSessionContinuationRequest,
-  type FrozenConversation,
+  type FrozenTranscript,
   type OversizedFile,
   type SessionShareEvents,
   SHARE_LIMITS,
@@ -44,7 +44,7 @@ export async function createContinuation(
   if (recipientId === userId || !isMember(backend, organizationId, recipientId)) throw failure("NOT_FOUND");
   const { taken, left } = choose(await listFiles(backend, userId, sessionId), request.skip_oversized_files);
   const frozen = freeze(backend, sessionId);
-  const conversation: FrozenConversation =
+  const conversation: FrozenTranscript =
     request.include_context === false ? { ...frozen, turns: [], truncated: false } : frozen;
   const { truncated } = conversation;
   const isEmpty = conversation.turns.length === 0 && taken.length === 0;

@@ -1,5 +1,5 @@
 import { isBlock, type StoredMessage } from "#protocol/agent/messages.ts";
-import type { FrozenConversation, FrozenTurn } from "#protocol/api/sessionShare.ts";
+import type { FrozenTranscript, FrozenTurn } from "#protocol/api/sessionShare.ts";
 import type { Backend } from "../../core/backend.ts";
 import { profilesIn } from "../../organizations/profiles.ts";
 import { writtenIn } from "../messages.ts";
@@ -9,7 +9,7 @@ import { forGuests } from "./guestView.ts";
 const MAX_LETTERS = 2_000_000;
 
 /** The conversation as guests see it at this moment: words, answers and names of steps. */
-export function freeze({ db }: Pick<Backend, "db">, sessionId: string): FrozenConversation {
+export function freeze({ db }: Pick<Backend, "db">, sessionId: string): FrozenTranscript {
   const { title, agent, ...owner } = db.get<{
     title: string;
     agent: string | null;

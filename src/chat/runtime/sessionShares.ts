@@ -127,7 +127,7 @@ export const loadSessionShare = createLoader<SessionShareDetail>(
   (ids) => apiService.call(SESSION_SHARE.READ, { body: { ids } }),
   () => shares().sessionShares,
   (change) => setState((state) => ({ sessionShares: change(state.sessionShares) })),
-  (detail) => shares().setSessionShare(detail),
+  (detail) => shares().noteSessionShare(detail),
 );
 
 export const loadSessionContinuation = createLoader<SessionContinuationDetail>(
@@ -138,8 +138,8 @@ export const loadSessionContinuation = createLoader<SessionContinuationDetail>(
 );
 
 /** What a share dialog or card has just changed shows everywhere in this window. */
-export function noteSessionShare(detail: SessionShareDetail): void {
-  shares().setSessionShare(detail);
+export function setSessionShare(detail: SessionShareDetail): void {
+  shares().noteSessionShare(detail);
   shares().bumpSessionShareListVersion(detail.conversation_id);
 }
 

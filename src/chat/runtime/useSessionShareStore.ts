@@ -20,7 +20,7 @@ interface SessionShareState {
   /** By conversation: rises when a share with its card there has changed, so that lists are read anew. */
   sessionShareListVersions: ById<number>;
 
-  setSessionShare(detail: SessionShareDetail): void;
+  noteSessionShare(detail: SessionShareDetail): void;
   setSessionContinuation(detail: SessionContinuationDetail): void;
   denySessionShareAccess(shareId: string): void;
   bumpSessionShareListVersion(conversationId: string): void;
@@ -33,7 +33,7 @@ export const useSessionShareStore = create<SessionShareState>()((set) => ({
   sessionContinuations: {},
   sessionShareListVersions: {},
 
-  setSessionShare: (detail) =>
+  noteSessionShare: (detail) =>
     set(({ sessionShares }) => ({ sessionShares: withDetail(sessionShares, detail) })),
   setSessionContinuation: (detail) =>
     set(({ sessionContinuations }) => ({ sessionContinuations: withDetail(sessionContinuations, detail) })),

@@ -7,7 +7,7 @@ import {
   type SessionShareDetail,
   type SessionShareQuery,
 } from "#protocol/api/sessionShare.ts";
-import { noteSessionShare } from "#src/chat/runtime/sessionShares.ts";
+import { setSessionShare } from "#src/chat/runtime/sessionShares.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
@@ -64,7 +64,7 @@ export function useChangeShare() {
   ): Promise<boolean> => {
     setBusyId(shareId);
     try {
-      noteSessionShare(await work());
+      setSessionShare(await work());
       await client.invalidateQueries({ queryKey: [SHARES] });
       toast.success(done);
       return true;

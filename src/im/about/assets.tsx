@@ -6,7 +6,7 @@ import { SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { openCard, resourceOfCard } from "../actions/openLink.ts";
 import { useAvailability } from "../files/availability.ts";
 import { FileMenu } from "../files/fileMenu.tsx";
-import { openIMAttachment } from "../files/openAttachment.ts";
+import { openIMAttachmentPreview } from "../files/openAttachment.ts";
 import { Thumbnail } from "../files/thumbnail.tsx";
 import { useConversationAssets } from "../files/useConversationAssets.ts";
 import { IMTime } from "../list/time.tsx";
@@ -55,7 +55,7 @@ function Picture({ message, around }: { message: IMMessage; around: readonly IMM
         type="button"
         disabled={!isThere}
         aria-label={message.metadata.file_name || t("replyThread.openImage", "打开图片")}
-        onClick={() => openIMAttachment(message, around)}
+        onClick={() => openIMAttachmentPreview(message, around)}
         className="flex aspect-16/9 w-full items-center justify-center overflow-hidden rounded-control bg-sunken text-muted"
       >
         <Thumbnail message={message} />
@@ -75,7 +75,7 @@ function File({ message }: { message: IMMessage }) {
         label={name}
         trailing={<IMTime iso={message.created_at} format="conversation" />}
         disabled={isGone}
-        onClick={() => openIMAttachment(message)}
+        onClick={() => openIMAttachmentPreview(message)}
         className={ROW}
       />
     </FileMenu>

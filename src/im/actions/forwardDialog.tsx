@@ -54,7 +54,7 @@ export function IMForwardDialog({ isOpen, onClose, message }: IMForwardDialogPro
         convId: conversationId,
         content: message.content,
         messageType: message.message_type,
-        metadata: forwardedMetadata(message),
+        metadata: pickForwardableMetadata(message),
       });
       if (!isSent) throw new Error("The copy was refused.");
       setSentTo(conversationId);
@@ -105,7 +105,7 @@ export function IMForwardDialog({ isOpen, onClose, message }: IMForwardDialogPro
 }
 
 /** What the copy shows until the server has made it. */
-function forwardedMetadata(message: IMMessage): Partial<IMMessageMetadata> {
+function pickForwardableMetadata(message: IMMessage): Partial<IMMessageMetadata> {
   const { file_id, file_name, file_size, file_type, image_width, image_height, card } = message.metadata;
   const source = useIMStore.getState().conversations.find(({ id }) => id === message.conversation_id);
   return {

@@ -12,13 +12,13 @@ import {
   useAvailability,
 } from "./availability.ts";
 import { FileMenu } from "./fileMenu.tsx";
-import { openIMAttachment } from "./openAttachment.ts";
+import { openIMAttachmentPreview } from "./openAttachment.ts";
 import { pictureSize } from "./pictureSize.ts";
 
 /** A picture or file that somebody has sent. A press shows it, pictures with the others around them. */
 export function IMAttachment({ message }: { message: IMMessage }) {
   const availability = useAvailability(message);
-  const Sent = message.message_type === MESSAGE_TYPE.IMAGE ? SentPicture : SentFile;
+  const Sent = message.message_type === MESSAGE_TYPE.IMAGE ? SentPicture : IMFileCard;
   return (
     <FileMenu message={message} className="flex max-w-full">
       <Sent message={message} availability={availability} />
@@ -41,14 +41,14 @@ function SentPicture({ message, availability }: SentProps) {
   const url = availability?.downloadUrl;
   // one that is too large to be drawn can still be saved
   if (availability?.status === "unavailable" || failures >= MOST_TRIES)
-    return <SentFile message={message} availability={availability} />;
+    return <IMFileCard message={message} availability={availability} />;
   const { width, height } = pictureSize(message.metadata);
   return (
     <button
       type="button"
       aria-label={name || t("replyThread.openImage", "打开图片")}
       disabled={!url}
-      onClick={() => openIMAttachment(message)}
+      onClick={() => openIMAttachmentPreview(message)}
       style={{ width, aspectRatio: `${width} / ${height}` }}
       className="block max-w-full overflow-hidden rounded-card bg-sunken"
     >
@@ -74,7 +74,7 @@ function SentPicture({ message, availability }: SentProps) {
   );
 }
 
-function SentFile({ message, availability }: SentProps) {
+function IMFileCard({ message, availability }: SentProps) {
   const { t } = useTranslation("kivchat");
   const { file_name = "", file_size: size = 0 } = message.metadata;
   const isGone = availability?.status === "unavailable";
@@ -83,7 +83,7 @@ function SentFile({ message, availability }: SentProps) {
     <button
       type="button"
       disabled={isGone || !message.metadata.file_id}
-      onClick={() => openIMAttachment(message)}
+      onClick={() => openIMAttachmentPreview(message)}
       className={cx(
         "grid max-w-full grid-cols-[16px_minmax(0,auto)] gap-x-2 rounded-card border border-line bg-surface px-3 py-2 text-left",
         isGone ? "text-muted" : "enabled:hover:bg-hover",

@@ -18,7 +18,7 @@ import { useAvailability } from "./availability.ts";
 import { downloadIMAttachment } from "./fileEntries.tsx";
 import { FileMenu } from "./fileMenu.tsx";
 import type { AssetKind, HistoryEntry } from "./kinds.ts";
-import { openIMAttachment } from "./openAttachment.ts";
+import { openIMAttachmentPreview } from "./openAttachment.ts";
 import { Thumbnail } from "./thumbnail.tsx";
 import type { ConversationAssets } from "./useConversationAssets.ts";
 
@@ -163,7 +163,7 @@ function HistoryFileRow({ message, sender, around }: HistoryFileRowProps) {
         isGone={isGone}
         sender={sender}
         message={message}
-        open={status === "available" ? () => openIMAttachment(message, around) : undefined}
+        open={status === "available" ? () => openIMAttachmentPreview(message, around) : undefined}
         action={
           <IconButton
             label={t("download", "下载")}

@@ -11,7 +11,7 @@ import { useAttachmentAvailabilityStore } from "./availability.ts";
 const NONE: readonly IMMessage[] = [];
 
 /** A picture shows among the others around it: without a list, those of the conversation that the window holds. */
-export function openIMAttachment(message: IMMessage, around?: readonly IMMessage[]): void {
+export function openIMAttachmentPreview(message: IMMessage, around?: readonly IMMessage[]): void {
   const others = around ?? useIMStore.getState().messages[message.conversation_id] ?? NONE;
   const { messages, clickedIndex } = buildIMImageGallery(others, message);
   useResourceLightboxStore.getState().open(messages.map(resourceOf), clickedIndex);

@@ -17,7 +17,7 @@ const ON_THE_WAY_MS = 1_000;
  * Tells of a new message, unless the conversation is muted or on screen in any window: there it is read within a moment,
  * and this one hears of it.
  */
-export async function tellOfMessage(update: UnreadUpdate): Promise<void> {
+export async function notifyUnreadIMUpdate(update: UnreadUpdate): Promise<void> {
   const { conversation_id: conversationId, sender_id, sender_name = "", preview, message_id } = update;
   if (preview === undefined || sender_id === accounts().userId() || isRead(conversationId, message_id))
     return;

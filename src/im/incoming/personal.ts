@@ -11,7 +11,7 @@ import { toast } from "#src/ui/toast.tsx";
 import { reloadExternalContacts } from "../people/externalContacts.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { log } from "./log.ts";
-import { settleMention, tellOfMessage } from "./notices.ts";
+import { settleMention, notifyUnreadIMUpdate } from "./notices.ts";
 
 const im = useIMStore.getState;
 
@@ -31,7 +31,7 @@ const REACTIONS: {
 } & Record<typeof PROFILE_UPDATED_EVENT, (data: ProfileUpdatedPayload) => void> = {
   async "im.unread.update"(update) {
     await im().onUnreadUpdate(update);
-    await tellOfMessage(update);
+    await notifyUnreadIMUpdate(update);
   },
   "im.mention": settleMention,
   "im.conversation.new": (conversation) => im().onNewConversation(conversation),

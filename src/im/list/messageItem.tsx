@@ -13,7 +13,7 @@ import { MessageHandlersContext } from "../panel/handlers.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { IMAgentReplyStatus } from "./agentReplyStatus.tsx";
 import { IMMessageBody, OWN_WORDS } from "./messageBody.tsx";
-import { IMReactions } from "./reactions.tsx";
+import { IMReactionBar } from "./reactionBar.tsx";
 import { useRecalledWords } from "./recalled.ts";
 import { ThreadLink } from "./threadLink.tsx";
 
@@ -50,7 +50,7 @@ export function MessageItem({ message, isMine, canWrite }: MessageItemProps) {
         onRetry={metadata.agent_can_retry && canWrite ? retryAgentReply : undefined}
       />
       {_failed && <Failure message={message} />}
-      <IMReactions message={message} />
+      <IMReactionBar message={message} />
       <ThreadLink message={message} />
       <IMMessageActionBar message={message} />
     </div>

@@ -15,6 +15,6 @@ export async function openContacts(tab: ContactsTab, organizationId?: string): P
   if (organizationId && !(await openOrganization(organizationId))) return;
   useContactsView.setState({ tab });
   const { useIMStore } = await import("../useIMStore.ts");
-  useIMStore.getState().setSidebarView("contacts");
+  useIMStore.getState().setImSidebarView("contacts");
   openMessages();
 }

@@ -4,7 +4,7 @@ import { useTranslation } from "react-i18next";
 import { STEP_TITLE } from "#protocol/agent/sharedTask.ts";
 import { SESSION_SHARE, type SessionShareDetail } from "#protocol/api/sessionShare.ts";
 import { text } from "#src/bridge/values.ts";
-import { loadSessionShare, noteSessionShare } from "#src/chat/runtime/sessionShares.ts";
+import { loadSessionShare, setSessionShare } from "#src/chat/runtime/sessionShares.ts";
 import { getToolDisplayName } from "#src/chat/runtime/toolCards.tsx";
 import { useSharedTaskLive } from "#src/chat/runtime/useSharedTaskLive.ts";
 import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
@@ -164,7 +164,7 @@ function Action({ shareId, detail, phase }: PartProps & { shareId: string }) {
     setBusy(true);
     try {
       const joined = await apiService.call(SESSION_SHARE.JOIN(shareId), { method: "POST" });
-      noteSessionShare(joined);
+      setSessionShare(joined);
     } catch (error) {
       toast.error(failureText(error, t("sessionShareOpenFailed", "打开共享任务失败")));
       void loadSessionShare(shareId);

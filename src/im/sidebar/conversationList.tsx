@@ -93,6 +93,6 @@ function useLoadErrorToast(hasFailed: boolean): void {
   useEffect(() => {
     if (!hasFailed) return;
     message.error({ key: "kivchat-load-error", content: t("loadConversationsFailed") });
-    useIMStore.getState().clearLoadError();
+    useIMStore.getState().dismissLoadError();
   }, [hasFailed, t]);
 }

@@ -147,8 +147,8 @@ export const conversationActions = (api: IMStoreApi): ConversationActions => {
         }),
       }));
     },
-    setSidebarView: (imSidebarView) => set({ imSidebarView }),
-    clearLoadError: () => set({ loadError: null }),
+    setImSidebarView: (imSidebarView) => set({ imSidebarView }),
+    dismissLoadError: () => set({ loadError: null }),
 
     async changeConversation(conversationId, body) {
       const isSameAccount = watchAccount();

@@ -92,8 +92,8 @@ export interface ConversationActions {
   ensureConversation(conversationId: string): Promise<IMConversation>;
   createConversationAndActivate(options: ConversationToCreate): Promise<string>;
   setCurrentConversation(conversationId: string | null): void;
-  setSidebarView(view: IMData["imSidebarView"]): void;
-  clearLoadError(): void;
+  setImSidebarView(view: IMData["imSidebarView"]): void;
+  dismissLoadError(): void;
   /** Name and picture, for everybody. */
   changeConversation(conversationId: string, changes: UpdateConversationRequest): Promise<void>;
   /** For the person alone. They show at once, and are taken back when refused. */

@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import { ContactsPage } from "#src/im/contactsPage.tsx";
 import { isDetachedIMWindow } from "#src/im/detachedWindow.ts";
 import { KivChatPanel } from "#src/im/kivChatPanel.tsx";
-import { MessagesSidebar } from "#src/im/messagesSidebar.tsx";
+import { SidebarIMSection } from "#src/im/sidebarIMSection.tsx";
 import { useConversations, useCurrentConversation } from "#src/im/useConversations.ts";
 import { useIMStore } from "#src/im/useIMStore.ts";
 import { messagesScopeKey } from "#src/shell/conversationScopes.ts";
@@ -35,7 +35,7 @@ export default function MessagesPage({ isInSight }: { isInSight: boolean }) {
     <>
       <Activity mode={isInSight ? "visible" : "hidden"}>
         <SidebarColumn>
-          <MessagesSidebar />
+          <SidebarIMSection />
         </SidebarColumn>
       </Activity>
       <Stage isInSight={isInSight} onWidth={noteWidth}>
@@ -50,7 +50,10 @@ export default function MessagesPage({ isInSight }: { isInSight: boolean }) {
               title={hasAny ? t("selectConversation", "选择一个会话") : t("welcome", "和同事聊聊吧")}
               action={
                 !hasAny && (
-                  <Button variant="primary" onClick={() => useIMStore.getState().setSidebarView("contacts")}>
+                  <Button
+                    variant="primary"
+                    onClick={() => useIMStore.getState().setImSidebarView("contacts")}
+                  >
                     {t("contacts", "通讯录")}
                   </Button>
                 )

@@ -1,6 +1,6 @@
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { SESSION_SHARE } from "#protocol/api/sessionShare.ts";
-import { noteSessionShare } from "#src/chat/runtime/sessionShares.ts";
+import { setSessionShare } from "#src/chat/runtime/sessionShares.ts";
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { notify } from "#src/ui/notify.ts";
@@ -22,6 +22,6 @@ export async function endSharing(session: ChatSession): Promise<boolean> {
   });
   if (!isWanted) return false;
   for (const { id } of inForce)
-    noteSessionShare(await apiService.call(SESSION_SHARE.END(id), { method: "DELETE" }));
+    setSessionShare(await apiService.call(SESSION_SHARE.END(id), { method: "DELETE" }));
   return true;
 }

@@ -3,7 +3,7 @@ import type {
   SessionContinuationDetail,
   SessionShareDetail,
 } from "#protocol/api/sessionShare.ts";
-import { noteSessionShare } from "#src/chat/runtime/sessionShares.ts";
+import { setSessionShare } from "#src/chat/runtime/sessionShares.ts";
 import {
   buildShareIntentKey,
   clearPendingShareIntent,
@@ -68,7 +68,7 @@ export async function submitShare(
         conversationId,
         clientRequestId,
       });
-      noteSessionShare(detail);
+      setSessionShare(detail);
       return { kind: "shared", detail };
     }
     try {

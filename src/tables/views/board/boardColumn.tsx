@@ -10,7 +10,7 @@ import { VirtualList } from "#src/ui/virtualList.tsx";
 import { RecordCard } from "../cards/recordCard.tsx";
 import type { CardScene } from "../cards/useCardScene.ts";
 
-interface KanbanColumnProps {
+interface BoardColumnProps {
   column: Column;
   /** Its value, as its cards would show it. */
   head: ReactNode;
@@ -31,7 +31,7 @@ interface KanbanColumnProps {
 }
 
 /** The cards with one value, or only their number. */
-export function BoardColumn(props: KanbanColumnProps) {
+export function BoardColumn(props: BoardColumnProps) {
   const { column, head, name, scene, isFolded, landing, isSorted, carriedId, onFold, onMore, onAdd } = props;
   const { t, i18n } = useTranslation("view");
   const { key, count, ids } = column;
@@ -135,7 +135,7 @@ interface BoardCardProps {
   isCarried: boolean;
   line: "before" | "after" | undefined;
   mayCarry: boolean;
-  onKey: KanbanColumnProps["onCardKey"];
+  onKey: BoardColumnProps["onCardKey"];
   onBlur: () => void;
 }
 

@@ -8,14 +8,14 @@ import { usePaused } from "#src/ui/usePaused.ts";
 import { CreateConversationDialog } from "./people/createConversationDialog.tsx";
 import { ConnectionStrip } from "./sidebar/connectionStrip.tsx";
 import { IMConversationList } from "./sidebar/conversationList.tsx";
-import { LabelFilter } from "./sidebar/labelFilter.tsx";
+import { IMLabelFilterBar } from "./sidebar/labelFilterBar.tsx";
 import { SidebarIMPrimaryNav } from "./sidebar/primaryNav.tsx";
 import { focusFirstRow } from "./sidebar/rowKeys.ts";
 import { SearchResults } from "./sidebar/searchResults.tsx";
 import { useIMStore } from "./useIMStore.ts";
 
 /** Left of a conversation: all of them, and what finds one. */
-export function MessagesSidebar() {
+export function SidebarIMSection() {
   const organizationId = useOrganizationStore((state) => state.selectedOrganization?.id);
   // a search ends with its organisation
   return organizationId && <Sidebar key={organizationId} organizationId={organizationId} />;
@@ -57,7 +57,7 @@ function Sidebar({ organizationId }: { organizationId: string }) {
         <SidebarIMPrimaryNav
           isContactsActive={view === "contacts"}
           onToggleContacts={() =>
-            useIMStore.getState().setSidebarView(view === "contacts" ? "inbox" : "contacts")
+            useIMStore.getState().setImSidebarView(view === "contacts" ? "inbox" : "contacts")
           }
           onCreateGroup={() => setCreating(true)}
         />
@@ -67,7 +67,7 @@ function Sidebar({ organizationId }: { organizationId: string }) {
         <SearchResults organizationId={organizationId} words={words} />
       ) : (
         <>
-          <LabelFilter organizationId={organizationId} />
+          <IMLabelFilterBar organizationId={organizationId} />
           <IMConversationList organizationId={organizationId} />
         </>
       )}

@@ -8,7 +8,7 @@ import { useIMStore } from "../useIMStore.ts";
 import { LabelManager } from "./labelManager.tsx";
 
 /** Above the list: a press leaves only the conversations with this label. */
-export function LabelFilter({ organizationId }: { organizationId: string }) {
+export function IMLabelFilterBar({ organizationId }: { organizationId: string }) {
   const { t } = useTranslation("kivchat");
   useEffect(() => void useIMStore.getState().loadLabels(organizationId), [organizationId]);
   const labels = useIMStore((state) => state.labels);
