@@ -53,6 +53,23 @@ test("words in a shape get their look and a link from the tools above them", asy
   expect(text!.content).toContain("font-size: 24pt");
 });
 
+test("words too long for the columns of their shape make these longer, and stay between its sides", async ({
+  page,
+}) => {
+  const width = await page.evaluate(() => {
+    const { currentPage, updateElement } = window.openedDeck.store.getState();
+    const shape = currentPage()!.elements.find(({ id }) => id === "e2")!;
+    const words = "A pier and its boats. ".repeat(30);
+    if (shape.type === "shape")
+      updateElement("e2", { text: { ...shape.text!, content: `<p>${words}</p>`, columns: 2 } });
+    return shape.width;
+  });
+  const words = onPage(page, "[data-element-id=e2] .kivslide-text-content");
+  const size = await words.evaluate((words) => [words.scrollWidth, words.scrollHeight]);
+  expect(size[0]).toBeLessThanOrEqual(width);
+  expect(size[1]).toBeGreaterThan(200);
+});
+
 test("a table is filled in by the keyboard, gets a row at its end, and cells become one with all their words", async ({
   page,
 }) => {

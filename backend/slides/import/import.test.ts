@@ -11,6 +11,7 @@ import { eventually } from "../../../tests/eventually.ts";
 import { TEST_TIMEOUT_MS } from "../../../tests/patience.ts";
 import { readChart } from "./pptx/charts.ts";
 import { colorIn } from "./pptx/colors.ts";
+import { readConnector } from "./pptx/connectors.ts";
 import { openFont } from "./pptx/fonts.ts";
 import { parseXml } from "./pptx/xml.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
@@ -269,6 +270,32 @@ it("takes a colour of another master's theme for itself, as a deck has one theme
     deck: new Map([["accent1", "#ff0000"]]),
   });
   expect(colorIn(fill, palette)).toEqual({ color: "#4472c4", alpha: 1 });
+});
+
+it.each([
+  ["bentConnector3", 1, { broken: [100, 0], end: [100, 40] }],
+  ["bentConnector5", 3, { broken: [100, 0], end: [100, 20] }],
+  [
+    "curvedConnector4",
+    2,
+    {
+      cubic: [
+        [50, 0],
+        [100, 10],
+      ],
+      end: [100, 20],
+    },
+  ],
+])("gives a %s all its bends", (preset, last, first) => {
+  const geometry = `<prstGeom prst="${preset}"><avLst><gd name="adj1" fmla="val 50000"/></avLst></prstGeom>`;
+  const stroke = '<ln><solidFill><srgbClr val="000000"/></solidFill></ln>';
+  const pieces = readConnector(
+    parseXml(`<cxnSp><spPr>${geometry}${stroke}</spPr></cxnSp>`)!,
+    { x: 0, y: 0, width: 200, height: 80, turn: 0, flipH: false, flipV: false },
+    { palette: new Map(), theme: {} } as never,
+  );
+  expect(pieces[0]).toMatchObject({ start: [0, 0], ...first });
+  expect(pieces[last]).toMatchObject({ end: [200, 80] });
 });
 
 const chartOf = (xml: string) =>

@@ -3,6 +3,7 @@ import { useEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import type { SlideTextElement } from "#protocol/slides/model.ts";
 import { wordsOfHtml } from "#protocol/slides/words.ts";
+import { keepInColumns, useKeptColumns } from "../elements/text/columns.ts";
 import { naturalLength } from "../elements/text/fit.ts";
 import { getTextBoxStyle } from "../elements/text/textBoxStyle.ts";
 import { useDeck } from "../store/deckScope.tsx";
@@ -27,11 +28,13 @@ export function TextElementEditor({ element }: TextElementEditorProps) {
   const known = useRef(element[side]);
   useEffect(() => void (known.current = element[side]), [element, side]);
 
+  useKeptColumns(box, columns !== undefined && !autoFit, vertical);
   const saveWords = useSavedWords(element);
 
   /** The box grows and shrinks with its words; one of a fixed size only grows, where some would be cut off. */
   const fit = () => {
-    if (autoFit === "shrink" || (columns && !autoFit) || !box.current) return;
+    if (autoFit === "shrink" || !box.current) return;
+    if (columns && !autoFit && !keepInColumns(box.current, vertical)) return;
     const length = naturalLength(box.current, vertical);
     const more = length - known.current;
     if ((autoFit ? Math.abs(more) : more) <= NOTICED_PX) return;

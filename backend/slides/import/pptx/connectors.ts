@@ -70,6 +70,8 @@ interface Piece {
   cubic?: [Point, Point];
 }
 
+type BentPiece = Piece & { broken: Point };
+
 /** From the upper left corner to the lower right one; the frame turns and mirrors it. */
 function routeOf(geometry: XmlNode | undefined, { width: w, height: h }: Frame): Piece[] {
   const name = textOf(geometry, "prst") ?? "line";
@@ -82,55 +84,49 @@ function routeOf(geometry: XmlNode | undefined, { width: w, height: h }: Frame):
     [0, 0],
     [w, h],
   ];
-  const x = w * adjust(0);
-  switch (name) {
-    case "bentConnector2":
-      return [{ start, broken: [w, 0], end }];
-    case "bentConnector3":
-      return piecesAlong([start, [x, 0], [x, h], end]);
-    case "bentConnector4": {
-      const y = h * adjust(1);
-      return piecesAlong([start, [x, 0], [x, y], [w, y], end]);
-    }
-    case "bentConnector5": {
-      const [y, other] = [h * adjust(1), w * adjust(2)];
-      return piecesAlong([start, [x, 0], [x, y], [other, y], [other, h], end]);
-    }
-    case "curvedConnector2":
-      return [
-        {
-          start,
-          cubic: [
-            [w / 2, 0],
-            [w, h / 2],
-          ],
-          end,
-        },
-      ];
-    case "curvedConnector3":
-    case "curvedConnector4":
-    case "curvedConnector5":
-      return [
-        {
-          start,
-          cubic: [
-            [x, 0],
-            [x, h],
-          ],
-          end,
-        },
-      ];
-    case "lineInv":
-      return [{ start: [0, h], end: [w, 0] }];
-    default:
-      return [{ start, end }];
+  const [, kind, bends] = /^(bent|curved)Connector([2-5])$/.exec(name) ?? [];
+  if (!kind) return [name === "lineInv" ? { start: [0, h], end: [w, 0] } : { start, end }];
+  const [x, y, other] = [w * adjust(0), h * adjust(1), w * adjust(2)];
+  if (kind === "curved" && bends === "3") {
+    const cubic: Piece["cubic"] = [
+      [x, 0],
+      [x, h],
+    ];
+    return [{ start, cubic, end }];
   }
+  const corners: Readonly<Record<string, Point[]>> = {
+    2: [[w, 0]],
+    3: [
+      [x, 0],
+      [x, h],
+    ],
+    4: [
+      [x, 0],
+      [x, y],
+      [w, y],
+    ],
+    5: [
+      [x, 0],
+      [x, y],
+      [other, y],
+      [other, h],
+    ],
+  };
+  const pieces = piecesAlong([start, ...corners[bends!]!, end]);
+  return kind === "curved" ? pieces.map(rounded) : pieces;
 }
 
+const middle = (one: Point, other: Point): Point => [(one[0] + other[0]) / 2, (one[1] + other[1]) / 2];
+
+const rounded = ({ start, broken, end }: BentPiece): Piece => ({
+  start,
+  cubic: [middle(start, broken), middle(broken, end)],
+  end,
+});
+
 /** Cut in the middle between two bends. */
-function piecesAlong(points: readonly Point[]): Piece[] {
+function piecesAlong(points: readonly Point[]): BentPiece[] {
   const bends = points.slice(1, -1);
-  const middle = (one: Point, other: Point): Point => [(one[0] + other[0]) / 2, (one[1] + other[1]) / 2];
   return bends.map((broken, at) => ({
     start: at === 0 ? points[0]! : middle(bends[at - 1]!, broken),
     broken,

@@ -1,12 +1,13 @@
-import type { CSSProperties, ReactNode } from "react";
+import { type CSSProperties, type ReactNode, useRef } from "react";
 import { wordsTransform } from "#protocol/slides/appearance.ts";
 import { cssColor } from "#protocol/slides/cssColor.ts";
 import type { SlideMargin, SlideShapeElement, SlideShapeText } from "#protocol/slides/model.ts";
 import { wordsAreaOf } from "#protocol/slides/shapes/wordsArea.ts";
 import { ptToPx, roundTo } from "#protocol/slides/units.ts";
 import { fontStack } from "../fonts.ts";
+import { columnStyle, useKeptColumns } from "../text/columns.ts";
 import { SlideHtml } from "../text/slideHtml.tsx";
-import { columnStyle, PLACES } from "../text/textBoxStyle.ts";
+import { PLACES } from "../text/textBoxStyle.ts";
 
 interface ShapeTextProps {
   element: SlideShapeElement;
@@ -30,9 +31,15 @@ interface ShapeTextBoxProps extends ShapeTextProps {
  * Where the words of a shape stand, read or written. They are cut at its box, not at its outline: that would cut letters.
  * Those from office files go on beyond it, as there.
  */
-export const ShapeTextBox = ({ element, text, children }: ShapeTextBoxProps) => (
-  <div style={{ ...boxStyle(element, text), transform: wordsTransform(element) }}>{children}</div>
-);
+export function ShapeTextBox({ element, text, children }: ShapeTextBoxProps) {
+  const box = useRef<HTMLDivElement>(null);
+  useKeptColumns(box, text.columns !== undefined);
+  return (
+    <div ref={box} style={{ ...boxStyle(element, text), transform: wordsTransform(element) }}>
+      {children}
+    </div>
+  );
+}
 
 const boxStyle = (element: SlideShapeElement, text: SlideShapeText): CSSProperties => ({
   position: "absolute",

@@ -1,9 +1,10 @@
 import type { CSSProperties } from "react";
 import { shadowToBoxShadow, wordsTransform } from "#protocol/slides/appearance.ts";
 import { cssColor } from "#protocol/slides/cssColor.ts";
-import type { SlideColumns, SlideTextElement, VerticalAlign } from "#protocol/slides/model.ts";
+import type { SlideTextElement, VerticalAlign } from "#protocol/slides/model.ts";
 import { fontStack } from "../fonts.ts";
 import { outlineBorder } from "../strokes.ts";
+import { columnStyle } from "./columns.ts";
 
 export const PLACES: Readonly<Record<VerticalAlign, string>> = {
   top: "flex-start",
@@ -11,16 +12,6 @@ export const PLACES: Readonly<Record<VerticalAlign, string>> = {
   bottom: "flex-end",
 };
 const DEFAULT_MARGIN = { top: 3.6, right: 7.2, bottom: 3.6, left: 7.2 };
-
-/** For what lies in the box. The first column is filled before the next one begins, unless the box goes by its words. */
-export const columnStyle = ({ columns, columnGap = 0 }: SlideColumns, isFitted: boolean): CSSProperties =>
-  columns
-    ? ({
-        "--text-columns": columns,
-        "--column-gap": `${columnGap}px`,
-        ...(!isFitted && { "--column-height": "100%", "--column-fill": "auto" }),
-      } as CSSProperties)
-    : {};
 
 /** Of a text box, read or written. */
 export function getTextBoxStyle(element: SlideTextElement, isEditing = false): CSSProperties {

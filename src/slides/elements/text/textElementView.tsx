@@ -1,7 +1,9 @@
-import { type RefObject, useLayoutEffect, useRef, useSyncExternalStore } from "react";
+import { type RefObject, useLayoutEffect, useRef } from "react";
 import type { SlideTextElement } from "#protocol/slides/model.ts";
-import { getTextBoxStyle } from "./textBoxStyle.ts";
+import { useKeptColumns } from "./columns.ts";
 import { SlideHtml } from "./slideHtml.tsx";
+import { getTextBoxStyle } from "./textBoxStyle.ts";
+import { useLoadedFonts } from "./useLoadedFonts.ts";
 
 export interface TextElementViewProps {
   element: SlideTextElement;
@@ -11,7 +13,10 @@ export interface TextElementViewProps {
 /** A text box for reading. */
 export function TextElementView({ element, boxRef }: TextElementViewProps) {
   const holder = useRef<HTMLDivElement>(null);
-  const { autoFit, vertical = false } = element;
+  const ownBox = useRef<HTMLDivElement>(null);
+  const box = boxRef ?? ownBox;
+  const { autoFit, columns, vertical = false } = element;
+  useKeptColumns(box, columns !== undefined && !autoFit, vertical);
   useLoadedFonts(autoFit === "shrink");
   // at each drawing: the box has changed, or its fonts have come
   useLayoutEffect(() => {
@@ -20,7 +25,7 @@ export function TextElementView({ element, boxRef }: TextElementViewProps) {
   });
 
   return (
-    <div ref={boxRef} id={`kivslide-text-${element.id}`} style={getTextBoxStyle(element)}>
+    <div ref={box} id={`kivslide-text-${element.id}`} style={getTextBoxStyle(element)}>
       <SlideHtml ref={holder} className="kivslide-text-content" html={element.content} />
     </div>
   );
@@ -67,22 +72,4 @@ function clearFit(holder: HTMLElement): void {
     height: "",
     marginBlockEnd: "",
   });
-}
-
-let loads = 0;
-
-/** Draws anew when fonts have come: only then words are as long as they stay. */
-function useLoadedFonts(isAsked: boolean): void {
-  useSyncExternalStore(isAsked ? watchFonts : watchNothing, () => (isAsked ? loads : 0));
-}
-
-const watchNothing = () => () => {};
-
-function watchFonts(listener: () => void): () => void {
-  const hear = () => {
-    loads++;
-    listener();
-  };
-  document.fonts?.addEventListener("loadingdone", hear);
-  return () => document.fonts?.removeEventListener("loadingdone", hear);
 }
