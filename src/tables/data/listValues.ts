@@ -1,8 +1,16 @@
-import type { CellValue } from "#protocol/tables/model.ts";
+import type { CellValue, FieldChoice } from "#protocol/tables/model.ts";
 
 /** What a cell holds, one by one. */
 export const listOf = (value: CellValue | null | undefined): readonly unknown[] =>
   value === undefined || value === null || value === "" ? [] : Array.isArray(value) ? value : [value];
+
+/** With those that stand only in this cell: somebody has just written them, or they are no longer offered. */
+export const withChosen = (choices: readonly FieldChoice[], chosen: readonly string[]): FieldChoice[] => [
+  ...choices,
+  ...chosen
+    .filter((one) => !choices.some(({ value }) => value === one))
+    .map((value) => ({ value, label: value })),
+];
 
 /** Adds a choice or takes it away; of a single one, the same again leaves none. */
 export function toggled(selected: readonly string[], id: string, isMultiple: boolean): string[] {

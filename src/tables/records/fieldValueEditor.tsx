@@ -31,8 +31,8 @@ export interface FieldValueEditorProps {
   /** Whom a field of people can name. */
   people: readonly TablePerson[];
   words: CellWords;
-  /** Makes a choice that the field doesn't have yet; answers its value. */
-  addChoice?: ((label: string) => Promise<string>) | undefined;
+  /** Other words than the choices' become one, with the record that holds them. */
+  mayAddChoices?: boolean;
   renderLink?: (() => ReactNode) | undefined;
   renderAttachment?: (() => ReactNode) | undefined;
 }
@@ -42,7 +42,7 @@ export interface FieldValueEditorProps {
  * `readEntered()` makes cells of them. Stands in a `Field`, which names it.
  */
 export function FieldValueEditor(props: FieldValueEditorProps) {
-  const { field, value, onChange, disabled = false, look = "boxed", people, words, addChoice } = props;
+  const { field, value, onChange, disabled = false, look = "boxed", people, words, mayAddChoices } = props;
   const { field_type: type, options } = field;
   const bare = look === "bare" ? BARE : undefined;
   if (type === "link" && props.renderLink) return props.renderLink();
@@ -65,7 +65,7 @@ export function FieldValueEditor(props: FieldValueEditorProps) {
           onChange={(chosen) =>
             onChange(type === "multi_select" ? (chosen.length > 0 ? chosen : null) : (chosen[0] ?? null))
           }
-          addChoice={addChoice}
+          mayAddChoices={mayAddChoices}
           className={bare}
         />
       );

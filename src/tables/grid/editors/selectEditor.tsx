@@ -1,10 +1,9 @@
 import { Check, Plus } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { createLogger } from "#src/services/log.ts";
 import { Button } from "#src/ui/button.tsx";
 import { choiceChipStyle } from "#src/ui/colors.ts";
-import { toggled } from "#src/tables/data/listValues.ts";
+import { toggled, withChosen } from "#src/tables/data/listValues.ts";
 import type { EditSession, GridOverlaySource } from "../input/createGrid.ts";
 import { type ListOption, OptionList } from "./optionList.tsx";
 
@@ -14,19 +13,19 @@ interface SelectEditorProps {
 }
 
 const NEW_CHOICE = "\n";
-const log = createLogger("SelectEditor");
 
-/** The choices of a field, searched by what is typed, with a new one where the person may make it. */
+/** The choices of a field, searched by what is typed. A new one comes with the cell that holds it, and goes with it. */
 export function SelectEditor({ grid, session }: SelectEditorProps) {
   const { t } = useTranslation("table");
   const { editor } = session;
   const [selected, setSelected] = useState<readonly string[]>(editor.kind === "select" ? editor.value : []);
-  const [isAdding, setIsAdding] = useState(false);
   if (editor.kind !== "select") return null;
-  const { choices, isMultiple, addChoice } = editor;
+  const { isMultiple, mayAddChoices } = editor;
+  const choices = withChosen(editor.choices, selected);
   const query = session.text.trim();
   const found = choices.filter(({ label }) => label.toLowerCase().includes(query.toLowerCase()));
-  const isNew = addChoice && query !== "" && !choices.some(({ label }) => label === query);
+  const isNew =
+    mayAddChoices && query !== "" && !choices.some(({ value, label }) => label === query || value === query);
 
   const choose = (value: string) => {
     const next = toggled(selected, value, isMultiple);
@@ -34,16 +33,6 @@ export function SelectEditor({ grid, session }: SelectEditorProps) {
     const stored = next.length > 0 ? next : null;
     if (isMultiple) grid.editing.writeOn(stored);
     else grid.editing.finish("save", { value: stored });
-  };
-  const add = async () => {
-    if (isAdding) return;
-    setIsAdding(true);
-    try {
-      choose(await addChoice!(query));
-    } catch (error) {
-      log.warn("the choice wasn't made:", error);
-    }
-    setIsAdding(false);
   };
 
   const options: ListOption[] = found.map((choice) => ({
@@ -73,7 +62,7 @@ export function SelectEditor({ grid, session }: SelectEditorProps) {
       label={t("select.search", "搜索选项")}
       emptyText={t("select.empty", "没有匹配的选项")}
       isMultiple={isMultiple}
-      onChoose={(id) => (id === NEW_CHOICE ? void add() : choose(id))}
+      onChoose={(id) => choose(id === NEW_CHOICE ? query : id)}
       footer={isMultiple && <Done grid={grid} />}
     />
   );

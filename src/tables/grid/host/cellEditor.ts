@@ -8,8 +8,7 @@ import type { CellEditor } from "../engine/types.ts";
 
 interface EditorScene {
   people: readonly TablePerson[];
-  /** For who may change the field. */
-  addChoice?: ((field: TableField, label: string) => Promise<string>) | undefined;
+  mayAddChoices: boolean;
   /** Links and files have editors of their own. */
   open(record: TableRecord, field: TableField): void;
 }
@@ -30,7 +29,7 @@ export function cellEditor(record: TableRecord, field: TableField, scene: Editor
         value: listOf(value).map(String),
         choices: Array.isArray(options.choices) ? options.choices : [],
         isMultiple: type === "multi_select",
-        ...(scene.addChoice && { addChoice: (label: string) => scene.addChoice!(field, label) }),
+        mayAddChoices: scene.mayAddChoices,
       };
     case "user":
       return {

@@ -46,7 +46,6 @@ import {
   putFilesInto,
 } from "#src/tables/records/cellFiles.ts";
 import { isFirstLed, openLedRecord, openLinkedRecord, openRecord } from "#src/tables/records/openRecord.ts";
-import { addChoice } from "#src/tables/data/newChoice.ts";
 import { useFieldSettingsPanel } from "#src/tables/panels/panelsStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { Tooltip } from "#src/ui/tooltip.tsx";
@@ -309,7 +308,7 @@ export function GridViewBody({ ref, recordId, openedAt, found, onSelectionChange
       return record && field
         ? cellEditor(record, field, {
             people: members,
-            addChoice: rights.fields ? (own, label) => addChoice(session, own, label) : undefined,
+            mayAddChoices: rights.fields,
             open: openCell,
           })
         : null;

@@ -3,7 +3,7 @@ import { type KeyboardEvent, type ReactNode, useId, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { TableField } from "#protocol/tables/model.ts";
 import { ChoiceChip } from "#src/tables/data/cellValueContent.tsx";
-import { toggled } from "#src/tables/data/listValues.ts";
+import { toggled, withChosen } from "#src/tables/data/listValues.ts";
 import type { TablePerson } from "#src/tables/data/members.ts";
 import { MemberAvatar } from "#src/ui/avatar.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -16,17 +16,17 @@ interface ChoiceSelectProps {
   field: Pick<TableField, "field_type" | "options">;
   value: readonly string[];
   onChange: (value: string[]) => void;
-  addChoice?: ((label: string) => Promise<string>) | undefined;
+  mayAddChoices?: boolean | undefined;
   className?: string | undefined;
 }
 
 /** One or several of a field's choices, in their colours. */
-export function ChoiceSelect({ field, value, onChange, addChoice, className }: ChoiceSelectProps) {
+export function ChoiceSelect({ field, value, onChange, mayAddChoices, className }: ChoiceSelectProps) {
   const { t } = useTranslation("table");
   const choices = Array.isArray(field.options.choices) ? field.options.choices : [];
   return (
     <ListSelect
-      options={choices.map((choice) => ({
+      options={withChosen(choices, value).map((choice) => ({
         id: choice.value,
         words: choice.label || choice.value,
         content: <ChoiceChip field={field} value={choice.value} />,
@@ -39,7 +39,7 @@ export function ChoiceSelect({ field, value, onChange, addChoice, className }: C
       onChange={onChange}
       searchLabel={t("select.search", "搜索选项")}
       noResults={t("select.empty", "没有匹配的选项")}
-      add={addChoice && { label: t("select.newChoice", "新选项"), run: addChoice }}
+      addLabel={mayAddChoices ? t("select.newChoice", "新选项") : undefined}
       className={className}
     />
   );
@@ -105,20 +105,20 @@ interface ListSelectProps {
   onChange: (value: string[]) => void;
   searchLabel: string;
   noResults: string;
-  add?: { label: string; run: (label: string) => Promise<string> } | undefined;
+  /** Offers what was typed as a new option, which is its own id. */
+  addLabel?: string | undefined;
   className?: string | undefined;
 }
 
 function ListSelect(props: ListSelectProps) {
-  const { options, shown, value, isMultiple, onChange, searchLabel, noResults, add, className } = props;
+  const { options, shown, value, isMultiple, onChange, searchLabel, noResults, addLabel, className } = props;
   const [isOpen, setIsOpen] = useState(false);
   const [search, setSearch] = useState("");
-  const [isAdding, setIsAdding] = useState(false);
   const listId = useId();
   const labelId = useFieldLabelId();
   const { required, ...wiring } = useFieldControl({});
   const typed = search.trim();
-  const isNew = add && typed !== "" && !options.some(({ words }) => words === typed);
+  const isNew = addLabel && typed !== "" && !options.some(({ id, words }) => words === typed || id === typed);
 
   const open = (next: boolean) => {
     setSearch("");
@@ -128,15 +128,9 @@ function ListSelect(props: ListSelectProps) {
     onChange(toggled(value, id, isMultiple));
     if (!isMultiple) open(false);
   };
-  const addNew = async () => {
-    setIsAdding(true);
-    try {
-      choose(await add!.run(typed));
-      setSearch("");
-    } catch {
-      // whoever adds it says why it didn't work
-    }
-    setIsAdding(false);
+  const addNew = () => {
+    choose(typed);
+    setSearch("");
   };
   const readKey = (event: KeyboardEvent) => {
     if (event.key === "ArrowDown" || event.key === "ArrowUp") open(true);
@@ -189,15 +183,10 @@ function ListSelect(props: ListSelectProps) {
               </CommandItem>
             ))}
             {isNew && (
-              <CommandItem
-                forceMount
-                value={`new ${typed}`}
-                disabled={isAdding}
-                onSelect={() => void addNew()}
-              >
+              <CommandItem forceMount value={`new ${typed}`} onSelect={addNew}>
                 <Plus size={14} aria-hidden className="shrink-0 text-muted" />
                 <span className="truncate">
-                  {add.label} “{typed}”
+                  {addLabel} “{typed}”
                 </span>
               </CommandItem>
             )}

@@ -5,7 +5,6 @@ import type { TableField } from "#protocol/tables/model.ts";
 import { formatCellDisplayText } from "#src/tables/data/cellDisplay.ts";
 import { orderFieldsByColumnMeta, resolveDisplayedFields } from "#src/tables/data/fieldLayout.ts";
 import { useTableMemberDisplayNames } from "#src/tables/data/members.ts";
-import { addChoice } from "#src/tables/data/newChoice.ts";
 import { useShownView, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { FieldTypeIcon } from "#src/ui/fieldIcons.tsx";
@@ -123,7 +122,7 @@ function RecordField({ form, field, recordId, isNew, disabled, onRetry }: Record
         disabled={isFixed}
         people={people}
         words={words}
-        addChoice={mayAddChoices ? (label) => addChoice(session, field, label) : undefined}
+        mayAddChoices={mayAddChoices}
         renderLink={() => (
           <FieldGroup>
             <LinkField
