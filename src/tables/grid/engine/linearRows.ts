@@ -89,6 +89,12 @@ export function buildLinearRows(points: readonly GroupPoint[], hasAppendRow: boo
   };
 }
 
+/** The data row that somebody has reached who draws from another one to this line: a group's header comes before its first. */
+export function reachedRow(line: LinearRow | undefined, from: number): number | undefined {
+  if (!line) return undefined;
+  return Math.max(0, line.kind === "Group" && line.realIndex > from ? line.realIndex - 1 : line.realIndex);
+}
+
 const firstOf = (run: RowRun) => run.first;
 const realIndexOf = (run: RowRun) => run.realIndex;
 

@@ -1,6 +1,7 @@
 import { clipTo, paintBox } from "../cells/shapes.ts";
 import { dropIndexAt, rowDropTargetAt } from "../input/drag.ts";
 import { type Brush, cellBox, partOf } from "./brush.ts";
+import { reachedRow } from "./linearRows.ts";
 import { FILL_HANDLE_SIZE, TREE_INDENT } from "./sizes.ts";
 
 /** What a gesture would do if it ended now, and the handles where gestures begin. */
@@ -11,9 +12,9 @@ export function paintFillPreview(brush: Brush): void {
   const { selection, mouseState, getLinearRow, coordInstance, scrollState, theme } = frame;
   const [from, to] = selection.ranges;
   if (!frame.isFilling || !frame.isFillEnabled || selection.type !== "Cells" || !from || !to) return;
-  const pointer = getLinearRow(mouseState.rowIndex)?.realIndex;
-  if (pointer === undefined) return;
   const [top, bottom] = [Math.min(from[1], to[1]), Math.max(from[1], to[1])];
+  const pointer = reachedRow(getLinearRow(mouseState.rowIndex), top);
+  if (pointer === undefined) return;
   if (pointer >= top && pointer <= bottom) return;
   const first = cellBox(brush, 0, pointer > bottom ? bottom + 1 : pointer);
   const last = cellBox(brush, 0, pointer > bottom ? pointer : top - 1);

@@ -492,8 +492,8 @@ export type CellEditor = { base: unknown } & (
       value: readonly string[];
       choices: readonly { value: string; label: string; color?: string }[];
       isMultiple: boolean;
-      /** For who may change the field: makes the choice and answers its value. */
-      addChoice?(label: string): Promise<string>;
+      /** Other words than the choices' become one. */
+      mayAddChoices?: boolean;
     }
   /** Gives a list of ids, or null. */
   | {

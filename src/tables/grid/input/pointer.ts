@@ -1,3 +1,4 @@
+import { reachedRow } from "../engine/linearRows.ts";
 import { treeIndent } from "../engine/paintBody.ts";
 import { APPEND_COLUMN_WIDTH, COLUMN_HEADER_HEIGHT } from "../engine/sizes.ts";
 import type {
@@ -288,8 +289,10 @@ export class GridPointer {
     const { x, y } = point;
     this.at = { x, y };
     const isInSummary = y >= coordInstance.containerHeight && y <= height;
-    const rowIndex = y < 0 ? -Infinity : this.rowAt(y);
-    const columnIndex = this.columnAt(x);
+    const { rowIndex, columnIndex } =
+      grid.isFilling || grid.isSelecting
+        ? this.nearestCell(point)
+        : { rowIndex: y < 0 ? -Infinity : this.rowAt(y), columnIndex: this.columnAt(x) };
     const isOutOfBounds =
       scrollState.scrollLeft + x > coordInstance.totalWidth + APPEND_COLUMN_WIDTH ||
       (scrollState.scrollTop + y > coordInstance.totalHeight && !isInSummary);
@@ -340,6 +343,17 @@ export class GridPointer {
     if (x > freezeRegionWidth && scrollState.scrollLeft + x > totalWidth) return -2;
     const contentX = x <= freezeRegionWidth ? x : scrollState.scrollLeft + x;
     return Math.min(coordInstance.getColumnStartIndex(contentX), columnCount - 1);
+  }
+
+  /** Whoever draws over cells goes on doing so where the pointer has left them. */
+  private nearestCell({ x, y }: Point) {
+    const { rowInitSize, columnInitSize, containerWidth, containerHeight, columnCount } =
+      this.grid.coordInstance;
+    const column = this.columnAt(Math.min(Math.max(x, columnInitSize + 1), containerWidth));
+    return {
+      rowIndex: this.rowAt(Math.min(Math.max(y, rowInitSize + 1), containerHeight)),
+      columnIndex: column < 0 ? columnCount - 1 : column,
+    };
   }
 
   private addressOf({ columnIndex, rowIndex }: MouseState): CellAddress {
@@ -483,11 +497,10 @@ export class GridPointer {
 
   private fill(mouse: MouseState) {
     const { grid } = this;
-    const row = grid.getLinearRow(mouse.rowIndex);
-    if (!this.fillSource?.isCellSelection || row?.kind !== "Row") return;
+    if (!this.fillSource?.isCellSelection) return;
     const [start, end] = this.fillSource.serialize() as [CellAddress, CellAddress];
-    const target = row.realIndex;
-    if (target >= start[1] && target <= end[1]) return;
+    const target = reachedRow(grid.getLinearRow(mouse.rowIndex), start[1]);
+    if (target === undefined || (target >= start[1] && target <= end[1])) return;
     grid.props.onFill?.([start, end], target);
     const corners: [CellAddress, CellAddress] =
       target > end[1] ? [start, [end[0], target]] : [[start[0], target], end];

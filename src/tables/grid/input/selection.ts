@@ -8,6 +8,7 @@ import type {
   SelectionKind,
   SelectionValue,
 } from "../engine/types.ts";
+import { reachedRow } from "../engine/linearRows.ts";
 
 type Pair = readonly [number, number];
 type Ranges = readonly Pair[];
@@ -185,9 +186,9 @@ export class SelectionTracker {
   onSelectionChange(mouse: MouseState) {
     const anchor = this.selection.ranges[0];
     if (!this.isSelecting || !this.selection.isCellSelection || !anchor) return;
-    const row = this.grid.getLinearRow(mouse.rowIndex);
-    if (row?.kind !== "Row" || mouse.columnIndex < 0) return;
-    const cell: CellAddress = [mouse.columnIndex, row.realIndex];
+    const row = reachedRow(this.grid.getLinearRow(mouse.rowIndex), anchor[1]);
+    if (row === undefined || mouse.columnIndex < 0) return;
+    const cell: CellAddress = [mouse.columnIndex, row];
     if (!this.selection.equals([anchor, cell])) this.setSelection(this.selection.merge(cell));
   }
 

@@ -25,7 +25,8 @@ export class AutoScroller {
     const { containerWidth, containerHeight, freezeRegionWidth, rowInitSize } = this.geometry();
     this.turn(
       kind === "Rows" ? 0 : directionAt(x, freezeRegionWidth, containerWidth),
-      kind === "Columns" ? 0 : directionAt(y, rowInitSize, containerHeight),
+      // also above the rows, where the header is
+      kind === "Columns" ? 0 : directionAt(Math.max(y, rowInitSize), rowInitSize, containerHeight),
     );
   }
 

@@ -1,0 +1,90 @@
+import { expect, test, vi } from "vitest";
+import type { GridProps } from "../engine/types.ts";
+import { GridCore } from "./core.ts";
+import { GridPointer } from "./pointer.ts";
+
+/** Two groups of three and two rows below a header of 36 px: each has a header of 36 px, and a line that adds a row. */
+function openGrid(cell: [column: number, row: number]) {
+  const nothing = () => undefined;
+  const onFill = vi.fn();
+  const row = { type: "Row" as const, count: 3 };
+  const group = { type: "Group" as const, depth: 0, value: null, isCollapsed: false };
+  const props = {
+    rows: { count: 5, idAt: String, indexOf: Number, want: nothing },
+    columns: ["a", "b", "c"].map((id) => ({ id, name: id, width: 100, icon: "text" })),
+    groupPoints: [{ ...group, id: "one" }, row, { ...group, id: "two" }, { ...row, count: 2 }],
+    rowHeight: 32,
+    freezeColumnCount: 0,
+    isRowAppendEnable: true,
+    isMultiSelectionEnable: true,
+    selectable: "All",
+    rowControls: [],
+    columnStatistics: null,
+    commentCountMap: {},
+    getCellContent: () => ({ type: "Text", data: "", displayData: "" }),
+    onFill,
+  } as unknown as GridProps;
+  const core = new GridCore(props, {
+    kinds: { pointerHandling: nothing, measure: (_, room) => ({ ...room, totalHeight: room.height }) },
+    paint: nothing,
+    place: () => ({ left: 0, top: 0 }),
+    scrollTo: nothing,
+    onActiveCellChanged: nothing,
+    onSelected: nothing,
+  });
+  core.resize(600, 600);
+  core.select(cell);
+  const pointer = new GridPointer(core, {
+    scrollBy: nothing,
+    paint: nothing,
+    setCursor: nothing,
+    startEditing: nothing,
+    endEditing: nothing,
+  });
+  const at = (x: number, y: number) => ({ x, y, clientX: x, clientY: y, shiftKey: false, metaKey: false });
+  return {
+    core,
+    onFill,
+    draw(from: [x: number, y: number], to: [x: number, y: number]) {
+      pointer.press(at(...from));
+      pointer.move(at(...to));
+      pointer.release(at(...to));
+    },
+  };
+}
+
+const TOP = 36 + 36;
+/** Of the second cell in the first row. */
+const HANDLE: [number, number] = [64 + 200, TOP + 32];
+
+test.each([
+  ["over a row", TOP + 32 + 16, 1],
+  ["over the line that adds a row", TOP + 3 * 32 + 16, 2],
+  ["over the next group's header", TOP + 4 * 32 + 16, 2],
+  ["far below the last row", 900, 4],
+])("cells are filled up to the last row that was reached: %s", (_, y, row) => {
+  const grid = openGrid([1, 0]);
+  grid.draw(HANDLE, [200, y]);
+  expect(grid.onFill).toHaveBeenCalledExactlyOnceWith(
+    [
+      [1, 0],
+      [1, 0],
+    ],
+    row,
+  );
+});
+
+test("whoever draws over cells and leaves the grid has chosen them up to its edge", () => {
+  const grid = openGrid([0, 0]);
+  const second = TOP + 32 + 16;
+  grid.draw([64 + 150, second], [-50, -50]);
+  expect(grid.core.selection.ranges).toEqual([
+    [1, 1],
+    [0, 0],
+  ]);
+  grid.draw([64 + 150, second], [700, 900]);
+  expect(grid.core.selection.ranges).toEqual([
+    [1, 1],
+    [2, 4],
+  ]);
+});
