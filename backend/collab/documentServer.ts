@@ -51,6 +51,10 @@ export function serveDocuments(backend: Backend, kind: CollabKind) {
     },
     onStateless: async ({ connection, payload }) => reception.renew(connection, payload),
     onStoreDocument: async ({ document }) => keeper.pause(document),
+    async onDisconnect({ document, context }) {
+      // the backend's own changes end without a person
+      if (context.who) keeper.leave(document, context.who.userId);
+    },
     async beforeUnloadDocument({ document }) {
       keeper.settle(document);
       if (keeper.isBehind(document)) throw new Error(`"${document.name}" stays in memory until it is stored`);

@@ -75,7 +75,13 @@ export function createKeeper(
     settle(document: Document) {
       const kept = open.get(document);
       if (kept && (kept.isBehind || kept.edits > 0)) store(document, kept);
-      if (kept && !kept.isBehind) tellSafely(document, () => attendant()?.left?.(document.name));
+      keeper.leave(document);
+    },
+
+    /** Of everybody where nobody is named. */
+    leave(document: Document, userId?: string) {
+      const kept = open.get(document);
+      if (kept && !kept.isBehind) tellSafely(document, () => attendant()?.left?.(document.name, userId));
     },
 
     /** It was deleted: nothing of it is stored any more, whoever still writes in it. */

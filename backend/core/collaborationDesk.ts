@@ -27,8 +27,8 @@ export interface CollabAttendant {
   edited?(documentName: string, document: Doc, transaction: Transaction, who: CollabEditor | null): void;
   /** Edits have paused for 5 seconds, or gone on for a minute, or everybody has left. */
   stored?(documentName: string, document: Doc): void;
-  /** The last one who had it open has left, though somebody may just be coming back. */
-  left?(documentName: string): void;
+  /** This person has left, or everybody, though they may just be coming back. */
+  left?(documentName: string, userId?: string): void;
 }
 
 /** The documents of one kind for the backend itself, which asks nobody for the right. */

@@ -134,12 +134,13 @@ const lowerRights = (id: string) =>
   });
 
 /** What Ann finds in the deck's history because it found no place. */
-async function draftsOf(id: string): Promise<string[]> {
+const draftsOf = (id: string) => versionsOf(id, true);
+async function versionsOf(id: string, areDrafts = false): Promise<string[]> {
   const ask = <Data>(path: string) => backend.request<Data>("GET", path, { token: ann.token });
   const { data } = await ask<VersionPage>(`${VERSION.LIST}?resource_type=kivslide&resource_id=${id}`);
-  const drafts = data!.versions.filter(({ is_draft }) => is_draft);
+  const versions = data!.versions.filter(({ is_draft }) => is_draft === areDrafts);
   const previews = await Promise.all(
-    drafts.map((draft) => ask<VersionPreviewData>(VERSION.PREVIEW(draft.id))),
+    versions.map((version) => ask<VersionPreviewData>(VERSION.PREVIEW(version.id))),
   );
   return previews.map((preview) => wordsOf(preview.data!.pages!));
 }
@@ -184,6 +185,18 @@ test("what was done offline comes along later; words that somebody else has repl
   const back = await openHere(id);
   await eventually(() => expect(shownIn(back)).toBe("Ann's aims|Bob's costs"));
   await eventually(async () => expect(await draftsOf(id)).toEqual(["Secret budget"]));
+});
+
+test("what somebody wrote and left is in the history, though others stay and replace it", async () => {
+  const id = await create();
+  const other = openForBob(id);
+  const pane = await openHere(id);
+  await other.isThere();
+  write(pane, 0, "Ann's aims");
+  await pane.session.settled(PATIENCE_MS);
+  await closeHere();
+  other.edit((edits) => edits.updateElement("a", "a1", { content: "Bob's aims" }));
+  await eventually(async () => expect(await versionsOf(id)).toContain("Ann's aims|Budget|Costs"));
 });
 
 test("what came too late for lowered rights goes to the history, and the server's pages show", async () => {

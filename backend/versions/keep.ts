@@ -84,11 +84,14 @@ export function keepBefore(backend: Backend, place: Place, run?: AgentRun): void
   if (!isBesideAgent || Date.parse(work.since) <= now() - BESIDE_AGENT) keepVersion(backend, place);
 }
 
-/** The last one who had it open has left. */
-export function keepAtLeaving(backend: Backend, place: Place) {
+/**
+ * This person has left, or everybody: what they wrote may give way to what others bring along later, and they aren't there
+ * to see it.
+ */
+export function keepAtLeaving(backend: Backend, place: Place, userId: string | null = null) {
   const { type, id } = place;
   const hasWritten = backend.db.get`SELECT 1 FROM version_work
-    WHERE resource_type = ${type} AND resource_id = ${id} AND run_id = ''`;
+    WHERE resource_type = ${type} AND resource_id = ${id} AND run_id = '' AND user_id = coalesce(${userId}, user_id)`;
   if (hasWritten) keepVersion(backend, place);
 }
 

@@ -53,9 +53,9 @@ export function followEdits(backend: Backend) {
       noteSteps(db, run, { ...document, type: "kivdoc" }, stepsOf(write.changes));
     },
     stored: (name) => settle(backend, documentIn(name) ?? ""),
-    left(name) {
+    left(name, userId) {
       const document = findDocument(db, documentIn(name) ?? "");
-      if (document) keepAtLeaving(backend, placeOf(document));
+      if (document) keepAtLeaving(backend, placeOf(document), userId);
     },
   });
 

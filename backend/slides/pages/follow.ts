@@ -58,9 +58,9 @@ export function followEdits(backend: Backend) {
       noteWork(backend, placeOf(project), { userId: who.userId, ...(isAgent && { run: who.run! }) });
     },
     stored: (name) => settle(backend, projectIn(name) ?? ""),
-    left(name) {
+    left(name, userId) {
       const project = findProject(db, projectIn(name) ?? "");
-      if (project) keepAtLeaving(backend, placeOf(project));
+      if (project) keepAtLeaving(backend, placeOf(project), userId);
     },
   });
 
