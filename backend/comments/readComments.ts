@@ -1,5 +1,5 @@
 import type {
-  CommentAttachmentRecord,
+  CommentAttachment,
   CommentPage,
   CommentQuery,
   CommentRecord,
@@ -162,7 +162,7 @@ function recordsOf(
 const attachmentsOf = ({ storage }: Backend, commentId: string) =>
   storage.filesOf(FILE_CONTEXT, commentId).map(toAttachment);
 
-export const toAttachment = (file: StoredFileRecord): CommentAttachmentRecord => ({
+export const toAttachment = (file: StoredFileRecord): CommentAttachment => ({
   file_id: file.file_id,
   type: file.content_type.startsWith("image/") ? "image" : "file",
   metadata: { file_name: file.file_name, mime_type: file.content_type, file_size: file.file_size },

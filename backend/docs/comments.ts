@@ -2,7 +2,7 @@ import type { Context } from "hono";
 import { z } from "zod";
 import { COMMENT_MAX_LENGTH, type CommentRecord } from "#protocol/api/comment.ts";
 import {
-  type CommentAnchorRecord,
+  type CommentAnchor,
   type CommentMessageRecord,
   type CommentScope,
   type CommentThreadRecord,
@@ -56,7 +56,7 @@ const anchor = z
     yjs_to: word,
   })
   .refine((value) => JSON.stringify(value).length <= MAX_ANCHOR)
-  .transform((value) => value as CommentAnchorRecord);
+  .transform((value) => value as CommentAnchor);
 const selectedText = z.string().max(COMMENT_MAX_LENGTH);
 export const importedThread = z.object({
   scope,
@@ -95,7 +95,7 @@ const requests = {
 /** Where a thread stands in its document. */
 interface About {
   scope: CommentScope;
-  anchor: CommentAnchorRecord;
+  anchor: CommentAnchor;
   selected_text: string;
 }
 

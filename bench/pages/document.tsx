@@ -3,7 +3,7 @@ import { createRoot } from "react-dom/client";
 import { Doc } from "yjs";
 import { markdownToDocument } from "#protocol/docs/fromMarkdown.ts";
 import { normalizeForEditor } from "#protocol/docs/normalize.ts";
-import { showThreads } from "#src/docs/comments/commentMarks.ts";
+import { setCommentDecorationThreads } from "#src/docs/comments/commentMarks.ts";
 import { DocumentBody } from "#src/docs/editor/documentBody.tsx";
 import { DocumentNavigation } from "#src/docs/editor/documentNavigation.tsx";
 import { DocumentPortals } from "#src/docs/session/portals.ts";
@@ -33,7 +33,7 @@ const session = openLocalDocument(normalizeForEditor(text), shared);
 const others = Number(query.get("others"));
 if (others) typeInto(shared, others);
 const threads = Number(query.get("threads"));
-if (threads) showThreads(session.editor, commentOn(session.editor.state, threads), null);
+if (threads) setCommentDecorationThreads(session.editor, commentOn(session.editor.state, threads), null);
 
 function Pane() {
   const scroller = useRef<HTMLDivElement>(null);

@@ -27,7 +27,7 @@ export interface CommentRecord {
   reply_to: { author_name: string; body: string; is_deleted: boolean } | null;
   /** Stays as long as others answer it. */
   is_deleted: boolean;
-  attachments: CommentAttachmentRecord[];
+  attachments: CommentAttachment[];
   /** What whoever asks may do. */
   can_delete: boolean;
   can_resolve: boolean;
@@ -38,7 +38,7 @@ export interface CommentRecord {
   updated_at: string;
 }
 
-export interface CommentAttachmentRecord {
+export interface CommentAttachment {
   file_id: string;
   type: "image" | "file";
   metadata: { file_name?: string; mime_type?: string; file_size?: number };

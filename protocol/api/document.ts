@@ -1,6 +1,6 @@
 import type { DocumentNode } from "../docs/nodes.ts";
 import type {
-  CommentAttachmentRecord,
+  CommentAttachment,
   CommentRecord,
   CreateCommentRequest,
   MentionCandidateRecord,
@@ -40,7 +40,7 @@ export const DOCUMENT = {
     path`/kivdoc/documents/${documentId}/html-artifacts/${fileId}`,
   HTML_BLOCK_BROWSER_LINK: (documentId: string, blockId: string) =>
     get<
-      HtmlBlockBrowserLinkRecord,
+      HtmlBlockBrowserLink,
       { file_id?: string }
     >`/kivdoc/documents/${documentId}/html-blocks/${blockId}/browser-link`,
 
@@ -96,7 +96,7 @@ export const DOCUMENT_COMMENT = {
     >`/kivdoc/documents/${documentId}/comment-attachments/presign-upload`,
   CONFIRM_ATTACHMENT: (documentId: string) =>
     post<
-      { attachment: CommentAttachmentRecord },
+      { attachment: CommentAttachment },
       { upload_token: string }
     >`/kivdoc/documents/${documentId}/comment-attachments/confirm-upload`,
   /** A fresh address. */
@@ -234,7 +234,7 @@ export interface EditDocumentAnswer extends DocumentAnswer {
   changed_block_ids: string[];
 }
 
-export interface HtmlBlockBrowserLinkRecord {
+export interface HtmlBlockBrowserLink {
   document_id: string;
   block_id: string;
   share_id: string | null;
@@ -311,7 +311,7 @@ export interface ImportedMarkdown {
 export type CommentScope = "document" | "text_range" | "block";
 
 /** Where in the document a thread stands. Kept as it was sent: each window finds the place by itself. */
-export interface CommentAnchorRecord {
+export interface CommentAnchor {
   version?: 1;
   /** In the order of the document; exactly one for a block. */
   block_ids?: string[];
@@ -341,7 +341,7 @@ export interface CommentThreadRecord {
   document_id: string;
   scope: CommentScope;
   status: "open" | "resolved";
-  anchor: CommentAnchorRecord;
+  anchor: CommentAnchor;
   anchor_status: "attached" | "orphaned" | "detached" | "none";
   selected_text: string;
   created_by_user_id: string | null;
@@ -370,7 +370,7 @@ export type AddCommentMessageRequest = Omit<CreateCommentRequest, "parent_id">;
 export interface CreateCommentThreadRequest extends AddCommentMessageRequest {
   /** "document" unless given. */
   scope?: CommentScope;
-  anchor?: CommentAnchorRecord;
+  anchor?: CommentAnchor;
   selected_text?: string;
 }
 

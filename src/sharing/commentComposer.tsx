@@ -9,7 +9,12 @@ import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import type { CommentFiles } from "./commentFiles.ts";
 import type { MentionCandidate } from "./mentionCandidate.ts";
-import { type CommentDraft, isWritten, NO_DRAFT, useCommentDraft } from "./comments/commentDraft.ts";
+import {
+  type CommentDraft,
+  canSubmitCommentComposer,
+  NO_DRAFT,
+  useCommentDraft,
+} from "./comments/commentDraft.ts";
 import { ChosenImages, ImageButton, useCommentImages } from "./comments/commentImages.tsx";
 import { caretToEnd } from "#src/ui/editing.ts";
 import { MentionField } from "./comments/mentionField.tsx";
@@ -75,7 +80,7 @@ export function CommentComposer(props: CommentComposerProps) {
     onUploaded: (image) => changeDraft((now) => ({ ...unsent(now), images: [...(now.images ?? []), image] })),
     onFailed: setError,
   });
-  const canSend = isWritten(draft) && uploading.length === 0;
+  const canSend = canSubmitCommentComposer(draft) && uploading.length === 0;
 
   const answer = (comment: CommentRecord | null) => {
     changeDraft((now) => ({ ...unsent(now), replyTo: comment }));
@@ -84,7 +89,7 @@ export function CommentComposer(props: CommentComposerProps) {
   useImperativeHandle(ref, () => ({
     replyTo: answer,
     focus: () => caretToEnd(field.current!),
-    isEmpty: () => !isWritten(draft) && uploading.length === 0,
+    isEmpty: () => !canSubmitCommentComposer(draft) && uploading.length === 0,
   }));
 
   const isForEditing = initial !== undefined;

@@ -6,7 +6,7 @@ import { moveSelectedBlocks } from "../editor/blocks/moveBlocks.ts";
 import { placeOf, putCaret, select } from "../editor/testEditor.ts";
 import { openText } from "../session/text.ts";
 import { buildCommentAnchorFromSelection } from "./buildAnchor.ts";
-import { placeOfThread, showThreads } from "./commentMarks.ts";
+import { placeOfThread, setCommentDecorationThreads } from "./commentMarks.ts";
 import { resolveCommentAnchor } from "./resolveAnchor.ts";
 
 /** Two people in one document, of whom the first has commented on what `choose` selects. */
@@ -21,7 +21,7 @@ function commentOn(markdown: string, choose: (editor: Editor) => void) {
   choose(ann!.editor);
   const place = buildCommentAnchorFromSelection(ann!.editor.state)!;
   const thread = { id: "thread", status: "open" as const, ...place };
-  for (const { editor } of [ann!, rob!]) showThreads(editor, [thread], null);
+  for (const { editor } of [ann!, rob!]) setCommentDecorationThreads(editor, [thread], null);
   return { ann: ann!.editor, rob: rob!.editor, place, shared };
 }
 

@@ -1,7 +1,7 @@
 import type { Node } from "@tiptap/pm/model";
 import type { EditorState, Selection } from "@tiptap/pm/state";
 import { CellSelection } from "@tiptap/pm/tables";
-import type { CommentAnchorRecord, CommentScope } from "#protocol/api/document.ts";
+import type { CommentAnchor, CommentScope } from "#protocol/api/document.ts";
 import { encodeRange } from "./relativePositions.ts";
 import {
   blocksWithin,
@@ -16,7 +16,7 @@ import {
 /** What a new thread is about. */
 export interface CommentPlace {
   scope: CommentScope;
-  anchor: CommentAnchorRecord;
+  anchor: CommentAnchor;
   selected_text: string;
 }
 
@@ -53,7 +53,7 @@ export function buildCommentAnchor(state: EditorState, range: TextRange): Commen
   const block_ids = idsOf(blocks);
   const node = detectBlockSelection(doc, range);
   const selected_text = quoteOf(doc, range);
-  const anchor: CommentAnchorRecord = {
+  const anchor: CommentAnchor = {
     version: 1,
     ...(block_ids.length > 0 && { block_ids }),
     selected_text,
@@ -87,7 +87,7 @@ export function buildCommentAnchor(state: EditorState, range: TextRange): Commen
 export const isWhereItWas = (
   doc: Node,
   range: TextRange,
-  { block_ids = [], block_type, selected_text }: CommentAnchorRecord,
+  { block_ids = [], block_type, selected_text }: CommentAnchor,
 ) =>
   idsOf(blocksWithin(doc, range)).join() === block_ids.join() &&
   (block_type !== undefined || quoteOf(doc, range) === selected_text);

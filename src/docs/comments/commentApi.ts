@@ -1,4 +1,4 @@
-import type { CommentAttachmentRecord } from "#protocol/api/comment.ts";
+import type { CommentAttachment } from "#protocol/api/comment.ts";
 import { DOCUMENT_COMMENT } from "#protocol/api/document.ts";
 import { downloadUrlWithToasts } from "#src/files/downloadFile.ts";
 import { toLocalFileUrl } from "#src/files/localFileUrl.ts";
@@ -20,7 +20,7 @@ export const commentFilesOf = (documentId: string): CommentFiles => ({
   open: openCommentAttachment,
 });
 
-async function uploadCommentAttachment(documentId: string, file: File): Promise<CommentAttachmentRecord> {
+async function uploadCommentAttachment(documentId: string, file: File): Promise<CommentAttachment> {
   const verdict = kivdocImageUpload.validate(file);
   if (!verdict.valid) throw new Error(refusalText(largestSize(verdict)));
   const startedAt = performance.now();
@@ -43,10 +43,7 @@ async function uploadCommentAttachment(documentId: string, file: File): Promise<
 }
 
 /** Pictures show as large as the window, one after the other; anything else is saved. */
-function openCommentAttachment(
-  pressed: CommentAttachmentRecord,
-  all: readonly CommentAttachmentRecord[],
-): void {
+function openCommentAttachment(pressed: CommentAttachment, all: readonly CommentAttachment[]): void {
   const { file_id: fileId, type, metadata, preview_url: url } = pressed;
   if (type !== "image") return void downloadUrlWithToasts({ url, fileId }, metadata.file_name ?? "file");
   const images = all.filter((file) => file.type === "image");

@@ -67,8 +67,11 @@ export const commentMarks = Extension.create({
 export const MARK = "[data-comment-thread-id]";
 
 /** In the place of those that were shown before. */
-export const showThreads = (editor: Editor, threads: readonly MarkedThread[], activeId: string | null) =>
-  change(editor, { threads, activeId });
+export const setCommentDecorationThreads = (
+  editor: Editor,
+  threads: readonly MarkedThread[],
+  activeId: string | null,
+) => change(editor, { threads, activeId });
 
 /** Looks once more for those whose words were gone. */
 export function showAgain(editor: Editor): void {

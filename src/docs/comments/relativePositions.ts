@@ -12,11 +12,11 @@ import {
   type RelativePosition,
   XmlText,
 } from "yjs";
-import type { CommentAnchorRecord } from "#protocol/api/document.ts";
+import type { CommentAnchor } from "#protocol/api/document.ts";
 import { fromBase64, toBase64 } from "#src/services/base64.ts";
 import type { TextRange } from "./textRange.ts";
 
-type Encoded = Pick<CommentAnchorRecord, "yjs_from" | "yjs_to">;
+type Encoded = Pick<CommentAnchor, "yjs_from" | "yjs_to">;
 
 /** The first and the last letter of a range, as the shared document knows them, whatever is written around them. */
 export function encodeRange(state: EditorState, { from, to }: TextRange): Encoded {

@@ -1,6 +1,6 @@
 import type { Node } from "@tiptap/pm/model";
 import type { EditorState } from "@tiptap/pm/state";
-import type { CommentAnchorRecord } from "#protocol/api/document.ts";
+import type { CommentAnchor } from "#protocol/api/document.ts";
 import { findTextMatches } from "../editor/find/findTextMatches.ts";
 import { CONTEXT } from "./buildAnchor.ts";
 import { decodeRange } from "./relativePositions.ts";
@@ -12,7 +12,7 @@ import { describeNode, findBlock, idOf, plainWords, positionIn, type TextRange }
  */
 export function resolveCommentAnchor(
   doc: Node,
-  anchor: CommentAnchorRecord,
+  anchor: CommentAnchor,
   state?: EditorState,
 ): TextRange | null {
   if (anchor.block_type) return resolveNode(doc, anchor);
@@ -25,7 +25,7 @@ export function resolveCommentAnchor(
 
 // ---- Blocks, pictures, formulas
 
-function resolveNode(doc: Node, anchor: CommentAnchorRecord): TextRange | null {
+function resolveNode(doc: Node, anchor: CommentAnchor): TextRange | null {
   const { block_type, block_ids: [id] = [], node_id, node_offset, node_size } = anchor;
   const words = plainWords(anchor.selected_text ?? "");
   const isIt = (node: Node) =>
@@ -67,7 +67,7 @@ const whole = ({ nodeSize }: Node, position: number): TextRange => ({
 // ---- Words
 
 /** Other words may stand there by now: then it isn't the place. */
-function resolveByBlockOffset(doc: Node, anchor: CommentAnchorRecord): TextRange | null {
+function resolveByBlockOffset(doc: Node, anchor: CommentAnchor): TextRange | null {
   const { block_ids = [], start_offset, end_offset, selected_text = "" } = anchor;
   const [first, last] = [findBlock(doc, block_ids[0]), findBlock(doc, block_ids.at(-1))];
   if (!first || !last || start_offset === undefined || end_offset === undefined) return null;
@@ -80,7 +80,7 @@ function resolveByBlockOffset(doc: Node, anchor: CommentAnchorRecord): TextRange
 }
 
 /** The same words elsewhere; of several the ones with the same text around them. */
-function resolveByContext(doc: Node, anchor: CommentAnchorRecord): TextRange | null {
+function resolveByContext(doc: Node, anchor: CommentAnchor): TextRange | null {
   const matches = findTextMatches(doc, anchor.selected_text ?? "");
   const before = plainWords(anchor.prefix_text ?? "");
   const after = plainWords(anchor.suffix_text ?? "");

@@ -12,7 +12,7 @@ import { usePaneActions } from "../editor/paneActions.ts";
 import type { DocumentSession } from "../session/session.ts";
 import { buildCommentAnchor, buildCommentAnchorFromSelection, type CommentPlace } from "./buildAnchor.ts";
 import { commentFilesOf } from "./commentApi.ts";
-import { MARK, placeOfThread, showThreads, threadAt } from "./commentMarks.ts";
+import { MARK, placeOfThread, setCommentDecorationThreads, threadAt } from "./commentMarks.ts";
 import { keepPlaces } from "./keepPlaces.ts";
 import { NEW_THREAD, useNewPlace } from "./newPlace.ts";
 import { useThreads } from "./useThreads.ts";
@@ -53,7 +53,7 @@ export function useDocumentComments(
     [threads, isWriting, place],
   );
   const markedId = isWriting ? NEW_THREAD : activeId;
-  useEffect(() => showThreads(editor, marked, markedId), [editor, marked, markedId]);
+  useEffect(() => setCommentDecorationThreads(editor, marked, markedId), [editor, marked, markedId]);
   const tellMoved = useEffectEvent((threadId: string, { anchor }: CommentPlace) => {
     if (threadId !== NEW_THREAD)
       move(threadId, { anchor }).catch((error: unknown) =>

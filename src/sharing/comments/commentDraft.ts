@@ -1,12 +1,12 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { keptDrafts } from "#src/services/keptDrafts.ts";
-import type { CommentAttachmentRecord, CommentRecord } from "#protocol/api/comment.ts";
+import type { CommentAttachment, CommentRecord } from "#protocol/api/comment.ts";
 import { type CommentSegment, textOf } from "./segments.ts";
 
 export interface CommentDraft {
   segments: readonly CommentSegment[];
   replyTo: CommentRecord | null;
-  images?: readonly CommentAttachmentRecord[];
+  images?: readonly CommentAttachment[];
   /** Of the attempt to send exactly this; nobody knows whether it has arrived. */
   requestId?: string;
 }
@@ -14,7 +14,7 @@ export interface CommentDraft {
 export const NO_DRAFT: CommentDraft = { segments: [], replyTo: null };
 
 /** There is something to send. */
-export const isWritten = ({ segments, images = [] }: CommentDraft) =>
+export const canSubmitCommentComposer = ({ segments, images = [] }: CommentDraft) =>
   textOf(segments).trim() !== "" || images.length > 0;
 
 const drafts = keptDrafts<CommentDraft>("comment");
@@ -30,7 +30,7 @@ export function useCommentDraft(key: string, initial = NO_DRAFT) {
   const change = (changed: (now: CommentDraft) => CommentDraft) => {
     const next = changed(latest.current);
     show(next);
-    drafts.keep(key, isWritten(next) || next.replyTo ? next : null);
+    drafts.keep(key, canSubmitCommentComposer(next) || next.replyTo ? next : null);
   };
   return [draft, change] as const;
 }

@@ -11,7 +11,7 @@ import { Tooltip } from "#src/ui/tooltip.tsx";
 import type { CommentFiles } from "../commentFiles.ts";
 import type { MentionCandidate } from "../mentionCandidate.ts";
 import { ParticipantAvatar } from "../presenceAvatars.tsx";
-import { CommentBody } from "./commentBody.tsx";
+import { CommentMessageBody } from "./commentMessageBody.tsx";
 import { CommentAttachments } from "./commentImages.tsx";
 import type { ShowUser } from "./userCard.tsx";
 
@@ -130,7 +130,7 @@ export function CommentEntry(props: CommentEntryProps) {
         {is_deleted && <p className="text-muted">{deleted}</p>}
         {editor ||
           (comment.body && (
-            <CommentBody
+            <CommentMessageBody
               body={comment.body}
               mentionedIds={comment.mention_user_ids}
               people={people}

@@ -1,7 +1,7 @@
 import { ImageIcon, X } from "lucide-react";
 import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import type { CommentAttachmentRecord } from "#protocol/api/comment.ts";
+import type { CommentAttachment } from "#protocol/api/comment.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { newId } from "#protocol/ids.ts";
 import { IconButton } from "#src/ui/button.tsx";
@@ -14,7 +14,7 @@ interface CommentImagesOptions {
   files: CommentFiles | undefined;
   /** How many the comment has. */
   count: number;
-  onUploaded: (image: CommentAttachmentRecord) => void;
+  onUploaded: (image: CommentAttachment) => void;
   onFailed: (reason: string) => void;
 }
 
@@ -70,7 +70,7 @@ export function ImageButton({ onChoose }: { onChoose: (images: readonly File[]) 
 
 interface ChosenImagesProps {
   files: CommentFiles | undefined;
-  images: readonly CommentAttachmentRecord[];
+  images: readonly CommentAttachment[];
   uploading: readonly { id: string; url: string }[];
   onRemove: (fileId: string) => void;
 }
@@ -105,7 +105,7 @@ export function ChosenImages({ files, images, uploading, onRemove }: ChosenImage
 }
 
 interface CommentAttachmentsProps {
-  attachments: readonly CommentAttachmentRecord[];
+  attachments: readonly CommentAttachment[];
   files: CommentFiles | undefined;
 }
 

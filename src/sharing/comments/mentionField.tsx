@@ -65,7 +65,7 @@ export function MentionField(props: MentionFieldProps) {
 
   return (
     <Suggestions
-      entries={fitting(candidates, mentions.query, onMentionQuery !== undefined).map(
+      entries={filterComposerMentionCandidates(candidates, mentions.query, onMentionQuery !== undefined).map(
         ({ userId, displayName, avatar, isOutside }) => ({
           id: userId,
           label: displayName,
@@ -112,7 +112,11 @@ export function MentionField(props: MentionFieldProps) {
 const MAX_SUGGESTIONS = 50;
 
 /** Those that the server has found for the words fit already. */
-function fitting(candidates: readonly MentionCandidate[], query: string | null, isFound: boolean) {
+function filterComposerMentionCandidates(
+  candidates: readonly MentionCandidate[],
+  query: string | null,
+  isFound: boolean,
+) {
   if (query === null) return [];
   const words = query.toLocaleLowerCase();
   const fits = ({ displayName, accountName = "" }: MentionCandidate) =>

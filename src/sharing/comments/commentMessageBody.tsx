@@ -5,14 +5,14 @@ import type { MentionCandidate } from "../mentionCandidate.ts";
 import { bodyParts } from "./bodyParts.ts";
 import type { ShowUser } from "./userCard.tsx";
 
-export interface CommentBodyProps {
+export interface CommentMessageBodyProps {
   body: string;
   mentionedIds: readonly string[];
   people: readonly MentionCandidate[];
   onShowUser: ShowUser;
 }
 
-export function CommentBody({ body, mentionedIds, people, onShowUser }: CommentBodyProps) {
+export function CommentMessageBody({ body, mentionedIds, people, onShowUser }: CommentMessageBodyProps) {
   const { t } = useTranslation("record");
   const openLink = use(LinkContext);
   return (
