@@ -211,12 +211,12 @@ describe("a turn", () => {
   });
 
   it.each([
-    ["finds the conversation too long", "This model's maximum context length is 10 tokens"],
-    ["refuses what had worked, whatever it says", "Invalid request"],
-  ])("is asked for again in short when the service %s", async (_what, refusal) => {
+    ["finds the conversation too long", "This model's maximum context length is 10 tokens", 2_000],
+    ["refuses a long one that had worked, whatever it says", "Invalid request", 38_000],
+  ])("is asked for again in short when the service %s", async (_what, refusal, words) => {
     const usage = { prompt_tokens: 3_000, completion_tokens: 1 };
     const page = await open([[{ text: "One" }, { usage }]]);
-    await page.ask.startRun(test.request("First ".repeat(2_000)));
+    await page.ask.startRun(test.request("First ".repeat(words)));
     await page.ended();
     test.models.play(({ messages }, number) => {
       if (number === 1) return { status: 400, error: refusal };
@@ -227,6 +227,17 @@ describe("a turn", () => {
     expect(page.terminals()).toEqual(["completed", "completed"]);
     expect(textIn(test.models.requests.at(-1)!.body.messages)).toContain("They said hello.");
     expect(page.payloadsOf("compaction")).toMatchObject([{ phase: "start" }, { phase: "end" }]);
+  });
+
+  it("loses nothing of a short conversation because its service refuses a request", async () => {
+    const usage = { prompt_tokens: 3_000, completion_tokens: 1 };
+    const page = await open([[{ text: "One" }, { usage }], { status: 400, error: "Invalid request" }]);
+    await page.ask.startRun(test.request("First ".repeat(2_000)));
+    await page.ended();
+    await page.ask.startRun(test.request("Second"));
+    await page.ended(2);
+    expect(page.terminals()).toEqual(["completed", "errored"]);
+    expect(page.payloadsOf("compaction")).toEqual([]);
   });
 
   it("thinks as hard as the composer shows, and without a word about it where a model refuses that", async () => {

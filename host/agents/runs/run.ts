@@ -3,7 +3,6 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { ModelRetry, RunResult } from "#protocol/agent/events.ts";
 import type { MessageErrorInfo, TokenUsage } from "#protocol/agent/messages.ts";
 import { toolFailure, type ToolResult } from "#protocol/agent/toolResults.ts";
-import { SMALLEST_WINDOW } from "#machine/serviceRefusal.ts";
 import { messageOf } from "../../core/failure.ts";
 import type { Log } from "../../core/log.ts";
 import { estimatePrompt } from "#protocol/agent/size.ts";
@@ -139,7 +138,7 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
           prompt = first = withoutForeign(prompt);
           continue;
         }
-        if (prompt === first && mayBeTooLong(failure, first)) {
+        if (prompt === first && mayBeTooLong(failure, first, model.contextWindow)) {
           prompt = { ...prompt, ...(await around.readPrompt(model, true)) };
           continue;
         }
@@ -284,10 +283,13 @@ function retryReasonOf({ category, reason }: ModelFailure): ModelRetry["reason"]
   return category === "network" ? "network" : "service";
 }
 
-/** Few services say it in words that one knows. What has worked before and is refused now has mostly grown too long. */
-function mayBeTooLong({ isTooLong, isRefusal }: ModelFailure, prompt: Prompt): boolean {
+/**
+ * Some services say it in words that nobody knows. A refusal has many reasons, and condensed words are lost to the model
+ * for good: so only a conversation that has worked before, and would soon be condensed anyway, is taken for too long.
+ */
+function mayBeTooLong({ isTooLong, isRefusal }: ModelFailure, prompt: Prompt, window: number): boolean {
   const hasWorked = prompt.messages.some(({ usage_json: usage }) => usage);
-  return isTooLong || (isRefusal && hasWorked && estimatePrompt(prompt) >= SMALLEST_WINDOW);
+  return isTooLong || (isRefusal && hasWorked && estimatePrompt(prompt) >= window / 2);
 }
 
 const TOO_LATE = toolFailure("mode_restricted", "The agent has worked as long as it may in one go.");
