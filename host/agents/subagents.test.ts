@@ -89,7 +89,8 @@ describe("subagents", () => {
     for (const asked of [1, 2, 3, 4]) expect(await approve(asked)).toEqual(["write_file"]);
     await page.ended();
     expect(asking()).toBe(0);
-    expect(page.payloadsOf("subagent_completed")).toHaveLength(4);
+    const ended = page.payloadsOf("subagent_completed").map(({ step_count }) => step_count);
+    expect(ended).toEqual([2, 2, 2, 2]);
     const all = await results();
     const first = all.find((each) => runsIn(each)[0]!.label === "one: x")!;
     expect(runsIn(first)).toMatchObject([{ status: "completed", steps: 2, summary: "Result" }]);

@@ -75,6 +75,9 @@ interface Ended {
   status: SubagentEnd;
   ended_at: number;
   duration_ms: number;
+  /** All there were: its last progress may have been told before the last of them. */
+  step_count: number;
+  tokens: number;
 }
 
 const SUBAGENT = "subagent:";

@@ -1,5 +1,5 @@
 import { createLogger } from "#src/services/log.ts";
-import { contextRegistry, type TabContext } from "./contextRegistry.ts";
+import { type ContextTabItem, contextRegistry, type TabContext } from "./contextRegistry.ts";
 import { tabScope, useSpaceContextTabsStore } from "./useSpaceContextTabsStore.ts";
 
 const log = createLogger("CloseTab");
@@ -11,14 +11,15 @@ const log = createLogger("CloseTab");
 export async function closeContextTab(
   tabKey: string,
   context: TabContext,
-  { isAsked = false } = {},
+  { isAsked = false, next = [] }: { isAsked?: boolean; next?: readonly ContextTabItem[] } = {},
 ): Promise<boolean> {
   const { tabScopeKey } = context;
   const tabs = useSpaceContextTabsStore.getState;
   const find = () => tabScope(tabScopeKey).items[tabKey];
   const asked = find();
   if (!asked) return true;
-  if (!isAsked && !(await mayClose(() => contextRegistry.dispatchBeforeClose(asked, context)))) return false;
+  if (!isAsked && !(await mayClose(() => contextRegistry.dispatchBeforeClose(asked, context, next))))
+    return false;
 
   // it may have been renamed or closed while the person thought about it
   const tab = find();

@@ -90,8 +90,12 @@ export interface ContextTypeHandler {
   /** Opens the resource in its own way, in place of a plain tab. */
   onSelect?(tab: ContextTabItem, context: TabContext): void | Promise<void>;
   onRefresh?(tab: ContextTabItem): void;
-  /** May ask the person; false keeps the tab open. */
-  beforeClose?(tab: ContextTabItem, context: TabContext): boolean | Promise<boolean>;
+  /** May ask the person; false keeps the tab open. `next` close after it, each with a question of its own. */
+  beforeClose?(
+    tab: ContextTabItem,
+    context: TabContext,
+    next: readonly ContextTabItem[],
+  ): boolean | Promise<boolean>;
   /** Ends what belongs to the tab, and changes neither the active tab nor the order of the others. */
   onClose?(tab: ContextTabItem, context: TabContext): void | Promise<void>;
   onAfterClose?(tab: ContextTabItem, context: TabContext): void | Promise<void>;
@@ -161,8 +165,11 @@ export const contextRegistry = {
     return true;
   },
 
-  dispatchBeforeClose: async (tab: ContextTabItem, context: TabContext): Promise<boolean> =>
-    (await getHandler(tab.type)?.beforeClose?.(tab, context)) ?? true,
+  dispatchBeforeClose: async (
+    tab: ContextTabItem,
+    context: TabContext,
+    next: readonly ContextTabItem[] = [],
+  ): Promise<boolean> => (await getHandler(tab.type)?.beforeClose?.(tab, context, next)) ?? true,
 
   /** `needsClose` is false when the type has already taken its tab out of the order. */
   async dispatchClose(

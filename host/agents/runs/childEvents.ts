@@ -61,13 +61,15 @@ export function progressEvent(work: ToldWork): EngineEvent {
 /** How it ended, for whoever started it. */
 export function endedEvent(
   work: ToldWork,
-  { status, started_at, ended_at = Date.now(), summary = "" }: SubagentRun,
+  { status, started_at, ended_at = Date.now(), steps, tokens, summary = "" }: SubagentRun,
 ): EngineEvent {
   const end = {
     ...idsOf(work),
     status: status as SubagentEnd,
     ended_at,
     duration_ms: ended_at - started_at,
+    step_count: steps,
+    tokens,
   };
   return endReason(status) === "completed"
     ? { type: "agent.stream.subagent_completed", payload: { ...end, summary } }

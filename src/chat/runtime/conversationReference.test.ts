@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import {
   buildConversationReference,
+  extractConversationReference,
   formatReferenceTimestamp,
   parseConversationReference,
 } from "./conversationReference.ts";
@@ -34,6 +35,17 @@ test("a reference is read as it was written, whatever stands around it and in it
     },
   });
   expect(buildConversationReference({ ...INPUT, threadId: " " })).toBe("");
+});
+
+test("of several references none is left in the words", () => {
+  const [first, second] = ["4f1c", "77aa"].map((threadId) =>
+    buildConversationReference({ ...INPUT, threadId }),
+  );
+  const { words, blocks } = extractConversationReference({
+    content: `${first}\n\n${second}\n\nCompare them`,
+  });
+  expect(words).toBe("Compare them");
+  expect(blocks).toMatchObject([{ session_id: "4f1c" }, { session_id: "77aa" }]);
 });
 
 test.each([

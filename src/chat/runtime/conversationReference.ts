@@ -143,6 +143,17 @@ export function parseConversationReference(text: string): ParsedConversationRefe
   };
 }
 
+/** All of them, and the words around them. */
+export function takeOutReferences(text: string): { words: string; found: ParsedConversationReference[] } {
+  const found: ParsedConversationReference[] = [];
+  let words = text;
+  for (let next = parseConversationReference(words); next; next = parseConversationReference(words)) {
+    found.push(next);
+    words = next.remainderText;
+  }
+  return { words, found };
+}
+
 /** A preview goes on until the next heading. */
 function readLines(lines: readonly string[]): ConversationReference {
   const fields = new Map<string, string>();
@@ -175,11 +186,11 @@ export function extractConversationReference({
   content = "",
   content_blocks_json: blocks = [],
 }: Pick<StoredMessage, "content" | "content_blocks_json">): { words: string; blocks: ContentBlock[] } {
-  const parsed = parseConversationReference(content);
-  if (!parsed) return { words: content, blocks };
-  const isCarried = blocks.some(({ type }) => type === "conversation_reference");
-  const reference = isCarried ? null : blockFromContextRef(contextRefFromReference(parsed));
-  return { words: parsed.remainderText, blocks: reference ? [...blocks, reference] : blocks };
+  const { words, found } = takeOutReferences(content);
+  if (found.length === 0 || blocks.some(({ type }) => type === "conversation_reference"))
+    return { words, blocks };
+  const references = found.flatMap((each) => blockFromContextRef(contextRefFromReference(each)) ?? []);
+  return { words, blocks: [...blocks, ...references] };
 }
 
 /** As it stands in a composer. */

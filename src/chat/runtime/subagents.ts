@@ -105,11 +105,13 @@ export function noteSubagentEnded(
   sessionId: string,
   event: Events["agent.stream.subagent_completed"] | Events["agent.stream.subagent_failed"],
 ): void {
-  const { status, ended_at } = event;
+  const { status, ended_at, step_count: steps, tokens } = event;
   const summary = "summary" in event ? event.summary : event.error;
   upsertSubagentRunForSession(sessionId, event, {
     status,
     ended_at,
+    steps,
+    tokens,
     isAsking: false,
     ...(summary && { summary }),
   });

@@ -29,7 +29,10 @@ export async function closeTabs(tabKeys: readonly string[], context: TabContext)
   const isFile = (tabKey: string) => tabKeys.length > 1 && items[tabKey]?.type === "file";
   const files = tabKeys.filter(isFile).map((tabKey) => [items[tabKey]!.id, 1] as const);
   if (!(await mayCloseFiles(new Map(files)))) return;
-  for (const tabKey of tabKeys) await closeContextTab(tabKey, context, { isAsked: isFile(tabKey) });
+  for (const [place, tabKey] of tabKeys.entries()) {
+    const next = tabKeys.slice(place + 1).flatMap((key) => items[key] ?? []);
+    await closeContextTab(tabKey, context, { isAsked: isFile(tabKey), next });
+  }
 }
 
 /** The tab that was closed last comes back, and into sight. */

@@ -3,10 +3,7 @@ import { useTranslation } from "react-i18next";
 import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
 import { addFiles } from "#src/chat/runtime/chatAttachments.ts";
 import { changeComposer, useComposerContent } from "#src/chat/runtime/composerState.ts";
-import {
-  contextRefFromReference,
-  parseConversationReference,
-} from "#src/chat/runtime/conversationReference.ts";
+import { contextRefFromReference, takeOutReferences } from "#src/chat/runtime/conversationReference.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import { holdsUpAgent } from "#src/chat/runtime/answerApproval.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -51,12 +48,12 @@ export function ComposerTextarea({ scopeKey, sessionId, spaceId, onEnter }: Comp
   };
   const handlePaste = (event: ClipboardEvent) => {
     const pasted = event.clipboardData.getData("text/plain");
-    const conversation = parseConversationReference(pasted.slice(0, MAX_MESSAGE_LENGTH));
-    if (conversation) {
+    const conversations = takeOutReferences(pasted.slice(0, MAX_MESSAGE_LENGTH));
+    if (conversations.found.length > 0) {
       event.preventDefault();
-      addContextRef(scopeKey, contextRefFromReference(conversation));
+      for (const each of conversations.found) addContextRef(scopeKey, contextRefFromReference(each));
       // with the browser's own undo, as any pasted text
-      if (conversation.remainderText) document.execCommand("insertText", false, conversation.remainderText);
+      if (conversations.words) document.execCommand("insertText", false, conversations.words);
       return;
     }
     const files = pastedFiles(event.clipboardData);

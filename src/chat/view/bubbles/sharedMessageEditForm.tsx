@@ -2,7 +2,7 @@ import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { SHARE_LIMITS } from "#protocol/api/sessionShare.ts";
 import { messageOf } from "#src/bridge/values.ts";
-import { parseConversationReference } from "#src/chat/runtime/conversationReference.ts";
+import { takeOutReferences } from "#src/chat/runtime/conversationReference.ts";
 import { reconcileEditedMessage } from "#src/chat/runtime/guestSessions.ts";
 import { editSharedMessage } from "#src/chat/runtime/shareRequests.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
@@ -23,7 +23,7 @@ export interface SharedMessageEditFormProps {
   onCancel: () => void;
 }
 
-const wordsOf = (content: string): string => parseConversationReference(content)?.remainderText ?? content;
+const wordsOf = (content: string): string => takeOutReferences(content).words;
 
 /** Stands in the place of a colleague's own words while they change them. */
 export function SharedMessageEditForm({ message, sessionId, shareId, onCancel }: SharedMessageEditFormProps) {
@@ -38,9 +38,9 @@ export function SharedMessageEditForm({ message, sessionId, shareId, onCancel }:
   const [knowsOther, setKnowsOther] = useState(false);
   const form = useRef<HTMLFormElement>(null);
   const replaced = knowsOther ? content : before;
-  /** A copied conversation stays with the message, which shows it by its name. */
-  const reference = parseConversationReference(replaced)?.rawBlock;
-  const written = [reference, text.trim()].filter(Boolean).join("\n\n");
+  /** Copied conversations stay with the message, which shows them by their names. */
+  const references = takeOutReferences(replaced).found.map(({ rawBlock }) => rawBlock);
+  const written = [...references, text.trim()].filter(Boolean).join("\n\n");
   const canSave = !isSaving && written !== "";
 
   const change = (edit: { text: string; before: string }) => {
