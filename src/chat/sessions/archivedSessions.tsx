@@ -6,6 +6,7 @@ import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
@@ -17,6 +18,7 @@ import { restoreWithNotice } from "./archiveWithUndo.tsx";
 import { LIST_PAGE } from "./constants.ts";
 import { enterChatSession } from "./enterSession.ts";
 import { sessionAge } from "./sessionAge.ts";
+import { useUnsentWords } from "./unsentWords.ts";
 
 /** The page of the settings: what the person has archived in the organisation that they work in. */
 export default function ArchivedSessionsPanel() {
@@ -134,6 +136,9 @@ interface RowProps {
 function Row({ session, onRestore, onDelete }: RowProps) {
   const { t } = useTranslation("chat");
   const workspace = useSpaceStore((state) => state.spaces.find(({ id }) => id === session.space_id)?.name);
+  // who deletes it loses these words, too
+  const unsent = useUnsentWords(conversationScopeKey(session.id), false);
+  const draft = unsent !== null && [t("sessionList.draftBadge", "草稿"), unsent].filter(Boolean).join(" · ");
   return (
     <li className="flex items-center gap-3 px-4 py-2">
       <button
@@ -143,7 +148,7 @@ function Row({ session, onRestore, onDelete }: RowProps) {
       >
         <span className="block truncate">{session.title || t("panel.newChat", "新任务")}</span>
         <span className="block truncate text-sm text-muted">
-          {[workspace, sessionAge(session)].filter(Boolean).join(" · ")}
+          {[workspace, sessionAge(session), draft].filter(Boolean).join(" · ")}
         </span>
       </button>
       <Button size="small" onClick={onRestore}>
