@@ -1,8 +1,11 @@
 import { useTranslation } from "react-i18next";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { useAgentStore } from "#src/spaces/useAgentStore.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { recentEntry } from "./foundGroups.tsx";
 import type { PaletteGroup } from "./paletteEntry.ts";
 import { TextButton } from "./resultList.tsx";
-import { useSearchMemory } from "./searchMemory.ts";
+import { type RecentlyOpened, useSearchMemory } from "./searchMemory.ts";
 
 const MOST_OPENED = 5;
 const MOST_QUERIES = 8;
@@ -17,10 +20,21 @@ export function useRecentGroup(organizationId: string): PaletteGroup[] {
     {
       id: "recent",
       label: t("initial.recentOpened", "最近打开"),
-      entries: here.slice(0, MOST_OPENED).map(recentEntry),
+      entries: here
+        .slice(0, MOST_OPENED)
+        .map((entry) => recentEntry({ ...entry, title: nameNow(entry) ?? entry.title })),
       action: { label: t("initial.clearRecentOpened", "清除"), run: () => clearOpened(organizationId) },
     },
   ];
+}
+
+/** Of what this window knows. */
+function nameNow({ type, id, session_id, space_id }: RecentlyOpened): string | undefined {
+  if (type === "space") return useSpaceStore.getState().spaces.find((space) => space.id === id)?.name;
+  if (type === "agent") return useAgentStore.getState().agents[id]?.name;
+  if (type !== "message" || !space_id) return undefined;
+  const sessions = useChatStore.getState().sessionsBySpaceId[space_id];
+  return sessions?.find((session) => session.id === session_id)?.title || undefined;
 }
 
 /** What they searched for last, to search for again. */

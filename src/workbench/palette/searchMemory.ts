@@ -3,6 +3,7 @@ import { persist } from "zustand/middleware";
 import type { UnifiedSearchResult } from "#protocol/api/search.ts";
 import { PERSIST_KEYS, shareBetweenWindows, withPersistSafety } from "#src/services/persist.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
+import { onResourceEvent } from "#src/spaces/resourceEvents.ts";
 
 /** What opening it again takes. */
 export type OpenedHit = Pick<UnifiedSearchResult, "type" | "id" | "title"> &
@@ -53,5 +54,17 @@ export const useSearchMemory = create<SearchMemory>()(
 
 registerStoreReset("search-memory", useSearchMemory);
 shareBetweenWindows(useSearchMemory);
+
+/** What has another name by now is called so, and what has gone isn't offered. */
+onResourceEvent(null, ({ type, resource_id, title }) => {
+  const { opened } = useSearchMemory.getState();
+  const isIt = (entry: RecentlyOpened) => entry.type === "resource" && entry.id === resource_id;
+  const known = opened.find(isIt);
+  if (!known) return;
+  if (["resource_trashed", "resource_deleted"].includes(type))
+    useSearchMemory.setState({ opened: opened.filter((entry) => !isIt(entry)) });
+  else if (title && title !== known.title)
+    useSearchMemory.setState({ opened: opened.map((entry) => (isIt(entry) ? { ...entry, title } : entry)) });
+});
 
 const keyOf = ({ type, id }: OpenedHit) => `${type}:${id}`;
