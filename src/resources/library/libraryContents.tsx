@@ -17,13 +17,14 @@ import { cx } from "#src/ui/className.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
-import { isFocusLost } from "#src/ui/focus.ts";
+import { isFocusInUse, isFocusLost } from "#src/ui/focus.ts";
 import { typedKey } from "#src/ui/ime.ts";
 import { useInlineEdit } from "#src/ui/inlineEdit.tsx";
 import { matchesKeys } from "#src/ui/keys.tsx";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
+import { useShortcut } from "#src/ui/shortcuts.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { usePaused } from "#src/ui/usePaused.ts";
 import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
@@ -124,6 +125,16 @@ export function LibraryContents(props: LibraryContentsProps) {
   useEffect(() => {
     if (hasRows) goOn();
   }, [hasRows]);
+  // beside the list, the browser would select the page's headings
+  useShortcut({
+    id: "library.chooseAll",
+    keys: "Mod+A",
+    isEnabled: () => isInSight && !isFocusInUse() && (spaceId === null || isFocusLost()),
+    run() {
+      focusList();
+      if (hasRows) void chooseBetween(0, count - 1);
+    },
+  });
   const moveTo = (next: number) => {
     setAt(next);
     list.current?.scrollTo(lineOf(lines, next));
