@@ -32,7 +32,7 @@ export function ContactsPage() {
   return (
     <div className="flex min-h-0 flex-1 flex-col">
       <header className="flex h-10 shrink-0 items-center gap-3 border-b border-line pr-3 pl-5">
-        <h1 className="min-w-0 flex-1 truncate text-lg font-semibold">{t("contacts", "通讯录")}</h1>
+        <h2 className="min-w-0 flex-1 truncate text-lg font-semibold">{t("contacts", "通讯录")}</h2>
         <SegmentedControl
           aria-label={t("contacts", "通讯录")}
           value={tab}

@@ -21,7 +21,7 @@ export function ProjectGallery({ organizationId }: { organizationId: string }) {
         {projects.length > 0 && (
           <header className="flex items-start gap-3">
             <div className="min-w-0 flex-1">
-              <h1 className="text-xl font-semibold">{t("sidebar:rail.domains.projects", "协作")}</h1>
+              <h2 className="text-xl font-semibold">{t("sidebar:rail.domains.projects", "协作")}</h2>
               <p className="text-muted">
                 {t("gallery.subtitle", "选择一个 Project 进入团队协作；任务、资产和讨论都按 Project 分开。")}
               </p>

@@ -67,7 +67,7 @@ export function ProjectWorkspacePanel({ project, isInSight }: ProjectWorkspacePa
         <IconButton label={t("gallery.all", "全部 Project")} onClick={leaveProject}>
           <ArrowLeft size={16} />
         </IconButton>
-        <h1 className="truncate text-lg font-semibold">{project.name}</h1>
+        <h2 className="truncate text-lg font-semibold">{project.name}</h2>
         <span className="min-w-0 flex-1 truncate text-muted">{organizationName}</span>
         {project.is_archived && <Tag>{t("others.archived", "已归档")}</Tag>}
         {onlineUserIds.length > 0 && (

@@ -10,7 +10,7 @@ async function openAgents(page: Page): Promise<void> {
 
 const row = (page: Page, name: string) =>
   page.getByTestId("sidebar-agents-panel").getByRole("button", { name: new RegExp(`^${name}`) });
-const heading = (page: Page) => page.getByRole("heading", { level: 1 });
+const heading = (page: Page) => page.getByRole("main").getByRole("heading", { level: 2 });
 
 test("somebody makes an agent, which colleagues see at once; it rests and comes back as it was", async ({
   page,

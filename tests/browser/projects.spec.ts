@@ -18,7 +18,7 @@ async function createProject(page: Page, name: string): Promise<void> {
   const dialog = page.getByRole("dialog");
   await dialog.getByRole("textbox", { name: "Name" }).fill(name);
   await dialog.getByRole("button", { name: "Create", exact: true }).click();
-  await expect(page.getByRole("heading", { name, level: 1 })).toBeVisible();
+  await expect(page.getByRole("heading", { name, level: 2 })).toBeVisible();
 }
 
 async function createTask(page: Page, title: string, person?: string): Promise<void> {
@@ -60,7 +60,7 @@ test("a colleague is invited, takes a task and hands over what came of it", asyn
   await expect(theirs.getByRole("button", { name: "Projects (1 to join)" })).toBeVisible();
   await theirs.getByRole("button", { name: "Open Projects" }).click();
   await theirs.getByRole("button", { name: "Accept" }).click();
-  await expect(theirs.getByRole("heading", { name: "Launch", level: 1 })).toBeVisible();
+  await expect(theirs.getByRole("heading", { name: "Launch", level: 2 })).toBeVisible();
 
   await inFront(page);
   await createTask(page, "Write the terms", "Ben");

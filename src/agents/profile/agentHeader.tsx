@@ -32,9 +32,9 @@ export function AgentHeader({ agent, mayChange }: AgentCardProps) {
         <NameEditor agent={agent} onClose={() => setIsRenaming(false)} />
       ) : (
         <>
-          <h1 className="min-w-0 text-lg font-semibold">
+          <h2 className="min-w-0 text-lg font-semibold">
             <OverflowTooltipText text={agent.name} />
-          </h1>
+          </h2>
           {mayChange && (
             <IconButton
               size="small"

@@ -37,7 +37,8 @@ export default function AutomationsPage() {
           <IconButton label={t("detail.back", "返回自动化列表")} onClick={() => openAutomations()}>
             <ArrowLeft size={16} />
           </IconButton>
-          <h1 className="min-w-0 truncate text-lg font-semibold">{opened.name}</h1>
+          <h1 className="sr-only">{t("panel.header", "自动化")}</h1>
+          <h2 className="min-w-0 truncate text-lg font-semibold">{opened.name}</h2>
           {!isDeleted(opened) && <TrackerStatusBadge status={opened.status} />}
           <span className="flex-1" />
           {isDeleted(opened) ? (

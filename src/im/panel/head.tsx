@@ -29,9 +29,9 @@ export function ConversationHead({ conversation, tab, onTab, isAboutOpen, onAbou
   ];
   return (
     <header className="flex h-10 shrink-0 items-center gap-2 border-b border-line pr-3 pl-5">
-      <h1 className="min-w-0 truncate text-lg font-semibold" title={name}>
+      <h2 className="min-w-0 truncate text-lg font-semibold" title={name}>
         {name}
-      </h1>
+      </h2>
       {conversation.is_external && <Outsiders conversationId={conversation.id} />}
       <span className="min-w-0 flex-1 truncate text-muted">
         {isGroup(conversation) && <WhoIsHere conversation={conversation} />}

@@ -117,10 +117,10 @@ function ConversationHits({
   const shown = found && found.length > 0 ? found : messages;
   return (
     <section aria-label={name}>
-      <h3 className="flex items-baseline gap-2 px-2 pt-3 pb-1 text-xs text-muted">
+      <h2 className="flex items-baseline gap-2 px-2 pt-3 pb-1 text-xs text-muted">
         <span className="min-w-0 flex-1 truncate font-semibold">{name}</span>
         {t("searchMatchCount", "{{count}} 条匹配", { count })}
-      </h3>
+      </h2>
       {shown.map((message) => (
         <Hit key={message.id} message={message} words={words} />
       ))}

@@ -68,7 +68,7 @@ export function KivFolderHomePane({ context }: { context: TabContext }) {
     <div className="min-h-0 flex-1 overflow-y-auto">
       <div className="mx-auto flex max-w-160 flex-col gap-1 px-4 pt-4 pb-20">
         <header className="mb-2 flex items-center justify-between gap-2 pl-2">
-          <h1 className="text-lg font-semibold">{t("appName.kivfolder", "目录")}</h1>
+          <h2 className="text-lg font-semibold">{t("appName.kivfolder", "目录")}</h2>
           <Button icon={<FolderPlus size={16} aria-hidden />} onClick={() => void add()}>
             {t("folder.actions.add", "添加文件夹…")}
           </Button>

@@ -27,7 +27,7 @@ export default function MessagesFrame() {
     <div className="flex h-full flex-col">
       <header className="flex h-(--bar-height) shrink-0 items-center gap-2 px-3 select-none">
         <SidebarToggle />
-        <span className="flex-1 truncate font-semibold">{t("rail.domains.messages", "消息")}</span>
+        <h1 className="flex-1 truncate font-semibold">{t("rail.domains.messages", "消息")}</h1>
         <ConnectionStatusIndicator />
       </header>
       <div className="relative flex min-h-0 flex-1 overflow-clip">
