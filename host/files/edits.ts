@@ -1,4 +1,4 @@
-import type { FileEdit } from "#protocol/host/files.ts";
+import type { ReplaceEdit } from "#protocol/host/files.ts";
 
 interface Place {
   start: number;
@@ -7,7 +7,7 @@ interface Place {
 }
 
 /** The file with all edits made, or nothing when one of them no longer finds its text. */
-export function applyEdits(content: Buffer, edits: FileEdit[]): Buffer | null {
+export function applyEdits(content: Buffer, edits: ReplaceEdit[]): Buffer | null {
   const places = edits.map((edit) => findPlace(content, edit));
   if (!places.every((place) => place !== null)) return null;
 
@@ -22,7 +22,7 @@ export function applyEdits(content: Buffer, edits: FileEdit[]): Buffer | null {
   return Buffer.concat([...parts, content.subarray(position)]);
 }
 
-function findPlace(content: Buffer, { expectedText, replacement, byteRange }: FileEdit): Place | null {
+function findPlace(content: Buffer, { expectedText, replacement, byteRange }: ReplaceEdit): Place | null {
   const expected = Buffer.from(expectedText);
   const start = byteRange ? byteRange.start : onlyIndexOf(content, expected);
   const end = start + expected.length;

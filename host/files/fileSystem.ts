@@ -1,6 +1,6 @@
 import { lstat, opendir } from "node:fs/promises";
 import { join, relative } from "node:path";
-import type { FileEdit, ReplaceInFilesResult } from "#protocol/host/files.ts";
+import type { ReplaceEdit, ReplaceInFilesResult } from "#protocol/host/files.ts";
 import type { HostOperations } from "#protocol/host/operations.ts";
 import type { Page } from "../bridge/connectedPages.ts";
 import { findIgnored } from "../checkpoints/ignored.ts";
@@ -186,7 +186,7 @@ async function replaceInFile(
   owner: Owner,
   folder: string,
   file: string,
-  edits: FileEdit[],
+  edits: ReplaceEdit[],
 ): Promise<FileResult> {
   try {
     const place = await grants.find(owner, file);

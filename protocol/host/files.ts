@@ -20,10 +20,10 @@ export interface OpenDialogRequest {
 
 interface ReplaceInFilesRequest {
   rootPath: string;
-  edits: FileEdit[];
+  edits: ReplaceEdit[];
 }
 
-export interface FileEdit {
+export interface ReplaceEdit {
   file: string;
   /** What must stand at the place; otherwise the file is skipped. */
   expectedText: string;

@@ -17,12 +17,12 @@ export default function OrganizationApprovalsPanel() {
       title={t("sections.approvals", "审批")}
       subtitle={t("approvals.subtitle", "Agent 在执行操作前何时需要询问。")}
     >
-      {organization && <FreeMembers key={organization.id} organization={organization} />}
+      {organization && <OrganizationMemberYoloSetting key={organization.id} organization={organization} />}
     </Page>
   );
 }
 
-function FreeMembers({ organization }: { organization: Organization }) {
+function OrganizationMemberYoloSetting({ organization }: { organization: Organization }) {
   const { t } = useTranslation(["organization", "settings"]);
   const mayChange = useOrganizationStore((state) => mayManageMembers(state.currentUserRole));
   const [isAsking, setIsAsking] = useState(false);

@@ -54,7 +54,7 @@ export function start(): void {
       section: "llm",
       titleKey: "settings:sections.models",
       icon: Cpu,
-      Panel: preloadable(() => import("./modelsPanel.tsx")),
+      Panel: preloadable(() => import("./organizationModelSettings.tsx")),
     },
     {
       group: "team",

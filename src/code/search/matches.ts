@@ -1,4 +1,4 @@
-import type { FileEdit, SearchHit, TextRange } from "#protocol/host/files.ts";
+import type { ReplaceEdit, SearchHit, TextRange } from "#protocol/host/files.ts";
 import { pathBelow } from "#src/services/paths.ts";
 
 /** One match as it shows. Of a line with several ones, each has its own where it may be replaced. */
@@ -55,7 +55,7 @@ export const hasInvalidPreview = ({ matches }: Pick<SearchFileGroup, "matches">)
   matches.some(({ replacementError }) => replacementError !== undefined);
 
 /** What the host needs to replace the matches of a file. */
-export const editsOf = ({ file, matches }: Pick<SearchFileGroup, "file" | "matches">): FileEdit[] =>
+export const editsOf = ({ file, matches }: Pick<SearchFileGroup, "file" | "matches">): ReplaceEdit[] =>
   matches.flatMap(({ matchText, replacement, replacementError, byteRange }) =>
     replacement === undefined || replacementError !== undefined || !byteRange
       ? []

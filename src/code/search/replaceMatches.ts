@@ -1,5 +1,5 @@
 import type { CheckpointResult } from "#protocol/host/checkpoint.ts";
-import type { FileEdit, ReplaceInFilesResult } from "#protocol/host/files.ts";
+import type { ReplaceEdit, ReplaceInFilesResult } from "#protocol/host/files.ts";
 import { norvane } from "#src/bridge/host.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -53,7 +53,7 @@ export async function confirmReplace(job: ReplaceJob): Promise<void> {
 const failed = () => i18n.t("kivcode:keywordSearch.replaceFailed", "替换失败");
 
 /** What nobody has saved yet goes to the disk first, where the replacement happens. */
-async function prepare({ rootPath, options, request }: ReplaceJob): Promise<FileEdit[] | Refusal> {
+async function prepare({ rootPath, options, request }: ReplaceJob): Promise<ReplaceEdit[] | Refusal> {
   const asked = request.scope === "all" ? request.files : [request.file];
   let files = [...asked];
   for (let tries = 1; ; tries++) {
@@ -89,7 +89,7 @@ async function prepare({ rootPath, options, request }: ReplaceJob): Promise<File
 }
 
 /** Of what was found now, what the request means. */
-export function editsFor(request: ReplaceRequest, group: SearchFileGroup): FileEdit[] {
+export function editsFor(request: ReplaceRequest, group: SearchFileGroup): ReplaceEdit[] {
   if (request.scope !== "one") return editsOf(group);
   const { line, column, matchText } = request.match;
   const match = group.matches.find(
@@ -111,7 +111,7 @@ async function isSaved(file: string): Promise<boolean> {
 /** Nothing is written before the folder's present state is kept. */
 async function executeReplace(
   { rootPath, onChanged, onUndoable }: ReplaceJob,
-  edits: FileEdit[],
+  edits: ReplaceEdit[],
 ): Promise<void> {
   const { checkpoint, fileSystem } = norvane() ?? {};
   const tellFailure = (description: string | undefined) =>

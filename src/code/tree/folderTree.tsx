@@ -21,7 +21,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { useKeptScroll } from "#src/ui/useKeptScroll.ts";
 import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
 import { fileNameOf } from "#src/services/paths.ts";
-import { DeleteEntryDialog } from "./deleteEntryDialog.tsx";
+import { DeleteEntryConfirmDialog } from "./deleteEntryConfirmDialog.tsx";
 import { createEntry, moveEntry } from "./entryActions.ts";
 import { useEntryMenu } from "./entryMenu.tsx";
 import { InlineNameInput } from "./nameInput.tsx";
@@ -359,7 +359,7 @@ export function FolderTree({
         {menu && <ContextMenuEntries entries={entriesOf(menu.entry)} />}
       </ContextMenu>
       {deleting && (
-        <DeleteEntryDialog
+        <DeleteEntryConfirmDialog
           entry={deleting}
           onClose={() => {
             setDeleting(null);

@@ -8,8 +8,8 @@ import { LoadFailure } from "#src/ui/notices.tsx";
 import { Page } from "#src/ui/page.tsx";
 import { PanelLoadingState } from "#src/ui/skeleton.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "#src/ui/tabs.tsx";
-import { CreditsTab } from "./creditsTab.tsx";
-import { OrdersTab } from "./ordersTab.tsx";
+import { OrganizationWalletPanel } from "./organizationWalletPanel.tsx";
+import { OrganizationBillingPanel } from "./organizationBillingPanel.tsx";
 import { useBillingRights, useOrganizationMembership } from "./overview.ts";
 import { PaymentDialog } from "./paymentDialog.tsx";
 import { PlanTab } from "./planTab.tsx";
@@ -58,10 +58,10 @@ function Membership({ organization: { id } }: { organization: Organization }) {
             {plan}
           </TabPanel>
           <TabPanel value="credits" className="flex flex-col gap-3 pt-4">
-            <CreditsTab organizationId={id} canDispute={data.payments.methods.length > 0} />
+            <OrganizationWalletPanel organizationId={id} canDispute={data.payments.methods.length > 0} />
           </TabPanel>
           <TabPanel value="orders" className="flex flex-col gap-5 pt-4">
-            <OrdersTab organizationId={id} contact={data.contact} onPay={setOrder} />
+            <OrganizationBillingPanel organizationId={id} contact={data.contact} onPay={setOrder} />
           </TabPanel>
         </Tabs>
       ) : (

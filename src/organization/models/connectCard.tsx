@@ -5,13 +5,13 @@ import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { TitledCard } from "#src/ui/page.tsx";
 import { CodexLoginPanel } from "./codexLoginPanel.tsx";
-import { ConnectForm, type ConnectFormProps } from "./connectForm.tsx";
+import { PlanConnectForm, type PlanConnectFormProps } from "./planConnectForm.tsx";
 import { type OrganizationModels, reloadModels } from "./organizationModels.ts";
-import { OwnKeysHint } from "./ownKeysHint.tsx";
-import { type ServiceEntry, serviceEntries } from "./services.ts";
+import { ByokDisclaimer } from "./byokDisclaimer.tsx";
+import { type LlmServiceEntry, buildLlmServiceCatalog } from "./services.ts";
 import { ServiceSign } from "./serviceSign.tsx";
 
-interface ConnectCardProps extends Pick<ConnectFormProps, "organization" | "mayShare"> {
+interface ConnectCardProps extends Pick<PlanConnectFormProps, "organization" | "mayShare"> {
   services: OrganizationModels["services"];
   /** Some models are offered for credits. */
   hasCredits: boolean;
@@ -23,19 +23,19 @@ export function ConnectCard({ services, hasCredits, onConnected, ...rest }: Conn
   const { t, i18n } = useTranslation("organization");
   const [chosenId, setChosenId] = useState<string | null>(null);
   const [showsAll, setShowsAll] = useState(false);
-  const entries = serviceEntries(services, t, i18n.language);
+  const entries = buildLlmServiceCatalog(services, t, i18n.language);
   const chosen = entries.find(({ id }) => id === chosenId);
   return (
     <TitledCard
       title={t("llm.connect.title", "连接模型服务")}
-      action={<OwnKeysHint hasCredits={hasCredits} />}
+      action={<ByokDisclaimer hasCredits={hasCredits} />}
     >
       <div className="flex flex-col items-start gap-2 p-4">
         <div className="grid w-full grid-cols-[repeat(auto-fill,minmax(11rem,1fr))] gap-2">
           {entries
             .filter((entry) => showsAll || !entry.isRare || entry === chosen)
             .map((entry) => (
-              <ServiceTile
+              <VendorChip
                 key={entry.id}
                 entry={entry}
                 isChosen={entry === chosen}
@@ -60,7 +60,7 @@ export function ConnectCard({ services, hasCredits, onConnected, ...rest }: Conn
         </div>
       )}
       {chosen && !chosen.isPlan && (
-        <ConnectForm
+        <PlanConnectForm
           {...rest}
           key={chosen.id}
           entry={chosen}
@@ -76,13 +76,13 @@ export function ConnectCard({ services, hasCredits, onConnected, ...rest }: Conn
   );
 }
 
-interface ServiceTileProps {
-  entry: ServiceEntry;
+interface VendorChipProps {
+  entry: LlmServiceEntry;
   isChosen: boolean;
   onChoose: () => void;
 }
 
-function ServiceTile({ entry, isChosen, onChoose }: ServiceTileProps) {
+function VendorChip({ entry, isChosen, onChoose }: VendorChipProps) {
   return (
     <button
       type="button"

@@ -3,7 +3,7 @@ import type { ModelCatalog } from "#protocol/api/llm.ts";
 import { IS_PLAN_OFFERED } from "#src/chat/runtime/deviceModels.ts";
 
 /** Something that people can connect, as they choose it. */
-export interface ServiceEntry {
+export interface LlmServiceEntry {
   id: string;
   /** What the backend calls services of this kind. */
   providerName: string;
@@ -25,14 +25,14 @@ export interface ServiceEntry {
 const ANY_SERVICE = "openai_compatible";
 
 /** The well-known ones first, then a server of one's own, which needs no key. */
-export function serviceEntries(
+export function buildLlmServiceCatalog(
   services: ModelCatalog["providers"],
   t: TFunction,
   language: string,
-): ServiceEntry[] {
+): LlmServiceEntry[] {
   const known = Object.entries(services)
     .filter(([type]) => type !== ANY_SERVICE)
-    .map(([type, service]): ServiceEntry => ({
+    .map(([type, service]): LlmServiceEntry => ({
       id: type,
       providerName: type,
       name: service.display_name,
@@ -47,7 +47,7 @@ export function serviceEntries(
         }),
     }));
   const own = { providerName: ANY_SERVICE, baseUrl: "" };
-  const plan: ServiceEntry = {
+  const plan: LlmServiceEntry = {
     id: "chatgpt_codex",
     providerName: "openai",
     name: t("organization:llm.codex.vendorLabel", "ChatGPT（Codex 登录）"),

@@ -147,7 +147,7 @@ export function fitTerminal(sessionId: string): void {
   if (!terminal || !element || !fitAddon || connection?.isUsedElsewhere()) return;
   const { clientWidth, clientHeight } = element;
   if (clientWidth < SMALLEST_PANE_PX || clientHeight < SMALLEST_PANE_PX) return;
-  if (!fitAddon.proposeDimensions()) measureAgain(terminal);
+  if (!fitAddon.proposeDimensions()) ensureCharCellDimensions(terminal);
   const size = fitAddon.proposeDimensions();
   if (!size || size.cols < SMALLEST.cols || size.rows < SMALLEST.rows) return;
   terminal.resize(size.cols, size.rows);
@@ -176,7 +176,7 @@ export function claimTerminal(sessionId: string): void {
 }
 
 /** Opened out of sight, it knows no size of a letter, and another font makes it look again. */
-function measureAgain(terminal: Terminal): void {
+function ensureCharCellDimensions(terminal: Terminal): void {
   const fontSize = terminalFontSize();
   terminal.options.fontSize = fontSize + 1;
   terminal.options.fontSize = fontSize;

@@ -76,7 +76,7 @@ export function ActivityRail() {
       <span className="flex-1" />
       <CustomerSupportButton />
       <NotificationBell />
-      <ProfileButton />
+      <UserAvatarRailButton />
     </div>
   );
 }
@@ -188,7 +188,7 @@ function Domain({ icon: Icon, label, count, spoken, isCurrent, onClick, drag, ..
 }
 
 /** Leads to everything of the person's own, and back. */
-function ProfileButton() {
+function UserAvatarRailButton() {
   const { t } = useTranslation("sidebar");
   const user = useAuthStore((state) => state.user);
   const { currentTab, setCurrentTab } = useMainNavStore();

@@ -4,7 +4,7 @@ import { updatedElement } from "#protocol/slides/normalize.ts";
 import {
   circleOf,
   croppedElement,
-  cropBoxOf,
+  rectangularCropBox,
   movedSide,
   shownPart,
   uncropped,
@@ -29,7 +29,7 @@ it("cuts a picture where it lies, and gives back what was cut", () => {
   const whole = wholePicture(before, 2);
   const cut = updatedElement(before, croppedElement(before, whole, half));
   expect(cut).toMatchObject({ x: 300, y: 50, width: 200, height: 100 });
-  expect(cropBoxOf(cut.clip)).toEqual(half);
+  expect(rectangularCropBox(cut.clip)).toEqual(half);
   expect(wholePicture(cut, 2)).toMatchObject({ x: -200, width: 400, height: 200 });
   expect(updatedElement(cut, uncropped(cut))).toEqual({ ...before, opacity: undefined });
 });
@@ -87,5 +87,5 @@ it("makes a circle of the middle of what shows", () => {
   });
   const circle = updatedElement(cut, circleOf(cut));
   expect(circle).toMatchObject({ x: 200, width: 200, height: 200, clip: { shape: "ellipse" } });
-  expect(cropBoxOf(circle.clip)).toEqual({ left: 0.625, top: 0, right: 0.875, bottom: 0.5 });
+  expect(rectangularCropBox(circle.clip)).toEqual({ left: 0.625, top: 0, right: 0.875, bottom: 0.5 });
 });

@@ -20,7 +20,7 @@ const NOTHING = 0.001;
 export const WHOLE: CropBox = { left: 0, top: 0, right: 1, bottom: 1 };
 
 /** Nothing for a picture that isn't cut along its sides. What shows fills the element, as in office files. */
-export function cropBoxOf(clip: SlideImageElement["clip"]): CropBox | undefined {
+export function rectangularCropBox(clip: SlideImageElement["clip"]): CropBox | undefined {
   const [p0, p1, p2, p3] = clip?.range ?? [];
   if (!p0 || !p1 || !p2 || !p3) return undefined;
   const isLevel = (one: SlidePoint, other: SlidePoint, axis: 0 | 1) =>
@@ -50,7 +50,7 @@ const rangeOf = ({ left, top, right, bottom }: CropBox): SlidePoint[] => [
  */
 export function wholePicture(element: SlideImageElement, ratio: number | undefined): Box {
   const { width, height, clip, objectFit } = element;
-  const crop = cropBoxOf(clip);
+  const crop = rectangularCropBox(clip);
   if (crop) {
     const [w, h] = [width / (crop.right - crop.left), height / (crop.bottom - crop.top)];
     return { x: -crop.left * w, y: -crop.top * h, width: w, height: h };
@@ -120,7 +120,7 @@ export function circleOf(element: SlideImageElement): SlideElementUpdate {
   const { width, height, clip } = element;
   const size = Math.min(width, height);
   const [across, down] = [(width - size) / 2 / width, (height - size) / 2 / height];
-  const crop = cropBoxOf(clip);
+  const crop = rectangularCropBox(clip);
   const range = crop
     ? rangeOf({
         left: crop.left + across * (crop.right - crop.left),

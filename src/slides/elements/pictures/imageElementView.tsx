@@ -9,7 +9,7 @@ import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import type { ElementMode } from "../frame.ts";
 import { outlineBorder } from "../strokes.ts";
-import { cropBoxOf, wholePicture } from "./crop.ts";
+import { rectangularCropBox, wholePicture } from "./crop.ts";
 import { imageFilterCss } from "./filters.ts";
 import { allowPicture, usePicture } from "./usePicture.ts";
 
@@ -76,7 +76,7 @@ export function ImageElementView({ element, mode, isEditing = false }: ImageElem
 
 function cornersOf({ clip, radius }: SlideImageElement): CSSProperties {
   if (clip?.shape === "ellipse") return { borderRadius: "50%" };
-  if (clip?.range && clip.range.length > 2 && !cropBoxOf(clip)) {
+  if (clip?.range && clip.range.length > 2 && !rectangularCropBox(clip)) {
     const corners = clip.range.map(([x, y]) => `${x * 100}% ${y * 100}%`);
     return { clipPath: `polygon(${corners.join(", ")})` };
   }
@@ -85,7 +85,7 @@ function cornersOf({ clip, radius }: SlideImageElement): CSSProperties {
 
 function pictureStyle(element: SlideImageElement): CSSProperties {
   const style: CSSProperties = { position: "absolute", maxWidth: "none", userSelect: "none" };
-  if (!cropBoxOf(element.clip))
+  if (!rectangularCropBox(element.clip))
     return { ...style, inset: 0, width: "100%", height: "100%", objectFit: element.objectFit ?? "cover" };
   const { x, y, width, height } = wholePicture(element, undefined);
   return { ...style, left: x, top: y, width, height, objectFit: "fill" };

@@ -2,7 +2,7 @@ import { cssColor } from "#protocol/slides/cssColor.ts";
 import type { SlideImageElement } from "#protocol/slides/model.ts";
 import { pxToInch, pxToPt } from "#protocol/slides/units.ts";
 import i18n from "#src/services/i18n.ts";
-import { type CropBox, cropBoxOf, shownPart, wholePicture } from "../../elements/pictures/crop.ts";
+import { type CropBox, rectangularCropBox, shownPart, wholePicture } from "../../elements/pictures/crop.ts";
 import { imageFilterCss } from "../../elements/pictures/filters.ts";
 import { fillWithAlpha } from "./colors.ts";
 import { objectSettings, outlineOf, shadowOf } from "./common.ts";
@@ -56,7 +56,7 @@ export async function exportImageElement(
 const imageNeedsRasterizing = ({ clip, filters }: SlideImageElement, extension: string | undefined) =>
   !isWriterImageExtension(extension) ||
   imageFilterCss(filters) !== "" ||
-  ((clip?.range?.length ?? 0) > 2 && clip?.shape !== "ellipse" && !cropBoxOf(clip));
+  ((clip?.range?.length ?? 0) > 2 && clip?.shape !== "ellipse" && !rectangularCropBox(clip));
 
 async function nativePicture(
   element: SlideImageElement,
@@ -64,7 +64,7 @@ async function nativePicture(
   options: PptxExportOptions,
 ): Promise<{ data: PictureData; crop: CropBox | undefined }> {
   const data = await loadShownPicture(element.src, extension, options);
-  const own = cropBoxOf(element.clip);
+  const own = rectangularCropBox(element.clip);
   if (own) return { data, crop: own };
   const { naturalWidth, naturalHeight } = await loadImage(element.src, options);
   const whole = wholePicture(element, naturalWidth / naturalHeight);
@@ -209,7 +209,7 @@ function applyImageClip(context: CanvasRenderingContext2D, element: SlideImageEl
   context.beginPath();
   if (clip?.shape === "ellipse")
     context.ellipse(width / 2, height / 2, width / 2, height / 2, 0, 0, 2 * Math.PI);
-  else if ((clip?.range?.length ?? 0) > 2 && !cropBoxOf(clip))
+  else if ((clip?.range?.length ?? 0) > 2 && !rectangularCropBox(clip))
     for (const [x, y] of clip!.range!) context.lineTo(x * width, y * height);
   else context.roundRect(0, 0, width, height, Math.max(0, radius));
   context.closePath();

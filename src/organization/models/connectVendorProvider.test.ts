@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type Attempt, connectService, type ServiceConnection } from "./connect.ts";
+import { type Attempt, connectVendorProvider, type ServiceConnection } from "./connectVendorProvider.ts";
 
 interface Provider {
   id: string;
@@ -77,7 +77,7 @@ function perform(what: string, [, id]: string[], body: Record<string, string>): 
 
 test("a service whose answer got lost counts as connected, and isn't connected twice", async () => {
   trouble = { at: "POST providers", isLost: true };
-  await expect(connectService("o", connection, {})).resolves.toMatchObject({ providerId: "p1" });
+  await expect(connectVendorProvider("o", connection, {})).resolves.toMatchObject({ providerId: "p1" });
   expect(providers).toHaveLength(1);
 });
 
@@ -85,18 +85,18 @@ test("a service that comes about only during the second try isn't connected twic
   const attempt: Attempt = {};
   trouble = { at: "POST providers", isLost: true };
   isSlow = true;
-  await expect(connectService("o", connection, attempt)).rejects.toThrow();
-  await expect(connectService("o", connection, attempt)).resolves.toMatchObject({ providerId: "p1" });
+  await expect(connectVendorProvider("o", connection, attempt)).rejects.toThrow();
+  await expect(connectVendorProvider("o", connection, attempt)).resolves.toMatchObject({ providerId: "p1" });
   expect(providers).toHaveLength(1);
 });
 
 test("a refused service leaves nothing that the next try would go on from", async () => {
   const attempt: Attempt = {};
   trouble = { at: "POST providers", isLost: false };
-  await expect(connectService("o", connection, attempt)).rejects.toThrow("No");
+  await expect(connectVendorProvider("o", connection, attempt)).rejects.toThrow("No");
   trouble = undefined;
   providers.push({ id: "theirs", provider_key: "openai_compatible-localhost-11434", scope: "user" });
-  const { providerId } = await connectService("o", connection, attempt);
+  const { providerId } = await connectVendorProvider("o", connection, attempt);
   expect(providers.map(({ provider_key }) => provider_key)).toEqual([
     "openai_compatible-localhost-11434",
     "openai_compatible-localhost-11434-2",
@@ -108,10 +108,10 @@ test("a second try adds only what the first one didn't come to", async () => {
   const attempt: Attempt = {};
   const named = { ...connection, modelName: "large" };
   trouble = { at: "POST models", isLost: false };
-  await expect(connectService("o", named, attempt)).rejects.toThrow("No");
+  await expect(connectVendorProvider("o", named, attempt)).rejects.toThrow("No");
   trouble = undefined;
-  await connectService("o", { ...named, apiKey: "second" }, attempt);
-  await connectService("o", named, attempt);
+  await connectVendorProvider("o", { ...named, apiKey: "second" }, attempt);
+  await connectVendorProvider("o", named, attempt);
   expect(providers).toMatchObject([{ id: "p1", api_key: "first" }]);
   expect(models).toEqual([{ provider_id: "p1", name: "large" }]);
 });

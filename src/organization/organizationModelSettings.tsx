@@ -17,7 +17,7 @@ import { ProvidedModels } from "./models/providedModels.tsx";
 import { ProviderList } from "./models/providerList.tsx";
 
 /** The settings section with the models that agents think with. */
-export default function OrganizationModelsPanel() {
+export default function OrganizationModelSettings() {
   const { t } = useTranslation("organization");
   const organization = useOrganizationStore((state) => state.selectedOrganization);
   const isForOneself = IS_BACKEND_HERE && organization?.type === "personal";

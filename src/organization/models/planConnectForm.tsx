@@ -11,17 +11,17 @@ import { Button } from "#src/ui/button.tsx";
 import { RadioGroup } from "#src/ui/choice.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
-import { type Attempt, connectService } from "./connect.ts";
+import { type Attempt, connectVendorProvider } from "./connectVendorProvider.ts";
 import { reloadModels } from "./organizationModels.ts";
 import { probeProvider } from "./probe.ts";
 import { SecretInput } from "./secretInput.tsx";
-import { completeAddress, type ServiceEntry } from "./services.ts";
+import { completeAddress, type LlmServiceEntry } from "./services.ts";
 
-export interface ConnectFormProps {
+export interface PlanConnectFormProps {
   organization: Organization;
   /** The person may connect a service for the whole organisation. */
   mayShare: boolean;
-  entry: ServiceEntry;
+  entry: LlmServiceEntry;
   onCancel: () => void;
   onConnected: (providerId: string) => void;
 }
@@ -34,7 +34,13 @@ interface Problem {
 const log = createLogger("ModelSettings");
 
 /** One step from a key, or from the address of a server, to models that answer. */
-export function ConnectForm({ organization, mayShare, entry, onCancel, onConnected }: ConnectFormProps) {
+export function PlanConnectForm({
+  organization,
+  mayShare,
+  entry,
+  onCancel,
+  onConnected,
+}: PlanConnectFormProps) {
   const { t } = useTranslation("organization");
   const [apiKey, setApiKey] = useState("");
   const [name, setName] = useState(entry.name);
@@ -84,7 +90,11 @@ export function ConnectForm({ organization, mayShare, entry, onCancel, onConnect
         scope,
         modelName: modelName?.trim(),
       };
-      const { providerId, hasAnswered } = await connectService(organization.id, connection, attempt.current);
+      const { providerId, hasAnswered } = await connectVendorProvider(
+        organization.id,
+        connection,
+        attempt.current,
+      );
       const outcome = !hasAnswered && (await probeProvider(organization.id, providerId, t));
       await reloadModels(organization.id);
       if (!outcome || outcome.isGood) onConnected(providerId);

@@ -5,14 +5,14 @@ import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { deleteForGood, trashEntry } from "./entryActions.ts";
 
-export interface DeleteEntryDialogProps {
+export interface DeleteEntryConfirmDialogProps {
   entry: DirectoryEntry;
   onClose: () => void;
   onDeleted: () => void;
 }
 
 /** Asks before something goes into the computer's trash, and once more where there is none. */
-export function DeleteEntryDialog({ entry, onClose, onDeleted }: DeleteEntryDialogProps) {
+export function DeleteEntryConfirmDialog({ entry, onClose, onDeleted }: DeleteEntryConfirmDialogProps) {
   const { t } = useTranslation(["kivcode", "context"]);
   const [hasNoTrash, setHasNoTrash] = useState(false);
   const asksAgain = useRef(false);

@@ -23,14 +23,14 @@ import { endOfDayIso, startOfDayIso } from "../usage/period.ts";
 import { useExport } from "../usage/useExport.ts";
 import { billingQueryKeys } from "./overview.ts";
 
-interface CreditsTabProps {
+interface OrganizationWalletPanelProps {
   organizationId: string;
   /** Somebody looks into what people object to. */
   canDispute: boolean;
 }
 
 /** Each movement of the organisation's credits, as a list and as a file. */
-export function CreditsTab({ organizationId, canDispute }: CreditsTabProps) {
+export function OrganizationWalletPanel({ organizationId, canDispute }: OrganizationWalletPanelProps) {
   const { t } = useTranslation("settings");
   const [type, setType] = useState<CreditMove | "">("");
   const [dates, setDates] = useState<{ start: string | null; end: string | null }>({

@@ -37,7 +37,7 @@ export interface Connected {
  * A failure leaves nothing behind, unless the connection broke off or the model had to be named: the next try with the
  * same `attempt` then goes on from there.
  */
-export async function connectService(
+export async function connectVendorProvider(
   organizationId: string,
   connection: ServiceConnection,
   attempt: Attempt,

@@ -3,13 +3,13 @@ import { useTranslation } from "react-i18next";
 import { Button } from "#src/ui/button.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 
-interface OwnKeysHintProps {
+interface ByokDisclaimerProps {
   /** There are models that cost credits, too: then it matters what own keys cost. */
   hasCredits: boolean;
 }
 
 /** When own keys are used, and who bills what. */
-export function OwnKeysHint({ hasCredits }: OwnKeysHintProps) {
+export function ByokDisclaimer({ hasCredits }: ByokDisclaimerProps) {
   const { t } = useTranslation("organization");
   const points = [
     {

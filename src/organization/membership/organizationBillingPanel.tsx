@@ -33,7 +33,7 @@ import { ORDER_TYPE_LABELS, useMethodName } from "./names.ts";
 import { billingQueryKeys } from "./overview.ts";
 import { PaymentQrCode, usePaymentQrImage } from "./paymentCode.tsx";
 
-interface OrdersTabProps {
+interface OrganizationBillingPanelProps {
   organizationId: string;
   /** Where people reach whoever runs the installation. */
   contact: string | undefined;
@@ -42,7 +42,7 @@ interface OrdersTabProps {
 }
 
 /** What was ordered and given back, and how the cash wallet changed. */
-export function OrdersTab({ organizationId, contact, onPay }: OrdersTabProps) {
+export function OrganizationBillingPanel({ organizationId, contact, onPay }: OrganizationBillingPanelProps) {
   const { t } = useTranslation("settings");
   const [isAskingRefund, setIsAskingRefund] = useState(false);
   const [status, setStatus] = useState<OrderStatus | "">("");
