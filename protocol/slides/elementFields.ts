@@ -88,6 +88,7 @@ const FIELDS: Readonly<Record<Fields<SlideElement>, true>> = {
   themeColorKeys: true,
   options: true,
   chartTitle: true,
+  fontSize: true,
   textColor: true,
   gridColor: true,
   latex: true,

@@ -444,6 +444,10 @@ export const CHART_TYPES = ["bar", "column", "line", "area", "pie", "ring", "rad
 /** The bars of "bar" stand, those of "column" lie. */
 export type SlideChartType = (typeof CHART_TYPES)[number];
 
+export const CHART_FONT_SIZE = 9;
+/** With which new charts begin, so that they can be read from afar. */
+export const NEW_CHART_FONT_SIZE = 14;
+
 export interface SlideChartElement extends SlideElementBase {
   type: "chart";
   chartType: SlideChartType;
@@ -452,6 +456,8 @@ export interface SlideChartElement extends SlideElementBase {
   themeColorKeys?: (ThemeColorKey | "")[];
   options?: SlideChartOptions;
   chartTitle?: string;
+  /** Of names and values, in points; `CHART_FONT_SIZE` where none is said. All else in it grows along. */
+  fontSize?: number;
   fill?: string;
   textColor?: string;
   gridColor?: string;

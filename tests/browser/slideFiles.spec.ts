@@ -75,6 +75,7 @@ const OWN_KINDS = [
     width: 300,
     height: 200,
     chartType: "bar",
+    fontSize: 14,
     data: { labels: ["x", "y"], legends: ["n"], series: [[1, 2]] },
   },
   { id: "sum", type: "latex", x: 400, y: 300, width: 200, height: 60, latex: "\\sum x" },
@@ -218,6 +219,7 @@ test("a deck leaves as files that others open, and tells nobody else what stands
         wordsOfElement(element).replaceAll("\u00a0", " "),
         ...[element.x, element.y, element.width, element.height, element.rotate].map(Math.round),
         element.type === "shape" && element.text?.columns,
+        element.type === "chart" && element.fontSize,
       ]);
     const before = (await backend.request<SlideProject>("GET", SLIDE.DETAIL(deck!.id), { token })).data!;
     expect(back.data!.embedded_fonts).toMatchObject([{ name: "Liberation Sans", style: "regular" }]);

@@ -1,7 +1,7 @@
 import { markdownToDocument } from "#protocol/docs/fromMarkdown.ts";
 import { countMarkdownSignals } from "#protocol/docs/paste.ts";
 import { documentToHtml } from "#protocol/docs/toHtml.ts";
-import type { SlideElementType } from "#protocol/slides/model.ts";
+import { NEW_CHART_FONT_SIZE, type SlideElementType } from "#protocol/slides/model.ts";
 import { wordsOfHtml } from "#protocol/slides/words.ts";
 import { isRecord } from "#protocol/values.ts";
 import { cellsOf, chartInOwnWords } from "./ownData.ts";
@@ -43,7 +43,7 @@ export function inOwnWords(loose: Fields): Fields {
     case "line":
       return lineInOwnWords(fields);
     case "chart":
-      return chartInOwnWords(fields);
+      return { fontSize: NEW_CHART_FONT_SIZE, ...chartInOwnWords(fields) };
     case "table":
       return { ...fields, data: cellsOf(fields).map((row) => row.map(markedCell)) };
     default:

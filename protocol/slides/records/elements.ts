@@ -419,6 +419,7 @@ function toChartElement(fields: Loose): SlideChartElement {
       themeColorKeys: keys.some(Boolean) ? themeColors.map((_, at) => keys[at] ?? "") : undefined,
       options: normalizeChartOptions(chartType, fields["options"]),
       chartTitle: trimmed(typeof fields["title"] === "string" ? fields["title"] : fields["chartTitle"]),
+      fontSize: above(0, fields["fontSize"]),
       fill: trimmed(fields["fill"]),
       textColor: trimmed(fields["textColor"]),
       gridColor: trimmed(fields["gridColor"]),

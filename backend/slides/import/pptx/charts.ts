@@ -1,4 +1,4 @@
-import type { SlideChartOptions, SlideChartType } from "#protocol/slides/model.ts";
+import { CHART_FONT_SIZE, type SlideChartOptions, type SlideChartType } from "#protocol/slides/model.ts";
 import { normalizeHexColor } from "#protocol/slides/themeColors.ts";
 import { colorIn, plainKey, themeKeyOf } from "./colors.ts";
 import { readOutline } from "./fills.ts";
@@ -232,10 +232,22 @@ function optionsOf(plot: XmlNode, chart: XmlNode | undefined): SlideChartOptions
 /** Of lines behind the values where a chart says nothing of them. */
 const USUAL_GRID = "#e0e6f1";
 
+/** Office programs write it with each part of a chart, and others once for all. */
+const WORDS = ["txPr", "chart/plotArea/catAx/txPr", "chart/plotArea/valAx/txPr", "chart/legend/txPr"];
+/** Points, where a file says nothing. */
+const USUAL_SIZE = 10;
+
+function sizeIn(space: XmlNode): number | undefined {
+  const [said] = WORDS.flatMap((path) => numberOf(child(space, `${path}/p/pPr/defRPr`), "sz") ?? []);
+  const size = said ? said / 100 : USUAL_SIZE;
+  return size === CHART_FONT_SIZE ? undefined : size;
+}
+
 function looksOf(space: XmlNode, around: Surroundings): Fields {
   const colorAt = (path: string) => colorIn(child(space, path), around.palette)?.color;
   const gridColor = colorAt("chart/plotArea/valAx/majorGridlines/spPr/ln/solidFill");
   const looks = {
+    fontSize: sizeIn(space),
     textColor: colorAt("txPr/p/pPr/defRPr/solidFill"),
     fill: colorAt("spPr/solidFill"),
     outline: readOutline(child(space, "spPr/ln"), undefined, around),

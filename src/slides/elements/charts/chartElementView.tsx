@@ -7,7 +7,7 @@ import type { ElementMode } from "../frame.ts";
 import { keepPending } from "../pending.ts";
 import { outlineBorder } from "../strokes.ts";
 import { useSettled } from "../useSettled.ts";
-import { chartHasData, looksSame } from "./chartOption.ts";
+import { chartHasData, chartScale, looksSame } from "./chartOption.ts";
 import { ChartThumbnail } from "./chartThumbnail.tsx";
 
 export interface ChartElementViewProps {
@@ -37,13 +37,15 @@ export function ChartElementView({ element, mode }: ChartElementViewProps) {
   );
 }
 
-const boxStyle = ({ fill, outline }: SlideChartElement): CSSProperties => ({
-  boxSizing: "border-box",
-  width: "100%",
-  height: "100%",
-  background: cssColor(fill) ?? "transparent",
-  border: outline && outlineBorder(outline),
-});
+const boxStyle = (element: SlideChartElement) =>
+  ({
+    "--chart-scale": chartScale(element),
+    boxSizing: "border-box",
+    width: "100%",
+    height: "100%",
+    background: cssColor(element.fill) ?? "transparent",
+    border: element.outline && outlineBorder(element.outline),
+  }) as CSSProperties;
 
 type Charts = typeof import("./draw.ts");
 

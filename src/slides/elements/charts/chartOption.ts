@@ -1,6 +1,11 @@
 import type { EChartsCoreOption } from "echarts/core";
 import { cssColor } from "#protocol/slides/cssColor.ts";
-import type { SlideChartElement, SlideChartOptions, SlideChartType } from "#protocol/slides/model.ts";
+import {
+  CHART_FONT_SIZE,
+  type SlideChartElement,
+  type SlideChartOptions,
+  type SlideChartType,
+} from "#protocol/slides/model.ts";
 import { defaultThemeColors, normalizeHexColor } from "#protocol/slides/themeColors.ts";
 import { FALLBACK_FONTS } from "../fonts.ts";
 
@@ -185,6 +190,10 @@ function acrossOf({ labels, xSeries }: SlideChartElement["data"], row: number, p
   return Number.isFinite(number) ? number : place + 1;
 }
 
+/** How much larger than usual a chart is drawn, so that its words have the size that it wants. */
+export const chartScale = ({ fontSize = CHART_FONT_SIZE }: SlideChartElement): number =>
+  fontSize / CHART_FONT_SIZE;
+
 /** "#" and six digits each; the standard ones where a chart has none. */
 export function buildChartPalette(themeColors: readonly string[]): string[] {
   const own = themeColors.flatMap((color) => normalizeHexColor(color) ?? []);
@@ -227,7 +236,9 @@ export function chartElementToOption(element: SlideChartElement): EChartsCoreOpt
   // by itself it would stand lower, on the legend and the chart
   if (option["title"]) option["title"] = { ...option["title"], top: 0, padding: 5 };
   const grid = option["grid"] as { top: number } | undefined;
-  if (grid && options?.legendPosition === "t" && showsLegend(element)) grid.top += LEGEND_HEIGHT;
+  // by itself it keeps room for a legend that isn't there
+  if (grid && !showsLegend(element)) Object.assign(grid, { bottom: 10, left: "auto", right: "auto" });
+  else if (grid && options?.legendPosition === "t") grid.top += LEGEND_HEIGHT;
   return { ...option, ...partsAsInOffice(element, option), textStyle: { fontFamily: FALLBACK_FONTS } };
 }
 
@@ -284,6 +295,7 @@ const LOOKS = [
   "themeColors",
   "options",
   "chartTitle",
+  "fontSize",
   "textColor",
   "gridColor",
 ] as const satisfies (keyof SlideChartElement)[];

@@ -9,7 +9,7 @@ import {
 import * as echarts from "echarts/core";
 import { SVGRenderer } from "echarts/renderers";
 import type { SlideChartElement } from "#protocol/slides/model.ts";
-import { chartElementToOption, looksSame } from "./chartOption.ts";
+import { chartElementToOption, chartScale, looksSame } from "./chartOption.ts";
 
 echarts.use([BarChart, LineChart, PieChart, RadarChart, ScatterChart]);
 echarts.use([GridComponent, LegendComponent, RadarComponent, TitleComponent, TooltipComponent, SVGRenderer]);
@@ -17,13 +17,21 @@ echarts.use([GridComponent, LegendComponent, RadarComponent, TitleComponent, Too
 /** The last drawing of these numbers. */
 const drawn = new WeakMap<SlideChartElement["data"], { element: SlideChartElement; svg: string }>();
 
+/** What the library draws at its own size; the page makes it larger or smaller. */
+function unscaled(element: SlideChartElement): SlideChartElement {
+  const scale = chartScale(element);
+  return { ...element, width: element.width / scale, height: element.height / scale };
+}
+
 /** For places in which nobody looks at single values. */
 export function drawChart(element: SlideChartElement): string {
-  const { data, width, height } = element;
+  const { data } = element;
   const last = drawn.get(data);
   if (last && looksSame(last.element, element)) return last.svg;
+  const plain = unscaled(element);
+  const { width, height } = plain;
   const chart = echarts.init(null, null, { renderer: "svg", ssr: true, width, height });
-  chart.setOption(chartElementToOption(element));
+  chart.setOption(chartElementToOption(plain));
   const svg = chart.renderToSVGString();
   chart.dispose();
   drawn.set(data, { element, svg });
@@ -32,9 +40,10 @@ export function drawChart(element: SlideChartElement): string {
 
 /** One that tells its values under the pointer, until the answer is called. */
 export function mountChart(holder: HTMLElement, element: SlideChartElement): () => void {
-  const { width, height } = element;
+  const plain = unscaled(element);
+  const { width, height } = plain;
   const chart = echarts.init(holder, null, { renderer: "svg", width, height });
-  chart.setOption(chartElementToOption(element), { notMerge: true, lazyUpdate: false });
+  chart.setOption(chartElementToOption(plain), { notMerge: true, lazyUpdate: false });
   // while somebody resizes its frame, the picture is stretched with it
   const svg = holder.querySelector("svg");
   svg?.setAttribute("viewBox", `0 0 ${width} ${height}`);

@@ -47,6 +47,7 @@ export function exportChartElement(
       radarStyle: options.radarFilled ? "filled" : "marker",
       fill: fill && fill !== "transparent" ? toPptxColor(fill) : undefined,
       outline: outlineOf(outline),
+      fontSize: chart.fontSize,
       textColor: textColor && toPptxColor(textColor),
       gridColor: gridColor && toPptxColor(gridColor),
     },

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { PLAIN_INK } from "#protocol/slides/inks.ts";
 import {
+  CHART_FONT_SIZE,
   CHART_TYPES,
   type SlideChartElement,
   type SlideChartOptions,
@@ -15,7 +16,7 @@ import { buildChartPalette, showsLegend, showsValues } from "../../elements/char
 import { ColorSwatch } from "../controls.tsx";
 import { normalizeChartData, withChartData } from "./chartData.ts";
 import { ChartDataDialog } from "./chartDataDialog.tsx";
-import { ColorSetting, Setting, SettingSection, SwitchSetting } from "./settings.tsx";
+import { ColorSetting, FontSizeSetting, Setting, SettingSection, SwitchSetting } from "./settings.tsx";
 import { useEditsOf } from "./useElementEdits.ts";
 
 const CAN_STACK: readonly SlideChartType[] = ["bar", "column", "line", "area"];
@@ -84,6 +85,10 @@ export function ChartSection({ element }: { element: SlideChartElement }) {
           ))}
         </div>
       </Setting>
+      <FontSizeSetting
+        points={element.fontSize ?? CHART_FONT_SIZE}
+        onChange={(fontSize) => edit(() => ({ fontSize }))}
+      />
       <ColorSetting
         label={t("toolbar.fontColor")}
         color={element.textColor ?? PLAIN_INK}

@@ -7,8 +7,10 @@ import { NumberField, type NumberFieldProps } from "#src/ui/numberField.tsx";
 import { Slider } from "#src/ui/slider.tsx";
 import { Switch } from "#src/ui/switch.tsx";
 import { useSlideEditorStore } from "../../store/deckScope.tsx";
+import { FONT_SIZES } from "../../text/fontSizes.ts";
 import { ThemeSwatches, UsedSwatches } from "../../text/toolbar/colorSwatches.tsx";
 import { ColorSwatch } from "../controls.tsx";
+import { NumberComboField } from "../numberComboField.tsx";
 import { opacityOf, toHexColor, withOpacity } from "./colors.ts";
 
 /** The lines of which the panel is made: a name on the left, its control on the right. */
@@ -60,6 +62,34 @@ export const NumberSetting = ({ label, ...field }: NumberFieldProps & { label: s
     <NumberField {...field} aria-label={label} boxClassName="w-24" />
   </Setting>
 );
+
+const SIZES = FONT_SIZES.map((value) => ({ value, label: String(value) }));
+
+interface FontSizeSettingProps {
+  points: number | undefined;
+  /** Nothing when the person has emptied the field. */
+  onChange: (points: number | undefined) => void;
+}
+
+export function FontSizeSetting({ points, onChange }: FontSizeSettingProps) {
+  const { t } = useTranslation("kivslide");
+  const label = t("property.style.shapeText.fontSize", "字号");
+  return (
+    <Setting label={label}>
+      <NumberComboField
+        aria-label={label}
+        boxClassName="w-24"
+        value={points}
+        presets={SIZES}
+        min={1}
+        max={400}
+        placeholder="14"
+        suffix="pt"
+        onChange={onChange}
+      />
+    </Setting>
+  );
+}
 
 /** How much of it is seen, in percent. */
 export const OpacitySetting = (props: {

@@ -20,12 +20,10 @@ import { Input } from "#src/ui/input.tsx";
 import { canvasToolsOf } from "../../canvas/canvasTools.ts";
 import { FontPicker } from "../../fonts/fontPicker.tsx";
 import { useDeck } from "../../store/deckScope.tsx";
-import { FONT_SIZES } from "../../text/fontSizes.ts";
 import { writeOpenTexts } from "../../text/flushEvent.ts";
 import { SegmentedControl } from "../controls.tsx";
-import { NumberComboField } from "../numberComboField.tsx";
 import { type InlineStyleRule, stripInlineStyles } from "./inlineStyles.ts";
-import { ColorSetting, Setting, SettingSection } from "./settings.tsx";
+import { ColorSetting, FontSizeSetting, Setting, SettingSection } from "./settings.tsx";
 import { lineOf, withLine } from "./shapeLine.ts";
 import { useEditOne, useElementEdits } from "./useElementEdits.ts";
 
@@ -37,8 +35,6 @@ type TextLook = Pick<SlideTextElement, "defaultColor" | "verticalAlign"> & {
 };
 
 type LookChanges = Partial<TextLook> & { points?: number | undefined };
-
-const SIZES = FONT_SIZES.map((value) => ({ value, label: String(value) }));
 
 const EMPTY: SlideShapeText = {
   content: "",
@@ -75,7 +71,6 @@ export function TextSection({ element }: { element: SlideTextElement | SlideShap
     middle: AlignVerticalJustifyCenter,
     bottom: AlignVerticalJustifyEnd,
   };
-  const size = t("property.style.shapeText.fontSize", "字号");
   const font = t("property.style.shapeText.fontFamily", "字体");
   const across = t("property.style.shapeText.align", "水平对齐");
   const upright = t("property.style.shapeText.verticalAlign", "垂直对齐");
@@ -125,19 +120,7 @@ export function TextSection({ element }: { element: SlideTextElement | SlideShap
           onChange={(defaultFontName) => edit({ defaultFontName })}
         />
       </Setting>
-      <Setting label={size}>
-        <NumberComboField
-          aria-label={size}
-          boxClassName="w-24"
-          value={pointsOf(element)}
-          presets={SIZES}
-          min={1}
-          max={400}
-          placeholder="14"
-          suffix="pt"
-          onChange={(points) => edit({ points })}
-        />
-      </Setting>
+      <FontSizeSetting points={pointsOf(element)} onChange={(points) => edit({ points })} />
       <ColorSetting
         label={t("property.color", "颜色")}
         color={look.defaultColor}

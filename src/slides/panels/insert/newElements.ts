@@ -1,17 +1,18 @@
 import { createElementId } from "#protocol/slides/ids.ts";
 import { groundOfPage, inkOn, isReadable } from "#protocol/slides/inks.ts";
-import type {
-  Presentation,
-  SlideChartElement,
-  SlideChartType,
-  SlideElement,
-  SlideLatexElement,
-  SlideLineElement,
-  SlidePage,
-  SlideShapeElement,
-  SlideTableElement,
-  SlideTextElement,
-  SlideTheme,
+import {
+  NEW_CHART_FONT_SIZE,
+  type Presentation,
+  type SlideChartElement,
+  type SlideChartType,
+  type SlideElement,
+  type SlideLatexElement,
+  type SlideLineElement,
+  type SlidePage,
+  type SlideShapeElement,
+  type SlideTableElement,
+  type SlideTextElement,
+  type SlideTheme,
 } from "#protocol/slides/model.ts";
 import type { ShapeMenuPreset } from "#protocol/slides/shapes/shapes.ts";
 import { DEFAULT_ROW_HEIGHT, DEFAULT_TABLE_COLOR } from "#protocol/slides/tables.ts";
@@ -151,6 +152,7 @@ export const createChartElement = (
   width: 560,
   height: 340,
   chartType,
+  fontSize: NEW_CHART_FONT_SIZE,
   themeColors: [...theme.themeColors],
   ...(lightInkOf(theme) && { textColor: lightInkOf(theme) }),
   ...start,

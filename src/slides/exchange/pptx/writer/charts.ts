@@ -1,3 +1,4 @@
+import { CHART_FONT_SIZE } from "#protocol/slides/model.ts";
 import { NAMESPACES, xml, type XmlElement } from "../xml.ts";
 import { lineElement, solidFill } from "./drawing.ts";
 import type { Line } from "./settings.ts";
@@ -21,6 +22,8 @@ export interface ChartSettings {
   radarStyle: "marker" | "filled";
   fill?: string | undefined;
   outline?: Line | undefined;
+  /** Points. */
+  fontSize?: number | undefined;
   textColor?: string | undefined;
   gridColor?: string | undefined;
 }
@@ -37,9 +40,8 @@ export interface ChartSeries {
 
 const TEXT = "54555A";
 const GRID = "E0E6F1";
-/** Points, as on the page. */
-const SIZE = 9;
-const TITLE_SIZE = 13.5;
+/** As many times as large as the other words. */
+const TITLE_SHARE = 1.5;
 const LINE_WIDTH = 1.5;
 const [CATEGORIES, VALUES] = [111, 222];
 /** Of lines over bars. */
@@ -50,7 +52,7 @@ const value = (name: string, val: string | number | boolean) =>
 
 /** The part with the chart, and the workbook with its numbers, which it names as "rId1". */
 export function chartPart(chart: ChartSettings): [part: XmlElement, workbook: Uint8Array] {
-  const { type, title, legend, fill, outline, textColor = TEXT } = chart;
+  const { type, title, legend, fill, outline, fontSize = CHART_FONT_SIZE, textColor = TEXT } = chart;
   const isRound = type === "pie" || type === "doughnut";
   const plot = xml(
     "c:plotArea",
@@ -73,7 +75,7 @@ export function chartPart(chart: ChartSettings): [part: XmlElement, workbook: Ui
     xml(
       "c:chart",
       {},
-      title ? titleElement(title, textColor) : undefined,
+      title ? titleElement(title, fontSize * TITLE_SHARE, textColor) : undefined,
       value("c:autoTitleDeleted", !title),
       plot,
       legend && xml("c:legend", {}, value("c:legendPos", legend), value("c:overlay", false)),
@@ -81,14 +83,14 @@ export function chartPart(chart: ChartSettings): [part: XmlElement, workbook: Ui
       value("c:dispBlanksAs", "gap"),
     ),
     xml("c:spPr", {}, fill ? solidFill({ color: fill }) : xml("a:noFill"), lineElement("a:ln", outline)),
-    lettering("c:txPr", SIZE, textColor),
+    lettering("c:txPr", fontSize, textColor),
     xml("c:externalData", { "r:id": "rId1" }, value("c:autoUpdate", false)),
   );
   return [part, workbookOf(rowsOf(chart))];
 }
 
 const look = (name: string, size: number, color: string) =>
-  xml(name, { sz: size * 100, b: 0 }, solidFill({ color }));
+  xml(name, { sz: Math.round(size * 100), b: 0 }, solidFill({ color }));
 
 const lettering = (name: string, size: number, color: string) =>
   xml(
@@ -99,14 +101,14 @@ const lettering = (name: string, size: number, color: string) =>
     xml("a:p", {}, xml("a:pPr", {}, look("a:defRPr", size, color)), xml("a:endParaRPr")),
   );
 
-function titleElement(title: string, color: string): XmlElement {
-  const words = xml("a:r", {}, look("a:rPr", TITLE_SIZE, color), xml("a:t", {}, title));
+function titleElement(title: string, size: number, color: string): XmlElement {
+  const words = xml("a:r", {}, look("a:rPr", size, color), xml("a:t", {}, title));
   const text = xml(
     "c:rich",
     {},
     xml("a:bodyPr"),
     xml("a:lstStyle"),
-    xml("a:p", {}, xml("a:pPr", {}, look("a:defRPr", TITLE_SIZE, color)), words),
+    xml("a:p", {}, xml("a:pPr", {}, look("a:defRPr", size, color)), words),
   );
   return xml("c:title", {}, xml("c:tx", {}, text), value("c:overlay", false));
 }
@@ -317,7 +319,7 @@ const numbers = (name: string, cells: string, values: readonly number[]) =>
   );
 
 function axes(chart: ChartSettings): XmlElement[] {
-  const { type, barDirection, textColor = TEXT, gridColor } = chart;
+  const { type, barDirection, fontSize = CHART_FONT_SIZE, textColor = TEXT, gridColor } = chart;
   const isLying = type === "bar" && barDirection === "bar";
   const axis = (
     name: string,
@@ -350,7 +352,7 @@ function axes(chart: ChartSettings): XmlElement[] {
         {},
         lineElement("a:ln", id === CATEGORIES ? { color: gridColor ?? textColor, width: 0.75 } : undefined),
       ),
-      lettering("c:txPr", SIZE, textColor),
+      lettering("c:txPr", fontSize, textColor),
       value("c:crossAx", crossing),
       value("c:crosses", crosses),
       rest,
