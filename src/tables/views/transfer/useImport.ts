@@ -32,12 +32,14 @@ export type ImportStep =
 
 const STALLED_AFTER_MS = 30_000;
 
+/** Tables into which a file is being written, also with their sheet closed: the same one again would double its rows. */
+const running = new Set<string>();
+
 /** A file on its way into the table: chosen, looked at, written. */
 export function useImport(tableId: string) {
   const { t } = useTranslation("import");
   const [step, setStep] = useState<ImportStep>({ name: "file", isReading: false, error: "" });
   const [readings] = useState(latestOnly);
-  const isRunning = useRef(false);
   const isShown = useIsShown();
 
   const read = async (file: File, sheetName?: string) => {
@@ -61,9 +63,12 @@ export function useImport(tableId: string) {
   };
 
   const start = async () => {
-    // two quick presses come before the next drawing
-    if (step.name !== "preview" || isRunning.current) return;
-    isRunning.current = true;
+    if (step.name !== "preview") return;
+    if (running.has(tableId)) {
+      toast.error(t("errors.importInFlight", "导入进行中，请勿重复提交"));
+      return;
+    }
+    running.add(tableId);
     setStep({ name: "progress", progress: null, isStalled: false });
     let stalled: ReturnType<typeof setTimeout> | undefined;
     const watch = () => {
@@ -95,7 +100,7 @@ export function useImport(tableId: string) {
     } catch (error) {
       end(null, failureText(error, t("errors.importFailed", "数据导入失败，请重试")));
     } finally {
-      isRunning.current = false;
+      running.delete(tableId);
       clearTimeout(stalled);
       stopFollowing();
     }
