@@ -1,5 +1,5 @@
 import type { CalendarOccurrence, ViewRecordsResponse } from "../api/table.ts";
-import { addDays, dayOf, isDay, zonedDateParts, zoneOfField } from "./dates.ts";
+import { addDays, dayKeyInZone, isDay, zoneOfField } from "./dates.ts";
 import { classOfField } from "./fieldTypes.ts";
 import { TABLE_LIMITS } from "./limits.ts";
 import type { TableField } from "./model.ts";
@@ -22,7 +22,7 @@ export const canHaveDays = ({ field_type }: Pick<TableField, "field_type">) =>
 
 /** A time belongs to the day that the clocks of the field's zone show. */
 export const dayInField = (field: Pick<TableField, "options">, cell: string): string =>
-  isDay(cell) ? cell : dayOf(zonedDateParts(Date.parse(cell), zoneOfField(field)));
+  isDay(cell) ? cell : dayKeyInZone(Date.parse(cell), zoneOfField(field));
 
 /** The days that a record lasts. */
 export interface DaySpan {

@@ -1,4 +1,13 @@
-import { addDays, dayOf, isDay, readDay, readInstant, startOfDay, zonedDateParts } from "./dates.ts";
+import {
+  addDays,
+  dayKeyInZone,
+  dayOf,
+  isDay,
+  readDay,
+  readInstant,
+  startOfDay,
+  zonedDateParts,
+} from "./dates.ts";
 
 export const DATE_FILTER_PRESET_MODES = [
   "today",
@@ -123,7 +132,7 @@ export function resolveDateSpans(value: unknown, zone: string, now = Date.now())
   const text = isDateFilterValue(value) ? "" : String(value);
   const moment = readInstant(text, zone);
   if (moment !== undefined) {
-    const day = dayOf(zonedDateParts(moment, zone));
+    const day = dayKeyInZone(moment, zone);
     return { days: { first: day, last: day }, instants: { start: moment, end: moment } };
   }
   const asked: DateFilterValue = isDateFilterValue(value)

@@ -97,6 +97,9 @@ export const addDays = (day: string, days: number) =>
 export const dayOf = ({ year, month, day }: Omit<ZonedDate, "weekday">) =>
   `${String(year).padStart(4, "0")}-${String(month).padStart(2, "0")}-${String(day).padStart(2, "0")}`;
 
+/** The day of an instant in a zone, as cells hold it. */
+export const dayKeyInZone = (instant: number, zone: string): string => dayOf(zonedDateParts(instant, zone));
+
 /** Whether the calendar has it: the 31st of February passes no check. */
 export function isDay(text: string): boolean {
   // imports ask it millions of times

@@ -1,4 +1,4 @@
-import { dayOf, zonedDateParts } from "./dates.ts";
+import { dayKeyInZone } from "./dates.ts";
 import { isSystemField } from "./fieldTypes.ts";
 import type { TableField } from "./model.ts";
 
@@ -35,7 +35,7 @@ function defaultOf(
     case "last_modified_time": {
       const { time, timeZone } = options.formatting ?? {};
       const isDay = field_type === "date" && (typeof time !== "string" || time === "None");
-      return isDay ? dayOf(zonedDateParts(now, timeZone ?? "")) : new Date(now).toISOString();
+      return isDay ? dayKeyInZone(now, timeZone ?? "") : new Date(now).toISOString();
     }
     case "creator":
       return creatorId && options.multiple ? [creatorId] : creatorId;

@@ -17,7 +17,7 @@ const log = createLogger("KivDoc");
 export const commentFilesOf = (documentId: string): CommentFiles => ({
   upload: (image) => uploadCommentAttachment(documentId, image),
   addressOf: ({ file_id, preview_url }) => toLocalFileUrl(ASSET_PREFIX + file_id) || preview_url,
-  open: openCommentAttachment,
+  open: openCommentImageAttachments,
 });
 
 async function uploadCommentAttachment(documentId: string, file: File): Promise<CommentAttachment> {
@@ -43,7 +43,7 @@ async function uploadCommentAttachment(documentId: string, file: File): Promise<
 }
 
 /** Pictures show as large as the window, one after the other; anything else is saved. */
-function openCommentAttachment(pressed: CommentAttachment, all: readonly CommentAttachment[]): void {
+function openCommentImageAttachments(pressed: CommentAttachment, all: readonly CommentAttachment[]): void {
   const { file_id: fileId, type, metadata, preview_url: url } = pressed;
   if (type !== "image") return void downloadUrlWithToasts({ url, fileId }, metadata.file_name ?? "file");
   const images = all.filter((file) => file.type === "image");

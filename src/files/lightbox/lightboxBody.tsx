@@ -39,7 +39,7 @@ export function LightboxResourceBody({ item, scale, pan, isChosen }: LightboxRes
     case "json":
     case "md":
     case "csv":
-      return <TextBody item={item} />;
+      return <LightboxTextPreview item={item} />;
     default:
       return <ViewedBody item={item} />;
   }
@@ -60,7 +60,7 @@ function AskFirst({ item, onAllow }: { item: LightboxResource; onAllow: () => vo
 }
 
 /** As it reads, by its name; one that says nothing of its kind gets an ending. */
-function TextBody({ item }: { item: LightboxResource }) {
+function LightboxTextPreview({ item }: { item: LightboxResource }) {
   const isNamed = resolvePreviewKind({ filename: item.name })?.previewKind === item.kind;
   const fileName = isNamed ? item.name : `${item.name}.${item.kind}`;
   const format = localFilePreviewRegistry.getByFileType("text");

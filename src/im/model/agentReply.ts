@@ -31,7 +31,7 @@ export function buildAgentReplyMessage(
   if (held && attempt < heldAttempt) return undefined;
   // a new attempt starts the message afresh
   const before = held && attempt === heldAttempt ? held : undefined;
-  if (comesTooLate(before, stage, event)) return undefined;
+  if (isStaleAgentUpdate(before, stage, event)) return undefined;
 
   return newMessage({
     conversation_id,
@@ -48,7 +48,7 @@ export function buildAgentReplyMessage(
   });
 }
 
-function comesTooLate(
+function isStaleAgentUpdate(
   before: IMMessage | undefined,
   stage: AgentReplyStage,
   event: AgentReplyEvent,

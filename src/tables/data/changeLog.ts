@@ -41,7 +41,7 @@ export function groupOperations(operations: readonly HistoryOperation[]): Operat
   const sorted = operations.toSorted((one, other) => -inTime(one, other));
   const groups = Map.groupBy(sorted, ({ operation_group_id: group, id }) => group ?? `alone ${id}`);
   return [...groups.values()]
-    .map(operationGroup)
+    .map(buildOperationGroup)
     .filter(({ action, changes }) => action !== "update" || changes.length > 0);
 }
 
@@ -49,7 +49,7 @@ export function groupOperations(operations: readonly HistoryOperation[]): Operat
 const inTime = (one: HistoryOperation, other: HistoryOperation) =>
   Date.parse(one.created_at) - Date.parse(other.created_at) || (one.id < other.id ? -1 : 1);
 
-function operationGroup(operations: readonly HistoryOperation[]): OperationGroup {
+function buildOperationGroup(operations: readonly HistoryOperation[]): OperationGroup {
   const [latest, earliest] = [operations[0]!, operations.at(-1)!];
   const { user, action, action_display } = earliest;
   return {

@@ -36,7 +36,8 @@ export function useTableUndo(isActive: boolean): (step: UndoStep) => Promise<voi
     }
   };
   // texts that are being written have an undo of their own
-  const isEnabled = () => isActive && mayChange && !isBusy && !isWriting();
+  const isEnabled = () =>
+    isActive && mayChange && !isBusy && !isTableUndoExemptTarget(document.activeElement);
   useShortcut({ id: "table.undo", keys: "Mod+Z", run: () => void go("undo"), isEnabled });
   useShortcut({
     id: "table.redo",
@@ -47,10 +48,9 @@ export function useTableUndo(isActive: boolean): (step: UndoStep) => Promise<voi
   return go;
 }
 
-function isWriting(): boolean {
-  const { activeElement } = document;
-  if (!(activeElement instanceof HTMLElement)) return false;
+function isTableUndoExemptTarget(element: Element | null): boolean {
+  if (!(element instanceof HTMLElement)) return false;
   // the grid's own text area waits for a cell to be edited
-  if (activeElement.dataset["editing"] === "false") return false;
-  return activeElement.isContentEditable || activeElement.matches("input, textarea");
+  if (element.dataset["editing"] === "false") return false;
+  return element.isContentEditable || element.matches("input, textarea");
 }

@@ -64,12 +64,12 @@ export function RecordMenu({
     <ContextMenu open onClose={onClose} anchorPosition={at} aria-label={t("menu.record", "记录")}>
       {record && mayChange && (
         <>
-          <InsertRows
+          <InsertRowsMenuItem
             icon={<ArrowUpToLine size={16} />}
             label={t("menu.insertRecordAbove", "在上方插入")}
             onInsert={(rows) => insert("before", rows)}
           />
-          <InsertRows
+          <InsertRowsMenuItem
             icon={<ArrowDownToLine size={16} />}
             label={t("menu.insertRecordBelow", "在下方插入")}
             onInsert={(rows) => insert("after", rows)}
@@ -139,14 +139,14 @@ export function RecordMenu({
 
 const MOST_ROWS = 1_000;
 
-interface InsertRowsProps {
+interface InsertRowsMenuItemProps {
   icon: ReactNode;
   label: string;
   onInsert: (count: number) => void;
 }
 
 /** An entry with a number in it: so many rows at once. */
-function InsertRows({ icon, label, onInsert }: InsertRowsProps) {
+function InsertRowsMenuItem({ icon, label, onInsert }: InsertRowsMenuItemProps) {
   const { t } = useTranslation("table");
   const menu = useContextMenu();
   const [typed, setTyped] = useState("1");
