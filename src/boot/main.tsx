@@ -2,6 +2,7 @@ import { createRoot, type Root } from "react-dom/client";
 import { installConsoleFilter } from "#src/services/log.ts";
 import { initDeviceIdentity, whenDeviceIdentityReady } from "#src/services/deviceIdentity.ts";
 import { withTimeout } from "#src/services/flow.ts";
+import { takeWindowNumber } from "#src/services/windowNumber.ts";
 import "#src/ui/styles.css";
 import { FailedStart } from "./start/failedStart.tsx";
 import { startFirstScreen } from "./start/firstScreen.tsx";
@@ -34,7 +35,9 @@ const root = (window.__norvaneRoot ??= createRoot(element, { onUncaughtError: fa
 const deviceIdentity = withTimeout(whenDeviceIdentityReady(), DEVICE_IDENTITY_WAIT_MS, undefined).catch(
   () => undefined,
 );
-startFirstScreen(root, deviceIdentity).catch(showFailure);
+takeWindowNumber()
+  .then(() => startFirstScreen(root, deviceIdentity))
+  .catch(showFailure);
 
 /** Without a boundary that holds it, a failing component takes the whole page with it. */
 function failLate(error: unknown): void {

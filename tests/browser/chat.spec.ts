@@ -155,6 +155,28 @@ test("what a closed window left unsent in a task shows in the window that is sti
   await expect(task).toHaveCount(0);
 });
 
+test("each window begins a new task of its own, and what a closed one had begun comes back in the next", async ({
+  demo,
+  page,
+  context,
+}) => {
+  await open(page, demo);
+  const other = await context.newPage();
+  await open(other, demo);
+  await composer(page).fill("One");
+  await composer(other).fill("Two");
+  await other.reload();
+  await expect(composer(other)).toHaveValue("Two");
+  await expect(composer(page)).toHaveValue("One");
+
+  await other.close();
+  await page.close();
+  const next = await context.newPage();
+  await open(next, demo);
+  await expect(composer(next)).toHaveValue("One");
+  await expect(next.getByText("Two", { exact: true })).toBeVisible();
+});
+
 test("two windows write in one conversation, and both see what was sent", async ({ demo, page, context }) => {
   demo.models.play(() => [{ text: "Good." }]);
   await open(page, demo);

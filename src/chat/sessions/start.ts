@@ -6,6 +6,7 @@ import { IMPORT_PAGE } from "./constants.ts";
 import { followEmptyTasks } from "./emptyTasks.ts";
 import { enterChatSession, reconcileSpaceSessionSelection } from "./enterSession.ts";
 import { followServer } from "./followServer.ts";
+import { takeLeftNewTasks } from "./leftNewTasks.ts";
 import { followReading } from "./markSessionRead.ts";
 import { fetchLatestMessages } from "./messageLoading.ts";
 import { followWaiting } from "./runNotices.ts";
@@ -68,6 +69,7 @@ export function start(): void {
   followReading();
   followWaiting();
   followEmptyTasks();
+  takeLeftNewTasks().catch((error) => log.warn("new tasks of closed windows stay where they are", error));
 }
 
 /** Each space comes with its own session, each organisation with its lists. */

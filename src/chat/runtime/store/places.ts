@@ -1,6 +1,7 @@
 import { isRecord } from "#src/bridge/values.ts";
 import { noteFullStorage, PERSIST_KEYS } from "#src/services/persist.ts";
 import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
+import { draftScopeKey } from "#src/shell/conversationScopes.ts";
 import type { SessionsSlice } from "./sessions.ts";
 
 /** Which conversation or new task each space shows. */
@@ -22,7 +23,15 @@ export function keepPlaces({ currentSessionIdBySpaceId, draftSessionBySpaceId }:
 
 export function readPlaces(): Partial<Places> {
   const places = readFromWindow(PERSIST_KEYS.chatPlaces) ?? readLatest();
-  return isPlaces(places) ? places : {};
+  if (!isPlaces(places)) return {};
+  const drafts = Object.keys(places.draftSessionBySpaceId);
+  return {
+    ...places,
+    // a new window begins a task of its own
+    draftSessionBySpaceId: Object.fromEntries(
+      drafts.map((spaceId) => [spaceId, { draftScopeKey: draftScopeKey(spaceId) }]),
+    ),
+  };
 }
 
 function readLatest(): unknown {
