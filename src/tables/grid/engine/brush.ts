@@ -105,18 +105,22 @@ export function inBody({ ctx, frame }: Brush, { left, right }: FramePart, paint:
 }
 
 /** Where a cell stands now; nothing for one in a folded group. */
-export function cellBox({ frame, snap }: Brush, columnIndex: number, realIndex: number): Box | null {
-  const { coordInstance, scrollState, real2RowIndex } = frame;
+export function cellBox(brush: Brush, columnIndex: number, realIndex: number): Box | null {
+  const { coordInstance, scrollState, real2RowIndex } = brush.frame;
   const row = real2RowIndex(realIndex);
   if (row === undefined || columnIndex < 0 || columnIndex >= coordInstance.columnCount) return null;
-  const x = snap(coordInstance.getColumnRelativeOffset(columnIndex, scrollState.scrollLeft));
-  const y = snap(coordInstance.getRowOffset(row) - scrollState.scrollTop);
-  return {
-    x,
-    y,
-    width: snap(x + coordInstance.getColumnWidth(columnIndex)) - x,
-    height: snap(y + coordInstance.getRowHeight(row)) - y,
-  };
+  return onPixels(brush, {
+    x: coordInstance.getColumnRelativeOffset(columnIndex, scrollState.scrollLeft),
+    y: coordInstance.getRowOffset(row) - scrollState.scrollTop,
+    width: coordInstance.getColumnWidth(columnIndex),
+    height: coordInstance.getRowHeight(row),
+  });
+}
+
+/** With its edges on pixels of the screen. */
+export function onPixels({ snap }: Brush, box: Box): Box {
+  const [x, y] = [snap(box.x), snap(box.y)];
+  return { x, y, width: snap(x + box.width) - x, height: snap(y + box.height) - y };
 }
 
 export const partOf = ({ frame, parts }: Brush, columnIndex: number): FramePart =>

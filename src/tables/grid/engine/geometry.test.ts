@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { createGeometry, regionInSight } from "./geometry.ts";
 import { buildLinearRows } from "./linearRows.ts";
+import { topOfGrown } from "./places.ts";
 import { ADD_ROW_HEIGHT, GROUP_HEIGHT, COLUMN_HEADER_HEIGHT, ROW_HEADER_WIDTH } from "./sizes.ts";
 import type { GroupPoint } from "./types.ts";
 
@@ -91,4 +92,15 @@ describe("geometry", () => {
     expect(geometry.getColumnRelativeOffset(0, 200)).toBe(ROW_HEADER_WIDTH);
     expect(geometry.getColumnRelativeOffset(1, 200)).toBe(ROW_HEADER_WIDTH + 100 - 200);
   });
+});
+
+it.each([
+  ["with room below it", 100, 200, 100],
+  ["in the last row", 368, 200, 200],
+  ["in a row that is half out of sight", 384, 200, 216],
+  ["higher than the grid", 368, 500, 0],
+  ["as high as its row", 384, 32, 384],
+  ["behind the header", -20, 200, -20],
+])("a cell that has grown stays in sight: %s", (_, y, height, top) => {
+  expect(topOfGrown({ y, height }, 32, { top: 0, bottom: 400 })).toBe(top);
 });

@@ -2,6 +2,7 @@ import { clipTo, paintBox } from "../cells/shapes.ts";
 import { dropIndexAt, rowDropTargetAt } from "../input/drag.ts";
 import { type Brush, cellBox, partOf } from "./brush.ts";
 import { reachedRow } from "./linearRows.ts";
+import { activeCellBox } from "./places.ts";
 import { FILL_HANDLE_SIZE, TREE_INDENT } from "./sizes.ts";
 
 /** What a gesture would do if it ended now, and the handles where gestures begin. */
@@ -34,14 +35,13 @@ export function paintFillHandle(brush: Brush): void {
   if (!frame.isFillEnabled || frame.isEditing || frame.isSelecting) return;
   if (selection.type !== "Cells" || !from || !to) return;
   const [column, real] = [Math.max(from[0], to[0]), Math.max(from[1], to[1])];
-  const cell = cellBox(brush, column, real);
-  if (!cell) return;
   const isAlone = from[0] === to[0] && from[1] === to[1];
   const isGrown = isAlone && bound?.columnIndex === column && bound.rowIndex === real;
-  const bottom = cell.y + (isGrown ? Math.max(cell.height, bound.height) : cell.height);
+  const cell = isGrown ? activeCellBox(frame) : cellBox(brush, column, real);
+  if (!cell) return;
   const handle = {
     x: cell.x + cell.width - FILL_HANDLE_SIZE / 2 - 0.5,
-    y: bottom - FILL_HANDLE_SIZE / 2 - 0.5,
+    y: cell.y + cell.height - FILL_HANDLE_SIZE / 2 - 0.5,
     width: FILL_HANDLE_SIZE,
     height: FILL_HANDLE_SIZE,
   };

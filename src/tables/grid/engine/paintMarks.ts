@@ -2,11 +2,11 @@ import { collaboratorColour } from "../cells/colours.ts";
 import { fontsOf } from "../cells/renderer.ts";
 import { clipTo, paintBox } from "../cells/shapes.ts";
 import { clipText, paintClippedText } from "../cells/text.ts";
-import { type Brush, cellBox, type FrameColumn, type FramePart, inBody, partOf } from "./brush.ts";
+import { type Brush, cellBox, type FrameColumn, type FramePart, inBody, onPixels, partOf } from "./brush.ts";
 import { HOVER_REGION_KINDS } from "./frame.ts";
 import { paintCellContent, treeIndent } from "./paintBody.ts";
-import { commentCountFor, detailIconPosition } from "./places.ts";
-import { SMALL_ICON } from "./sizes.ts";
+import { activeCellBox, commentCountFor, detailIconPosition } from "./places.ts";
+import { ROW_HEIGHT, SMALL_ICON } from "./sizes.ts";
 import type { ActiveCellBound, Box } from "./types.ts";
 
 /** What lies over single cells: where people are, and where the search stands. */
@@ -96,10 +96,10 @@ export function paintActiveCell(brush: Brush): void {
   const { activeCellBound: bound, theme, isEditing, columns } = frame;
   if (isEditing || !bound) return;
   const { columnIndex, rowIndex: real } = bound;
-  const place = cellBox(brush, columnIndex, real);
+  const place = activeCellBox(frame);
   const column = columns[columnIndex];
   if (!place || !column || frame.rows.idAt(real) === undefined) return;
-  const box = { ...place, height: Math.max(place.height, bound.height) };
+  const box = onPixels(brush, place);
   const part = partOf(brush, columnIndex);
   const shown: FrameColumn = {
     index: columnIndex,
@@ -108,7 +108,8 @@ export function paintActiveCell(brush: Brush): void {
     x: box.x,
     width: box.width,
   };
-  const inner = { ...contentBox(brush, columnIndex, real)!, height: box.height };
+  const indent = columnIndex === 0 ? treeIndent(frame.getRowTreeData?.(real)) : 0;
+  const inner = { ...box, x: box.x + indent, width: box.width - indent };
 
   inBody(brush, part, () => {
     paintBox(ctx, inner, { fill: shown.theme.cellBg });
@@ -174,10 +175,11 @@ export function paintRowHoverIcons(brush: Brush): void {
   });
 }
 
-/** The editor, or a cell grown over the rows below it. */
-function isUnderActiveCell(brush: Brush, real: number, { y }: Box): boolean {
-  const { activeCellBound: bound, isEditing } = brush.frame;
-  const active = bound?.columnIndex === 0 ? cellBox(brush, 0, bound.rowIndex) : null;
+/** The editor, or a cell grown over the rows around it. */
+function isUnderActiveCell({ frame }: Brush, real: number, { y }: Box): boolean {
+  const { activeCellBound: bound, isEditing } = frame;
+  const active = bound?.columnIndex === 0 ? activeCellBox(frame) : undefined;
   if (!bound || !active) return false;
-  return bound.rowIndex === real ? isEditing : y > active.y && y < active.y + bound.height;
+  if (bound.rowIndex === real) return isEditing;
+  return y + ROW_HEIGHT > active.y + 1 && y < active.y + active.height;
 }

@@ -1,7 +1,49 @@
 import { ROW_HEIGHT, SMALL_ICON } from "./sizes.ts";
-import type { Box, CanvasColumn, GridCell } from "./types.ts";
+import type { ActiveCellBound, Box, CanvasColumn, GridCell, GridGeometry, ScrollState } from "./types.ts";
 
-/** Places within a row's first cell, the same for painting and for the pointer. In high rows they stand at its top. */
+/** Places that painting and the pointer share. */
+
+/**
+ * The upper edge of what has grown beyond its row: where the rows end, it reaches over those above it, so that all of it
+ * shows.
+ */
+export function topOfGrown(
+  { y, height }: Pick<Box, "y" | "height">,
+  rowHeight: number,
+  { top, bottom }: { top: number; bottom: number },
+): number {
+  const highest = Math.max(top, y + rowHeight - height);
+  return Math.min(y, Math.max(highest, bottom - height));
+}
+
+interface ActiveCellPlace {
+  coordInstance: GridGeometry;
+  scrollState: Pick<ScrollState, "scrollLeft" | "scrollTop">;
+  activeCellBound: ActiveCellBound | null;
+  real2RowIndex(realIndex: number): number | undefined;
+}
+
+/** Grown to its content; nothing for one in a folded group. */
+export function activeCellBox({
+  coordInstance: geometry,
+  scrollState,
+  activeCellBound: bound,
+  real2RowIndex,
+}: ActiveCellPlace): Box | undefined {
+  const row = bound ? real2RowIndex(bound.rowIndex) : undefined;
+  if (!bound || row === undefined) return undefined;
+  const { width, height } = bound;
+  const y = geometry.getRowOffset(row) - scrollState.scrollTop;
+  const { rowInitSize: top, containerHeight: bottom } = geometry;
+  return {
+    x: geometry.getColumnRelativeOffset(bound.columnIndex, scrollState.scrollLeft),
+    y: topOfGrown({ y, height }, geometry.getRowHeight(row), { top, bottom }),
+    width,
+    height,
+  };
+}
+
+// ---- Within a row's first cell. In high rows they stand at its top.
 
 /** Kept free at the cell's right end. */
 const BADGE_ROOM = 44;

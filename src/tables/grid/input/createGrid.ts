@@ -5,6 +5,7 @@ import { CELL_DIGITS, forgetTextWidths, loadCanvasFonts } from "../cells/text.ts
 import { drawGrid } from "../engine/drawGrid.ts";
 import type { GridTexts } from "../engine/frame.ts";
 import { regionInSight } from "../engine/geometry.ts";
+import { activeCellBox } from "../engine/places.ts";
 import { APPEND_COLUMN_WIDTH, MAX_SCROLL_HEIGHT } from "../engine/sizes.ts";
 import type { CellAddress, GridGeometry, GridHandle, GridProps, ScrollState } from "../engine/types.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -354,16 +355,9 @@ export function createGrid(
 
   /** Over a cell that shows only a part of its text, the wheel moves that, up to its ends. */
   function scrollActiveCell(event: WheelEvent): boolean {
-    const { activeCell, activeCellBound: bound, coordInstance, scrollState } = core;
-    const row = activeCell ? core.real2RowIndex(activeCell[1]) : undefined;
-    if (!activeCell || !bound?.scrollEnable || row === undefined || isMod(event)) return false;
-    const box = {
-      x: coordInstance.getColumnRelativeOffset(activeCell[0], scrollState.scrollLeft),
-      y: coordInstance.getRowOffset(row) - scrollState.scrollTop,
-      width: bound.width,
-      height: bound.height,
-    };
-    if (!isWithinBox(pressAt(event), box)) return false;
+    const { activeCellBound: bound } = core;
+    const box = activeCellBox(core);
+    if (!bound?.scrollEnable || !box || isMod(event) || !isWithinBox(pressAt(event), box)) return false;
     const distance = event.deltaY * (event.deltaMode === WheelEvent.DOM_DELTA_LINE ? 20 : 1);
     const scrollTop = Math.max(0, Math.min(bound.scrollTop + distance, bound.totalHeight - bound.height));
     if (scrollTop === bound.scrollTop) return false;

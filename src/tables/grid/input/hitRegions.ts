@@ -1,4 +1,10 @@
-import { commentBadgeRect, commentCountFor, detailIconPosition, rowControlBox } from "../engine/places.ts";
+import {
+  activeCellBox,
+  commentBadgeRect,
+  commentCountFor,
+  detailIconPosition,
+  rowControlBox,
+} from "../engine/places.ts";
 import {
   FILL_HANDLE_HIT_SIZE,
   FREEZE_ZONE,
@@ -172,14 +178,16 @@ const hitFillHandle: HitTest = (inputs) => {
   const realRow = Math.max(first[1], last[1]);
   const row = inputs.real2RowIndex(realRow);
   if (row === undefined) return undefined;
-  const { activeCell, activeCellBound } = inputs;
+  const { activeCell } = inputs;
   const isGrown =
     first[0] === last[0] && first[1] === last[1] && activeCell?.[0] === column && activeCell[1] === realRow;
-  const height = isGrown && activeCellBound ? activeCellBound.height : coordInstance.getRowHeight(row);
+  const grown = isGrown ? activeCellBox(inputs) : undefined;
   const right =
     coordInstance.getColumnRelativeOffset(column, scrollState.scrollLeft) +
     coordInstance.getColumnWidth(column);
-  const bottom = coordInstance.getRowOffset(row) + height - scrollState.scrollTop;
+  const bottom = grown
+    ? grown.y + grown.height
+    : coordInstance.getRowOffset(row) + coordInstance.getRowHeight(row) - scrollState.scrollTop;
   const box = square(right, bottom, FILL_HANDLE_HIT_SIZE);
   return isInBodyPartOf(inputs, column) && isWithinBox(inputs, box)
     ? { type: "FillHandler", ...box }
@@ -214,9 +222,9 @@ const hitRowHoverIcons: HitTest = (inputs) => {
   );
 };
 
-/** It claims the rows below its own that it covers. */
+/** It claims the other rows that it covers. */
 const hitActiveCell: HitTest = (inputs) => {
-  const box = activeCellBox(inputs);
+  const box = inputs.activeCell ? activeCellBox(inputs) : undefined;
   if (!box || !isInBodyPartOf(inputs, inputs.activeCell![0]) || !isWithinBox(inputs, box)) return undefined;
   const [columnIndex, realRow] = inputs.activeCell!;
   return { type: "ActiveCell", ...box, rowIndex: inputs.real2RowIndex(realRow)!, columnIndex };
@@ -304,18 +312,6 @@ function commentCount(inputs: HitInputs, columnIndex: number): number {
   if (!row || !column?.isPrimary) return 0;
   const cell = inputs.getCellContent([columnIndex, row.realIndex]);
   return commentCountFor(cell, column, inputs.commentCountMap);
-}
-
-function activeCellBox(inputs: HitInputs): Box | undefined {
-  const { activeCell, activeCellBound, coordInstance, scrollState } = inputs;
-  const row = activeCell ? inputs.real2RowIndex(activeCell[1]) : undefined;
-  if (!activeCell || !activeCellBound || row === undefined) return undefined;
-  return {
-    x: coordInstance.getColumnRelativeOffset(activeCell[0], scrollState.scrollLeft),
-    y: coordInstance.getRowOffset(row) - scrollState.scrollTop,
-    width: activeCellBound.width,
-    height: activeCellBound.height,
-  };
 }
 
 /** The grown active cell hides the signs of the rows that it covers. */

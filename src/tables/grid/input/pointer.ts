@@ -383,7 +383,7 @@ export class GridPointer {
   }
 
   private hoverPositionInCell(mouse: MouseState): Point | null {
-    const { coordInstance, scrollState, props } = this.grid;
+    const { props } = this.grid;
     const found = this.cellUnder(mouse);
     if (!found) return null;
     const { handling, row } = found;
@@ -395,10 +395,7 @@ export class GridPointer {
     )
       return null;
     const indent = mouse.columnIndex === 0 ? treeIndent(props.getRowTreeData?.(row.realIndex)) : 0;
-    return {
-      x: mouse.x - coordInstance.getColumnRelativeOffset(mouse.columnIndex, scrollState.scrollLeft) - indent,
-      y: mouse.y - coordInstance.getRowOffset(mouse.rowIndex) + scrollState.scrollTop,
-    };
+    return { x: mouse.x - this.region.x - indent, y: mouse.y - this.region.y };
   }
 
   private pointerIn(mouse: MouseState, isActive: boolean): CellPointer | undefined {

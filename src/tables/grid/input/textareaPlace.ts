@@ -1,5 +1,6 @@
 import { CELL_DIGITS } from "../cells/text.ts";
 import { treeIndent } from "../engine/paintBody.ts";
+import { topOfGrown } from "../engine/places.ts";
 import { CELL_PADDING, LINE_HEIGHT, TEXT_TOP } from "../engine/sizes.ts";
 import type { GridCore } from "./core.ts";
 import type { CellEditing } from "./editing.ts";
@@ -81,12 +82,17 @@ export function placeTextarea(
   const most = (largest / LINE_HEIGHT) * (box.width / NARROWEST_LETTER);
   const needed = textarea.textLength > most ? Infinity : textarea.scrollHeight + 2 * FRAME;
   const height = Math.min(Math.max(smallest, needed), largest);
+  const y = topOfGrown({ y: box.y, height }, smallest, {
+    top: 0,
+    bottom: core.height - top - (isMultiline ? HINT_ROOM : 0),
+  });
+  textarea.style.top = `${y - FRAME / 2}px`;
   textarea.style.height = `${height}px`;
   textarea.style.overflowY = needed > largest ? "auto" : "hidden";
   if (!isMultiline) return;
   hint.textContent = hintText;
   Object.assign(hint.style, {
-    top: `${box.y + height + HINT_GAP}px`,
+    top: `${y + height + HINT_GAP}px`,
     padding: "0 6px",
     borderRadius: "4px",
     background: theme.cellBg,
@@ -99,4 +105,6 @@ export function placeTextarea(
 }
 
 const HINT_GAP = 4;
+/** With its own line. */
+const HINT_ROOM = 28;
 const NARROWEST_LETTER = 2;
