@@ -12,6 +12,8 @@ export function useElementSize(element: RefObject<HTMLElement | null>): { width:
         setSize((known) => (known.width === width && known.height === height ? known : { width, height }));
     };
     measure();
+    // one of this window would rest with it, while somebody resizes another one
+    const { ResizeObserver } = box.ownerDocument.defaultView!;
     const observer = new ResizeObserver(measure);
     observer.observe(box);
     return () => observer.disconnect();

@@ -103,6 +103,10 @@ test("the speaker reads the notes in a window of their own, and leads the show f
   const speaker = await opening;
   const at = page.getByRole("dialog", { name: "Launch" }).locator("[aria-live]");
   await expect(speaker.getByText("This slide has no notes")).toBeVisible();
+  // who makes the window larger sees more, while the show itself rests
+  await speaker.setViewportSize({ width: 1400, height: 800 });
+  const shown = speaker.locator(".kivslide-speaker-page .kivslide-slide");
+  await expect.poll(async () => (await shown.boundingBox())!.width).toBeGreaterThan(800);
   for (const key of ["Space", "Space", "Space"]) await speaker.keyboard.press(key);
   await expect(speaker.getByText("Pause here")).toBeVisible();
   await expect(at).toHaveText("3 / 4");
