@@ -59,7 +59,7 @@ export function start(): void {
       section: "credentials-ai",
       titleKey: "settings:credentialsAi.title",
       icon: KeyRound,
-      Panel: preloadable(() => import("./keys/apiKeysPanel.tsx")),
+      Panel: preloadable(() => import("./keys/credentialsAiPanel.tsx")),
     },
   );
   registerSlashCommands(

@@ -26,7 +26,7 @@ export function start(): void {
     section: "voice",
     titleKey: "settings:sections.voiceHabits",
     icon: Mic,
-    Panel: preloadable(() => import("./voice/voicePanel.tsx")),
+    Panel: preloadable(() => import("./voice/voiceSettingsPanel.tsx")),
   });
 }
 

@@ -12,7 +12,7 @@ const OWN_SECTIONS: SettingsSection[] = [
     section: "profile",
     titleKey: "settings:sections.profile",
     icon: UserRound,
-    Panel: preloadable(() => import("./profilePanel.tsx")),
+    Panel: preloadable(() => import("./userProfilePanel.tsx")),
   },
   {
     group: "account",
@@ -60,7 +60,7 @@ const OWN_SECTIONS: SettingsSection[] = [
     titleKey: "settings:sections.about",
     holds: ["settings:update.currentVersion", "settings:diagnostics.title"],
     icon: Info,
-    Panel: preloadable(() => import("../aboutPanel.tsx")),
+    Panel: preloadable(() => import("../updatePanel.tsx")),
   },
 ];
 

@@ -9,7 +9,7 @@ import { Logo } from "#src/ui/logo.tsx";
 import { Card, Page, SettingRow, TitledCard } from "#src/ui/page.tsx";
 
 /** Which Norvane this is, whether a newer one waits, and what helps to find a fault. */
-export default function AboutPanel() {
+export default function UpdatePanel() {
   const { t } = useTranslation("settings");
   return (
     <Page title={t("update.title", "关于与更新")} subtitle={t("update.description")}>

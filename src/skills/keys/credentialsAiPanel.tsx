@@ -16,7 +16,7 @@ import { EnvImportDialog } from "./envImportDialog.tsx";
 import { serviceDisplayName } from "./services.ts";
 
 /** The page with the keys that the person's skills use for other services. */
-export default function ApiKeysPanel() {
+export default function CredentialsAiPanel() {
   const { t } = useTranslation("settings");
   const { data: keys, isError, refetch } = useApiKeys();
   const [dialog, setDialog] = useState<"add" | "env">();

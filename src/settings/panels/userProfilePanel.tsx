@@ -12,7 +12,7 @@ import { AvatarCropUploader } from "../avatarCropUploader.tsx";
 import { UserIdEntry } from "./userIdEntry.tsx";
 
 /** How others see the signed-in user. */
-export default function ProfilePanel() {
+export default function UserProfilePanel() {
   const { t } = useTranslation("profile");
   const user = useAuthStore((state) => state.user);
   const updateProfile = useAuthStore((state) => state.updateProfile);

@@ -23,7 +23,7 @@ import {
 } from "./useVoiceSettingsStore.ts";
 
 /** Speaking in place of typing: whether, by which keys, and the words that the person uses. */
-export default function VoicePanel() {
+export default function VoiceSettingsPanel() {
   const { t, i18n } = useTranslation("settings");
   const { data: isPossible } = useQuery(hearingQuery(i18n.language));
   const { enabled, enableDialogContext, voiceShortcut } = useVoiceSettingsStore();
