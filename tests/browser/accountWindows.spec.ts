@@ -60,17 +60,20 @@ test("after a weekend, whoever signs in again finds their words and tabs in ever
   const demo = await startDemo();
   const { person, norvane } = demo;
   const composer = (window: Page) => window.locator("[data-chat-input-textarea]");
+  const begin = async (window: Page, file: string, words: string) => {
+    await window.getByRole("radio", { name: "对话和文件" }).click();
+    await window.keyboard.press("Control+O");
+    await screenSays(window, "price.test.js");
+    await window.keyboard.type(file);
+    await window.keyboard.press("Enter");
+    await expect(window.getByRole("tab", { name: file })).toBeVisible();
+    await composer(window).fill(words);
+  };
   await page.goto(norvane.address());
-  await page.getByRole("radio", { name: "对话和文件" }).click();
-  await page.keyboard.press("Control+O");
-  await screenSays(page, "price.test.js");
-  await page.keyboard.type("README");
-  await page.keyboard.press("Enter");
-  await expect(page.getByRole("tab", { name: "README.md" })).toBeVisible();
-  await composer(page).fill("Dear Bob, half a");
+  await begin(page, "README.md", "Dear Bob, half a");
   const other = await context.newPage();
   await other.goto(new URL("/", page.url()).href);
-  await expect(composer(other)).toHaveValue("Dear Bob, half a");
+  await begin(other, "price.js", "Dear Eve, the other half");
 
   norvane.backend.skip(31 * 24 * 60 * 60_000);
   await other.reload();
@@ -78,10 +81,10 @@ test("after a weekend, whoever signs in again finds their words and tabs in ever
   await page.getByLabel("邮箱或手机号").fill(person.phone);
   await page.getByLabel("密码", { exact: true }).fill(person.password);
   await page.keyboard.press("Enter");
-  for (const window of [page, other]) {
-    await expect(composer(window)).toHaveValue("Dear Bob, half a");
-    await expect(window.getByRole("tab", { name: "README.md" })).toBeVisible();
-  }
+  await expect(composer(page)).toHaveValue("Dear Bob, half a");
+  await expect(page.getByRole("tab", { name: "README.md" })).toBeVisible();
+  await expect(composer(other)).toHaveValue("Dear Eve, the other half");
+  await expect(other.getByRole("tab", { name: "price.js" })).toBeVisible();
   await demo.close();
 });
 
