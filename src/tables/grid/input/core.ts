@@ -206,6 +206,7 @@ export class GridCore implements GridInputState {
 
   onSelectionChanged(selection: GridSelection) {
     this.rememberRecords();
+    this.measureActiveCell();
     this.props.onSelectionChanged?.(selection);
     this.outside.onSelected();
     this.outside.paint();
@@ -248,7 +249,12 @@ export class GridCore implements GridInputState {
       width: this.coordInstance.getColumnWidth(cell[0]),
       height: this.coordInstance.getRowHeight(row),
     };
-    const size = this.outside.kinds.measure(this.props.getCellContent(cell), room);
+    const { selection } = this;
+    // it would hide others that are chosen, too
+    const mayGrow = selection.isNoneSelection || selection.equals([cell, cell]);
+    const size = mayGrow
+      ? this.outside.kinds.measure(this.props.getCellContent(cell), room)
+      : { ...room, totalHeight: room.height };
     const isSameCell =
       this.activeCellBound?.columnIndex === cell[0] && this.activeCellBound.rowIndex === cell[1];
     const scrollTop = isSameCell ? this.activeCellBound!.scrollTop : 0;

@@ -4,7 +4,8 @@ import { GridCore } from "./core.ts";
 import { GridPointer } from "./pointer.ts";
 
 /** Two groups of three and two rows below a header of 36 px: each has a header of 36 px, and a line that adds a row. */
-function openGrid(cell: [column: number, row: number]) {
+/** `grown`: how high the active cell is. */
+function openGrid(cell: [column: number, row: number], grown = 32) {
   const nothing = () => undefined;
   const onFill = vi.fn();
   const row = { type: "Row" as const, count: 3 };
@@ -25,7 +26,10 @@ function openGrid(cell: [column: number, row: number]) {
     onFill,
   } as unknown as GridProps;
   const core = new GridCore(props, {
-    kinds: { pointerHandling: nothing, measure: (_, room) => ({ ...room, totalHeight: room.height }) },
+    kinds: {
+      pointerHandling: nothing,
+      measure: (_, room) => ({ ...room, height: grown, totalHeight: grown }),
+    },
     paint: nothing,
     place: () => ({ left: 0, top: 0 }),
     scrollTo: nothing,
@@ -86,5 +90,22 @@ test("whoever draws over cells and leaves the grid has chosen them up to its edg
   expect(grid.core.selection.ranges).toEqual([
     [1, 1],
     [2, 4],
+  ]);
+});
+
+test("cells that lie below a grown one can be chosen with it, and are seen then", () => {
+  const grid = openGrid([1, 0], 200);
+  grid.draw([64 + 150, TOP + 16], [64 + 150, TOP + 2 * 32 + 16]);
+  expect(grid.core.selection.ranges).toEqual([
+    [1, 0],
+    [1, 2],
+  ]);
+  expect(grid.core.activeCellBound?.height).toBe(32);
+  // in its lower lines only it itself is pressed
+  grid.core.select([1, 0]);
+  grid.draw([64 + 150, TOP + 32 + 16], [64 + 150, TOP + 2 * 32 + 16]);
+  expect(grid.core.selection.ranges).toEqual([
+    [1, 0],
+    [1, 0],
   ]);
 });

@@ -49,6 +49,8 @@ export class GridPointer {
   private fillSource: GridSelection | null = null;
   private activeAtPress: CellAddress | null = null;
   private pressedAt = "";
+  /** Not where the active cell has grown over others. */
+  private isPressedInRow = false;
   private appendGuard: { until: number; top: number; bottom: number } | null = null;
   private readonly scroller: AutoScroller;
   private readonly grid: GridCore;
@@ -75,6 +77,7 @@ export class GridPointer {
     props.onPressed?.(true);
     const mouse = this.resolve(press);
     this.pressedAt = placeNameOf(mouse);
+    this.isPressedInRow = this.rowAt(press.y) === mouse.rowIndex;
 
     if (mouse.type === "FillHandler" && grid.isFillEnabled) {
       grid.isFilling = true;
@@ -323,7 +326,8 @@ export class GridPointer {
       columnIndex,
       isOutOfBounds,
     }));
-    const mouse: MouseState = { x, y, rowIndex, columnIndex, isOutOfBounds, type, ...rest };
+    const isDrawn = grid.isSelecting && this.isPressedInRow;
+    const mouse: MouseState = { x, y, rowIndex, columnIndex, isOutOfBounds, type, ...(!isDrawn && rest) };
     grid.mouseState = mouse;
     grid.hoverCellPosition = this.hoverPositionInCell(mouse);
     return mouse;
