@@ -1,5 +1,5 @@
 import { newId } from "#protocol/ids.ts";
-import { NOTIFICATION_EVENT, type NotificationRecord } from "#protocol/api/notifications.ts";
+import { NOTIFICATION_EVENT, type NotificationItem } from "#protocol/api/notifications.ts";
 import type { Backend } from "../core/backend.ts";
 import { textIn } from "../core/failure.ts";
 import { isoTime } from "../core/time.ts";
@@ -18,7 +18,7 @@ export interface Notice {
   key?: string;
 }
 
-export interface NotificationRow extends Omit<NotificationRecord, "metadata" | "is_read"> {
+export interface NotificationRow extends Omit<NotificationItem, "metadata" | "is_read"> {
   metadata: string;
   is_read: number;
 }
@@ -65,7 +65,7 @@ export function withdraw({ db, events }: Pick<Backend, "db" | "events">, userId:
     db.afterCommit(() => events.publish({ type: NOTIFICATION_EVENT.GONE, payload, audience: { userId } }));
 }
 
-export function recordOf(row: NotificationRow): NotificationRecord {
+export function recordOf(row: NotificationRow): NotificationItem {
   const { id, organization_id, type, title, body, metadata, is_read, created_at } = row;
   return {
     id,

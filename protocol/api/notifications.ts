@@ -4,18 +4,18 @@ import { get, patch, post } from "./path.ts";
 export const NOTIFICATIONS = {
   LIST: get<NotificationList, { before?: string | undefined; limit?: number | undefined }>`/notifications`,
   DETAIL: (notificationId: string) =>
-    patch<NotificationRecord, { is_read: boolean }>`/notifications/${notificationId}`,
+    patch<NotificationItem, { is_read: boolean }>`/notifications/${notificationId}`,
   /** These, or all. */
   READ: post<{ unread_count: number }, { ids?: readonly string[] }>`/notifications/read`,
 } as const;
 
 /** Newest first; `before` is the id of the last one known. */
 export interface NotificationList {
-  notifications: NotificationRecord[];
+  notifications: NotificationItem[];
   unread_count: number;
 }
 
-export interface NotificationRecord {
+export interface NotificationItem {
   id: string;
   organization_id: string | null;
   /** Such as "resource_shared"; says what is in the metadata. */
@@ -37,7 +37,7 @@ export const NOTIFICATION_EVENT = {
 } as const;
 
 export type NotificationCreatedPayload = {
-  notification: NotificationRecord;
+  notification: NotificationItem;
   /** An earlier one whose place it takes. */
   replaces?: string;
 };

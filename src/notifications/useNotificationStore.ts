@@ -1,5 +1,5 @@
 import { create } from "zustand";
-import type { NotificationRecord } from "#protocol/api/notifications.ts";
+import type { NotificationItem } from "#protocol/api/notifications.ts";
 import { registerResetAction, registerStoreReset } from "#src/services/resets.ts";
 import { reportRead } from "./reportRead.ts";
 
@@ -26,7 +26,7 @@ interface NotificationState {
   /** Newest first. */
   notifications: readonly LocalNotification[];
   /** From the server, which may name some again. */
-  takeIn(records: readonly NotificationRecord[]): void;
+  takeIn(records: readonly NotificationItem[]): void;
   add(notification: Pick<LocalNotification, "type" | "title" | "body" | "priority" | "target">): void;
   markRead(notificationId: string): void;
   /** Another device has shown them; without ids, all that the server keeps. */
@@ -101,7 +101,7 @@ export const useNotificationStore = create<NotificationState>()((set, get) => ({
   },
 }));
 
-function fromServer(record: NotificationRecord): LocalNotification {
+function fromServer(record: NotificationItem): LocalNotification {
   const { id, type, title, body, metadata, is_read, created_at, organization_id } = record;
   const target = { type, id, ...(organization_id && { organizationId: organization_id }) };
   return {

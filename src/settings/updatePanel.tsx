@@ -6,7 +6,7 @@ import { restartForUpdate, useUpdateStore } from "#src/shell/useUpdateStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { copyDiagnosticsToClipboard, exportDiagnostics } from "#src/ui/diagnostics.ts";
 import { Logo } from "#src/ui/logo.tsx";
-import { Card, Page, SettingRow, TitledCard } from "#src/ui/page.tsx";
+import { Card, Page, SettingsRow, TitledCard } from "#src/ui/page.tsx";
 
 /** Which Norvane this is, whether a newer one waits, and what helps to find a fault. */
 export default function UpdatePanel() {
@@ -16,7 +16,7 @@ export default function UpdatePanel() {
       <Version />
       <TechnicalDetails />
       <Card>
-        <SettingRow
+        <SettingsRow
           title={t("diagnostics.title", "诊断信息")}
           hint={t("diagnostics.hint", "最近的错误和日志，可帮助查找问题。密码和密钥会被隐去。")}
         >
@@ -26,7 +26,7 @@ export default function UpdatePanel() {
             </Button>
             <Button onClick={() => void exportDiagnostics()}>{t("diagnostics.export", "导出")}</Button>
           </div>
-        </SettingRow>
+        </SettingsRow>
       </Card>
     </Page>
   );

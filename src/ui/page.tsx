@@ -71,7 +71,7 @@ export function ListCard({ children, ...rest }: TitledCardProps) {
   );
 }
 
-export interface SettingRowProps {
+export interface SettingsRowProps {
   title: string;
   hint?: ReactNode;
   /** What it is set by. */
@@ -79,7 +79,7 @@ export interface SettingRowProps {
 }
 
 /** One thing to choose, in a card whose rows are divided by lines. */
-export function SettingRow({ title, hint, children }: SettingRowProps) {
+export function SettingsRow({ title, hint, children }: SettingsRowProps) {
   return (
     <div className="flex flex-wrap items-center justify-between gap-x-6 gap-y-2 px-4 py-3">
       <div className="min-w-0 flex-[1_1_16rem]">

@@ -6,7 +6,7 @@ import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { LoadFailure } from "#src/ui/notices.tsx";
-import { ListCard, SettingRow } from "#src/ui/page.tsx";
+import { ListCard, SettingsRow } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { Switch } from "#src/ui/switch.tsx";
 import { toast } from "#src/ui/toast.tsx";
@@ -60,14 +60,14 @@ export function AppsSection({ space: { id, organization_id }, canEdit }: Section
     <ListCard title={t("appManagement.subtitle", "控制当前工作空间中哪些应用处于启用状态")}>
       {apps.map(({ id: appId, name, description }) => (
         <li key={appId}>
-          <SettingRow title={name} hint={description}>
+          <SettingsRow title={name} hint={description}>
             <Switch
               aria-label={name}
               checked={!disabled.includes(appId)}
               disabled={!canEdit}
               onCheckedChange={(isOn) => void change(appId, isOn)}
             />
-          </SettingRow>
+          </SettingsRow>
         </li>
       ))}
     </ListCard>

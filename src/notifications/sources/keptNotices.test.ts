@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { NOTIFICATIONS, type NotificationRecord } from "#protocol/api/notifications.ts";
+import { NOTIFICATIONS, type NotificationItem } from "#protocol/api/notifications.ts";
 import { openTestWindow } from "#src/realtime/gateway/testWindow.ts";
 import { apiService } from "#src/services/api.ts";
 import { runResetActions } from "#src/services/resets.ts";
@@ -7,7 +7,7 @@ import { followKeptNotices } from "./keptNotices.ts";
 import { notificationEmitter } from "../notificationEmitter.ts";
 import { useNotificationStore } from "../useNotificationStore.ts";
 
-const notice = (id: string, minute: number, is_read = false): NotificationRecord => ({
+const notice = (id: string, minute: number, is_read = false): NotificationItem => ({
   id,
   organization_id: "org-1",
   type: "resource_shared",
@@ -18,7 +18,7 @@ const notice = (id: string, minute: number, is_read = false): NotificationRecord
   created_at: `2026-01-01T10:0${minute}:00.000Z`,
 });
 
-let kept: NotificationRecord[];
+let kept: NotificationItem[];
 let server: Awaited<ReturnType<typeof openTestWindow>>;
 const calls = vi.fn();
 const shown = () =>

@@ -15,7 +15,7 @@ import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { toastFailure } from "#src/ui/failureToast.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
-import { ListCard, SettingRow, TitledCard } from "#src/ui/page.tsx";
+import { ListCard, SettingsRow, TitledCard } from "#src/ui/page.tsx";
 import { Switch } from "#src/ui/switch.tsx";
 import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from "#src/ui/table.tsx";
 import { formatDay } from "#src/ui/times.ts";
@@ -226,7 +226,7 @@ function AutoRenew({ organizationId, isOn }: { organizationId: string; isOn: boo
   const { t } = useTranslation("settings");
   const title = t("membership.autoRenew", "自动续费");
   return (
-    <SettingRow
+    <SettingsRow
       title={title}
       hint={t("membership.autoRenewHint", "到期时从现金钱包付款，余额不足时套餐到期。")}
     >
@@ -237,7 +237,7 @@ function AutoRenew({ organizationId, isOn }: { organizationId: string; isOn: boo
           apiService.call(MEMBERSHIP.UPDATE(organizationId), { method: "PATCH", body: { auto_renew } })
         }
       />
-    </SettingRow>
+    </SettingsRow>
   );
 }
 
@@ -313,7 +313,7 @@ function Extension({ organizationId, extension }: { organizationId: string; exte
   const until = `${t("membership.currentSubscription.periodEnd")} ${formatDay(end_date, i18n.language)}`;
   return (
     <li>
-      <SettingRow title={name} hint={`${describe(adds)} · ${until}`}>
+      <SettingsRow title={name} hint={`${describe(adds)} · ${until}`}>
         {isOwner && (
           <span className="flex items-center gap-2 text-sm text-muted">
             {t("membership.autoRenew")}
@@ -329,7 +329,7 @@ function Extension({ organizationId, extension }: { organizationId: string; exte
             />
           </span>
         )}
-      </SettingRow>
+      </SettingsRow>
     </li>
   );
 }

@@ -12,7 +12,7 @@ import { toastFailure } from "#src/ui/failureToast.ts";
 import { Field } from "#src/ui/input.tsx";
 import { LoadFailure } from "#src/ui/notices.tsx";
 import { NumberField } from "#src/ui/numberField.tsx";
-import { Page, SettingRow, TitledCard } from "#src/ui/page.tsx";
+import { Page, SettingsRow, TitledCard } from "#src/ui/page.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { PanelLoadingState } from "#src/ui/skeleton.tsx";
 import { Switch } from "#src/ui/switch.tsx";
@@ -98,7 +98,7 @@ function ServiceCatalogItemRow({ organizationId, item, mayChange }: ServiceCatal
     ? t("organizationServices.creditsPerUnit", { price: formatCredits(unit_price), unit })
     : can_switch && t("organizationServices.dynamicPricing");
   return (
-    <SettingRow
+    <SettingsRow
       title={name}
       hint={
         <>
@@ -123,7 +123,7 @@ function ServiceCatalogItemRow({ organizationId, item, mayChange }: ServiceCatal
             </span>
           ))}
       </span>
-    </SettingRow>
+    </SettingsRow>
   );
 }
 
@@ -202,7 +202,7 @@ function AutoTopUp({ organizationId, policy }: { organizationId: string; policy:
   };
   const packageId = policy.package_id ?? packages[0]?.id ?? null;
   return (
-    <SettingRow
+    <SettingsRow
       title={title}
       hint={
         isOwner
@@ -238,7 +238,7 @@ function AutoTopUp({ organizationId, policy }: { organizationId: string; policy:
             : t("organizationServices.summary.autoTopupOff")}
         </span>
       )}
-    </SettingRow>
+    </SettingsRow>
   );
 }
 
@@ -260,7 +260,7 @@ function LowBalance({ organizationId, config }: { organizationId: string; config
     setIsBusy(false);
   };
   return (
-    <SettingRow
+    <SettingsRow
       title={title}
       hint={
         <>
@@ -290,7 +290,7 @@ function LowBalance({ organizationId, config }: { organizationId: string; config
         />
       </span>
       {isEditing && <ThresholdsDialog config={config} onSave={put} onClose={() => setIsEditing(false)} />}
-    </SettingRow>
+    </SettingsRow>
   );
 }
 

@@ -11,7 +11,7 @@ import { leaveProject } from "#src/spaces/useProjectStore.ts";
 import { reloadSpaces } from "#src/spaces/useSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { NameConfirmDialog } from "#src/ui/nameConfirmDialog.tsx";
-import { ListCard, SettingRow } from "#src/ui/page.tsx";
+import { ListCard, SettingsRow } from "#src/ui/page.tsx";
 import { toast } from "#src/ui/toast.tsx";
 
 /** Puts the project away: archived it can be read, in the trash it waits for 30 days. */
@@ -67,24 +67,24 @@ export function ProjectDangerZone({ project }: { project: ProjectRecord }) {
   return (
     <ListCard title={t("space:danger.title", "危险操作")}>
       <li>
-        <SettingRow
+        <SettingsRow
           title={project.is_archived ? t("others.archived", "已归档") : t("danger.archive", "归档 Project")}
           hint={t("danger.archiveHint", "所有内容保留，但不能再修改。组织管理员可以恢复。")}
         >
           <Button disabled={isBusy} onClick={() => void (project.is_archived ? restore() : archive())}>
             {project.is_archived ? t("others.restore", "恢复") : t("danger.archiveAction", "归档")}
           </Button>
-        </SettingRow>
+        </SettingsRow>
       </li>
       <li>
-        <SettingRow
+        <SettingsRow
           title={t("danger.trash", "删除 Project")}
           hint={t("danger.trashHint", "移入回收站，30 天内可以恢复。")}
         >
           <Button variant="danger" disabled={isBusy} onClick={() => setIsAsking(true)}>
             {t("danger.trashAction", "删除…")}
           </Button>
-        </SettingRow>
+        </SettingsRow>
       </li>
       <NameConfirmDialog
         open={isAsking}

@@ -5,7 +5,7 @@ import { LANGUAGE_NAMES, SUPPORTED_LANGUAGES, type UiLanguagePreference } from "
 import { type SidebarTheme, type Theme, type UiFontSize, useUIStore } from "#src/shell/useUIStore.ts";
 import { COLOR_SCHEMES, type ColorSchemeId } from "#src/ui/colorSchemes.ts";
 import { formatKeys } from "#src/ui/keys.tsx";
-import { Card, Page, SettingRow } from "#src/ui/page.tsx";
+import { Card, Page, SettingsRow } from "#src/ui/page.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { Select } from "#src/ui/select.tsx";
 
@@ -15,27 +15,27 @@ export default function LanguagePanel() {
   return (
     <Page title={t("sections.language", "外观与语言")} subtitle={t("general.description")}>
       <Card className="divide-y divide-line">
-        <SettingRow title={t("general.languageSection")}>
+        <SettingsRow title={t("general.languageSection")}>
           <LanguageSelect />
-        </SettingRow>
-        <SettingRow title={t("general.themeSection")} hint={t("general.themeHint")}>
+        </SettingsRow>
+        <SettingsRow title={t("general.themeSection")} hint={t("general.themeHint")}>
           <ThemeSwitch />
-        </SettingRow>
-        <SettingRow title={t("general.colorSchemeSection")} hint={t("general.colorSchemeHint")}>
+        </SettingsRow>
+        <SettingsRow title={t("general.colorSchemeSection")} hint={t("general.colorSchemeHint")}>
           <AccentColors />
-        </SettingRow>
-        <SettingRow
+        </SettingsRow>
+        <SettingsRow
           title={t("theme:sidebarTheme.label", "侧边栏主题")}
           hint={t("theme:sidebarTheme.description")}
         >
           <FrameSwitch />
-        </SettingRow>
-        <SettingRow
+        </SettingsRow>
+        <SettingsRow
           title={t("general.fontSizeSection", "字体大小")}
           hint={t("general.fontSizeHint", { shortcut: formatKeys("Mod++") })}
         >
           <TextSizeSwitch />
-        </SettingRow>
+        </SettingsRow>
       </Card>
     </Page>
   );

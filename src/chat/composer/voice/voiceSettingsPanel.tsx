@@ -7,7 +7,7 @@ import { Chip } from "#src/ui/chips.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
-import { Card, Page, SettingRow, TitledCard } from "#src/ui/page.tsx";
+import { Card, Page, SettingsRow, TitledCard } from "#src/ui/page.tsx";
 import { Switch } from "#src/ui/switch.tsx";
 import type { Replacement } from "./applyReplacements.ts";
 import { ShortcutField } from "./shortcutField.tsx";
@@ -36,15 +36,15 @@ export default function VoiceSettingsPanel() {
         />
       )}
       <Card className="divide-y divide-line">
-        <SettingRow title={t("voice.enableLabel", "启用语音输入")} hint={t("voice.enableDesc")}>
+        <SettingsRow title={t("voice.enableLabel", "启用语音输入")} hint={t("voice.enableDesc")}>
           <Switch
             aria-label={t("voice.enableLabel")}
             checked={enabled}
             onCheckedChange={(next) => changeVoiceSettings({ enabled: next })}
           />
-        </SettingRow>
+        </SettingsRow>
         {enabled && (
-          <SettingRow title={t("voice.shortcutLabel", "快捷键")} hint={t("voice.usageRules")}>
+          <SettingsRow title={t("voice.shortcutLabel", "快捷键")} hint={t("voice.usageRules")}>
             <ShortcutField
               id="chat.voice"
               label={t("voice.shortcutLabel")}
@@ -52,16 +52,16 @@ export default function VoiceSettingsPanel() {
               defaultValue={DEFAULT_VOICE_SHORTCUT}
               onChange={(keys) => changeVoiceSettings({ voiceShortcut: keys })}
             />
-          </SettingRow>
+          </SettingsRow>
         )}
         {enabled && (
-          <SettingRow title={t("voice.contextDialogTitle", "当前对话")} hint={t("voice.contextHint")}>
+          <SettingsRow title={t("voice.contextDialogTitle", "当前对话")} hint={t("voice.contextHint")}>
             <Switch
               aria-label={t("voice.contextDialogTitle")}
               checked={enableDialogContext}
               onCheckedChange={(next) => changeVoiceSettings({ enableDialogContext: next })}
             />
-          </SettingRow>
+          </SettingsRow>
         )}
       </Card>
       <Hotwords />

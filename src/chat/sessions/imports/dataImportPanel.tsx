@@ -1,6 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { Button } from "#src/ui/button.tsx";
-import { Card, Page, SettingRow } from "#src/ui/page.tsx";
+import { Card, Page, SettingsRow } from "#src/ui/page.tsx";
 import { openImportPage } from "./openImportPage.ts";
 import { useForeignConversations } from "./queries.ts";
 import { externalSourceLabel } from "./sourceLabels.ts";
@@ -26,9 +26,9 @@ export default function DataImportPanel() {
       subtitle={t("import:conversations.readOnly", "仅读取并复制，不会改动原平台数据")}
     >
       <Card>
-        <SettingRow title={isPending ? t("dataImport.scanning") : found}>
+        <SettingsRow title={isPending ? t("dataImport.scanning") : found}>
           <Button onClick={() => openImportPage("import")}>{t("dataImport.openWizard")}</Button>
-        </SettingRow>
+        </SettingsRow>
       </Card>
     </Page>
   );
