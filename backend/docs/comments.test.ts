@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
 import {
   type AddCommentMessageRequest,
-  type CommentMessageRecord,
+  type CommentMessage,
   type CommentThreadList,
   type CommentThreadRecord,
   type CreateCommentThreadRequest,
@@ -44,12 +44,7 @@ const begin = async (person: TestPerson, request: CreateCommentThreadRequest) =>
   (await ask<{ thread: CommentThreadRecord }>(person, "POST", DOCUMENT_COMMENT.CREATE_THREAD(id), request))
     .data!.thread;
 const reply = (person: TestPerson, thread: CommentThreadRecord, request: AddCommentMessageRequest) =>
-  ask<{ message: CommentMessageRecord }>(
-    person,
-    "POST",
-    DOCUMENT_COMMENT.ADD_MESSAGE(id, thread.id),
-    request,
-  );
+  ask<{ message: CommentMessage }>(person, "POST", DOCUMENT_COMMENT.ADD_MESSAGE(id, thread.id), request);
 const threads = async (person = ann) =>
   (await ask<CommentThreadList>(person, "GET", DOCUMENT_COMMENT.THREADS(id))).data!.threads;
 const notices = async ({ token }: TestPerson) =>

@@ -3,7 +3,7 @@ import { z } from "zod";
 import { COMMENT_MAX_LENGTH, type CommentRecord } from "#protocol/api/comment.ts";
 import {
   type CommentAnchor,
-  type CommentMessageRecord,
+  type CommentMessage,
   type CommentScope,
   type CommentThreadRecord,
   DOCUMENT_COMMENT,
@@ -335,7 +335,7 @@ function toThread(thread: CommentThread): CommentThreadRecord {
   };
 }
 
-const toMessage = (comment: CommentRecord): CommentMessageRecord => ({
+const toMessage = (comment: CommentRecord): CommentMessage => ({
   ...comment,
   kind: comment.id === comment.thread_id ? "root" : "reply",
 });

@@ -78,12 +78,12 @@ export const DOCUMENT_COMMENT = {
     remove`/kivdoc/documents/${documentId}/comment-threads/${threadId}`,
   ADD_MESSAGE: (documentId: string, threadId: string) =>
     post<
-      { message: CommentMessageRecord },
+      { message: CommentMessage },
       AddCommentMessageRequest
     >`/kivdoc/documents/${documentId}/comment-threads/${threadId}/messages`,
   UPDATE_MESSAGE: (documentId: string, threadId: string, messageId: string) =>
     patch<
-      { message: CommentMessageRecord },
+      { message: CommentMessage },
       Pick<CreateCommentRequest, "body" | "mention_user_ids">
     >`/kivdoc/documents/${documentId}/comment-threads/${threadId}/messages/${messageId}`,
   DELETE_MESSAGE: (documentId: string, threadId: string, messageId: string) =>
@@ -349,10 +349,10 @@ export interface CommentThreadRecord {
   resolved_at: string | null;
   created_at: string;
   updated_at: string;
-  messages: CommentMessageRecord[];
+  messages: CommentMessage[];
 }
 
-export interface CommentMessageRecord extends CommentRecord {
+export interface CommentMessage extends CommentRecord {
   kind: "root" | "reply";
 }
 

@@ -258,7 +258,7 @@ export type EntryStatus =
   | "refund_failed";
 
 /** An order, or a refund, which stands by itself. */
-export interface BillingEntry {
+export interface BillingOrderEntry {
   kind: "order" | "refund";
   id: string;
   /** Of the order or the refund. */
@@ -284,7 +284,7 @@ export interface BillingEntry {
 }
 
 export interface EntryPage {
-  entries: BillingEntry[];
+  entries: BillingOrderEntry[];
   total: number;
 }
 
@@ -354,11 +354,11 @@ export interface CreditTransaction extends Transaction {
 }
 
 export interface CashTransactionPage {
-  transactions: CashTransaction[];
+  transactions: CashWalletTransaction[];
   total: number;
 }
 
-export interface CashTransaction extends Transaction {
+export interface CashWalletTransaction extends Transaction {
   transaction_type: CashMove;
   amount_cny: string;
   balance_after_cny: string;
@@ -375,7 +375,7 @@ export interface InvoiceRecord {
 }
 
 export interface InvoiceDetail extends InvoiceRecord {
-  entries: BillingEntry[];
+  entries: BillingOrderEntry[];
 }
 
 /** Buys a package from the cash wallet whenever the credits are used up. */

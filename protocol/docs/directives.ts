@@ -50,12 +50,12 @@ const ATTRIBUTES: Record<string, (attributes: Record<string, unknown>) => Attrib
       ["fileId", String(fileId ?? "")],
       ["src", String(src ?? "")],
       ["title", onOneLine(title || DEFAULT_HTML_TITLE)],
-      ["height", htmlBlockHeight(height)],
+      ["height", normalizeHtmlBlockHeight(height)],
     ];
   },
 };
 
-export function htmlBlockHeight(height: unknown): number {
+export function normalizeHtmlBlockHeight(height: unknown): number {
   return typeof height === "number" && Number.isFinite(height) && height >= 1
     ? Math.trunc(height)
     : DEFAULT_HTML_HEIGHT;
@@ -101,7 +101,7 @@ const BLOCKS: Record<string, (value: (name: string) => string) => DocumentNode |
     const fileId = value("fileId");
     const src = isHtmlBlockSource(value("src")) ? value("src") : "";
     const title = value("title") || DEFAULT_HTML_TITLE;
-    const height = htmlBlockHeight(Number(value("height")));
+    const height = normalizeHtmlBlockHeight(Number(value("height")));
     return fileId || src ? { type: "htmlBlock", attrs: { fileId, src, title, height } } : null;
   },
 };

@@ -1,5 +1,5 @@
 import { isColor, isHtmlBlockSource, isImageSource, isLinkTarget, youtubeEmbedAddress } from "./addresses.ts";
-import { htmlBlockHeight } from "./directives.ts";
+import { normalizeHtmlBlockHeight } from "./directives.ts";
 import { escapeHtml } from "./escape.ts";
 import { headingName } from "./headingName.ts";
 import { DEFAULT_HTML_TITLE, DEFAULT_TABLE_TITLE, type DocumentMark, type DocumentNode } from "./nodes.ts";
@@ -199,7 +199,7 @@ function writeHtmlBlock({ fileId, src, title, height }: Record<string, unknown>)
   const file = typeof fileId === "string" && fileId ? fileId : null;
   if (!file && !source) return "";
   const name = titleOf(title, DEFAULT_HTML_TITLE);
-  const pixels = htmlBlockHeight(height);
+  const pixels = normalizeHtmlBlockHeight(height);
   const data = write({
     "data-type": "html-block",
     "data-file-id": file ?? "",

@@ -58,7 +58,7 @@ export type FieldDefault =
   | { mode: "created_time" | "last_modified_time" | "creator" };
 
 /** What belongs to a field's type. What isn't known here is kept as it came. */
-export interface FieldOptions extends Partial<LinkOptions> {
+export interface FieldOptions extends Partial<LinkFieldConfig> {
   choices?: FieldChoice[];
   /** Of dates. */
   formatting?: Partial<DateFormatting>;
@@ -96,7 +96,7 @@ export interface DateFormatting {
 
 export type Relationship = "OneOne" | "OneMany" | "ManyOne" | "ManyMany";
 
-interface LinkOptions {
+interface LinkFieldConfig {
   foreignTableId: string;
   /** "ManyOne": many records here link to one there each. */
   relationship: Relationship;

@@ -1,6 +1,6 @@
 import type {
   CashMove,
-  CashTransaction,
+  CashWalletTransaction,
   CreditMove,
   CreditTransaction,
   TransactionFilter,
@@ -62,7 +62,7 @@ export function creditTransactions(backend: Backend, wanted: Wanted) {
 
 export function cashTransactions(backend: Backend, wanted: Wanted) {
   const { rows, total } = find<CashMove>(backend, "cash", wanted);
-  const transactions = rows.map((row): CashTransaction => ({
+  const transactions = rows.map((row): CashWalletTransaction => ({
     ...sharedBy(row),
     transaction_type: row.type,
     amount_cny: yuanOf(row.amount),

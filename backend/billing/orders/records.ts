@@ -1,5 +1,5 @@
 import type {
-  BillingEntry,
+  BillingOrderEntry,
   EntryPage,
   EntryQuery,
   EntryStatus,
@@ -66,7 +66,7 @@ export function findEntries(
   // whoever looks for what was paid also means what was bought with it
   const alsoMeant = state === "paid" ? "completed" : state;
   const [after, before] = [from ?? null, to ?? null];
-  const found = db.all<{ kind: BillingEntry["kind"]; no: string; total: number }>`
+  const found = db.all<{ kind: BillingOrderEntry["kind"]; no: string; total: number }>`
     WITH wanted AS (SELECT * FROM orders WHERE payment_data IS NOT NULL OR method = ${FROM_WALLET}),
     mine AS (SELECT * FROM wanted WHERE (${organization} IS NULL OR organization_id = ${organization})
       AND (${person} IS NULL OR user_id = ${person}) AND (${type} IS NULL OR order_type = ${type}))
@@ -85,7 +85,7 @@ export function findEntries(
   };
 }
 
-function orderEntry(db: Backend["db"], orderNo: string): BillingEntry {
+function orderEntry(db: Backend["db"], orderNo: string): BillingOrderEntry {
   // what was paid isn't always what it costs: then it lies in the wallet
   const order = db.get<OrderRow>`SELECT orders.*, coalesce(ledger.amount, orders.amount) AS amount FROM orders
     LEFT JOIN ledger ON account = 'cash' AND type = 'recharge' AND cause = orders.order_no
@@ -109,7 +109,7 @@ function orderEntry(db: Backend["db"], orderNo: string): BillingEntry {
   };
 }
 
-function refundEntry(db: Backend["db"], refundNo: string): BillingEntry {
+function refundEntry(db: Backend["db"], refundNo: string): BillingOrderEntry {
   const refund = db.get<RefundRow>`SELECT * FROM refunds WHERE refund_no = ${refundNo}`!;
   const order = db.get<OrderRow>`SELECT * FROM orders WHERE order_no = ${refund.order_no}`!;
   const { status, reason, created_at, refunded_at } = refund;
@@ -148,7 +148,7 @@ function statusOf({ status, amount }: OrderRow, refunded: number): EntryStatus {
   return refunded >= amount ? "refunded" : "partially_refunded";
 }
 
-function contentOf(goods: Goods): BillingEntry["business_data"] {
+function contentOf(goods: Goods): BillingOrderEntry["business_data"] {
   switch (goods.type) {
     case "membership":
       return { package_name: goods.plan.name, duration_months: 1 };

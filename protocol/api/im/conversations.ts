@@ -6,7 +6,7 @@ import type {
   AgentTaskOfMessage,
 } from "./agentReplies.ts";
 import type {
-  MessageReference,
+  IMMessageReference,
   MessageRecord,
   MessageQuery,
   MessagePage,
@@ -162,7 +162,7 @@ export interface ConversationRecord {
   last_message_type: number;
   /** The kind of card that it brings. */
   last_message_card: string;
-  last_message_reference: MessageReference | null;
+  last_message_reference: IMMessageReference | null;
   /** Empty when the system or nobody said it. */
   last_message_sender_id: string;
   last_message_sender_name: string;

@@ -3,7 +3,7 @@ import type { ConversationRecord } from "./conversations.ts";
 
 export const MESSAGE_TYPE = { TEXT: 1, IMAGE: 2, FILE: 3, CARD: 4, SYSTEM: 5 } as const;
 
-export interface MessageReference {
+export interface IMMessageReference {
   kind: "norvane_ref";
   message_ref: string;
   norvane_message_id: string;

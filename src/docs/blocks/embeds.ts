@@ -1,5 +1,5 @@
 import { mergeAttributes, type Node } from "@tiptap/core";
-import { htmlBlockHeight } from "#protocol/docs/directives.ts";
+import { normalizeHtmlBlockHeight } from "#protocol/docs/directives.ts";
 import { DEFAULT_HTML_TITLE } from "#protocol/docs/nodes.ts";
 import { ownNode } from "../editor/ownNode.ts";
 import { sanitizeHtmlBlockSrc } from "./html/htmlBlock.ts";
@@ -17,7 +17,7 @@ export const HtmlBlock = writtenAs("htmlBlock", "html-block").extend({
       sandbox: "allow-scripts allow-popups",
       loading: "lazy",
       title: String(attrs["title"] ?? "").trim() || DEFAULT_HTML_TITLE,
-      style: `width:100%;height:${htmlBlockHeight(attrs["height"])}px;border:0`,
+      style: `width:100%;height:${normalizeHtmlBlockHeight(attrs["height"])}px;border:0`,
       ...(src && { src }),
     };
     const data = { "data-type": "html-block", class: "html-block" };

@@ -3,9 +3,9 @@ import { ReceiptText } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import {
-  type BillingEntry,
+  type BillingOrderEntry,
   type CashMove,
-  type CashTransaction,
+  type CashWalletTransaction,
   type EntryStatus,
   ORDER_STATUSES,
   type OrderRecord,
@@ -170,7 +170,7 @@ function MoneyList<Row>({ title, action, queryKey, load, emptyText, keyOf, draw 
 }
 
 interface EntryProps {
-  entry: BillingEntry;
+  entry: BillingOrderEntry;
   isOpen: boolean;
   onToggle: () => void;
   onPay: (order: OrderRecord) => void;
@@ -228,7 +228,7 @@ function useEntryDetails() {
   const { t, i18n } = useTranslation("settings");
   const methodName = useMethodName();
   const time = (moment: string | undefined) => (moment ? formatMoment(moment, i18n.language) : "-");
-  return (entry: BillingEntry): Detail[] => {
+  return (entry: BillingOrderEntry): Detail[] => {
     const { kind, no, third_party_no, reason, failure_reason, business_data = {} } = entry;
     const { package_name, total_credits, duration_months } = business_data;
     const method: Detail = [t("billing.tx.detail.payMethod"), methodName(entry.payment_method)];
@@ -262,7 +262,7 @@ function useEntryDetails() {
 }
 
 interface CashMovementProps {
-  movement: CashTransaction;
+  movement: CashWalletTransaction;
   isOpen: boolean;
   onToggle: () => void;
 }

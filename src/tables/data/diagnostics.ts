@@ -3,13 +3,13 @@
  * for a fault reads it in the console by `__NORVANE_TABLE_ENGINE_METRICS_PRINT__()`.
  */
 export interface EngineMetricsSnapshot {
-  baseline: Readonly<Record<string, EngineSummary>>;
-  current: EngineSummary;
+  baseline: Readonly<Record<string, EngineBucketSummary>>;
+  current: EngineBucketSummary;
   currentEngineId: string;
   currentScopeId: string;
 }
 
-export interface EngineSummary {
+export interface EngineBucketSummary {
   engineId: string;
   scopeId: string;
   /** Frames a second, one sample for each time that somebody has scrolled. */
@@ -122,7 +122,10 @@ function publish(): void {
   window.dispatchEvent(new CustomEvent("norvane:table-engine-metrics", { detail: snapshot }));
 }
 
-const rowOf = (bucket: string, { engineId, scopeId, errorRate, updatedAt, ...summary }: EngineSummary) => ({
+const rowOf = (
+  bucket: string,
+  { engineId, scopeId, errorRate, updatedAt, ...summary }: EngineBucketSummary,
+) => ({
   bucket,
   engine: engineId,
   scope: scopeId,

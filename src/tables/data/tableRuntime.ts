@@ -9,7 +9,7 @@ import {
   type PanePriority,
   panePriorityScore,
 } from "#src/services/paneRuntime.ts";
-import { type EngineSummary, readEngineMetrics } from "./diagnostics.ts";
+import { type EngineBucketSummary, readEngineMetrics } from "./diagnostics.ts";
 import { resolveDisplayedFields } from "./fieldLayout.ts";
 import type { TableSurface } from "./types.ts";
 import { shownView, viewOf } from "./viewQuery.ts";
@@ -40,7 +40,7 @@ export interface TableRuntimeMetrics {
   peerCount: number;
   /** Changes that aren't with the server yet. */
   pendingCount: number;
-  engine: EngineSummary;
+  engine: EngineBucketSummary;
   updatedAt: number;
 }
 

@@ -84,7 +84,7 @@ export async function exportTableFile(format: WrittenByServer, request: ExportRe
 }
 
 /** For programs: numbers and truth values stay what they are, all else stands there as people read it. */
-export async function exportJson(
+export async function exportJSON(
   session: TableSession,
   { view_id: viewId, query, record_ids }: ExportSelection,
   fields: readonly TableField[],

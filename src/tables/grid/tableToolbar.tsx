@@ -8,7 +8,7 @@ import { ViewOperatorBar } from "#src/tables/panels/viewOperatorBar.tsx";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
-import { useTableUndo } from "./host/useTableUndo.ts";
+import { useTableUndoRedo } from "./host/useTableUndoRedo.ts";
 
 interface TableToolbarProps {
   isPaneActive: boolean;
@@ -51,14 +51,14 @@ export function TableToolbar({ isPaneActive, children, searchField, onAdd }: Tab
 
 /** For a view without its bar: the keys alone. */
 export function UndoKeys({ isPaneActive }: { isPaneActive: boolean }) {
-  useTableUndo(isPaneActive);
+  useTableUndoRedo(isPaneActive);
   return null;
 }
 
 function UndoButtons({ isPaneActive }: { isPaneActive: boolean }) {
   const { t } = useTranslation("table");
   const { canUndo, canRedo, isBusy } = useTable((state) => state.undo);
-  const go = useTableUndo(isPaneActive);
+  const go = useTableUndoRedo(isPaneActive);
   return (
     <>
       <IconButton

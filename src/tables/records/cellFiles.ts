@@ -3,7 +3,7 @@ import { AttachmentApiService } from "./files/attachmentApi.ts";
 import { changeFiles, takeCarriedFiles } from "./files/carriedFiles.ts";
 import {
   type AttachmentUploadItem,
-  uploadKey,
+  uploadTaskKey,
   useTableAttachmentUploadStore,
   withFile,
 } from "./files/uploads.ts";
@@ -39,7 +39,7 @@ const NONE: readonly AttachmentUploadItem[] = [];
 export function filesComingTo({ tableId }: TableSession, cell: FileCell): readonly AttachmentUploadItem[] {
   const { uploads } = useTableAttachmentUploadStore.getState();
   if (uploads.length === 0) return NONE;
-  const key = uploadKey({ tableId, ...cell });
+  const key = uploadTaskKey({ tableId, ...cell });
   return uploads.filter((one) => one.key === key && one.status !== "error");
 }
 

@@ -1,6 +1,6 @@
 import type { Node, Schema } from "@tiptap/pm/model";
 import { isHtmlBlockSource } from "#protocol/docs/addresses.ts";
-import { htmlBlockHeight } from "#protocol/docs/directives.ts";
+import { normalizeHtmlBlockHeight } from "#protocol/docs/directives.ts";
 import { newId } from "#protocol/ids.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
@@ -33,7 +33,7 @@ const newHtmlBlock = (
     ...attributes,
     blockId: newId(),
     title: title || untitled(),
-    height: htmlBlockHeight(height),
+    height: normalizeHtmlBlockHeight(height),
   });
 
 /** Stores HTML files with the document and puts them in, one behind the other. Tells of those that it can't take. */

@@ -2,7 +2,7 @@ import { NodeViewWrapper, type ReactNodeViewProps } from "@tiptap/react";
 import { ExternalLink, FileCode, Trash2 } from "lucide-react";
 import { use, useEffect, useEffectEvent } from "react";
 import { useTranslation } from "react-i18next";
-import { htmlBlockHeight } from "#protocol/docs/directives.ts";
+import { normalizeHtmlBlockHeight } from "#protocol/docs/directives.ts";
 import { newId } from "#protocol/ids.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { ForeignFrame } from "#src/files/foreignFrame.tsx";
@@ -31,7 +31,7 @@ export function HtmlBlockView({ node, editor, updateAttributes, deleteNode }: Re
     src: sanitizeHtmlBlockSrc(src),
   });
   const resize = useResizeHandle({
-    initialHeight: htmlBlockHeight(height),
+    initialHeight: normalizeHtmlBlockHeight(height),
     onHeightChange: (next) => updateAttributes({ height: next }),
   });
 

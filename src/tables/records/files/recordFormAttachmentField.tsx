@@ -16,7 +16,12 @@ import { AttachmentThumbnail } from "../attachmentThumbnail.tsx";
 import { AttachmentApiService as api } from "./attachmentApi.ts";
 import { changeFiles, takeCarriedFiles } from "./carriedFiles.ts";
 import { downloadAttachmentsBatch } from "./downloadAttachmentsBatch.ts";
-import { type AttachmentUploadItem, uploadKey, useTableAttachmentUploadStore, withFile } from "./uploads.ts";
+import {
+  type AttachmentUploadItem,
+  uploadTaskKey,
+  useTableAttachmentUploadStore,
+  withFile,
+} from "./uploads.ts";
 
 interface RecordFormAttachmentFieldProps {
   recordId: string;
@@ -37,7 +42,7 @@ export function RecordFormAttachmentField(props: RecordFormAttachmentFieldProps)
   const [isOver, setIsOver] = useState(false);
   const files = listOf(value as CellValue) as readonly AttachmentReference[];
   const place = { tableId: session.tableId, fieldId: field.id };
-  const key = uploadKey({ ...place, recordId });
+  const key = uploadTaskKey({ ...place, recordId });
   const uploads = useTableAttachmentUploadStore((state) => state.uploads).filter((one) => one.key === key);
 
   /** For uploads that end later than the last drawing; null once the form is closed. */

@@ -12,7 +12,7 @@ import { AttachmentApiService as api, type AttachmentPlace } from "./attachmentA
 /** A file on its way into a cell. */
 export interface AttachmentUploadItem {
   id: string;
-  /** Of the cell, by `uploadKey()`. */
+  /** Of the cell, by `uploadTaskKey()`. */
   key: string;
   file: File;
   /** The address of a picture, straight from this computer. */
@@ -46,7 +46,7 @@ const log = createLogger("AttachmentUpload");
 const AT_ONCE = 3;
 const PICTURE_STAYS_MS = 10_000;
 
-export const uploadKey = ({ tableId, fieldId, recordId }: AttachmentPlace & { recordId: string }) =>
+export const uploadTaskKey = ({ tableId, fieldId, recordId }: AttachmentPlace & { recordId: string }) =>
   [tableId, fieldId, recordId].join(" ");
 
 /**
@@ -124,7 +124,7 @@ export const useTableAttachmentUploadStore = create<UploadState>()((set, get) =>
     startUpload(request) {
       const added = request.files.map((file): AttachmentUploadItem => ({
         id: `kivdata-${newId()}`,
-        key: uploadKey(request),
+        key: uploadTaskKey(request),
         file,
         ...(file.type.startsWith("image/") && { picture: URL.createObjectURL(file) }),
         status: "pending",

@@ -5,7 +5,7 @@ import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { Popover, PopoverClose, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { setTableIcon } from "./tableInfo.ts";
+import { updateTableIcon } from "./tableInfo.ts";
 
 const COMMON_EMOJIS =
   "📊 📈 📋 📅 📌 📁 📦 🧾 💼 💰 🏦 🛒 🏷️ 🎯 🚀 ⭐ ✅ 🔥 💡 🔧 🧪 🎨 🎬 📷 📚 ✏️ 📞 ✉️ 👥 🧑 🏠 🏢 🚚 ✈️ 🌍 🌱 🐞 🍽️ ☕ 🎉".split(
@@ -22,7 +22,7 @@ export function TableIcon() {
   if (!mayChange) return sign;
 
   const choose = (next: string) =>
-    void setTableIcon(session, next).catch((error: unknown) =>
+    void updateTableIcon(session, next).catch((error: unknown) =>
       toast.error(failureText(error, t("apiErrors.updateFailed", "更新表格失败"))),
     );
   const title = t("toolbar.emojiPickerTitle", "选择图标");

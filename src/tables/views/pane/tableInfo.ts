@@ -28,7 +28,7 @@ export async function renameTable({ tableId, store }: TableSession, name: string
   store.setState({ table });
 }
 
-export async function setTableIcon({ tableId, store }: TableSession, icon: string): Promise<void> {
+export async function updateTableIcon({ tableId, store }: TableSession, icon: string): Promise<void> {
   const table = await apiService.call(TABLE.UPDATE(tableId), { method: "PATCH", body: { icon } });
   store.setState({ table });
 }

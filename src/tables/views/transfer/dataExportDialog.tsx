@@ -11,7 +11,7 @@ import { saveBlobWithDialog } from "#src/services/saveBlob.ts";
 import { orderFieldsByColumnMeta, resolveDisplayedFields } from "#src/tables/data/fieldLayout.ts";
 import { useTableMemberDisplayNames } from "#src/tables/data/members.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
-import { getExportStats, exportJson, exportTableFile } from "#src/tables/data/transfer.ts";
+import { getExportStats, exportJSON, exportTableFile } from "#src/tables/data/transfer.ts";
 import type { TableSurface } from "#src/tables/data/types.ts";
 import { queryOf, shownView, viewOf } from "#src/tables/data/views.ts";
 import { Button } from "#src/ui/button.tsx";
@@ -79,7 +79,7 @@ export function DataExportDialog({ view, onClose }: DataExportDialogProps) {
       const chosen = state.selectedFields.flatMap((id) => allFields.find((field) => field.id === id) ?? []);
       const blob =
         state.format === "json"
-          ? await exportJson(session, selection, chosen, { language: i18n.language, userDisplayNameById })
+          ? await exportJSON(session, selection, chosen, { language: i18n.language, userDisplayNameById })
           : await exportTableFile(state.format, {
               table_id: tableId,
               ...selection,

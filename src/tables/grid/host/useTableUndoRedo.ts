@@ -8,7 +8,7 @@ import { toast } from "#src/ui/toast.tsx";
 export type UndoStep = "undo" | "redo";
 
 /** Takes back what the person did in the table, by its keys, too, while they work there. */
-export function useTableUndo(isActive: boolean): (step: UndoStep) => Promise<void> {
+export function useTableUndoRedo(isActive: boolean): (step: UndoStep) => Promise<void> {
   const { t } = useTranslation("table");
   const surface = useTableSurface();
   const { session } = surface;
