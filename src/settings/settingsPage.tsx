@@ -24,12 +24,17 @@ export default function SettingsPage() {
   const { t } = useTranslation("settings");
   const { route } = useSettingsSpaceStore();
   const current = findSection(route, useIsSectionOffered());
-  const { Panel } = current;
+  const { Panel, titleKey } = current;
   return (
     <div className="flex h-full">
       <h1 className="sr-only">{t("title", "设置")}</h1>
       <Navigation current={current} />
-      <div data-area="" className="min-w-0 flex-1 overflow-y-auto rounded-tl-sheet bg-surface">
+      <div
+        data-area=""
+        role="region"
+        aria-label={t(titleKey)}
+        className="min-w-0 flex-1 overflow-y-auto rounded-tl-sheet bg-surface"
+      >
         <div className="mx-auto max-w-200 p-8">
           <ErrorBoundary resetKeys={[Panel]}>
             <LateParts fallback={<Spinner className="text-muted" />}>
@@ -45,10 +50,14 @@ export default function SettingsPage() {
 }
 
 /** Whoever came by a button that is out of sight now goes on in the panel. */
-function takeLostFocus(panel: HTMLElement | null): void {
-  const { activeElement } = document;
-  const isLost = isFocusLost() || activeElement?.checkVisibility({ visibilityProperty: true }) === false;
-  if (panel && isLost) (tabStopsIn(panel)[0] ?? panel).focus();
+function takeLostFocus(panel: HTMLElement | null): () => void {
+  // tabs can be reached only once they know each other
+  const timer = setTimeout(() => {
+    const { activeElement } = document;
+    const isLost = isFocusLost() || activeElement?.checkVisibility({ visibilityProperty: true }) === false;
+    if (panel && isLost) (tabStopsIn(panel)[0] ?? panel).focus();
+  });
+  return () => clearTimeout(timer);
 }
 
 function Navigation({ current }: { current: SettingsSection }) {

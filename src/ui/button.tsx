@@ -1,6 +1,6 @@
 import type { ComponentProps, MouseEvent, ReactNode } from "react";
 import { cx } from "./className.ts";
-import { Keys } from "./keys.tsx";
+import { formatKeys, Keys } from "./keys.tsx";
 import { Spinner } from "./progress.tsx";
 import { Tooltip, type TooltipProps } from "./tooltip.tsx";
 
@@ -75,8 +75,7 @@ export function IconButton({
 }: IconButtonProps) {
   const explanation = shortcut ? (
     <>
-      {/* it is the button's name: heard are only the keys */}
-      <span aria-hidden>{label}</span>{" "}
+      {label}{" "}
       <span className="ml-1 opacity-70">
         <Keys>{shortcut}</Keys>
       </span>
@@ -91,6 +90,7 @@ export function IconButton({
         size={size}
         loading={loading}
         aria-label={label}
+        aria-description={shortcut && formatKeys(shortcut)}
         aria-pressed={pressed}
         className={cx(
           "shrink-0 px-0",

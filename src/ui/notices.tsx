@@ -1,5 +1,5 @@
 import { CircleCheck, CircleX, Info, TriangleAlert } from "lucide-react";
-import type { AriaRole, ReactNode } from "react";
+import { type AriaRole, type ReactNode, useLayoutEffect, useRef } from "react";
 import { Button } from "./button.tsx";
 import { cx } from "./className.ts";
 import { useKitTexts } from "./kitTexts.ts";
@@ -34,6 +34,7 @@ export function StatusNotice({
   const { Icon, box, text } = TONES[tone];
   return (
     <div
+      ref={useNews()}
       role={role}
       className={cx(
         "flex items-start gap-2 rounded-sheet px-3 py-2 text-base",
@@ -54,6 +55,25 @@ export function StatusNotice({
       {actions && <div className="-my-1 flex shrink-0 items-center gap-2 self-center">{actions}</div>}
     </div>
   );
+}
+
+/** By then a screen reader has taken the words. */
+const SAID_MS = 2000;
+
+/** Menus and dialogs hide the page and bring it back: what counted as news still would then be said once more. */
+function useNews() {
+  const notice = useRef<HTMLDivElement>(null);
+  const said = useRef<string>(undefined);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useLayoutEffect(() => {
+    const element = notice.current!;
+    if (element.textContent === said.current) return;
+    said.current = element.textContent;
+    element.removeAttribute("aria-live");
+    clearTimeout(timer.current);
+    timer.current = setTimeout(() => element.setAttribute("aria-live", "off"), SAID_MS);
+  });
+  return notice;
 }
 
 /** In a narrow `@container/column` the buttons would leave the words no room beside them. */

@@ -16,10 +16,16 @@ test("a tooltip describes its control to a screen reader where it says more than
       </IconButton>
     </TooltipProvider>,
   );
+  const descriptions = () =>
+    screen
+      .getAllByRole("button")
+      .map((button) => button.getAttribute("aria-description") ?? button.getAttribute("aria-describedby"));
+  // from the start: what changes once somebody has come is said again
+  expect(descriptions()).toEqual(["/home/ada/shop", "F3"]);
   await user.tab();
-  expect(screen.getByRole("button", { name: "Shop", description: "/home/ada/shop" })).toBeTruthy();
   await user.tab();
-  expect(screen.getByRole("button", { name: "Search", description: "F3" })).toBeTruthy();
+  expect(screen.getByRole("tooltip").textContent).toBe("Search F3");
+  expect(descriptions()).toEqual(["/home/ada/shop", "F3"]);
 });
 
 test("a control explains itself to whoever rests on it or reaches it by keys, not to who passes or presses it", async () => {

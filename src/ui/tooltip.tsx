@@ -8,6 +8,7 @@ import {
   type RefObject,
   type SyntheticEvent,
   use,
+  useCallback,
   useId,
   useImperativeHandle,
   useLayoutEffect,
@@ -66,6 +67,18 @@ export function Tooltip({ content, children, open, onOpenChange, ...rest }: Tool
   const trigger = useRef<TriggerEvents>({});
   const arrival = useRef<Arrival>(null);
   const isShown = Boolean(content) && (open ?? isOpen);
+  const attach = useCallback(
+    (element: HTMLElement | null) => {
+      // its owner opens it, whoever comes or not
+      if (open && element) setExplained(element);
+      if (!element || typeof content !== "string" || isDescribed(element) || isSaid(content, element))
+        return undefined;
+      // words that came only with the tooltip would be said twice: with the control, and as a change of it
+      element.setAttribute("aria-description", content);
+      return () => element.removeAttribute("aria-description");
+    },
+    [content, open],
+  );
   const change = (next: boolean) => {
     if (next && !isMoving) return;
     setOpen(next);
@@ -84,9 +97,8 @@ export function Tooltip({ content, children, open, onOpenChange, ...rest }: Tool
   return (
     <>
       <Slot.Root
-        // its owner opens it, whoever comes or not
-        ref={open ? (element: HTMLElement | null) => void (element && setExplained(element)) : undefined}
-        {...(isShown && !isSaid(content, explained) && { "aria-describedby": id })}
+        ref={attach}
+        {...(isShown && typeof content !== "string" && !isDescribed(explained) && { "aria-describedby": id })}
         onPointerMove={arrive}
         onFocus={arrive}
         onPointerLeave={leave}
@@ -106,10 +118,11 @@ export function Tooltip({ content, children, open, onOpenChange, ...rest }: Tool
 }
 
 /** What an element is called already, a screen reader would else say twice. */
-function isSaid(content: ReactNode, explained: Element | null): boolean {
-  const name = explained?.getAttribute("aria-label") ?? explained?.textContent;
-  return typeof content === "string" && Boolean(name?.includes(content));
+function isSaid(content: string, explained: Element): boolean {
+  return Boolean((explained.getAttribute("aria-label") ?? explained.textContent)?.includes(content));
 }
+
+const isDescribed = (element: Element | null) => element?.hasAttribute("aria-description") ?? false;
 
 function Bubble({ id, content, children, delay, open, onOpenChange, className, ...position }: BubbleProps) {
   const container = useOverlayContainer();

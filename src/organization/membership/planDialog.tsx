@@ -163,6 +163,7 @@ function Plan({ plan, mayBuy, loading, onSelect }: PlanProps) {
       </dl>
       {!current && (mayBuy || !costsNow) && (
         <PlanActionButton
+          plan={name}
           action={action}
           isRecommended={recommended}
           label={button.label}
@@ -186,6 +187,7 @@ const Entitlement = ({ label, children }: { label: string; children: string }) =
 );
 
 interface PlanActionButtonProps {
+  plan: string;
   action: PlanOffer["action"];
   /** One button at most stands out. */
   isRecommended: boolean;
@@ -197,6 +199,7 @@ interface PlanActionButtonProps {
 }
 
 function PlanActionButton({
+  plan,
   action,
   isRecommended,
   label,
@@ -209,6 +212,7 @@ function PlanActionButton({
   return (
     <Button
       variant={standsOut ? "primary" : "secondary"}
+      aria-description={plan}
       disabled={disabled}
       loading={loading}
       onClick={onClick}
