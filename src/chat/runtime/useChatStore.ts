@@ -9,7 +9,6 @@ import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { lastActivity } from "./sessionOrder.ts";
 import { stopAgents } from "./stopAgents.ts";
 import { type MessagesSlice, messagesSlice } from "./store/messages.ts";
-import { type ModesSlice, modesSlice } from "./store/modes.ts";
 import { type NavigationSlice, navigationSlice } from "./store/navigation.ts";
 import { keepPlaces, readPlaces } from "./store/places.ts";
 import { type QuestionsSlice, questionsSlice } from "./store/questions.ts";
@@ -18,7 +17,7 @@ import { type SessionsSlice, sessionsSlice } from "./store/sessions.ts";
 import { evictSessionBatch } from "./useChatRuntimeStore.ts";
 
 export interface ChatState
-  extends SessionsSlice, MessagesSlice, QuestionsSlice, SendingSlice, ModesSlice, NavigationSlice {
+  extends SessionsSlice, MessagesSlice, QuestionsSlice, SendingSlice, NavigationSlice {
   /** Drops everything about these sessions. */
   forgetSessions(sessionIds: readonly string[]): void;
   /** Drops what is kept for an organisation: the named spaces, and all others whose sessions are its own. */
@@ -65,7 +64,6 @@ export const useChatStore = create<ChatState>()(
         ...messagesSlice(access),
         ...questionsSlice(access),
         ...sendingSlice(access),
-        ...modesSlice(access),
         ...navigationSlice(access),
 
         forgetSessions(sessionIds) {

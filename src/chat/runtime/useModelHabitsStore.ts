@@ -1,18 +1,22 @@
 import { create } from "zustand";
 import { persist } from "zustand/middleware";
-import type { ModelChoices } from "#protocol/agent/operations.ts";
+import type { AgentMode, ModelChoices } from "#protocol/agent/operations.ts";
 import type { ById } from "#src/services/byId.ts";
 import { PERSIST_KEYS, shareBetweenWindows, withPersistSafety } from "#src/services/persist.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 
 interface ModelHabits {
   byAgentAndModel: ById<ModelChoices>;
+  modeByAgent: ById<AgentMode>;
 }
 
-/** How each model was told to answer last, by the agent that it worked for: the next task begins with it. */
+/**
+ * How each model was told to answer last, by the agent that it worked for, and in which mode the agent's last task began:
+ * the next one begins likewise.
+ */
 const useModelHabitsStore = create<ModelHabits>()(
   persist(
-    (): ModelHabits => ({ byAgentAndModel: {} }),
+    (): ModelHabits => ({ byAgentAndModel: {}, modeByAgent: {} }),
     withPersistSafety<ModelHabits>({ name: PERSIST_KEYS.modelHabits, version: 1 }),
   ),
 );
@@ -34,5 +38,20 @@ export function keepHabit(agentId: string, modelId: string, choices: ModelChoice
     byAgentAndModel: { ...byAgentAndModel, [keyOf(agentId, modelId)]: choices },
   }));
 }
+
+export const modeHabit = (agentId: Id): AgentMode =>
+  useModelHabitsStore.getState().modeByAgent[agentId ?? ""] ?? USUAL_MODE;
+
+/** The same for a screen. */
+export const useModeHabit = (agentId: Id): AgentMode =>
+  useModelHabitsStore(({ modeByAgent }) => modeByAgent[agentId ?? ""] ?? USUAL_MODE);
+
+/** Whom an agent leads is chosen for each task anew. */
+export function keepModeHabit(agentId: string, mode: AgentMode): void {
+  if (mode !== "group")
+    useModelHabitsStore.setState(({ modeByAgent }) => ({ modeByAgent: { ...modeByAgent, [agentId]: mode } }));
+}
+
+const USUAL_MODE: AgentMode = "agent";
 
 const keyOf = (agentId: Id, modelId: Id) => `${agentId ?? ""} ${modelId ?? ""}`;

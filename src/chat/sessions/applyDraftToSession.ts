@@ -3,7 +3,11 @@ import { isDeviceModel } from "#protocol/host/openaiCodex.ts";
 import { modelIdOf } from "#src/chat/runtime/deviceModels.ts";
 import { handApprovalModeOver } from "#src/chat/runtime/useApprovalModeStore.ts";
 import { restoreModelScopedParams } from "#src/chat/runtime/thinking.ts";
-import { readStoredModelParamOverrides } from "#src/chat/runtime/useModelHabitsStore.ts";
+import {
+  keepModeHabit,
+  modeHabit,
+  readStoredModelParamOverrides,
+} from "#src/chat/runtime/useModelHabitsStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { useDraftMessageStore } from "./useDraftMessageStore.ts";
@@ -15,8 +19,9 @@ import { useDraftMessageStore } from "./useDraftMessageStore.ts";
 export async function applyDraftToSession(scopeKey: string, session: ChatSession): Promise<void> {
   const draft = useDraftMessageStore.getState().draftMessages[scopeKey];
   if (!draft) return;
-  const { agentId, mode, contextTierId } = draft;
+  const { agentId, contextTierId } = draft;
   const { agent_id } = session;
+  const mode = draft.mode ?? modeHabit(agentId ?? agent_id);
   const modelId = modelIdOf(session);
   const habit = modelId
     ? restoreModelScopedParams(null, modelId, readStoredModelParamOverrides(agentId ?? agent_id, modelId))
@@ -26,7 +31,7 @@ export async function applyDraftToSession(scopeKey: string, session: ChatSession
 
   const changes = {
     ...(agentId && agentId !== session.agent_id && { agent_id: agentId }),
-    ...(mode && mode !== session.agent_mode && { agent_mode: mode }),
+    ...(mode !== (session.agent_mode ?? "agent") && { agent_mode: mode }),
   };
   if (Object.keys(changes).length > 0)
     updateSessionInCaches(
@@ -52,5 +57,6 @@ export async function applyDraftToSession(scopeKey: string, session: ChatSession
       }),
     );
   handApprovalModeOver(session.id);
+  if (agentId ?? agent_id) keepModeHabit((agentId ?? agent_id)!, mode);
   useDraftMessageStore.getState().forgetDraftMessage(scopeKey);
 }

@@ -3,6 +3,7 @@ import { AGENT_MODES, type AgentMode } from "#protocol/agent/operations.ts";
 import { notifyModeSwitched } from "#src/bridge/agentEngine.ts";
 import { noteAgentMode } from "#src/chat/runtime/agentMode.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { modeHabit, useModeHabit } from "#src/chat/runtime/useModelHabitsStore.ts";
 import { useDraftMessageStore } from "#src/chat/sessions/useDraftMessageStore.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { failureText } from "#src/services/failureText.ts";
@@ -40,10 +41,11 @@ export function useAgentModeKey(place: WritingPlace): void {
 }
 
 export function useAgentMode({ scopeKey, sessionId }: WritingPlace): AgentMode {
-  const usual = useChatStore((state) => state.agentMode);
   const ofSession = useChatStore((state) => state.getSessionById(sessionId ?? "")?.agent_mode);
-  const ofDraft = useDraftMessageStore((state) => state.draftMessages[scopeKey]?.mode);
-  return (sessionId ? ofSession : ofDraft) ?? usual;
+  const draft = useDraftMessageStore((state) => state.draftMessages[scopeKey]);
+  const selectedId = useAgentStore((state) => state.selectedAgent?.id);
+  const usual = useModeHabit(draft?.agentId ?? selectedId);
+  return sessionId ? (ofSession ?? "agent") : (draft?.mode ?? usual);
 }
 
 /** Goes on to the next mode, and from the last to the first. */
@@ -57,16 +59,17 @@ async function change(
   { scopeKey, sessionId }: WritingPlace,
   next: (mode: AgentMode) => AgentMode,
 ): Promise<void> {
-  const { agentMode: usual, getSessionById } = useChatStore.getState();
   if (!sessionId) {
     const { draftMessages, changeDraftMessage } = useDraftMessageStore.getState();
-    changeDraftMessage(scopeKey, { mode: next(draftMessages[scopeKey]?.mode ?? usual) });
+    const { mode, agentId } = draftMessages[scopeKey] ?? {};
+    const usual = modeHabit(agentId ?? useAgentStore.getState().selectedAgent?.id);
+    changeDraftMessage(scopeKey, { mode: next(mode ?? usual) });
     return;
   }
   const isSameAccount = watchAccount();
   try {
     await changes(sessionId, async () => {
-      const toMode = next(getSessionById(sessionId)?.agent_mode ?? usual);
+      const toMode = next(useChatStore.getState().getSessionById(sessionId)?.agent_mode ?? "agent");
       await noteAgentMode(sessionId, toMode);
       await notifyModeSwitched({ sessionId, toMode });
     });

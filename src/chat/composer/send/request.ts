@@ -7,7 +7,6 @@ import type { RuntimeDispatchRequest } from "#src/chat/runtime/sessionController
 import type { ChatAttachment, ChatMessage, SendOptions } from "#src/chat/runtime/types.ts";
 import { buildUserContentBlocks, messageAttachment } from "#src/chat/runtime/userMessages.ts";
 import { chosenMode, useApprovalModeStore } from "#src/chat/runtime/useApprovalModeStore.ts";
-import type { ChatState } from "#src/chat/runtime/useChatStore.ts";
 import { modelFor } from "#src/chat/runtime/useModelStore.ts";
 import type { SpaceRecord } from "#src/spaces/useSpaceStore.ts";
 
@@ -51,12 +50,11 @@ interface TurnSurroundings {
   /** Where the agent works. */
   workspace: SpaceRecord | undefined;
   organizationName: string | undefined;
-  modes: Pick<ChatState, "agentMode">;
 }
 
 export function buildRuntimeDispatchRequest(
   outgoing: Outgoing,
-  { session, workspace, organizationName, modes }: TurnSurroundings,
+  { session, workspace, organizationName }: TurnSurroundings,
 ): RuntimeDispatchRequest {
   const { messageId, message, attachments, contextBlocks, options } = outgoing;
   const { triggeredBy, asker, replyTo, displayMessage } = options;
@@ -72,7 +70,7 @@ export function buildRuntimeDispatchRequest(
     // the one that the composer shows, where the session's own is gone
     modelId: modelFor(modelIdOf(session), session.agent_id)?.id ?? session.current_model_id ?? undefined,
     subagentModelId: useDeviceModels.getState().subagents[session.organization_id],
-    agentMode: options.agentMode ?? session.agent_mode ?? modes.agentMode,
+    agentMode: options.agentMode ?? session.agent_mode,
     approvalMode: chosenMode(useApprovalModeStore.getState(), session.id),
     attachments: attachments.length > 0 ? attachments.map(messageAttachment) : undefined,
     displayMessage: displayMessage === message ? undefined : displayMessage,

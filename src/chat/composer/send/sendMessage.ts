@@ -66,7 +66,6 @@ export async function sendMessage(
         session,
         workspace: workspaceOf(session.workspace_id ?? session.space_id),
         organizationName: organizationName(session.organization_id),
-        modes: state,
       }),
     );
     if (!answer.success && answer.code === "RUNS_ELSEWHERE") {
