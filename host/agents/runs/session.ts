@@ -42,7 +42,8 @@ import {
   withoutRun,
 } from "./queue.ts";
 import { recoverRuns } from "./recovery.ts";
-import { NORVANE_ENDS, type RunEnd } from "./run.ts";
+import type { RunEnd } from "./run.ts";
+import { NORVANE_ENDS } from "../tools/failure.ts";
 import { runRefOf } from "./runRef.ts";
 import { createStream, type SessionTeller } from "./stream.ts";
 import { createTurn, type RunServices, type Turn } from "./turn.ts";

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it } from "vitest";
 import type { ApprovalDecision } from "#protocol/agent/interactions.ts";
 import type { Answer, Interaction, RunRef } from "../contracts.ts";
 import { actionsOf, decideAll, startTestTools, type TestTools } from "./testing.ts";
+import { NORVANE_ENDS } from "./failure.ts";
 
 let test: TestTools;
 beforeEach(async () => {
@@ -187,7 +188,10 @@ it("what others run by themselves is changed only with a word, also where files 
   expect(asked()).toEqual([".vscode/tasks.json", "package.json"]);
 });
 
-it("a stopped run answers every call", async () => {
+it.each([
+  ["the person", undefined, "Stopped by the user."],
+  ["the end of Norvane", NORVANE_ENDS, "Norvane ended before this was run."],
+])("a run that is stopped by %s answers every call, and says so", async (_who, reason, message) => {
   const stop = new AbortController();
   test.state.answer = () => new Promise(() => {});
   const running = test.callAll(
@@ -195,8 +199,8 @@ it("a stopped run answers every call", async () => {
     test.run({}, { signal: stop.signal }),
   );
   await expect.poll(() => test.state.asked).toHaveLength(1);
-  stop.abort();
-  expect(await running).toMatchObject([{ success: false }, { success: false }]);
+  stop.abort(reason);
+  expect(await running).toMatchObject([{ error: { message } }, { error: { message } }]);
 });
 
 it("words from a widget or another device never have full access, nor has whoever works for them", async () => {

@@ -20,6 +20,18 @@ export function asToolFailure(error: unknown): ToolResult<never> {
   return toolFailure(kind, message);
 }
 
+/** Stops a run that nobody wanted to stop. */
+export const NORVANE_ENDS = new Error("Norvane ends.");
+
+/** The answer to a call of a run that was stopped. An agent that goes on later must know by whom, and how far it came. */
+export function stoppedCall({ reason }: AbortSignal, hasBegun: boolean): ToolResult<never> {
+  if (reason !== NORVANE_ENDS) return toolFailure("aborted_by_user", "Stopped by the user.");
+  const words = hasBegun
+    ? "Norvane ended while this ran. Whether it took effect is unknown."
+    : "Norvane ended before this was run.";
+  return toolFailure("aborted_by_user", words);
+}
+
 const BY_CODE: Record<string, [ToolErrorKind, string]> = {
   ENOENT: ["resource_not_found", "There is no such file or folder."],
   ENOTDIR: ["resource_not_found", "This is a file and no folder, or a part of the path is."],

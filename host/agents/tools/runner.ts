@@ -28,7 +28,7 @@ import type { Workplace } from "../permissions/workplace.ts";
 import { depthOf } from "../lineage.ts";
 import { mayUseTool } from "../roles.ts";
 import { MAX_SUBAGENT_DEPTH } from "./constants.ts";
-import { asToolFailure, ToolFailure } from "./failure.ts";
+import { asToolFailure, stoppedCall, ToolFailure } from "./failure.ts";
 import { finish } from "./result.ts";
 import { isSmall, roomFor } from "./room.ts";
 import { CHANGING_SLIDES } from "./slides.ts";
@@ -165,6 +165,7 @@ export function createRunner(options: RunnerOptions): ToolRunner {
     const intent = typeof explanation === "string" && explanation ? { intent: explanation } : {};
     const notice = { tool_name: call.name, tool_call_id: call.id, run_id: run.runId, ...intent };
     const startedAt = performance.now();
+    let hasBegun = false;
     const result = await attempt();
     const duration_ms = Math.round(performance.now() - startedAt);
     if (result.success)
@@ -186,9 +187,10 @@ export function createRunner(options: RunnerOptions): ToolRunner {
         run.signal.throwIfAborted();
         const judged = await waitForPermission(each, run, words);
         notify(run, { notice_type: "tool_started", ...notice, input: call.input });
+        hasBegun = true;
         return await act(each, judged, run);
       } catch (error) {
-        return run.signal.aborted ? STOPPED : asToolFailure(error);
+        return run.signal.aborted ? stoppedCall(run.signal, hasBegun) : asToolFailure(error);
       }
     }
   }
@@ -345,7 +347,6 @@ const CONNECT: Pick<Tool, "name" | "access"> = {
 };
 
 const NO: ApprovalDecision = { requestId: "", outcome: "reject" };
-const STOPPED = toolFailure("aborted_by_user", "Stopped by the user.");
 const CHANGING = [
   "write_file",
   "edit_file",
