@@ -293,6 +293,24 @@ test("a session is named anew after what was said last", async () => {
   await vi.waitFor(() => expect(title()).toBe("Now write to Eve"));
 });
 
+test("a message that waited behind one that was taken back gives the task its name", async () => {
+  const { person, workspace, organizationId } = await signIn();
+  const { sessionId } = await window.ensureSessionForSpace(workspace.id, organizationId);
+  window.showSession(workspace.id, sessionId);
+  const title = () => state().getSessionById(sessionId)?.title;
+  const messageId = await say(person, sessionId, "Write to Ann");
+  await window.reloadMessages(sessionId);
+  window.generateTitle(sessionId);
+  await vi.waitFor(() => expect(title()).toBe("Write to Ann"));
+
+  // its agent has it, and the server not yet
+  const next = { id: randomUUID(), role: "user" as const, created_at: "2027-01-01", content: "Write to Eve" };
+  state().setSessionMessages(sessionId, [next]);
+  const path = CHAT.DELETE_MESSAGE(sessionId, messageId);
+  await backend.request("DELETE", path, { token: person.token });
+  await vi.waitFor(() => expect(title()).toBe("Write to Eve"));
+});
+
 test("a task that colleagues follow is archived only together with their access, if its owner wants that", async () => {
   const { person: ann } = await signIn();
   const team = await backend.createTeam(ann);

@@ -18,8 +18,7 @@ export function commandsLeft(messages: readonly StoredMessage[]): ToolResultBloc
 /** With its host, a command has ended as well. */
 export function endedWithHost(block: ToolResultBlock): ToolResultBlock {
   const result = JSON.parse(block.content);
-  const note = "Norvane ended while this ran, and the command with it.";
-  const data = { ...result.data, status: "killed", killed_reason: "app_exit", backgrounded: false, note };
+  const data = { ...result.data, status: "killed", killed_reason: "app_exit", backgrounded: false };
   const content = JSON.stringify({ ...result, data, status: "killed" });
   return { ...block, content, model_text: textForModel(RUN_COMMAND, content) };
 }

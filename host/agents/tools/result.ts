@@ -375,7 +375,7 @@ function describeCommand(data: Data): string {
     status === "running"
       ? `Still running in the background as "${session_id}". You will be told when it ends; read_terminal reads on, stop_terminal ends it.`
       : killed_reason
-        ? `Ended: ${killed_reason}.`
+        ? `Ended: ${killed_reason === "app_exit" ? "Norvane ended, and the command with it" : killed_reason}.`
         : exit_code !== 0 && `Exit code ${exit_code}`;
   const isCut = output_file && `The whole output is in ${output_file}, for read_file and grep_search.`;
   const more = [

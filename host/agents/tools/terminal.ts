@@ -33,7 +33,7 @@ import {
   PROGRESS_MS,
   PROGRESS_TEXT,
 } from "./constants.ts";
-import { ToolFailure } from "./failure.ts";
+import { NORVANE_ENDS, ToolFailure } from "./failure.ts";
 import { taskNotification } from "./notification.ts";
 import { textForModel } from "./result.ts";
 import { roomFor } from "./room.ts";
@@ -134,7 +134,8 @@ export function terminalTools(options: TerminalOptions) {
         await Promise.race([terminal.settled, late, whenAborted(job.signal)]);
         timer.abort();
         stopTelling();
-        if (job.signal.aborted) await end(terminal, "stopped by the person");
+        if (job.signal.aborted)
+          await end(terminal, job.signal.reason === NORVANE_ENDS ? "app_exit" : "stopped by the person");
         if (terminal.end) return { success: true, data: await close(terminal) };
       }
       terminal.told = tellEnd(terminal);

@@ -9,7 +9,7 @@ const ONE_TITLE_MS = 60_000;
 const log = createLogger("TitleGen");
 const asked = new Map<string, { userMessage: string; timer: ReturnType<typeof setTimeout> }>();
 registerResetAction("titles", "reset", () => {
-  for (const sessionId of asked.keys()) forget(sessionId);
+  for (const sessionId of asked.keys()) forgetTitleWish(sessionId);
 });
 // a server that was away has forgotten what it was asked
 registerResetAction("titles", "reconnected", () => {
@@ -28,7 +28,7 @@ interface TitleWish {
 export function triggerTitleGeneration({ sessionId, userMessage }: TitleWish): boolean {
   const user_message = userMessage.trim();
   if (!user_message || asked.has(sessionId)) return false;
-  const timer = setTimeout(() => forget(sessionId), ONE_TITLE_MS);
+  const timer = setTimeout(() => forgetTitleWish(sessionId), ONE_TITLE_MS);
   asked.set(sessionId, { userMessage: user_message, timer });
   request(sessionId, user_message);
   return true;
@@ -38,16 +38,17 @@ function request(sessionId: string, user_message: string): void {
   apiService
     .call(CHAT.GENERATE_TITLE(sessionId), { body: { user_message } })
     .then(({ accepted }) => {
-      if (!accepted) forget(sessionId);
+      if (!accepted) forgetTitleWish(sessionId);
     })
     .catch((error: ApiError) => {
       log.warn("a session could not be named", sessionId.slice(0, 8), error);
       // without an answer it is asked again as soon as the server is back
-      if (error.status !== 0) forget(sessionId);
+      if (error.status !== 0) forgetTitleWish(sessionId);
     });
 }
 
-function forget(sessionId: string): void {
+/** What the session was to be named after has been taken back: the next message may name it at once. */
+export function forgetTitleWish(sessionId: string): void {
   clearTimeout(asked.get(sessionId)?.timer);
   asked.delete(sessionId);
 }
