@@ -7,7 +7,7 @@ import { type AlignCommand, computeAlignment } from "./align.ts";
 import { movedBy, resizedInto, turnedBy } from "./drafts.ts";
 import { elementAt } from "./hit.ts";
 import { resolveMarqueeSelection } from "./marquee.ts";
-import { type Handle, sizeAfter, withSize } from "./resize.ts";
+import { type Handle, sizeAfter, snapSize, withSize } from "./resize.ts";
 import { guidesAt, snapMove, stopsOf } from "./snap.ts";
 
 /** "a 0 0 100 50 group" */
@@ -99,6 +99,18 @@ it.each<[string, Handle, object]>([
   expect(size.width).not.toBe(200);
   expect(opposite(after)).toEqual(opposite(box));
   if ("keepsRatio" in wishes) expect(after.width / after.height).toBeCloseTo(2.5);
+});
+
+it("stays a box where there is something to align with beyond its other side", () => {
+  const stops = stopsOf([{ x: 0, y: 0, width: 98, height: 0 }]);
+  const size = snapSize(
+    { x: 100, y: 0, width: 50, height: 50, turn: 0 },
+    { x: 1, y: 0 },
+    { width: 4, height: 50 },
+    {},
+    { stops, reach: 8 },
+  );
+  expect(size).toEqual({ width: 4, height: 50 });
 });
 
 it("catches edges and middles before the grid, and says with what", () => {

@@ -81,9 +81,13 @@ export function snapSize(
   };
   const snap = snapPoint(edge, rules);
   const share = fromMiddle ? 2 : 1;
-  const grow = (axis: "x" | "y") =>
-    edge[axis] === undefined ? 0 : handle[axis] * (snap[axis] || Math.round(edge[axis]) - edge[axis]) * share;
-  const [wider, taller] = [grow("x"), grow("y")];
+  const grow = (axis: "x" | "y", length: number) => {
+    if (edge[axis] === undefined) return 0;
+    const more = handle[axis] * (snap[axis] || Math.round(edge[axis]) - edge[axis]) * share;
+    // something to align with may lie beyond the other side
+    return length + more < Math.min(LEAST, length) ? 0 : more;
+  };
+  const [wider, taller] = [grow("x", size.width), grow("y", size.height)];
   if (!keepsRatio) return { width: size.width + wider, height: size.height + taller };
   // only one edge can be aligned then
   const isByWidth = handle.x !== 0 && (snap.x !== 0 || snap.y === 0);
