@@ -123,9 +123,24 @@ test("a table from Drive is grouped, gets rows in their groups and below others,
   await page.keyboard.press("Enter");
   await expect(cell(page, "Rudder")).toBeAttached();
 
+  // a folded group hides what hangs below its rows, too, and a new row shows all the same
+  await grid.click({ position: { x: 64 + 150 + 60, y: 18 }, button: "right" });
+  await page.getByRole("menuitem", { name: "按此字段分组" }).click();
+  await grid.click({ position: { x: 32, y: 36 + 18 } });
+  await expect(cell(page, "Rudder")).not.toBeAttached();
+  await grid.click({ position: { x: 32, y: 36 + 36 + 18 } });
+  await expect(cell(page, "Sails")).not.toBeAttached();
+  await page.getByRole("button", { name: "添加记录" }).click();
+  await expect(page.locator("textarea[data-cell='0:0']")).toBeFocused();
+  await page.keyboard.type("Keels");
+  await page.keyboard.press("Enter");
+  await expect(cell(page, "Keels")).toBeAttached();
+  await page.getByRole("button", { name: "放弃更改" }).click();
+  await expect(cell(page, "Sails")).toBeAttached();
+
   await grid.click({ position: { x: 32, y: 18 } });
   await page.getByRole("button", { name: "删除", exact: true }).click();
-  await expect(page.getByRole("dialog")).toContainText("5");
+  await expect(page.getByRole("dialog")).toContainText("6");
   await page.getByRole("dialog").getByRole("button", { name: "删除" }).click();
   await expect(cell(page, "Sails")).not.toBeAttached();
   await page.getByRole("button", { name: "撤销" }).click();

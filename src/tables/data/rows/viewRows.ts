@@ -233,12 +233,13 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
     const total = current?.pages.list().total ?? 0;
     const { folded, openRows } = shown();
     const hidden = current?.groups ? foldedPlaces(current.groups.places, new Set(folded)) : [];
+    const isFolded = (place: number) => hidden.some(([from, to]) => place >= from && place < to);
     const inserted: InsertedRows[] = [];
     for (const item of current?.trees.values() ?? []) {
-      const ids = openBelow(item, openRows);
+      const ids = isFolded(item.place) ? [] : openBelow(item, openRows);
       if (ids.length > 0) inserted.push({ place: item.place + 1, isEnd: true, ids });
     }
-    const moved = current ? placeChanges(current, total, new Set(folded)) : { hidden: [], inserted: [] };
+    const moved = current ? placeChanges(current, total, isFolded) : { hidden: [], inserted: [] };
     layout = layRows({
       places: total,
       hidden: [...hidden, ...moved.hidden],
@@ -269,7 +270,7 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
   }
 
   /** Where these changes have put their records. */
-  function placeChanges(reading: Reading, total: number, folded: ReadonlySet<string>) {
+  function placeChanges(reading: Reading, total: number, isFolded: (place: number) => boolean) {
     const hidden: (readonly [number, number])[] = [];
     const inserted: { place: number; isEnd: boolean; ids: string[] }[] = [];
     if (reading.unread.length > 0) {
@@ -317,8 +318,9 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
         }
       }
       const group = reading.groups && groupOf(reading.groups, place?.groupValues);
-      if (group && folded.has(group.path)) return;
-      inserted.push({ place: group ? group.place + group.count : total, isEnd: true, ids });
+      const end = group ? group.place + group.count : total;
+      // it belongs to what ends there
+      if (!isFolded(end - 1)) inserted.push({ place: end, isEnd: true, ids });
     }
   }
 

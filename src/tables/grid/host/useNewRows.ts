@@ -1,11 +1,13 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { newId } from "#protocol/ids.ts";
+import { groupPath } from "#protocol/tables/groupPath.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import { cellsOfNewRecord } from "#src/tables/data/cellsOfNewRecord.ts";
 import { createDraft, createRecords, dropDraft, leaveDraft } from "#src/tables/data/changes.ts";
 import { tellChange } from "#src/tables/data/notices.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
-import type { RecordPlace, TableSession } from "#src/tables/data/types.ts";
+import type { NewRecord, RecordPlace, TableSession, TableSurface } from "#src/tables/data/types.ts";
+import { foldGroups } from "#src/tables/data/views.ts";
 import { tellHiddenRecord } from "./hiddenRecord.ts";
 import { mayHideNewRecord } from "./rowCommands.ts";
 
@@ -39,14 +41,17 @@ export function useNewRows({ fields, isInOrder, show }: NewRowsOptions) {
     endDraft("leave");
     const id = newId();
     const record = { id, fields: cellsOfNewRecord(surface, at?.groupValues) };
-    if (mayHideNewRecord(surface, record.fields)) {
+    const place = at ?? placeInGroup(surface, record.fields);
+    const isHeldBack = mayHideNewRecord(surface, record.fields);
+    if (place?.groupValues) unfoldGroup(surface, place.groupValues, isHeldBack);
+    if (isHeldBack) {
       setDraftId(id);
-      const made = createDraft(session, record, at);
+      const made = createDraft(session, record, place);
       tellChange(made);
       void made
         .then(({ records }) => records.length > 0 && tellHiddenRecord(surface, id, show))
         .catch(() => undefined);
-    } else tellChange(createRecords(session, [record], at));
+    } else tellChange(createRecords(session, [record], place));
     show(id);
   }
 
@@ -89,6 +94,32 @@ export function useNewRows({ fields, isInOrder, show }: NewRowsOptions) {
       if (recordId !== below.current?.id && !isOnWay) leaveBelow();
     },
   };
+}
+
+type GroupValues = NonNullable<RecordPlace["groupValues"]>;
+
+function placeInGroup({ rows }: TableSurface, cells: NewRecord["fields"]): RecordPlace | undefined {
+  const own = rows.groups?.fields.map(({ field_id }) => [field_id, cells[field_id] ?? null] as const);
+  return own && { groupValues: Object.fromEntries(own) };
+}
+
+/** Nobody can write into a row that doesn't show. */
+function unfoldGroup(surface: TableSurface, values: GroupValues, isHeldBack: boolean): void {
+  const { groups } = surface.rows;
+  if (!groups) return;
+  const ids = groups.fields.map(({ field_id }) => field_id);
+  const pathsOf = (wanted: GroupValues) =>
+    ids.map((_, depth) => groupPath(ids.slice(0, depth + 1).map((id) => wanted[id])));
+  const own = pathsOf(values);
+  // the first record of a group has that only when it is saved, and stands in the last one until then
+  const isInLast = isHeldBack && !groups.nodes.some(({ path }) => path === own.at(-1));
+  const open = isInLast ? pathsOf(groups.nodes.at(-1)?.values ?? {}) : own;
+  const { folded } = surface.store.getState();
+  if (open.some((path) => folded.includes(path)))
+    foldGroups(
+      surface,
+      folded.filter((path) => !open.includes(path)),
+    );
 }
 
 const countCells = ({ records }: TableSession, id: string) =>
