@@ -99,7 +99,7 @@ const TEXTS: Record<Exclude<RunErrorClass, "ABORT">, ErrorClassInfo> = {
     retryable: false,
   },
   LLM_CAPABILITY_GATE: {
-    titleKey: "chat:runError.model",
+    titleKey: "chat:runError.modelGone",
     suggestionKey: "chat:runError.modelHelp",
     retryable: true,
   },
