@@ -28,6 +28,7 @@ export default function CreatedNimletView({ call, tabScopeKey }: ToolCardProps) 
           <Button
             variant="link"
             size="small"
+            className="-ml-2"
             onClick={() => openTab(tabScopeKey, { type: NIMLETS, id: NIMLETS })}
           >
             {t("chat:richContent.open", "打开")}

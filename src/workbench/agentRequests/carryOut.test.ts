@@ -3,6 +3,7 @@ import type { WorkbenchAction } from "#protocol/host/workbench.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { splitKeys } from "#src/shell/splits.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { carryOut } from "./carryOut.ts";
 
 const SCOPE = "conversation:s1";
@@ -57,6 +58,15 @@ test("an agent learns which tab shows where nobody has chosen one, and when ther
   expect(await openBeside("https://c.example/")).toMatchObject({
     data: { in_sight: false, note: expect.stringContaining("no room") },
   });
+});
+
+test("a terminal that an agent opens begins where the agent works", async () => {
+  const workspace = { id: "w1", type: "workspace", working_dir: "/shop" } as SpaceRecord;
+  useSpaceStore.setState({ spaces: [workspace], selectedSpace: workspace });
+  for (const cwd of [undefined, "src", "/tmp"])
+    await ask({ action: "open", terminal: { ...(cwd && { cwd }) } });
+  const folders = Object.values(tabScope(SCOPE).items).map(({ meta }) => meta?.["cwd"]);
+  expect(folders).toEqual(["/shop", "/shop/src", "/tmp"]);
 });
 
 test("agents open the browser and the apps that are here, by id or name", async () => {

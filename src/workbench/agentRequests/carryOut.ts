@@ -6,7 +6,9 @@ import { useBrowserPreferences } from "#src/browser/browserPreferences.ts";
 import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
 import { resourceRouter } from "#src/opening/resourceRouter.ts";
 import { canShowWebPages, isWebAddress, openWebTab } from "#src/opening/webTabs.ts";
+import { resolveWorkFolder } from "#src/opening/workFolder.ts";
 import i18n from "#src/services/i18n.ts";
+import { isAbsolutePath } from "#src/services/paths.ts";
 import { closeContextTab } from "#src/shell/closeContextTab.ts";
 import { contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
 import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
@@ -183,9 +185,11 @@ function keysInSight(scope: TabScope): readonly string[] {
   return split ? splitKeys(split) : [shown];
 }
 
-/** Its shell begins when somebody looks at it. */
-function openTerminal(scopeKey: string, spaceId: string | null, cwd: string | undefined, silent: boolean) {
+/** Where the agent itself works. Its shell begins when somebody looks at it. */
+function openTerminal(scopeKey: string, spaceId: string | null, wished: string | undefined, silent: boolean) {
   const id = `terminal-${spaceId ?? "desktop"}-${crypto.randomUUID()}`;
+  const folder = resolveWorkFolder(spaceId, scopeKey);
+  const cwd = wished && folder && !isAbsolutePath(wished) ? `${folder}/${wished}` : (wished ?? folder);
   openTab(scopeKey, { type: "terminal", id, silent, meta: { source: "user", ...(cwd && { cwd }) } });
   return contextRegistry.buildTabKey("terminal", id);
 }

@@ -173,7 +173,7 @@ function Arguments({ input }: { input: ActionPreviewProps["input"] }) {
             <>
               <dt className="text-muted">{name}</dt>
               <dd className="font-mono [overflow-wrap:anywhere] whitespace-pre-wrap">
-                {withoutDisguise(typeof value === "string" ? value : JSON.stringify(value))}
+                {withoutDisguise(asText(value))}
               </dd>
             </>
           )}
@@ -181,6 +181,13 @@ function Arguments({ input }: { input: ActionPreviewProps["input"] }) {
       ))}
     </dl>
   );
+}
+
+/** Words as they are, each on a line of its own; everything else as data. */
+function asText(value: unknown): string {
+  if (Array.isArray(value) && value.length > 0 && value.every((word) => typeof word === "string"))
+    return value.join("\n");
+  return typeof value === "string" ? value : JSON.stringify(value);
 }
 
 function SlideEdits({ edits }: { edits: readonly ProposedEdit[] }) {
