@@ -91,7 +91,7 @@ export const DOCUMENT_COMMENT = {
 
   PRESIGN_ATTACHMENT: (documentId: string) =>
     post<
-      CommentAttachmentUploadRecord,
+      CommentAttachmentUpload,
       { file_name: string; content_type: string; file_size: number }
     >`/kivdoc/documents/${documentId}/comment-attachments/presign-upload`,
   CONFIRM_ATTACHMENT: (documentId: string) =>
@@ -356,7 +356,7 @@ export interface CommentMessage extends CommentRecord {
   kind: "root" | "reply";
 }
 
-export interface CommentAttachmentUploadRecord {
+export interface CommentAttachmentUpload {
   upload_url: string;
   upload_token: string;
   method: "PUT";

@@ -14,7 +14,7 @@ export const FORM = {
   /** None unless the form asks for people. */
   COLLABORATORS: (shareId: string) =>
     get<
-      { collaborators: FormCollaboratorRecord[] },
+      { collaborators: FormCollaborator[] },
       { page_size?: number }
     >`/kivdata/forms/${shareId}/collaborators`,
   /** By their titles alone. */
@@ -99,7 +99,7 @@ export interface FormSubmitAnswer {
   redirect_url: string;
 }
 
-export interface FormCollaboratorRecord {
+export interface FormCollaborator {
   id: string;
   name: string;
   avatar_url: string;

@@ -29,7 +29,7 @@ import { openSharedTaskInIMWorkbench } from "./openSharedTask.ts";
 import { useShare } from "./useShare.ts";
 
 /** Among the messages. */
-export const CollaborationCard = ({ card }: CardViewProps) => (
+export const CollaborationCardView = ({ card }: CardViewProps) => (
   <ShareCard
     // cards of earlier versions name the same share otherwise
     shareId={text(card["object_id"]) ?? text(card["share_id"]) ?? ""}

@@ -14,7 +14,7 @@ import type { CardViewProps } from "../list/cards/cardViews.ts";
 import { HandoffReferenceRow } from "./handoffReferenceRow.tsx";
 
 /** A task that one of the two hands on to the other, with what belongs to it. */
-export function ContinuationCard({ card, message }: CardViewProps) {
+export function ContinuationCardView({ card, message }: CardViewProps) {
   // cards of earlier versions name the same record otherwise
   const id = text(card["object_id"]) ?? text(card["handoff_id"]) ?? "";
   return (

@@ -1,8 +1,8 @@
 import type { ComponentType } from "react";
 import type { MessageCard } from "#protocol/api/im.ts";
 import type { IMMessage } from "../../model/messages.ts";
-import { CollaborationCard } from "../../shares/collaborationCard.tsx";
-import { ContinuationCard } from "../../shares/handoffCard.tsx";
+import { CollaborationCardView } from "../../shares/collaborationCard.tsx";
+import { ContinuationCardView } from "../../shares/handoffCard.tsx";
 import { PromptCard } from "../../shares/promptCard.tsx";
 import { SpaceCard } from "../../shares/spaceCard.tsx";
 import { IMContactCard } from "./contactCard.tsx";
@@ -22,8 +22,8 @@ export const CARD_VIEWS: Partial<Record<string, ComponentType<CardViewProps>>> =
   prompt: PromptCard,
   space: SpaceCard,
   agent_space: SpaceCard,
-  session_share: CollaborationCard,
-  session_share_v2: CollaborationCard,
-  session_continuation: ContinuationCard,
-  handoff: ContinuationCard,
+  session_share: CollaborationCardView,
+  session_share_v2: CollaborationCardView,
+  session_continuation: ContinuationCardView,
+  handoff: ContinuationCardView,
 };
