@@ -7,7 +7,7 @@ import type { Box, CanvasColumn, CanvasTheme, LinearRow, VisibleRegion } from ".
 export interface Brush {
   ctx: CanvasRenderingContext2D;
   frame: GridFrameInputs;
-  region: VisibleRegion;
+  visibleRegion: VisibleRegion;
   /** The frozen columns with the row headers, and those that scroll. */
   parts: readonly [FramePart, FramePart];
   /** A thin line, in whole pixels of the screen. */
@@ -43,7 +43,7 @@ export function createBrush(ctx: CanvasRenderingContext2D, given: GridFrameInput
       scrollTop: snap(scrollState.scrollTop),
     },
   };
-  const region = regionInSight(geometry, frame.scrollState);
+  const visibleRegion = regionInSight(geometry, frame.scrollState);
   const columnsBetween = (from: number, to: number): FrameColumn[] =>
     columns.slice(from, Math.max(from, to)).map((column, at) => {
       const index = from + at;
@@ -60,7 +60,7 @@ export function createBrush(ctx: CanvasRenderingContext2D, given: GridFrameInput
   return {
     ctx,
     frame,
-    region,
+    visibleRegion,
     line: Math.max(1, Math.floor(ratio)) / ratio,
     snap,
     parts: [
@@ -70,8 +70,8 @@ export function createBrush(ctx: CanvasRenderingContext2D, given: GridFrameInput
         left: freezeRegionWidth,
         right: containerWidth,
         columns: columnsBetween(
-          Math.max(freezeColumnCount, region.startColumnIndex),
-          region.stopColumnIndex + 1,
+          Math.max(freezeColumnCount, visibleRegion.startColumnIndex),
+          visibleRegion.stopColumnIndex + 1,
         ),
       },
     ],
@@ -79,11 +79,11 @@ export function createBrush(ctx: CanvasRenderingContext2D, given: GridFrameInput
 }
 
 /** The rows in sight, from top to bottom. */
-export function rowsInSight({ frame, region, snap }: Brush): (RowPlace & { row: LinearRow })[] {
+export function rowsInSight({ frame, visibleRegion, snap }: Brush): (RowPlace & { row: LinearRow })[] {
   const { coordInstance, scrollState, getLinearRow } = frame;
   const rows = [];
   if (coordInstance.rowCount === 0) return [];
-  for (let index = region.startRowIndex; index <= region.stopRowIndex; index++) {
+  for (let index = visibleRegion.startRowIndex; index <= visibleRegion.stopRowIndex; index++) {
     const row = getLinearRow(index);
     const y = snap(coordInstance.getRowOffset(index) - scrollState.scrollTop);
     if (row) rows.push({ row, index, y, height: snap(y + coordInstance.getRowHeight(index)) - y });

@@ -15,7 +15,7 @@ import { cx } from "#src/ui/className.ts";
 import { choiceChipStyle } from "#src/ui/colors.ts";
 import { getDatePickerLocale } from "#src/ui/dateFormats.ts";
 import { useElementSize } from "#src/ui/useElementSize.ts";
-import { titleOf } from "../cards/cardLayout.ts";
+import { getRecordTitle } from "../cards/cardLayout.ts";
 import { type CardScene, useCardScene } from "../cards/useCardScene.ts";
 import { ViewFrame } from "../cards/viewFrame.tsx";
 import type { ViewBodyProps } from "../pane/viewBody.tsx";
@@ -161,7 +161,7 @@ function MonthGrid({ weeks, month, today, content, scene, start, end }: MonthGri
     new Intl.DateTimeFormat(i18n.language, { ...options, timeZone: "UTC" }).format(Date.parse(day));
 
   const draw = (record: TableRecord) => ({
-    title: titleOf(record, scene.layout.titles, scene.words) ?? t("calendar.untitledEvent", "未命名"),
+    title: getRecordTitle(record, scene.layout.titles, scene.words) ?? t("calendar.untitledEvent", "未命名"),
     colors: colorsOf(record, colored),
     open: () => openRecord(surface, record.id),
   });

@@ -52,7 +52,7 @@ function titleFields(
 }
 
 /** Undefined for a record that says nothing there. */
-export function titleOf(
+export function getRecordTitle(
   { fields }: Pick<TableRecord, "fields">,
   candidates: readonly TableField[],
   words: CellWords,

@@ -12,7 +12,7 @@ import { RecordCommentCountBadge } from "#src/tables/records/commentCounts.tsx";
 import { openRecord } from "#src/tables/records/openRecord.ts";
 import { MemberAvatar } from "#src/ui/avatar.tsx";
 import { cx } from "#src/ui/className.ts";
-import { titleOf } from "./cardLayout.ts";
+import { getRecordTitle } from "./cardLayout.ts";
 import type { CardScene } from "./useCardScene.ts";
 
 export interface RecordCardProps extends ComponentProps<"article"> {
@@ -29,9 +29,9 @@ export function RecordCard({ record, scene, handle, coverClassName, className, .
   const surface = useTableSurface();
   const { layout, words } = scene;
   const { cover, description, facts, titles, hasOwnTitle } = layout;
-  const titled = titles.find((field) => titleOf(record, [field], words));
-  const title = titled && titleOf(record, [titled], words);
-  const about = description && titleOf(record, [description], words);
+  const titled = titles.find((field) => getRecordTitle(record, [field], words));
+  const title = titled && getRecordTitle(record, [titled], words);
+  const about = description && getRecordTitle(record, [description], words);
   // the one that serves as the title doesn't stand there twice
   const shown = facts.filter((field) => field !== titled && !isEmptyValue(record.fields[field.id]));
   return (

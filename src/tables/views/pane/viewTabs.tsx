@@ -16,7 +16,7 @@ import { ViewTypeIcon } from "#src/ui/viewTypeIcon.tsx";
 import { useViewActions } from "./useViewActions.ts";
 import { VIEW_TYPES } from "#protocol/tables/model.ts";
 import { ViewEditor } from "./viewEditor.tsx";
-import { ViewList } from "./viewList.tsx";
+import { SortableViewList } from "./sortableViewList.tsx";
 import { ViewActionsMenu } from "./viewActionsMenu.tsx";
 
 type OpenPart =
@@ -125,7 +125,10 @@ export function ViewTabs({ onExport }: { onExport: (view: TableView) => void }) 
         </DndProvider>
       </div>
       {mayChange && <NewView onAdd={(type) => actions.add(type, ({ id }) => (madeId.current = id))} />}
-      <ViewList hidden={views.slice(shownCount).find(({ id }) => id === currentId)} onMenu={openMenu} />
+      <SortableViewList
+        hidden={views.slice(shownCount).find(({ id }) => id === currentId)}
+        onMenu={openMenu}
+      />
 
       {open?.kind === "menu" && (
         <ViewActionsMenu

@@ -12,7 +12,7 @@ import { DndOverlayContainer, DndProvider, SortableItem } from "#src/ui/sortable
 import { ViewTypeIcon } from "#src/ui/viewTypeIcon.tsx";
 import { useViewActions } from "./useViewActions.ts";
 
-interface ViewListProps {
+interface SortableViewListProps {
   hidden: TableView | undefined;
   /** What can be done with a view, asked for as on its tab. */
   onMenu: (event: MouseEvent, view: TableView) => void;
@@ -22,7 +22,7 @@ interface ViewListProps {
  * All views below each other, to be found by name and put into another order. `hidden` is the current one where it has
  * no room among the tabs.
  */
-export function ViewList({ hidden, onMenu }: ViewListProps) {
+export function SortableViewList({ hidden, onMenu }: SortableViewListProps) {
   const { t } = useTranslation("view");
   const actions = useViewActions();
   const views = useTable((state) => state.views);
