@@ -1,14 +1,8 @@
-import { windowNumber } from "#src/services/windowNumber.ts";
-
 /** The tab scopes of conversations: each has its own tabs, canvas and drafts. */
 export const conversationScopeKey = (sessionId: string) => `conversation:${sessionId}`;
 
-/**
- * Of a new task: its tabs move to the conversation that its first message makes. Each window begins one of its own, and
- * the first one's goes without a number.
- */
-export const draftScopeKey = (spaceId: string) =>
-  `${DRAFT_PREFIX}${spaceId}${windowNumber() > 1 ? `~${windowNumber()}` : ""}`;
+/** Of a new task: its tabs move to the conversation that its first message makes. */
+export const draftScopeKey = (spaceId: string) => `${DRAFT_PREFIX}${spaceId}`;
 
 /** The tabs of an organisation's Drive. */
 export const driveScopeKey = (organizationId: string) => `cloud-docs:${organizationId}`;
@@ -22,10 +16,7 @@ export const isDraftScopeKey = (scopeKey: string) => draftSpaceId(scopeKey) !== 
 
 /** The space in which the new task begins; nothing for another scope. */
 export const draftSpaceId = (scopeKey: string) =>
-  (scopeKey.startsWith(DRAFT_PREFIX) && scopeKey.slice(DRAFT_PREFIX.length).split("~")[0]) || null;
-
-/** In which window the new task begins. */
-export const draftWindowNumber = (scopeKey: string) => Number(scopeKey.split("~")[1] ?? 1);
+  (scopeKey.startsWith(DRAFT_PREFIX) && scopeKey.slice(DRAFT_PREFIX.length)) || null;
 
 /** The conversation to which a scope belongs; nothing for a new task and for places without one. */
 export const scopeSessionId = (scopeKey: string) =>

@@ -3,7 +3,12 @@ import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { contextRegistry } from "./contextRegistry.ts";
 import { reportSaved, reportUnsaved } from "./unsavedResources.ts";
-import { onScopeMoved, tabScope, useSpaceContextTabsStore } from "./useSpaceContextTabsStore.ts";
+import {
+  noteScopeInSight,
+  onScopeMoved,
+  tabScope,
+  useSpaceContextTabsStore,
+} from "./useSpaceContextTabsStore.ts";
 
 const SCOPE = "conversation:s1";
 const tabs = () => useSpaceContextTabsStore.getState();
@@ -215,6 +220,24 @@ test("a window that is at its home stays there when another one opens something"
   const newValue = JSON.stringify({ ...JSON.parse(record), activeKey: "file:a" });
   window.dispatchEvent(new StorageEvent("storage", { key, newValue }));
   expect(tabs().getActiveKey(SCOPE)).toBeNull();
+});
+
+test("files in sight beside a new task stay when another window begins it", () => {
+  const draft = "conversation:draft:space1";
+  const begin = () => {
+    tabs().openResourceTab(draft, { type: "file", id: "a" });
+    const key = Object.keys(localStorage).find((name) => name.endsWith(draft))!;
+    localStorage.removeItem(key);
+    window.dispatchEvent(new StorageEvent("storage", { key, newValue: null }));
+    // a reload finds what is kept
+    signIn(null);
+    signIn("me");
+    return order(draft);
+  };
+  const leave = noteScopeInSight(draft);
+  expect(begin()).toEqual(["file:a"]);
+  leave();
+  expect(begin()).toEqual([]);
 });
 
 test("a tab that another window closes stays where its changes aren't saved", () => {

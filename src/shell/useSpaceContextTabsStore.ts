@@ -5,7 +5,7 @@ import { type ById, without as withoutKey } from "#src/services/byId.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { type ContextTabItem, contextRegistry } from "./contextRegistry.ts";
-import { draftScopeKey } from "./conversationScopes.ts";
+import { draftScopeKey, isDraftScopeKey } from "./conversationScopes.ts";
 import { resize, type SplitSide } from "./splits.ts";
 import { type ActiveKeyWriter, arbitrateActiveKeyChange, type NavigationIntent } from "./tabs/arbitration.ts";
 import { dropScopes, keepScope, readScopes, watchScopes } from "./tabs/keptTabs.ts";
@@ -336,6 +336,14 @@ export const useSpaceContextTabsStore = create<TabsState>()((set, get) => {
   };
 });
 
+const inSight = new Set<string>();
+
+/** The person is at this scope in this window, until the answered function is called. */
+export function noteScopeInSight(scopeKey: string): Unsubscribe {
+  inSight.add(scopeKey);
+  return () => inSight.delete(scopeKey);
+}
+
 type ScopeMovedListener = (fromScopeKey: string, toScopeKey: string) => void;
 
 const scopeMovedListeners = new Set<ScopeMovedListener>();
@@ -391,6 +399,8 @@ followAccount();
 // a conversation has the same tabs in two windows, and each window stays at its own
 watchScopes((scopeKey, theirs) => {
   const own = tabScope(scopeKey);
+  // another window has begun its task, and this one is still at its own, also after a reload
+  if (theirs === null && isDraftScopeKey(scopeKey) && inSight.has(scopeKey)) return keepScope(scopeKey, own);
   const scope = withKeptTabs(theirs ?? EMPTY_SCOPE, own, isUnsaved);
   const { activeKey } = own;
   // also at its home, which is no tab

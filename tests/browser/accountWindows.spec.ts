@@ -60,20 +60,18 @@ test("after a weekend, whoever signs in again finds their words and tabs in ever
   const demo = await startDemo();
   const { person, norvane } = demo;
   const composer = (window: Page) => window.locator("[data-chat-input-textarea]");
-  const begin = async (window: Page, file: string, words: string) => {
-    await window.getByRole("radio", { name: "对话和文件" }).click();
-    await window.keyboard.press("Control+O");
-    await screenSays(window, "price.test.js");
-    await window.keyboard.type(file);
-    await window.keyboard.press("Enter");
-    await expect(window.getByRole("tab", { name: file })).toBeVisible();
-    await composer(window).fill(words);
-  };
   await page.goto(norvane.address());
-  await begin(page, "README.md", "Dear Bob, half a");
+  await page.getByRole("radio", { name: "对话和文件" }).click();
+  await page.keyboard.press("Control+O");
+  await screenSays(page, "price.test.js");
+  await page.keyboard.type("README");
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("tab", { name: "README.md" })).toBeVisible();
+  await composer(page).fill("Dear Bob, half a");
   const other = await context.newPage();
   await other.goto(new URL("/", page.url()).href);
-  await begin(other, "price.js", "Dear Eve, the other half");
+  // each window begins a task of its own, beside the same files
+  await composer(other).fill("Dear Eve, the other half");
 
   norvane.backend.skip(31 * 24 * 60 * 60_000);
   await other.reload();
@@ -82,9 +80,9 @@ test("after a weekend, whoever signs in again finds their words and tabs in ever
   await page.getByLabel("密码", { exact: true }).fill(person.password);
   await page.keyboard.press("Enter");
   await expect(composer(page)).toHaveValue("Dear Bob, half a");
-  await expect(page.getByRole("tab", { name: "README.md" })).toBeVisible();
   await expect(composer(other)).toHaveValue("Dear Eve, the other half");
-  await expect(other.getByRole("tab", { name: "price.js" })).toBeVisible();
+  for (const window of [page, other])
+    await expect(window.getByRole("tab", { name: "README.md" })).toBeVisible();
   await demo.close();
 });
 

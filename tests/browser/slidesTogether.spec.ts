@@ -161,7 +161,7 @@ test("pictures that are dropped on a slide and copied into another deck are file
   await expect(page.getByText("已保存", { exact: true })).toBeVisible();
   await page.keyboard.press("Control+c");
 
-  await page.getByText("云文档", { exact: true }).nth(1).click();
+  await page.getByRole("tab", { name: "云文档", exact: true }).click();
   await createDeck(page);
   const canvas = page.locator("[data-canvas-page]:visible");
   await canvas.click({ position: { x: 9, y: 9 } });

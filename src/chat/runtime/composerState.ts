@@ -10,6 +10,7 @@ import {
   EMPTY_COMPOSER,
   joined,
   type MessageContent,
+  messageIn,
   type SendAttempt,
   withAttachment,
   withAttempt,
@@ -28,7 +29,12 @@ import {
 import type { ChatAttachment } from "./types.ts";
 import { useChatStore } from "./useChatStore.ts";
 import { contentOfMessage } from "./composer/fromMessage.ts";
-import { keepComposer, readComposerDraft, watchComposers } from "./composer/keptComposer.ts";
+import {
+  keepComposer,
+  readComposerDraft,
+  takeLeftComposers,
+  watchComposers,
+} from "./composer/keptComposer.ts";
 
 export type { ComposerContent, MessageContent, SendAttempt } from "./composer/content.ts";
 export { isBlank } from "./composer/content.ts";
@@ -129,6 +135,12 @@ export function changeAttachment(id: string, change: Partial<ChatAttachment>): v
 /** A message comes back to be written anew. What stands in the composer stays. */
 export const returnToComposer = (scopeKey: string, message: MessageContent): void =>
   changeComposer(scopeKey, (content) => withReturned(content, message));
+
+/** What was written for new tasks in windows that are closed by now. Called once, when the window starts. */
+export async function returnLeftWords(): Promise<void> {
+  for (const { scopeKey, content } of await takeLeftComposers())
+    for (const message of [...content.returned, messageIn(content)]) returnToComposer(scopeKey, message);
+}
 
 /** A message that the person takes back to go on with it. */
 export const takeIntoComposer = (scopeKey: string, message: MessageContent): void =>

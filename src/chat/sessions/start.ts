@@ -1,12 +1,12 @@
 import { Archive, Import } from "lucide-react";
 import { registerChatActions } from "#src/chat/runtime/chatActions.ts";
+import { returnLeftWords } from "#src/chat/runtime/composerState.ts";
 import { setSessionMessageSource } from "#src/chat/runtime/sessionMessages.ts";
 import { registerNotificationTarget } from "#src/notifications/useNotificationStore.ts";
 import { IMPORT_PAGE } from "./constants.ts";
 import { followEmptyTasks } from "./emptyTasks.ts";
 import { enterChatSession, reconcileSpaceSessionSelection } from "./enterSession.ts";
 import { followServer } from "./followServer.ts";
-import { takeLeftNewTasks } from "./leftNewTasks.ts";
 import { followReading } from "./markSessionRead.ts";
 import { fetchLatestMessages } from "./messageLoading.ts";
 import { followWaiting } from "./runNotices.ts";
@@ -69,7 +69,7 @@ export function start(): void {
   followReading();
   followWaiting();
   followEmptyTasks();
-  takeLeftNewTasks().catch((error) => log.warn("new tasks of closed windows stay where they are", error));
+  returnLeftWords().catch((error) => log.warn("words of closed windows wait for the next start", error));
 }
 
 /** Each space comes with its own session, each organisation with its lists. */

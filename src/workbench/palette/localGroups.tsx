@@ -11,7 +11,7 @@ import { SessionStatusIcon } from "#src/chat/sessions/sessionStatusIcon.tsx";
 import { resolveSpaceTabScopeKey } from "#src/opening/tabScopes.ts";
 import { useOfferedSections } from "#src/settings/offeredSections.ts";
 import type { ContextTabItem } from "#src/shell/contextRegistry.ts";
-import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
+import { conversationScopeKey, draftSpaceId } from "#src/shell/conversationScopes.ts";
 import { openTab } from "#src/shell/openTab.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
@@ -151,9 +151,10 @@ function useTabs(
   for (const scopeKey of new Set([currentKey, ...(isSearch ? Object.keys(scopes) : [])])) {
     const isHere = scopeKey === currentKey;
     const task = isHere ? undefined : tasks.get(scopeKey);
+    const ofNewTask = draftSpaceId(scopeKey);
     const spaceId = isHere
       ? selectedSpace?.id
-      : (task?.space_id ?? workspaces.find(({ id }) => draftScopeKey(id) === scopeKey)?.id);
+      : (task?.space_id ?? workspaces.find(({ id }) => id === ofNewTask)?.id);
     const { order = [], items = {} } = scopes[scopeKey] ?? {};
     // what this window doesn't know may lie in another organisation
     for (const tabKey of spaceId ? order : []) {

@@ -3,7 +3,7 @@ import { create } from "zustand";
 import { chatPositionOf } from "#src/shell/conversationScopes.ts";
 import { registeredDomains } from "#src/shell/domains.ts";
 import { useAppPageStore, useMainNavStore } from "#src/shell/navigation.ts";
-import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
+import { noteScopeInSight, useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import {
   chosenViewMode,
   type TaskViewMode,
@@ -26,7 +26,10 @@ export function useTaskViewMode(scopeKey: string): TaskViewMode {
   const hasOpened = useTabScope(scopeKey).activeKey !== null;
   const isPanelCollapsed = useUIStore((state) => state.chatSidePanelCollapsed);
   const { isNarrow, side } = useRoomStore();
-  useEffect(() => useSpaceViewPrefsStore.getState().noteShown(scopeKey), [scopeKey]);
+  useEffect(() => {
+    useSpaceViewPrefsStore.getState().noteShown(scopeKey);
+    return noteScopeInSight(scopeKey);
+  }, [scopeKey]);
   const own = chosen ?? (hasOpened ? "split" : "chat-focus");
   const mode = isPanel(scopeKey) ? (isPanelCollapsed ? "app-focus" : "split") : own;
   return mode === "split" && isNarrow ? side : mode;

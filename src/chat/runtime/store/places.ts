@@ -1,7 +1,6 @@
 import { isRecord } from "#src/bridge/values.ts";
 import { noteFullStorage, PERSIST_KEYS } from "#src/services/persist.ts";
 import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
-import { draftScopeKey } from "#src/shell/conversationScopes.ts";
 import type { SessionsSlice } from "./sessions.ts";
 
 /** Which conversation or new task each space shows. */
@@ -23,15 +22,7 @@ export function keepPlaces({ currentSessionIdBySpaceId, draftSessionBySpaceId }:
 
 export function readPlaces(): Partial<Places> {
   const places = readFromWindow(PERSIST_KEYS.chatPlaces) ?? readLatest();
-  if (!isPlaces(places)) return {};
-  const drafts = Object.keys(places.draftSessionBySpaceId);
-  return {
-    ...places,
-    // a new window begins a task of its own
-    draftSessionBySpaceId: Object.fromEntries(
-      drafts.map((spaceId) => [spaceId, { draftScopeKey: draftScopeKey(spaceId) }]),
-    ),
-  };
+  return isPlaces(places) ? places : {};
 }
 
 function readLatest(): unknown {
