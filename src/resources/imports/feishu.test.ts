@@ -56,10 +56,13 @@ it("asks for each place once, and for the tables of a bitable before all of them
     names: { "app:t": "Tasks", "app:app": "Plan" },
     loading: new Set(),
   });
-  const empty = { ...api, getFeishuDriveRoot: async () => ({ folder_token: "" }) };
-  const lost = createFeishuBrowse("org", empty, { names, noDrive: "none" });
+  // a place that couldn't be read isn't empty, and is asked for again
+  const lost = createFeishuBrowse("org", api, { names, noDrive: "none" });
+  api.getFeishuDriveRoot.mockResolvedValueOnce({ folder_token: "" });
   await lost.load({ id: DRIVE_ROOT });
-  expect(lost.store.getState()).toMatchObject({ error: "none", children: { [DRIVE_ROOT]: [] } });
+  expect(lost.store.getState()).toMatchObject({ error: "none", children: {} });
+  await lost.load({ id: DRIVE_ROOT });
+  expect(lost.store.getState().children[DRIVE_ROOT]).toHaveLength(1);
 });
 
 it("shows how each table and document of an import stands", () => {

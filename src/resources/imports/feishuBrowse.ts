@@ -59,7 +59,7 @@ export function createFeishuBrowse(organizationId: string, api: Api, texts: Brow
   const browse = {
     store,
 
-    /** What lies in a place; nothing twice, and never two questions about one. */
+    /** What lies in a place; nothing twice, and never two questions about one. What failed is asked for again. */
     async load(node: Pick<FeishuBrowseNode, "id"> & Partial<FeishuBrowseNode>): Promise<void> {
       const { id } = node;
       const isBitable = node.import_kind === "bitable" && Boolean(node.token);
@@ -69,7 +69,7 @@ export function createFeishuBrowse(organizationId: string, api: Api, texts: Brow
       try {
         // each counts by itself: what one can't tell, the other may
         await Promise.all([
-          get().children[id] ?? childrenOf(node).then((found) => keepChildren(id, found), failWith(id)),
+          get().children[id] ?? childrenOf(node).then((found) => keepChildren(id, found), fail),
           lacksTables && loadTables(node as FeishuBrowseNode).catch(fail),
         ]);
       } finally {
@@ -147,14 +147,6 @@ export function createFeishuBrowse(organizationId: string, api: Api, texts: Brow
   function keepChildren(id: string, items: readonly unknown[]) {
     const found = items.flatMap((item) => normalizeFeishuBrowseNode(item, texts.names) ?? []);
     set({ children: { ...get().children, [id]: found } });
-  }
-
-  /** It shows as empty until it is closed and opened again. */
-  function failWith(id: string) {
-    return (error: unknown) => {
-      fail(error);
-      keepChildren(id, []);
-    };
   }
 
   async function loadTables({ token, name }: FeishuBrowseNode) {
