@@ -107,7 +107,7 @@ const Words = ({ text, isSingleLine, className }: WordsProps): ReactNode => (
 );
 
 const lines = (isSingleLine: boolean) =>
-  isSingleLine ? "block truncate" : "line-clamp-6 break-words whitespace-pre-wrap";
+  isSingleLine ? "block truncate" : "break-words whitespace-pre-wrap";
 
 /** Only what leads to a page or a mailbox can be pressed. */
 function Address({ text, isSingleLine }: WordsProps) {

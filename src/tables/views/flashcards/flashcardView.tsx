@@ -57,7 +57,7 @@ export function FlashcardView({ isEmbedded = false }: ViewBodyProps) {
           <Spinner size={20} late className="m-auto text-muted" />
         )
       ) : (
-        <div className="flex min-h-0 flex-1 flex-col items-center justify-center gap-4 overflow-y-auto p-4">
+        <div className="flex min-h-0 flex-1 flex-col items-center justify-center-safe gap-4 overflow-y-auto p-4">
           <div className="flex w-full max-w-[560px] items-center gap-3 text-sm text-muted">
             <span className="tabular-nums">
               {deck.index + 1} / {count}
@@ -131,7 +131,7 @@ function Card({ id, cards, sides, onKeyDown }: CardProps) {
       tabIndex={0}
       aria-label={t("flashcard.flip", "翻面")}
       aria-pressed={isFlipped}
-      className="relative flex min-h-72 w-full max-w-[560px] cursor-pointer flex-col rounded-card bg-raised p-6 shadow-raised"
+      className="relative flex min-h-72 w-full max-w-[560px] shrink-0 cursor-pointer flex-col rounded-card bg-raised p-6 shadow-raised"
       onClick={cards.flip}
       onKeyDown={onKeyDown}
     >
