@@ -64,8 +64,11 @@ test("whoever presses twice, changes the method and closes the dialog too early 
   await page.getByRole("button", { name: "Upgrade now" }).click();
   await page.getByRole("button", { name: "Buy", exact: true }).dblclick();
   await expect(page.getByRole("img", { name: "QR code to pay with" })).toBeVisible();
-  await page.getByRole("radio", { name: "WeChat Pay" }).click();
+  const wechat = page.getByRole("radio", { name: "WeChat Pay" });
+  await wechat.press("Space");
   await expect.poll(() => orders("open").map(({ method }) => method)).toEqual(["wechat"]);
+  // it took no keys while the order changed
+  await expect(wechat).toBeFocused();
   await page.getByRole("button", { name: "Close" }).click();
   await expect(page.getByText("An order waits for payment")).toBeVisible();
 

@@ -45,7 +45,8 @@ export function PaymentDialog({ organizationId, order: ordered, onClose }: Payme
     setOrder(successor);
   const isOpenOrder = order.payment_status === "paying";
   const tracking = usePaymentOrderTracker({
-    orderNo: isOpenOrder ? order.order_no : undefined,
+    // another way to pay ends this order and begins the next
+    orderNo: isOpenOrder && !isBusy ? order.order_no : undefined,
     expiredAt: order.expired_at,
     maxAttempts: MOST_QUESTIONS,
     queryOrder: async (order_no) => {

@@ -6,6 +6,8 @@ import { ancestorsOf, areaAround, areasInSight, aroundLastPlace, enterArea, isIn
 /** What opens or closes takes the focus by itself before that, and a new pane has something to go to. */
 const LOOK_MS = 250;
 const LOOKS = 12;
+/** Later than that people have gone on with something else. */
+const LONG_LOOKS = 60;
 /** So many of them wait for the work itself to load, before a button beside it will do. */
 const PATIENT_LOOKS = 2;
 
@@ -31,7 +33,15 @@ export function useKeptFocus(): void {
         const orAnywhere = left <= LOOKS - PATIENT_LOOKS;
         if (!goOn(moved, around, orAnywhere) && left > 0) timer = setTimeout(look, LOOK_MS, left - 1);
       };
-      timer = setTimeout(look, LOOK_MS, LOOKS);
+      // it takes no keys while it works on what they chose
+      const wait = (left: number) => {
+        if (!document.hasFocus() || !isFocusLost()) return;
+        if (!isInSight(place)) look(LOOKS);
+        else if (!place.matches(":disabled")) place.focus();
+        else if (left > 0) timer = setTimeout(wait, LOOK_MS, left - 1);
+      };
+      if (!hasGone && place.matches(":disabled")) timer = setTimeout(wait, LOOK_MS, LONG_LOOKS);
+      else timer = setTimeout(look, LOOK_MS, LOOKS);
     }
     // whoever has opened or reloaded the window goes on in what it shows
     const begin = (left: number) => {
