@@ -7,8 +7,10 @@ import type { ResultViewProps } from "#src/chat/runtime/resultViews.ts";
 import type { ToolCardProps } from "#src/chat/runtime/toolCards.tsx";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { downloadBlobWithToasts } from "#src/opening/storedFiles.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
+import { Spoken } from "#src/ui/spoken.tsx";
 import { MarkdownRenderer } from "../markdownRenderer.tsx";
 import { useKeptOpen } from "../kept.ts";
 import { linkToPlan } from "./linkToPlan.ts";
@@ -41,14 +43,16 @@ export function PlanProposalCard({ plan, isWhole = true, sessionId, tabScopeKey 
   const { plan_name: name, plan_ref: ref, overview, todos, body } = plan;
   const [isOpen, setOpen] = useKeptOpen(`plan:${JSON.stringify(ref)}`, false);
   const link = linkToPlan(plan);
+  const title = t("proposal.headerTitle", "Plan 草稿");
   return (
     <section aria-labelledby={titleId} className="my-2 rounded-card border border-line">
+      <Spoken words={isWhole ? (name ? labelled(title, name) : title) : ""} />
       <header className="flex items-start gap-2 px-3 pt-2.5">
         <ListChecks size={16} aria-hidden className="mt-0.5 shrink-0 text-muted" />
         <h2 id={titleId} className="min-w-0 flex-1 font-semibold [overflow-wrap:anywhere]">
-          {name || t("proposal.headerTitle", "Plan 草稿")}
+          {name || title}
         </h2>
-        {name && <span className="shrink-0 text-muted">{t("proposal.headerTitle", "Plan 草稿")}</span>}
+        {name && <span className="shrink-0 text-muted">{title}</span>}
       </header>
       <div className="flex flex-col items-start gap-3 py-2 pr-3 pl-9">
         {overview && <p className="[overflow-wrap:anywhere]">{overview}</p>}
