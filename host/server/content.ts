@@ -10,7 +10,7 @@ import { mediaTypeOf, siteTypeOf } from "#protocol/mediaTypes.ts";
 import { errorCode } from "../core/failure.ts";
 import type { Place } from "../files/grants.ts";
 import { withFile } from "../files/inside.ts";
-import { framePage } from "./framePage.ts";
+import { framePage, HAND_ON_KEYS } from "./framePage.ts";
 import { isSame } from "./guard.ts";
 
 export interface ContentOptions {
@@ -70,10 +70,11 @@ export function createContent(options: ContentOptions) {
   }
 
   async function sendScript(response: ServerResponse) {
-    const script = await readFile(join(options.pagesDir, FRAME_SCRIPT)).catch(() => null);
+    const script = await readFile(join(options.pagesDir, FRAME_SCRIPT), "utf8").catch(() => null);
     if (!script) return void response.writeHead(404).end();
     const headers = { "Content-Type": "text/javascript; charset=utf-8", "Cache-Control": "no-cache" };
-    response.writeHead(200, { ...headers, "Cross-Origin-Resource-Policy": "cross-origin" }).end(script);
+    response.writeHead(200, { ...headers, "Cross-Origin-Resource-Policy": "cross-origin" });
+    response.end(`${HAND_ON_KEYS}\n${script}`);
   }
 
   async function sendFile(

@@ -11,6 +11,7 @@ addEventListener("message", function take({ source, data }) {
   document.open();
   ${kind === "web" ? ASK_PERSON : ""}
   ${HOLD_LINKS}
+  ${HAND_ON_KEYS}
   document.write(data.html);
   document.close();
 });
@@ -35,4 +36,14 @@ const HOLD_LINKS = `addEventListener("click", (event) => {
     if (event.defaultPrevented || !address || (link.getAttribute("href") ?? address).startsWith("#")) return;
     event.preventDefault();
     open(address);
+  });`;
+
+/** The window's own keys: the browser would else close the whole window in place of a tab, or open another one. */
+export const HAND_ON_KEYS = `addEventListener("keydown", (event) => {
+    const { key, code, ctrlKey, metaKey, altKey, shiftKey, isTrusted, defaultPrevented } = event;
+    const isOfWindow =
+      key === "F6" || ((ctrlKey || metaKey) && !altKey && /^([knrtw1-9]|Tab|Page(Up|Down))$/i.test(key));
+    if (!isTrusted || defaultPrevented || !isOfWindow) return;
+    event.preventDefault();
+    parent.postMessage({ "norvane:keys": { key, code, ctrlKey, metaKey, shiftKey } }, "*");
   });`;

@@ -32,8 +32,10 @@ export const FRAME_READY = "norvane:frame-ready";
 
 export type FrameContent = { html: string } | { bytes: Uint8Array };
 
-/** What a frame of the kind "web" asks for, in the words of whoever wrote its content. */
+/** What a frame asks for, in the words of whoever wrote its content: all but the keys only one of the kind "web". */
 export type FrameWish =
+  /** The window's own keys were pressed. */
+  | { "norvane:keys": KeyboardEventInit }
   /** Something from this place, such as "https://example.com", was not shown. */
   | { "norvane:refused": string }
   /** A link was pressed. */

@@ -1,6 +1,7 @@
 import { fireEvent, render, screen } from "@testing-library/react";
 import type { DetachedWindowAPI } from "happy-dom";
 import { beforeEach, expect, test, vi } from "vitest";
+import { registerShortcuts } from "#src/ui/shortcuts.ts";
 import { ForeignFrame } from "./foreignFrame.tsx";
 
 const frameAddress = vi.fn((kind: string, shown: readonly string[]) => `about:blank#${[kind, ...shown]}`);
@@ -73,6 +74,24 @@ test.each([
   if (isPressed) frame().focus();
   say({ "norvane:open": address });
   expect(openExternal.mock.calls).toEqual(isOpened ? [[address]] : []);
+});
+
+test("keys of the window work from a frame: those that anybody may press for the person, and only after a press", () => {
+  const [search, allow] = [vi.fn(), vi.fn()];
+  const forget = registerShortcuts([
+    { id: "search", keys: "Ctrl+K", run: search, ofWindow: true },
+    { id: "allow", keys: "Ctrl+Y", run: allow },
+  ]);
+  const { frame, say } = show({ kind: "closed" });
+  const press = (key: string) => say({ "norvane:keys": { key, ctrlKey: true } });
+  press("k");
+  expect(search).not.toHaveBeenCalled();
+  frame().focus();
+  press("k");
+  press("y");
+  expect(search).toHaveBeenCalledOnce();
+  expect(allow).not.toHaveBeenCalled();
+  forget();
 });
 
 test("a frame that floods the window with messages is stopped until somebody wants it again", () => {

@@ -9,6 +9,7 @@ import { cx } from "#src/ui/className.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { LinkContext } from "#src/ui/linkContext.ts";
+import { runFromFrame } from "#src/ui/shortcuts.ts";
 
 export type ForeignFrameProps = FrameLook &
   ({ kind: Exclude<FrameKind, "docx">; html: string } | { kind: "docx"; bytes: Uint8Array });
@@ -75,6 +76,8 @@ function Frame({
   const [isStopped, setStopped] = useState(false);
   const openLink = use(LinkContext);
   const hear = useEffectEvent((data: unknown, frame: HTMLIFrameElement) => {
+    const keys = isRecord(data) && data["norvane:keys"];
+    if (isRecord(keys)) return void (isPressed(frame) && runFromFrame(frame, keys));
     const wish = kind !== "closed" && isRecord(data) ? data : {};
     const [origin, link] = [wish["norvane:refused"], wish["norvane:open"]];
     if (typeof origin === "string") {

@@ -80,18 +80,32 @@ export function keysOf(id: string): string | undefined {
 function runShortcut(event: KeyboardEvent): void {
   // an editor or a menu may have taken the key
   if (event.defaultPrevented || writesText(event)) return;
-  const dialog = event.target instanceof Element && event.target.closest(DIALOGS);
+  const found = findShortcut(event, event.target, shortcuts);
+  if (!found) return;
+  event.preventDefault();
+  found.run(event);
+}
+
+/**
+ * For keys that a frame tells of, in which they were pressed. Anybody may have written its page: it reaches only what
+ * concerns no single pane.
+ */
+export function runFromFrame(frame: HTMLIFrameElement, keys: KeyboardEventInit): void {
+  const event = new KeyboardEvent("keydown", keys);
+  const ofWindow = shortcuts.filter((shortcut) => shortcut.ofWindow);
+  findShortcut(event, frame, ofWindow)?.run(event);
+}
+
+function findShortcut(event: KeyboardEvent, target: EventTarget | null, among: readonly Shortcut[]) {
+  const dialog = target instanceof Element && target.closest(DIALOGS);
   const isOverPane = dialog && dialog.getAttribute("aria-modal") === "false";
-  const possible = shortcuts.filter(
+  const possible = among.filter(
     ({ keys = [], isEnabled, evenInDialogs, ofWindow }) =>
       [keys].flat().some((combination) => matchesKeys(event, combination)) &&
       (evenInDialogs || !dialog || (ofWindow && isOverPane)) &&
       (isEnabled?.() ?? true),
   );
-  const found = possible.findLast(({ isSure }) => isSure) ?? possible.at(-1);
-  if (!found) return;
-  event.preventDefault();
-  found.run(event);
+  return possible.findLast(({ isSure }) => isSure) ?? possible.at(-1);
 }
 
 /** What fades away takes no more keys. */

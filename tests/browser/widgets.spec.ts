@@ -30,6 +30,10 @@ test("a press in a chart asks the agent, in words that are marked as the chart's
   expect(told).toContain("month");
   expect(JSON.stringify(demo.models.requests)).not.toContain('"By itself"');
   await expect(page.getByText("By itself")).toHaveCount(0);
+
+  // whoever has pressed in a frame still reaches the window by its keys
+  await page.keyboard.press("ControlOrMeta+k");
+  await expect(page.getByRole("combobox", { name: "Search" })).toBeFocused();
 });
 
 test("a page grows while it is written, and a drawing can be looked at over the whole window", async ({
