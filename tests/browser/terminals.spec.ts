@@ -85,7 +85,12 @@ test("Ctrl+C ends a flood, and another window types on where this one stood", as
   demo,
   page,
 }) => {
+  // a new task shows in its own window alone
+  demo.models.play([[{ text: "Ready." }]]);
   await open(page, demo);
+  await composer(page).fill("Begin");
+  await composer(page).press("Enter");
+  await expect(page.getByText("Ready.")).toBeVisible();
   await openTerminal(page);
   await type(page, "yes flood");
   await expect(screen(page)).toContainText("flood");
