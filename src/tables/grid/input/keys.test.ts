@@ -36,6 +36,11 @@ test("a cell is shown with as little scrolling as it takes", () => {
   });
   expect(scrollDeltaToReveal({ ...place, columnOffset: 700, rowOffset: 200 })).toEqual({ scrollLeft: 260 });
   expect(scrollDeltaToReveal({ ...place, columnIndex: 0, columnOffset: 64, rowOffset: 200 })).toEqual({});
+  // of one that is wider than the grid, its beginning
+  const wide = { ...place, columnWidth: 900, rowOffset: 200 };
+  expect(scrollDeltaToReveal({ ...wide, columnOffset: 700 })).toEqual({ scrollLeft: 486 });
+  expect(scrollDeltaToReveal({ ...wide, columnOffset: 394 })).toEqual({ scrollLeft: 170 });
+  expect(scrollDeltaToReveal({ ...wide, columnOffset: 414 })).toEqual({});
 });
 
 test.each([

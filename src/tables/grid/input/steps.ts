@@ -98,14 +98,19 @@ export function scrollDeltaToReveal({
   rowHeight: number;
   cellScrollBuffer?: number;
 }): { scrollLeft?: number; scrollTop?: number } {
-  const before = Math.min(0, columnOffset - scrollLeft - freezeRegionWidth);
+  /** Where the column begins at the frozen edge: what has no room beside that stays hidden at its end. */
+  const leftmost = columnOffset - freezeRegionWidth;
   const behind = Math.max(0, columnOffset + columnWidth - scrollLeft - containerWidth);
   const above = Math.min(0, rowOffset - scrollTop - rowInitSize);
   const below = Math.max(0, rowOffset + rowHeight - scrollTop - containerHeight);
-  const buffer = before < 0 ? -cellScrollBuffer : cellScrollBuffer;
+  const across =
+    leftmost < scrollLeft
+      ? leftmost - cellScrollBuffer
+      : behind > 0
+        ? Math.min(scrollLeft + behind + cellScrollBuffer, leftmost)
+        : scrollLeft;
   return {
-    ...(columnIndex >= freezeColumnCount &&
-      before + behind !== 0 && { scrollLeft: scrollLeft + before + behind + buffer }),
+    ...(columnIndex >= freezeColumnCount && across !== scrollLeft && { scrollLeft: across }),
     ...(above + below !== 0 && { scrollTop: scrollTop + above + below }),
   };
 }
