@@ -134,7 +134,11 @@ function paintRowHeaderCell(brush: Brush, { y, height, real, displayIndex, isHov
     return;
   }
   const tree = frame.getRowTreeData?.(real);
-  const number = tree ? (tree.treeDepth === 0 ? tree.rootDisplayIndex : undefined) : displayIndex;
+  const number = tree
+    ? tree.treeDepth === 0
+      ? (tree.rootDisplayIndex ?? displayIndex)
+      : undefined
+    : displayIndex;
   if (number === undefined) return;
   paintClippedText(ctx, {
     font: fontsOf(theme).small,

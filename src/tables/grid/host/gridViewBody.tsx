@@ -316,15 +316,15 @@ export function GridViewBody({ ref, recordId, openedAt, found, onSelectionChange
     getRowTreeData: rows.tree
       ? (row) => {
           const id = rows.idAt(row);
-          const at = id === undefined ? undefined : rows.tree?.placeOf(id);
-          return (
-            at && {
-              treeDepth: at.depth,
-              treeHasChildren: at.hasChildren,
-              treeExpanded: at.isOpen,
-              rootDisplayIndex: at.rootNumber,
-            }
-          );
+          if (id === undefined) return undefined;
+          // a new one hangs below nothing
+          const at = rows.tree?.placeOf(id);
+          return {
+            treeDepth: at?.depth ?? 0,
+            treeHasChildren: at?.hasChildren ?? false,
+            treeExpanded: at?.isOpen ?? false,
+            ...(at && { rootDisplayIndex: at.rootNumber }),
+          };
         }
       : undefined,
     rowControls: [...(mayDrag ? [{ type: "Drag" as const }] : []), { type: "Checkbox" as const }],
