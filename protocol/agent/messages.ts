@@ -180,6 +180,8 @@ export interface MessageErrorInfo {
  */
 export type RunErrorReason =
   | "broke_off"
+  /** This computer was offline, or the backend away. */
+  | "no_connection"
   | "no_answer"
   | "too_long"
   | "withheld"

@@ -1,6 +1,7 @@
 import type { RunErrorCategory, RunErrorClass } from "#protocol/agent/events.ts";
 import type { RunErrorReason } from "#protocol/agent/messages.ts";
 import { SERVICE_ANSWER_HEADER } from "#protocol/api/llm.ts";
+import { HostFailure } from "../../core/failure.ts";
 import { readRefusal, readStreamedError, type ServiceRefusal } from "#machine/serviceRefusal.ts";
 
 /** Why a model gave no answer, in the words that the windows know. */
@@ -17,6 +18,8 @@ export class ModelFailure extends Error {
   readonly isTooLong: boolean;
   /** How many tokens it can read, if the service said so. */
   readonly windowTokens: number | undefined;
+  /** The request has reached nobody. */
+  readonly isUnreachable: boolean;
   /** Without one the words are the service's own. */
   readonly reason: RunErrorReason | undefined;
 
@@ -27,6 +30,7 @@ export class ModelFailure extends Error {
       retryAfterMs?: number;
       isTooLong?: boolean;
       windowTokens?: number;
+      isUnreachable?: boolean;
       reason?: RunErrorReason;
     } = {},
   ) {
@@ -40,6 +44,7 @@ export class ModelFailure extends Error {
     this.isRefusal = kind === "refused";
     this.isTooLong = more.isTooLong === true;
     this.windowTokens = more.windowTokens;
+    this.isUnreachable = more.isUnreachable === true;
     this.reason = more.reason;
   }
 }
@@ -74,7 +79,13 @@ export function asModelFailure(error: unknown): ModelFailure {
   const { statusCode: status, responseHeaders = {}, responseBody = "" } = error as RequestFailure;
   if (status === undefined) {
     const known = UNTOLD[error.name];
-    return known ? brokenOff(known) : new ModelFailure(error.message, "network");
+    if (known) return brokenOff(known);
+    const isOffline = error instanceof HostFailure && error.code === "NETWORK_ERROR";
+    return new ModelFailure(
+      error.message,
+      "network",
+      isOffline ? { isUnreachable: true, reason: "no_connection" } : {},
+    );
   }
   // it had begun well
   if (status < 400) return brokenOff("network");
@@ -117,7 +128,8 @@ const UNTOLD: Partial<Record<string, "service" | "network">> = {
 function failureFrom({ kind, message, ...more }: ServiceRefusal, isFromService: boolean): ModelFailure {
   if (kind === "tooLong") return new ModelFailure(message, "refused", { ...more, isTooLong: true });
   // the backend couldn't reach the service
-  if (kind === "service" && !isFromService) return new ModelFailure(message, "network", more);
+  if (kind === "service" && !isFromService)
+    return new ModelFailure(message, "network", { ...more, isUnreachable: true });
   return new ModelFailure(message, FAILURES[kind], more);
 }
 
@@ -150,9 +162,19 @@ const WAITS_MS = [1_000, 2_000, 4_000];
 /** Limits count by the minute. */
 const WAITS_OF_BUSY_MS = [2_000, 15_000, 45_000];
 const MAX_WAIT_MS = 90_000;
+/** People take their computer from one network to the next while an agent works: five minutes in all. */
+const WAITS_OF_LOST_MS = [1_000, 2_000, 4_000, 8_000, 15_000, ...Array<number>(9).fill(30_000)];
 
-/** How long to wait before the next try; null when trying again is no use. */
-export function waitBeforeRepeat(failure: ModelFailure, failures: number): number | null {
+/**
+ * How long to wait before the next try; null when trying again is no use. `isUnderWay`: the model has answered in this
+ * run, whose work would be broken off.
+ */
+export function waitBeforeRepeat(
+  failure: ModelFailure,
+  failures: number,
+  isUnderWay: boolean,
+): number | null {
+  if (failure.isUnreachable && isUnderWay) return WAITS_OF_LOST_MS[failures - 1] ?? null;
   const { category, reason, retryAfterMs: wished } = failure;
   // some say nothing now and then; who does it twice has nothing to say
   if (reason === "no_answer" && failures > 1) return null;

@@ -167,7 +167,7 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
   /** Until it is time for the next try; fails when trying again is no use. */
   async function waitAfter(failure: ModelFailure, failures: number, broken?: Draft) {
     run.signal.throwIfAborted();
-    const wait = waitBeforeRepeat(failure, failures);
+    const wait = waitBeforeRepeat(failure, failures, last !== undefined);
     if (wait === null) throw failure;
     log.write("info", "agents", `a model is asked again: ${failure.message}`, { run: run.runId, failures });
     around.tellRetry({
