@@ -36,7 +36,7 @@ export function SummaryRow({ message, tabScopeKey }: SummaryRowProps) {
           {focus && <p className="text-muted">/compact {focus}</p>}
           <MarkdownRenderer text={message.content ?? ""} tabScopeKey={tabScopeKey} />
           {lasting.latest_request && (
-            <Part title={t("compact.latestRequest", "你最近的要求")}>
+            <Part title={t("compact.latestRequest", "截至当时你最近的要求")}>
               <p className="line-clamp-6 whitespace-pre-wrap">{lasting.latest_request}</p>
             </Part>
           )}
