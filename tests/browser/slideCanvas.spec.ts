@@ -187,3 +187,26 @@ test("a deck that takes the place of another one is seen as a whole", async ({ p
   });
   await expect.poll(zoom).toBe(before);
 });
+
+test("who takes hold of a film doesn't start it", async ({ page }) => {
+  await page.evaluate(async () => {
+    const canvas = document.createElement("canvas");
+    canvas.getContext("2d")!.fillRect(0, 0, 9, 9);
+    const recorder = new MediaRecorder(canvas.captureStream(30));
+    const film = new Promise<Blob>((resolve) =>
+      recorder.addEventListener("dataavailable", ({ data }) => resolve(data)),
+    );
+    recorder.start();
+    setTimeout(() => recorder.stop(), 300);
+    const { currentPage, addElement } = window.openedDeck.store.getState();
+    const src = URL.createObjectURL(await film);
+    const place = { id: "film", x: 800, y: 100, width: 320, height: 180 };
+    addElement({ ...currentPage()!.elements[0]!, ...place, type: "video", src, autoplay: false } as never);
+  });
+  const film = page.locator("[data-canvas-page] video");
+  await expect.poll(() => film.evaluate((film: HTMLVideoElement) => film.readyState)).toBeGreaterThan(1);
+  await press(page, 960, 140);
+  await drag(page, [960, 140], [960, 340]);
+  expect(await element(page, "film")).toMatchObject({ y: 300 });
+  expect(await film.evaluate((film: HTMLVideoElement) => film.played.length)).toBe(0);
+});

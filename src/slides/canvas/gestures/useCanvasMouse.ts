@@ -90,6 +90,12 @@ export function useCanvasMouse(
     if (!options.isReadOnly) options.openMenu({ visible: true, x: event.clientX, y: event.clientY });
   });
 
+  /** Links on a page are followed in the show. Who takes hold of a film doesn't want to hear it: its buttons play it. */
+  const stayQuiet = useEffectEvent((event: MouseEvent) => {
+    const heard = options.isReadOnly ? "a[href]" : "a[href], video";
+    if ((event.target as Element).closest(heard)) event.preventDefault();
+  });
+
   const { isReadOnly } = options;
   useEffect(() => {
     if (isReadOnly) tools.running.cancel?.();
@@ -103,11 +109,7 @@ export function useCanvasMouse(
     canvas.addEventListener("dblclick", (event) => open(event), { signal, capture: true });
     canvas.addEventListener("contextmenu", (event) => openMenu(event), { signal });
     canvas.addEventListener("wheel", (event) => turnWheel(tools, event), { signal, passive: false });
-    // a link on a page is followed in the show
-    const stayHere = (event: MouseEvent) => {
-      if ((event.target as Element).closest("a[href]")) event.preventDefault();
-    };
-    canvas.addEventListener("click", stayHere, { signal });
+    canvas.addEventListener("click", (event) => stayQuiet(event), { signal });
     canvas.addEventListener("blur", () => canvas.toggleAttribute("data-pressed", false), { signal });
     listenForSpace(tools, canvas, signal);
     return () => listening.abort();

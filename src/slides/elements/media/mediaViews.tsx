@@ -87,7 +87,7 @@ function AutoplayNotice({ autoplayBlocked, autoplayMuted, retryPlay }: MediaAuto
   const { t } = useTranslation("kivslide");
   if (!autoplayBlocked && !autoplayMuted) return null;
   return (
-    <div className="kivslide-autoplay">
+    <div className="kivslide-autoplay" data-canvas-ui="true">
       {autoplayBlocked ? t("slideshow.autoplayRestricted") : t("slideshow.autoplayMuted")}
       <button
         type="button"
