@@ -28,7 +28,7 @@ export default function SettingsPage() {
   return (
     <div className="flex h-full">
       <h1 className="sr-only">{t("title", "设置")}</h1>
-      <Navigation current={current} />
+      <SettingsSidebarNav current={current} />
       <div
         data-area=""
         role="region"
@@ -60,7 +60,7 @@ function takeLostFocus(panel: HTMLElement | null): () => void {
   return () => clearTimeout(timer);
 }
 
-function Navigation({ current }: { current: SettingsSection }) {
+function SettingsSidebarNav({ current }: { current: SettingsSection }) {
   const { t } = useTranslation("settings");
   const { cameFrom, leaveSettings } = useSettingsSpaceStore();
   const organization = useOrganizationStore((state) => state.selectedOrganization);

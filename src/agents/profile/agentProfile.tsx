@@ -4,7 +4,7 @@ import { LateParts } from "#src/ui/lateParts.tsx";
 import { PanelErrorBoundary } from "#src/ui/panelErrorBoundary.tsx";
 import { AgentMemoryGovernance } from "../memory/agentMemoryGovernance.tsx";
 import { useMayChangeAgent } from "../rights.ts";
-import { ActivityCard } from "./activityCard.tsx";
+import { AgentRecentActivityList } from "./agentRecentActivityList.tsx";
 import { AgentHeader } from "./agentHeader.tsx";
 import { PermissionsCard } from "./permissionsCard.tsx";
 import { RulesCard } from "./rulesCard.tsx";
@@ -17,7 +17,7 @@ const OWN_CARDS = {
   ],
   side: [
     { id: "permissions", order: 30, Card: PermissionsCard },
-    { id: "activity", order: 40, Card: ActivityCard },
+    { id: "activity", order: 40, Card: AgentRecentActivityList },
   ],
 };
 

@@ -13,7 +13,7 @@ import { MessageView } from "#src/chat/view/messageView.tsx";
 import { WayBack } from "#src/chat/view/wayBack.tsx";
 import { WaitingForPerson } from "#src/chat/view/waitingForPerson.tsx";
 import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
-import { WorkingDirNotice } from "#src/spaces/workingDirNotice.tsx";
+import { WorkingDirUnreachableBanner } from "#src/spaces/workingDirUnreachableBanner.tsx";
 import { CapabilityBannerHost } from "./notices/capabilityBannerHost.tsx";
 import { ExecutionRecoveryBanner } from "./notices/executionRecoveryBanner.tsx";
 import { HandedOverNotice } from "./notices/handedOverNotice.tsx";
@@ -53,7 +53,7 @@ export function ChatPanel({ spaceId, organizationId, headerActions }: ChatPanelP
             <h2 className="mb-3 text-center text-2xl font-semibold text-balance">
               {t("panel.greeting", "有什么可以交给我？")}
             </h2>
-            <WorkingDirNotice spaceId={spaceId} />
+            <WorkingDirUnreachableBanner spaceId={spaceId} />
             <ExecutionRecoveryBanner spaceId={spaceId} />
             {composer}
             <StarterSuggestionBar scopeKey={scopeKey} spaceId={spaceId} />
@@ -73,7 +73,7 @@ export function ChatPanel({ spaceId, organizationId, headerActions }: ChatPanelP
       />
       {/* where all of it is too high, a card that waits for an answer gives way: the composer stays in sight */}
       <div className="@container/column mx-auto flex min-h-0 w-full max-w-190 flex-col gap-2 px-5 pb-2">
-        <WorkingDirNotice spaceId={spaceId} />
+        <WorkingDirUnreachableBanner spaceId={spaceId} />
         <ExecutionRecoveryBanner spaceId={spaceId} />
         <HandedOverNotice sessionId={sessionId} />
         <CapabilityBannerHost sessionId={sessionId} />

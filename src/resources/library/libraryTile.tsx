@@ -18,7 +18,7 @@ export const LibraryTile = memo(function LibraryTile(props: LibraryRowProps) {
   return entry.kind === "folder" ? (
     <FolderTile {...props} folder={entry.folder} />
   ) : (
-    <ItemTile {...props} item={entry.item} />
+    <ResourceGridCard {...props} item={entry.item} />
   );
 });
 
@@ -50,7 +50,7 @@ function FolderTile({ folder, ...props }: LibraryRowProps & { folder: ResourceCo
   );
 }
 
-function ItemTile({ item, ...props }: LibraryRowProps & { item: ContextItem }) {
+function ResourceGridCard({ item, ...props }: LibraryRowProps & { item: ContextItem }) {
   const { entry, placeLabel } = props;
   const { isHovered, tileProps } = useTile(props);
   return (

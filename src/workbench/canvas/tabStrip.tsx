@@ -51,7 +51,7 @@ export function TabStrip({ context, scope, activeKey, home, children }: TabStrip
     const item = scope.items[tabKey];
     return (
       item && (
-        <TabButton
+        <ContextTabButton
           key={tabKey}
           item={currentItem(item, context)}
           context={context}
@@ -147,7 +147,7 @@ export function TabStrip({ context, scope, activeKey, home, children }: TabStrip
   );
 }
 
-interface TabButtonProps {
+interface ContextTabButtonProps {
   item: ContextTabItem;
   context: TabContext;
   isActive: boolean;
@@ -157,7 +157,7 @@ interface TabButtonProps {
   onMenu: (event: MouseEvent<HTMLElement>) => void;
 }
 
-function TabButton({ item, context, isActive, isStop, isSegment, onMenu }: TabButtonProps) {
+function ContextTabButton({ item, context, isActive, isStop, isSegment, onMenu }: ContextTabButtonProps) {
   const { t } = useTranslation("context");
   const { tabKey } = item;
   const label = labelOf(item);

@@ -11,9 +11,9 @@ import { UploadFloatPanel } from "#src/ui/uploadPanel.tsx";
 import MessagesPage from "../messages/messagesPage.tsx";
 import { startRoomsOnceSignedIn } from "../startRooms.ts";
 import { DirtyExitConfirmHost } from "./dirtyExitConfirmHost.tsx";
-import { LinkMenu } from "./linkMenu.tsx";
+import { ResourceLinkContextMenu } from "./resourceLinkContextMenu.tsx";
 import { PictureMenu } from "./pictureMenu.tsx";
-import { SidebarToggle } from "./sidebarToggle.tsx";
+import { SidebarToggleButton } from "./sidebarToggleButton.tsx";
 
 startRoomsOnceSignedIn();
 
@@ -26,7 +26,7 @@ export default function MessagesFrame() {
   return (
     <div className="flex h-full flex-col">
       <header className="flex h-(--bar-height) shrink-0 items-center gap-2 px-3 select-none">
-        <SidebarToggle />
+        <SidebarToggleButton />
         <h1 className="flex-1 truncate font-semibold">{t("rail.domains.messages", "消息")}</h1>
         <ConnectionStatusIndicator />
       </header>
@@ -37,7 +37,7 @@ export default function MessagesFrame() {
           </LateParts>
         </ErrorBoundary>
       </div>
-      <LinkMenu />
+      <ResourceLinkContextMenu />
       <PictureMenu />
       <ResourceLightbox />
       <UploadFloatPanel isAboveField />

@@ -36,9 +36,9 @@ import { useOverlaysOfOrganization } from "./useOverlaysOfOrganization.ts";
 import { useNewTaskKey } from "../tasks/useNewTask.ts";
 import { DirtyExitConfirmHost } from "./dirtyExitConfirmHost.tsx";
 import { OpenedDomains } from "./openedDomains.tsx";
-import { LinkMenu } from "./linkMenu.tsx";
+import { ResourceLinkContextMenu } from "./resourceLinkContextMenu.tsx";
 import { PictureMenu } from "./pictureMenu.tsx";
-import { TopBar } from "./topBar.tsx";
+import { ShellTopBar } from "./shellTopBar.tsx";
 
 const SettingsPage = preloadable(() => import("#src/settings/settingsPage.tsx"));
 const OnboardingTour = late(async () => ({
@@ -51,14 +51,14 @@ startRoomsOnceSignedIn();
 const RAIL = <ActivityRail />;
 const ABOVE = (
   <>
-    <TopBar />
+    <ShellTopBar />
     <MembershipExpiredBannerHost />
   </>
 );
 const OPENED_FROM_ANYWHERE = (
   <>
     <PaletteHost />
-    <LinkMenu />
+    <ResourceLinkContextMenu />
     <PictureMenu />
     <ResourceLightbox />
     <ImportFloatPanelHost />

@@ -19,7 +19,7 @@ import {
   useWaitingInProjects,
 } from "../projects/projectConversations.ts";
 import { CustomerSupportButton } from "./customerSupportButton.tsx";
-import { NotificationBell } from "./notificationBell.tsx";
+import { NotificationBellButton } from "./notificationBellButton.tsx";
 import { OrganizationSwitcher } from "./organizationSwitcher.tsx";
 import { useRailOrder } from "./useRailOrder.ts";
 
@@ -75,7 +75,7 @@ export function ActivityRail() {
       </nav>
       <span className="flex-1" />
       <CustomerSupportButton />
-      <NotificationBell />
+      <NotificationBellButton />
       <UserAvatarRailButton />
     </div>
   );

@@ -18,7 +18,7 @@ import { ACTIVITIES } from "../useAgentsWorkbenchStore.ts";
 const MOST_SHOWN = 20;
 
 /** What the person has done with this agent lately; each of it opens where it lives. */
-export function ActivityCard({ agent }: AgentCardProps) {
+export function AgentRecentActivityList({ agent }: AgentCardProps) {
   const { t } = useTranslation("settings");
   const { data, isError, refetch } = useQuery({
     queryKey: [ACTIVITIES, agent.id],
@@ -63,7 +63,7 @@ function ChatRow({ session }: { session: AgentActivitySession }) {
   const { t } = useTranslation("settings");
   const { id, title, space_id, space_name, organization_id } = session;
   return (
-    <ActivityRow
+    <AgentActivityRow
       Icon={MessageSquare}
       title={title || t("myAgents.workbench.untitledTask", "新对话")}
       details={[statusOf(session), space_name]}
@@ -87,7 +87,7 @@ function TaskRow({ activity }: { activity: TaskActivity }) {
   const { task, organization_id: organizationId, project_name } = activity;
   const sessionId = task.latest_run?.chat_session_id;
   return (
-    <ActivityRow
+    <AgentActivityRow
       Icon={ListTodo}
       title={task.title}
       details={[statusOf(task), project_name]}
@@ -111,7 +111,7 @@ function TaskRow({ activity }: { activity: TaskActivity }) {
   }
 }
 
-interface ActivityRowProps {
+interface AgentActivityRowProps {
   Icon: LucideIcon;
   title: string;
   details: readonly (string | null | undefined)[];
@@ -119,7 +119,7 @@ interface ActivityRowProps {
   onOpen(): void;
 }
 
-function ActivityRow({ Icon, title, details, age, onOpen }: ActivityRowProps) {
+function AgentActivityRow({ Icon, title, details, age, onOpen }: AgentActivityRowProps) {
   return (
     <li>
       <button

@@ -15,7 +15,7 @@ import { formatSmartTime } from "#src/ui/times.ts";
 const MOST_COUNTED = 99;
 
 /** What happened while the person looked elsewhere, and the invitations that wait for an answer. */
-export function NotificationBell() {
+export function NotificationBellButton() {
   const { t } = useTranslation("common");
   const [isOpen, setIsOpen] = useState(false);
   const { notifications, markRead } = useNotificationStore();

@@ -11,7 +11,7 @@ import { useWorkspaceRootHealth } from "./workingDirHealth.ts";
 const PATH_LENGTH = 60;
 
 /** Says why agents can't work in a space, and offers the way out. Draws nothing while all is well. */
-export function WorkingDirNotice({ spaceId }: { spaceId: string }) {
+export function WorkingDirUnreachableBanner({ spaceId }: { spaceId: string }) {
   const space = useSpaceStore(({ spaces }) => workplaceOf(spaces, spaceId));
   return space ? <Notice key={space.id} space={space} /> : null;
 }

@@ -8,7 +8,7 @@ import { useShortcut } from "#src/ui/shortcuts.ts";
 
 const SIDEBAR_KEYS = "Mod+B";
 
-export function SidebarToggle() {
+export function SidebarToggleButton() {
   const { t } = useTranslation("sidebar");
   const toggleSidebar = useUIStore((state) => state.toggleSidebar);
   const isHidden = useUIStore(isSidebarHidden);

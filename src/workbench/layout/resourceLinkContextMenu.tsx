@@ -12,7 +12,7 @@ interface OpenMenu {
 }
 
 /** The menu of every link in a text: what a press does, the same in the person's own program, and its address. */
-export function LinkMenu() {
+export function ResourceLinkContextMenu() {
   const { t } = useTranslation("chat");
   const [menu, setMenu] = useState<OpenMenu | null>(null);
   useEffect(() => {

@@ -7,16 +7,16 @@ import { useShortcut } from "#src/ui/shortcuts.ts";
 import { SearchField } from "../palette/searchField.tsx";
 import { RecentTasks } from "./recentTasks.tsx";
 import { ResourceMonitorIndicator } from "./resourceMonitorIndicator.tsx";
-import { SidebarToggle } from "./sidebarToggle.tsx";
+import { SidebarToggleButton } from "./sidebarToggleButton.tsx";
 import { UpdatePrompt } from "./updatePrompt.tsx";
 import { nextPlace, stepThroughPlaces, usePlacesStore } from "../places.ts";
 
 /** Across the whole window. Its first button stands in the middle of the rail below it. */
-export function TopBar() {
+export function ShellTopBar() {
   return (
     <header className="grid h-(--bar-height) shrink-0 grid-cols-[minmax(max-content,1fr)_minmax(0,420px)_minmax(max-content,1fr)] items-center gap-4 pr-3 pl-[calc(var(--rail-width)/2-14px)] select-none">
       <div className="flex gap-1">
-        <SidebarToggle />
+        <SidebarToggleButton />
         {/* where the sidebar begins */}
         <div className="ml-[calc(var(--rail-width)/2-10px)] flex gap-1">
           <StepButton step={-1} />
