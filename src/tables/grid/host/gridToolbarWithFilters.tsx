@@ -26,7 +26,8 @@ export function GridToolbarWithFilters({
   bodyRef,
   onFound,
 }: GridToolbarWithFiltersProps) {
-  const hasRows = selection.type === "Rows" && selection.ranges.length > 0;
+  // "all" of a table whose groups are folded are none
+  const hasRows = selection.type === "Rows" && selection.ranges.some(([from, to]) => from <= to);
   return (
     <TableToolbar
       isPaneActive={isPaneActive}
