@@ -2,7 +2,7 @@ import type { BulkAnswer, BulkUpdateRequest, UndoAnswer } from "#protocol/api/ta
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { TableField, TableInfo, TableView } from "#protocol/tables/model.ts";
 import { ApiError } from "#src/services/api.ts";
-import { delay } from "#src/services/flow.ts";
+import { delay, keyedQueue } from "#src/services/flow.ts";
 import { loadAgain } from "#src/services/loadAgain.ts";
 import { createLogger } from "#src/services/log.ts";
 import type { ServerListener, TableServer, TableStructure } from "../server.ts";
@@ -159,12 +159,15 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
     }
   }
 
+  /** Until the server has answered, nobody knows which step is the last one. */
+  const inTurn = keyedQueue();
   /** Such changes are the server's to take back. */
-  async function changeFields<Answer>(request: Promise<Answer>): Promise<Answer> {
-    const answer = await request;
-    noteStep();
-    return answer;
-  }
+  const changeFields = <Answer>(send: () => Promise<Answer>): Promise<Answer> =>
+    inTurn("steps", async () => {
+      const answer = await send();
+      noteStep();
+      return answer;
+    });
 
   async function goThroughUndo(way: "undo" | "redo"): Promise<UndoAnswer> {
     const markers = link?.undo()?.markers;
@@ -226,9 +229,9 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
       keptRecords = kept?.records;
       return kept;
     },
-    createField: (field) => changeFields(requests.createField(field)),
-    convertField: (id, request) => changeFields(requests.convertField(id, request)),
-    removeField: (id) => changeFields(requests.removeField(id)),
+    createField: (field) => changeFields(() => requests.createField(field)),
+    convertField: (id, request) => changeFields(() => requests.convertField(id, request)),
+    removeField: (id) => changeFields(() => requests.removeField(id)),
 
     page: async (viewId, query) => readable()?.page(viewId, query) ?? requests.page(viewId, query),
     statistics: async (viewId, request) =>
@@ -252,8 +255,8 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
         ? write({ kind: "move", request }, (table) => table.move(request))
         : ask(requests.move(request)),
 
-    undo: () => goThroughUndo("undo"),
-    redo: () => goThroughUndo("redo"),
+    undo: () => inTurn("steps", () => goThroughUndo("undo")),
+    redo: () => inTurn("steps", () => goThroughUndo("redo")),
     async undoStacks() {
       const markers = link?.undo()?.markers;
       if (!markers) return requests.undoStacks();

@@ -386,6 +386,8 @@ export function openLiveLink({
       const isOwed = () =>
         lease?.provider.hasUnsyncedEdits() && isConnected(lease.provider.getState().status);
       while (isOwed() && Date.now() < until) await delay(ANSWER_MS);
+      // they come right behind its confirmation
+      await delay(ANSWER_MS);
       if (!table || !undo) return false;
       let done = false;
       const work = () => void (done = undo!.go(step));

@@ -219,10 +219,14 @@ test("a link that went to another record goes back to where it was, and others' 
   begin("theirs goes");
   write("local", "r2", "only", "r3");
   write("server", "r1", "only");
+  begin("two want the same");
+  ann.document.transact(() => ["r1", "r2"].forEach((id) => write("local", id, "only", "r4")), "local");
+  write("server", "r1", "only");
   begin("one more");
   write("local", "r1", "also", "r2");
   write("server", "r1", "also", "r2", "r3");
   expect([go("undo"), linked("r1", "also")]).toEqual([true, "r3"]);
+  expect([go("undo"), linked("r1", "only"), linked("r2", "only")]).toEqual([true, "", "r3"]);
   expect([go("undo"), linked("r1", "only"), linked("r2", "only")]).toEqual([true, "r3", ""]);
   release();
 });

@@ -19,6 +19,7 @@ import { LIVE_POSITION, LIVE_RECORDS, liveKey } from "#protocol/tables/liveTable
 import type {
   AttachmentReference,
   CellValue,
+  LinkedRecord,
   TableField,
   TableRecord,
   TableView,
@@ -208,7 +209,8 @@ export function createLiveTable(document: Doc, firstVersion: number, scene: Live
       // deleted meanwhile
       if (!field) continue;
       const found = normalizeCell(field, value);
-      if (found.valid) checked.set(field, found.value);
+      if (found.valid)
+        checked.set(field, field.field_type === "link" ? titled(found.value, value) : found.value);
       else
         errors.push({
           record_id,
@@ -346,4 +348,14 @@ export function createLiveTable(document: Doc, firstVersion: number, scene: Live
       .filter(({ field_type }) => isSystemField(field_type))
       .map(({ id, field_type }) => [liveKey(id), field_type.endsWith("_time") ? now : userId]);
   }
+}
+
+/**
+ * Links with the titles that the person saw: else they would show none until the server writes the cell anew, which could
+ * take the place of what the person does there meanwhile.
+ */
+function titled(links: CellValue | null, seen: unknown): CellValue | null {
+  if (!Array.isArray(links) || !Array.isArray(seen)) return links;
+  const titles = new Map((seen as LinkedRecord[]).map(({ id, title = "" }) => [id, title]));
+  return (links as LinkedRecord[]).map(({ id }) => ({ id, title: titles.get(id) ?? "" }));
 }

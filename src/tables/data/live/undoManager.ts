@@ -149,9 +149,11 @@ function withLostLinks(
       return linksIn(after?.[key]).flatMap((link) => (had.has(link.id) ? [] : [{ by: id, id: link.id }]));
     });
     if (taken.length === 0) continue;
+    // several at once may want the same one: which of them has got it, the server says
+    const takers = Map.groupBy(taken, (link) => link.id);
     for (const [holder, record] of records) {
       const links = linksIn(record.get(key));
-      const left = links.filter((link) => !taken.some(({ by, id }) => by !== holder && id === link.id));
+      const left = links.filter((link) => takers.get(link.id)?.some(({ by }) => by === holder) ?? true);
       if (left.length === links.length) continue;
       const lost = { before: { [key]: links }, after: { [key]: left.length > 0 ? left : undefined } };
       all = joined(all, new Map([[holder, lost]]));
