@@ -1,10 +1,10 @@
 import { fontsOf } from "../cells/renderer.ts";
 import { clipTo, paintBox } from "../cells/shapes.ts";
-import { paintClippedText, paintWrappedText } from "../cells/text.ts";
+import { clipText, paintClippedText, paintWrappedText } from "../cells/text.ts";
 import type { Brush, FrameColumn, FramePart } from "./brush.ts";
 import { paintTick } from "./paintBody.ts";
 import { APPEND_COLUMN_WIDTH, HEADER_MENU_GAP, HEADER_PADDING, SMALL_ICON } from "./sizes.ts";
-import type { HitRegionKind } from "./types.ts";
+import type { CanvasColumn, GridProps, HitRegionKind } from "./types.ts";
 
 /** The names of the columns, the box that selects all rows, and where a column is added. */
 export function paintColumnHeaderBand(brush: Brush): void {
@@ -50,28 +50,48 @@ function paintColumnHeaderCell(
       color: theme.iconFgCommon,
     });
   icon(column.icon, x + HEADER_PADDING);
-  let end = x + width;
-  if (column.hasMenu && frame.isColumnHeaderMenuVisible && isHovered) {
-    end -= HEADER_MENU_GAP / 2 + SMALL_ICON;
-    icon("Expand", end);
-  }
-  if (column.description) {
-    // it doesn't move when the menu's sign appears
-    const room = column.hasMenu && frame.isColumnHeaderMenuVisible ? HEADER_MENU_GAP / 2 + SMALL_ICON : 0;
-    end = x + width - room - HEADER_MENU_GAP / 2 - SMALL_ICON;
-    icon("Description", end);
-  }
-  const left = x + HEADER_PADDING + SMALL_ICON + 6;
+  const menuRoom = menuRoomOf(column, frame.isColumnHeaderMenuVisible);
+  if (menuRoom > 0 && isHovered) icon("Expand", x + width - menuRoom);
+  // it doesn't move when the menu's sign appears
+  if (column.description) icon("Description", x + width - menuRoom - SIGN_ROOM);
   paintWrappedText(ctx, {
     font: fontsOf(theme).header,
     text: column.name,
-    x: left,
+    x: x + NAME_LEFT,
     y: 0,
-    maxWidth: Math.max(0, end - left - 4),
+    maxWidth: nameRoom(column, width, menuRoom, isHovered),
     maxLines: 1,
     lineHeight: height,
     fill: theme.columnHeaderNameColor,
   });
+}
+
+const NAME_LEFT = HEADER_PADDING + SMALL_ICON + 6;
+/** For one at the header's end. */
+const SIGN_ROOM = HEADER_MENU_GAP / 2 + SMALL_ICON;
+
+/** Up to the signs at the header's end. */
+function nameRoom(
+  { description }: CanvasColumn,
+  width: number,
+  menuRoom: number,
+  isHovered: boolean,
+): number {
+  const signs = description ? menuRoom + SIGN_ROOM : isHovered ? menuRoom : 0;
+  return Math.max(0, width - signs - NAME_LEFT - 4);
+}
+
+const menuRoomOf = ({ hasMenu }: CanvasColumn, isMenuVisible: boolean) =>
+  hasMenu && isMenuVisible ? SIGN_ROOM : 0;
+
+/** Whether the header under the pointer shows only the beginning of its name. */
+export function isNameCut(
+  column: CanvasColumn,
+  { theme, isColumnHeaderMenuVisible }: Pick<GridProps, "theme" | "isColumnHeaderMenuVisible">,
+): boolean {
+  const [line] = clipText(fontsOf(theme).header, column.name, Infinity).lines;
+  const menuRoom = menuRoomOf(column, isColumnHeaderMenuVisible);
+  return line !== undefined && line.width > nameRoom(column, column.width, menuRoom, true);
 }
 
 const HEADER_REGIONS: ReadonlySet<HitRegionKind> = new Set<HitRegionKind>([

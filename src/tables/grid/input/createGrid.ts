@@ -5,6 +5,7 @@ import { CELL_DIGITS, forgetTextWidths, loadCanvasFonts } from "../cells/text.ts
 import { drawGrid } from "../engine/drawGrid.ts";
 import type { GridTexts } from "../engine/frame.ts";
 import { regionInSight } from "../engine/geometry.ts";
+import { isNameCut } from "../engine/paintHeader.ts";
 import { activeCellBox } from "../engine/places.ts";
 import { APPEND_COLUMN_WIDTH, MAX_SCROLL_HEIGHT } from "../engine/sizes.ts";
 import type { CellAddress, GridGeometry, GridHandle, GridProps, ScrollState } from "../engine/types.ts";
@@ -308,7 +309,11 @@ export function createGrid(
     if (!isOnScrollBar(pressAt(event))) event.preventDefault();
   });
   on(scroller, "pointermove", (event) => {
-    if (event.pointerType !== "touch") pointer.move(pressAt(event));
+    if (event.pointerType === "touch") return;
+    pointer.move(pressAt(event));
+    const { mouseState, props: now } = core;
+    const column = mouseState.type === "ColumnHeader" ? now.columns[mouseState.columnIndex] : undefined;
+    scroller.title = column && isNameCut(column, now) ? column.name : "";
   });
   on(scroller, "pointerup", (event) => pointer.release(pressAt(event)));
   on(scroller, "pointercancel", (event) => pointer.release(pressAt(event), true));
