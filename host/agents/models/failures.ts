@@ -159,6 +159,8 @@ export function failureOfEnd(stopReason: string, hasCalls: boolean, hasWords: bo
 
 /** The waits between the tries of one request; a service may ask for longer ones. */
 const WAITS_MS = [1_000, 2_000, 4_000];
+/** A computer that has woken up, or changes its place, has no network for a while. */
+const WAITS_FOR_NETWORK_MS = [1_000, 5_000, 20_000];
 /** Limits count by the minute. */
 const WAITS_OF_BUSY_MS = [2_000, 15_000, 45_000];
 const MAX_WAIT_MS = 90_000;
@@ -178,8 +180,10 @@ export function waitBeforeRepeat(
   const { category, reason, retryAfterMs: wished } = failure;
   // some say nothing now and then; who does it twice has nothing to say
   if (reason === "no_answer" && failures > 1) return null;
-  const wait = WAITS_MS[failures - 1];
+  const waits =
+    category === "network" ? WAITS_FOR_NETWORK_MS : category === "rate_limit" ? WAITS_OF_BUSY_MS : WAITS_MS;
+  const wait = waits[failures - 1];
   if (!failure.isPassing || wait === undefined) return null;
-  if (wished === undefined) return category === "rate_limit" ? WAITS_OF_BUSY_MS[failures - 1]! : wait;
-  return wished > MAX_WAIT_MS ? null : Math.max(wait, wished);
+  if (wished === undefined) return wait;
+  return wished > MAX_WAIT_MS ? null : Math.max(WAITS_MS[failures - 1]!, wished);
 }
