@@ -32,7 +32,9 @@ export function Code({ className, wrap = false, ...rest }: CodeProps) {
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- what is too wide or long scrolls by keys, too
     <pre tabIndex={0} className={cx("overflow-x-auto py-2 font-mono text-sm -outline-offset-2", className)}>
-      <code className={cx("block", wrap ? "whitespace-pre-wrap" : "w-max min-w-full")}>
+      <code
+        className={cx("block", wrap ? "[overflow-wrap:anywhere] whitespace-pre-wrap" : "w-max min-w-full")}
+      >
         {lines.map((line, index) => (
           <Line key={index} {...line} wrap={wrap} />
         ))}
@@ -77,7 +79,9 @@ export function CodeFile({
       rowHeight={LINE_PX}
       wholeUpTo={WHOLE_LINES}
       className={cx("h-full overflow-x-auto py-2 font-mono text-sm", className)}
-      listClassName={wrap ? "whitespace-pre-wrap" : "w-max min-w-full whitespace-pre"}
+      listClassName={
+        wrap ? "[overflow-wrap:anywhere] whitespace-pre-wrap" : "w-max min-w-full whitespace-pre"
+      }
     >
       {(line, index) => <Line {...line} wrap={wrap} isSought={index + 1 === sought} />}
     </VirtualList>

@@ -82,7 +82,9 @@ export function ApprovalActionRow({
         <ActionPreview toolName={toolName} input={input} showPath={showPath} replaces={action.replaces} />
         {typeof explanation === "string" && explanation && (
           // the agent's words: they must not stand for the action, nor push it away
-          <p className="mt-1 line-clamp-2 text-muted">{withoutDisguise(explanation)}</p>
+          <p className="mt-1 line-clamp-2 [overflow-wrap:anywhere] text-muted">
+            {withoutDisguise(explanation)}
+          </p>
         )}
         {notesOn(action, showPath).map((note) => (
           <Note key={note.text} note={note} />
