@@ -1,3 +1,4 @@
+import "fake-indexeddb/auto";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { RECORD } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
@@ -20,6 +21,8 @@ const pages = async () => ({
   ...(await import("#src/tables/data/session.ts")),
   ...(await import("#src/tables/data/changes.ts")),
   ...(await import("#src/tables/data/fields.ts")),
+  ...(await import("#src/tables/data/keptWrites.ts")),
+  ...(await import("#src/tables/data/unsentTables.ts")),
   ...(await import("#src/tables/data/views.ts")),
   ...(await import("#src/services/resets.ts")),
   ...(await import("#src/services/accountsPort.ts")),
@@ -112,6 +115,28 @@ test("what is typed without a connection arrives once", async () => {
   await window.runResetActions("reconnected", "");
   await Promise.all([edited, created]);
   expect(session.pending.count).toBe(0);
+});
+
+test("what a window has not sent when it ends arrives by the next one that opens the table", async () => {
+  const { session, title, client, ann, made } = await open(2);
+  isCut = true;
+  void window.editCells(session, [{ recordId: made[0]!.id, fieldId: title.id, value: "Offline" }]);
+  void window.createRecords(session, [{ id: newId(), fields: { [title.id]: "New" } }]);
+  void window.removeRecords(session, [made[1]!.id]);
+  // before the window hears that it ends: a crash says nothing
+  await vi.waitFor(async () => expect((await window.listKeptWrites())[0]?.writes).toHaveLength(3));
+  expect((await window.exportUnsentTables()).data).toMatch(/Offline[^]*New/);
+  await window.runAllResetActions("logout");
+
+  isCut = false;
+  signIn(ann, session.store.getState().table!.organization_id);
+  window.openTable(session.tableId);
+  const words = async () =>
+    (await client.send(ann, "GET", RECORD.LIST(session.tableId))).data!.records.map(
+      ({ fields }) => fields[title.id],
+    );
+  await vi.waitFor(async () => expect(await words()).toEqual(["Offline", "New"]));
+  await vi.waitFor(async () => expect(await window.listKeptWrites()).toEqual([]));
 });
 
 test("a new record whose answer got lost takes what is typed afterwards, or goes when it is deleted", async () => {

@@ -2,6 +2,7 @@ import { registerResetAction } from "#src/services/resets.ts";
 import { reportSaved, reportUnsaved } from "#src/shell/unsavedResources.ts";
 import { joinLive } from "./live/joinLive.ts";
 import { createTableServer } from "./server.ts";
+import { keepWrites } from "./session/keepWrites.ts";
 import { openSession, type OpenSession } from "./session/openSession.ts";
 import type { TableSession, TableSurface, UnsavedWork } from "./types.ts";
 
@@ -13,6 +14,7 @@ interface Entry {
   /** What people write beside the cells. */
   works: Set<UnsavedWork>;
   unsaved: ReturnType<typeof tellUnsaved>;
+  kept: ReturnType<typeof keepWrites>;
 }
 
 /** Tables that nobody looks at any more live on, so that coming back shows everything at once. */
@@ -48,7 +50,8 @@ export function openTable(
       },
     });
     const session = openSession(tableId, server, parentDocumentId);
-    entry = { session, users: 0, works, unsaved: tellUnsaved(session, works) };
+    const [unsaved, kept] = [tellUnsaved(session, works), keepWrites(session)];
+    entry = { session, users: 0, works, unsaved, kept };
     entries.set(key, entry);
   }
   const opened = entry;
@@ -99,6 +102,7 @@ function end(key: string): void {
   const entry = entries.get(key);
   entries.delete(key);
   entry?.unsaved.end();
+  entry?.kept.end();
   entry?.session.end();
 }
 
@@ -170,5 +174,8 @@ registerResetAction("table-sessions", "spaceGone", (spaceId) =>
   endForNow(({ store }) => store.getState().table?.space_id === spaceId),
 );
 registerResetAction("table-sessions", "reconnected", () => {
-  for (const { session } of entries.values()) session.resume();
+  for (const { session, kept } of entries.values()) {
+    session.resume();
+    kept.resume();
+  }
 });

@@ -5,6 +5,7 @@ import type { CellValue, TableField } from "#protocol/tables/model.ts";
 import { listUnsentCopies } from "#src/realtime/unsentCopies.ts";
 import i18n from "#src/services/i18n.ts";
 import { orNothing, type UnsentWork, unsentWork } from "#src/services/unsentWork.ts";
+import { dropKeptWrites, listKeptWrites, wordsInWrites } from "./keptWrites.ts";
 import { readStructure } from "./live/keptStructures.ts";
 import { unsentRecords } from "./live/leftEdits.ts";
 
@@ -14,12 +15,12 @@ interface UnsentTable extends UnsentWork {
 }
 
 export const unsentTables = unsentWork(async () =>
-  (await orNothing(list())).map(({ records: _records, ...work }) => work),
+  (await list()).map(({ records: _records, ...work }) => work),
 );
 
 /** So that nobody's words are stuck here when their table has gone. */
 export async function exportUnsentTables() {
-  const tables = (await orNothing(list())).map(({ id, label, records }) => ({ id, name: label, records }));
+  const tables = (await list()).map(({ id, label, records }) => ({ id, name: label, records }));
   return {
     filename: "kivdata-offline-edits.json",
     mimeType: "application/json",
@@ -28,12 +29,32 @@ export async function exportUnsentTables() {
 }
 
 const list = async (): Promise<UnsentTable[]> =>
+  (await Promise.all([orNothing(listCopies()), orNothing(listWrites())])).flat();
+
+const untitled = () => i18n.t("context:label.untitledTable", "未命名表格");
+
+/** Of tables that are edited by requests. */
+const listWrites = async (): Promise<UnsentTable[]> =>
+  (await listKeptWrites()).map((kept) => {
+    const records = wordsInWrites(kept);
+    return {
+      id: kept.tableId,
+      label: kept.name || untitled(),
+      bytes: JSON.stringify(records).length,
+      metadata: {},
+      clear: () => dropKeptWrites(kept.id),
+      records,
+    };
+  });
+
+/** Of tables that people edit together. */
+const listCopies = async (): Promise<UnsentTable[]> =>
   Promise.all(
     (await listUnsentCopies("table")).map(async ({ copy, ...work }) => {
       const structure = await readStructure(work.id).catch(() => undefined);
       return {
         ...work,
-        label: structure?.table.name || i18n.t("context:label.untitledTable", "未命名表格"),
+        label: structure?.table.name || untitled(),
         records: unsentRecords(copy).map((cells) => wordsOf(cells, structure?.fields ?? [])),
       };
     }),

@@ -29,6 +29,10 @@ export function start(): void {
   sharedForms();
   registerOfflineEditsBucket();
   sendWaitingEdits("table", {
+    async listOthers() {
+      const { listKeptWrites } = await import("#src/tables/data/keptWrites.ts");
+      return (await listKeptWrites()).map(({ tableId: id }) => ({ id, organizationId: "" }));
+    },
     send: async ({ id }) => (await import("#src/tables/data/sendWaiting.ts")).sendWaitingTable(id),
   });
   setTableServer({

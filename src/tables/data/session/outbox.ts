@@ -46,6 +46,10 @@ export interface Outbox extends PendingChanges {
   forgetPlacements(version: number): void;
   /** Another answers for the table from now on, and counts otherwise: what it says next knows of all that is settled. */
   recountPlacements(version: number): void;
+  /** Everything that would be lost with the window. */
+  writes(): Write[];
+  /** What an earlier window had not sent, or sent without hearing an answer. */
+  restore(writes: readonly Write[]): Promise<ChangeAnswer>;
   /** Sends what waits. */
   flush(): void;
   /** Settles when nothing is under way. */
@@ -135,7 +139,7 @@ export function createOutbox({
   function add(
     kind: Write["kind"],
     ids: readonly string[],
-    rest: Partial<Pick<Operation, "cells" | "place" | "status">> & { groupId: string },
+    rest: Partial<Pick<Operation, "cells" | "place" | "status" | "mayStand">> & { groupId: string },
   ): Promise<ChangeAnswer> {
     const operation: Operation = {
       kind,
@@ -396,9 +400,11 @@ export function createOutbox({
     })));
   }
 
+  const unsent = () => operations.filter((one) => one.status !== "held" || isBegun(one));
+
   const outbox: Outbox = {
     get count() {
-      return operations.filter((one) => one.status !== "held" || isBegun(one)).length;
+      return unsent().length;
     },
     get placements() {
       return placements;
@@ -456,6 +462,23 @@ export function createOutbox({
       placements = placements.map((placement) =>
         placement.version === null ? placement : { ...placement, version },
       );
+    },
+    writes: () =>
+      unsent().map(({ kind, ids, cells, place, groupId }) => ({
+        kind,
+        ids,
+        cells,
+        place,
+        groupId,
+        version: null,
+      })),
+    restore(writes) {
+      const parts = writes.map(({ kind, ids, cells, place, groupId }) =>
+        add(kind, ids, { cells, place, groupId, mayStand: true }),
+      );
+      tell(writes.flatMap(({ ids }) => ids));
+      flush();
+      return together(parts);
     },
     flush,
     async idle() {
