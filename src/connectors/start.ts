@@ -25,7 +25,7 @@ export function start(): void {
     id: "tools",
     column: "side",
     order: 20,
-    Card: preloadable(() => import("./agent/agentToolsCard.tsx")),
+    Card: preloadable(() => import("./agent/agentToolsCarrySet.tsx")),
   });
   const name = (input: Readonly<Record<string, unknown>>) => text(input.tool ?? input.connector);
   registerToolCards({

@@ -27,7 +27,7 @@ const NONE: readonly McpConnection[] = [];
 const NONE_SHARED: readonly OrgMcpConnection[] = [];
 
 /** The connectors that an agent carries, and a press away those that it could. */
-export default function AgentToolsCard({ agent, mayChange }: AgentCardProps) {
+export default function AgentToolsCarrySet({ agent, mayChange }: AgentCardProps) {
   const { t, i18n } = useTranslation(["space", "settings"]);
   const { organization_id: organizationId } = agent;
   const { data, isLoading, isError, refetch } = useConnections();
