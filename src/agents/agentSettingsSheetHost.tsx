@@ -1,16 +1,20 @@
+import { useMainNavStore } from "#src/shell/navigation.ts";
 import { useAgentSettingsSheetStore } from "#src/spaces/useAgentSettingsSheetStore.ts";
 import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
 
 const AgentSettingsSheet = late(() => import("./sheet/agentSettingsSheet.tsx"));
 
-/** Stands in the window's frame; the sheet comes with its first opening. */
+/** Stands in the window's frame. While the person is elsewhere the sheet waits, with all that they have written. */
 export function GlobalAgentSettingsSheetHost() {
-  const { isOpen, spaceId } = useAgentSettingsSheetStore();
+  const { isOpen, spaceId, openedIn } = useAgentSettingsSheetStore();
+  const isElsewhere = useMainNavStore(({ currentTab }) => currentTab !== openedIn);
   if (!isOpen || !spaceId) return null;
   return (
-    <LateParts>
-      <AgentSettingsSheet key={spaceId} spaceId={spaceId} />
-    </LateParts>
+    <div hidden={isElsewhere}>
+      <LateParts>
+        <AgentSettingsSheet key={spaceId} spaceId={spaceId} />
+      </LateParts>
+    </div>
   );
 }

@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import { registerResetAction, registerStoreReset } from "#src/services/resets.ts";
+import { useMainNavStore } from "#src/shell/navigation.ts";
 
 const AGENT_SETTINGS_SECTIONS = [
   "profile-identity",
@@ -31,6 +32,8 @@ interface AgentSettingsSheetState {
   spaceId: string | null;
   sessionId: string | null;
   relocate: boolean;
+  /** In which part of the window it was opened: elsewhere it would cover other work. */
+  openedIn: string | null;
   open(section: AgentSettingsSection, spaceId: string, options?: OpenOptions): void;
   close(): void;
 }
@@ -42,8 +45,16 @@ export const useAgentSettingsSheetStore = create<AgentSettingsSheetState>()((set
   spaceId: null,
   sessionId: null,
   relocate: false,
+  openedIn: null,
   open: (section, spaceId, { sessionId = null, relocate = false } = {}) =>
-    set({ isOpen: true, section, spaceId, sessionId, relocate }),
+    set({
+      isOpen: true,
+      section,
+      spaceId,
+      sessionId,
+      relocate,
+      openedIn: useMainNavStore.getState().currentTab,
+    }),
   close: () => set({ isOpen: false }),
 }));
 

@@ -86,6 +86,11 @@ demoTest("an agent does what its page and its workspace allow, and no more", asy
   await sheet.getByRole("combobox", { name: "工作空间设置" }).click();
   await page.getByRole("option", { name: "现场规则" }).click();
   await sheet.getByRole("textbox", { name: "现场规则" }).fill("Write British English.");
+  // it covers no other part of the window, and waits there with what is written
+  await press(page, "AI 分身");
+  await expect(sheet).toBeHidden();
+  await page.getByRole("navigation").getByRole("button", { name: /^任务/ }).click();
+  await expect(sheet.getByRole("textbox", { name: "现场规则" })).toHaveValue("Write British English.");
   // the conversation beside it goes on
   await composer(page).fill("Hello");
   await sheet.getByRole("button", { name: "保存" }).click();
