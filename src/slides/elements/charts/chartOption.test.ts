@@ -102,13 +102,24 @@ it("draws lying bars from below, each in the colour of its series", () => {
 });
 
 it.each([
-  ["a title above and a legend below", {}, { center: ["50%", 61], radius: 33 }],
-  ["both above", { options: { legendPosition: "t" } }, { center: ["50%", 87], radius: 33 }],
+  ["a title above and a legend below", {}, { center: [150, 61.5], radius: 26 }],
+  ["both above", { options: { legendPosition: "t" } }, { center: [150, 87.5], radius: 26 }],
+  ["a legend beside", { options: { legendPosition: "l" } }, { center: [180, 74.5], radius: 39 }],
 ])("leaves room for %s a round chart", (_what, more, place) => {
   const data = { labels: ["A", "B"], legends: ["S1"], series: [[1, 2]] };
   const looks = { chartTitle: "Sales", themeColors: [], width: 300, height: 120 };
   const element = { chartType: "pie", data, ...looks, ...more };
   expect(chartElementToOption(element as unknown as SlideChartElement)).toMatchObject({ series: [place] });
+});
+
+it("leaves room for all rows of a legend", () => {
+  const legends = ["Northern region", "Southern region", "Elsewhere"];
+  const data = { labels: ["A"], legends, series: [[1], [2], [3]] };
+  const bottomAt = (width: number) => {
+    const element = { chartType: "bar", data, themeColors: [], width, height: 300 };
+    return chartElementToOption(element as unknown as SlideChartElement)["grid"];
+  };
+  expect([600, 300, 160].map(bottomAt)).toMatchObject([{ bottom: 40 }, { bottom: 64 }, { bottom: 88 }]);
 });
 
 it("draws lines over bars, on the other side where they have an axis of their own", () => {

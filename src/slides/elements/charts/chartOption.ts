@@ -8,6 +8,7 @@ import {
 } from "#protocol/slides/model.ts";
 import { defaultThemeColors, normalizeHexColor } from "#protocol/slides/themeColors.ts";
 import { FALLBACK_FONTS } from "../fonts.ts";
+import { legendRoom } from "./legendRoom.ts";
 
 export interface ChartOptionInput {
   chartType: SlideChartType;
@@ -207,23 +208,41 @@ export const isLineOver = ({ chartType, data, options }: SlideChartElement, seri
 export const chartHasData = ({ data: { series } }: SlideChartElement): boolean =>
   series.some((row) => row.some((value) => Number.isFinite(value)));
 
-/** Away from a legend that stands beside it. */
-const PIE_MIDDLE = { t: "50%", b: "50%", l: "60%", r: "40%" };
+/** How far from its side of the chart the middle of a pie lies that has a legend at the other one. */
+const BESIDE_LEGEND = 0.4;
 const TITLE_HEIGHT = 28;
-const LEGEND_HEIGHT = 26;
 /** Around a radar chart. */
 const NAMES_HEIGHT = 22;
+const WORDS_WIDTH = 30;
+/** Around a pie, and as a share of a small one. */
+const [VALUES_HEIGHT, MOST_FOR_VALUES] = [14, 1 / 16];
+
+/** Nothing where none shows. */
+function roomOfLegend(element: SlideChartElement) {
+  if (!showsLegend(element)) return undefined;
+  const { chartType, data, width, options } = element;
+  const names = isRoundChart(chartType) ? data.labels : data.legends;
+  return { side: options?.legendPosition ?? "b", ...legendRoom(names, width) };
+}
 
 /** Where a round chart lies, and its radius: as large as its kind usually is, unless its title or legend needs the room. */
-function roundPlace(element: SlideChartElement, share: number, around = 0): { y: number; radius: number } {
-  const { width, height, chartTitle, options } = element;
-  const { legendPosition = "b" } = options ?? {};
-  const legend = showsLegend(element) ? LEGEND_HEIGHT : 0;
-  const top = (chartTitle ? TITLE_HEIGHT : 0) + (legendPosition === "t" ? legend : 0) + around;
-  const bottom = height - (legendPosition === "b" ? legend : 0) - around;
+function roundPlace(element: SlideChartElement, share: number, around = 0) {
+  const { width, height, chartTitle } = element;
+  const legend = roomOfLegend(element);
+  const top = (chartTitle ? TITLE_HEIGHT : 0) + (legend?.side === "t" ? legend.height : 0) + around;
+  const bottom = height - (legend?.side === "b" ? legend.height : 0) - around;
+  const isBeside = legend?.side === "l" || legend?.side === "r";
+  const across = isBeside ? (width - legend.width) / 2 : width / 2;
   const usual = (share * Math.min(width, height)) / 2;
-  const radius = Math.round(Math.max(8, Math.min(usual, (bottom - top) / 2)));
-  return { radius, y: Math.max(top + radius, Math.min(height / 2, bottom - radius)) };
+  // words beside it may break into more lines, but need some room
+  const reach = around > 0 ? Math.max(usual / 2, across - WORDS_WIDTH) : across;
+  const radius = Math.round(Math.max(8, Math.min(usual, (bottom - top) / 2, reach)));
+  const fromSide = Math.min(across, isBeside ? width * BESIDE_LEGEND : width / 2);
+  return {
+    radius,
+    x: legend?.side === "l" ? width - fromSide : fromSide,
+    y: Math.max(top + radius, Math.min(height / 2, bottom - radius)),
+  };
 }
 
 export function chartElementToOption(element: SlideChartElement): EChartsCoreOption {
@@ -232,14 +251,24 @@ export function chartElementToOption(element: SlideChartElement): EChartsCoreOpt
     textColor: cssColor(element.textColor),
     gridColor: cssColor(element.gridColor),
   });
-  const { options } = element;
   // by itself it would stand lower, on the legend and the chart
   if (option["title"]) option["title"] = { ...option["title"], top: 0, padding: 5 };
-  const grid = option["grid"] as { top: number } | undefined;
-  // by itself it keeps room for a legend that isn't there
-  if (grid && !showsLegend(element)) Object.assign(grid, { bottom: 10, left: "auto", right: "auto" });
-  else if (grid && options?.legendPosition === "t") grid.top += LEGEND_HEIGHT;
+  if (option["grid"]) option["grid"] = besideLegend(element, option["grid"] as { top: number });
   return { ...option, ...partsAsInOffice(element, option), textStyle: { fontFamily: FALLBACK_FONTS } };
+}
+
+/** By itself a chart keeps as much room for each legend, also for one that isn't there. */
+function besideLegend(element: SlideChartElement, grid: { top: number }): object {
+  const legend = roomOfLegend(element);
+  if (!legend) return { ...grid, bottom: 10, left: "auto", right: "auto" };
+  switch (legend.side) {
+    case "t":
+      return { ...grid, top: grid.top + legend.height };
+    case "b":
+      return { ...grid, bottom: 14 + legend.height };
+    default:
+      return { ...grid, [legend.side === "l" ? "left" : "right"]: Math.max(80, legend.width) };
+  }
 }
 
 /** What a chart of this kind has otherwise than the library draws it by itself. */
@@ -249,11 +278,14 @@ function partsAsInOffice(element: SlideChartElement, option: EChartsCoreOption):
   switch (chartType) {
     case "pie":
     case "ring": {
-      const { y, radius } = roundPlace(element, 0.7);
-      const side = options.showLegend === false ? "b" : (options.legendPosition ?? "b");
+      const { x, y, radius } = roundPlace(
+        element,
+        0.7,
+        showsValues(element) ? Math.min(VALUES_HEIGHT, element.height * MOST_FOR_VALUES) : 0,
+      );
       const looks = {
         radius: chartType === "ring" ? [(radius * 4) / 7, radius] : radius,
-        center: [PIE_MIDDLE[side], y],
+        center: [x, y],
         // beside a pie there is little room: names go on in a second line in place of being cut off
         labelLine: { length: 8, length2: 6 },
       };
