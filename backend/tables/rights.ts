@@ -1,6 +1,6 @@
 import type { Context } from "hono";
 import type { ResourceRole } from "#protocol/api/resource.ts";
-import { requireOn, roleOn } from "../access/roles.ts";
+import { requireOn, roleOn, standingOn } from "../access/roles.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import type { Actor, ResourcePlace } from "../core/resourceDesk.ts";
@@ -60,9 +60,12 @@ export function admitReader(backend: Backend, c: Context, tableId: string | unde
   const table = tableId === undefined ? undefined : findTable(backend.db, tableId);
   const role = table && roleFor(backend, who, table);
   if (table && role) return { who, table, role };
-  const isThere = table && !table.trashed_at;
-  if (isThere && backend.resources.readsWithin(who.userId, documentId, "kivdata", table.id))
-    return { who, table, role: "viewer" };
+  if (!table) throw failure("NOT_FOUND");
+  const isReader = backend.resources.readsWithin(who.userId, documentId, "kivdata", table.id);
+  if (isReader && !table.trashed_at) return { who, table, role: "viewer" };
+  // nobody could give them a right to what lies in the trash
+  if (isReader || (table.trashed_at && standingOn(backend, who.userId, placeOf(table))))
+    throw failure("NOT_FOUND");
   c.header(EMBEDDED_REFUSAL_HEADER, "1");
   throw tableFailure("EMBEDDED_ACCESS_UNAVAILABLE");
 }

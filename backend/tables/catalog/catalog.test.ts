@@ -494,6 +494,11 @@ describe("with records", () => {
 
     const { data: his } = await create(bob);
     expect(await look(his!.document.id)).toBe("EMBEDDED_ACCESS_UNAVAILABLE");
+
+    // there is nothing that they could ask for
+    await send(ann, "POST", RESOURCE_TRASH.kivdata.TRASH(table.id));
+    expect(await look(hers!.document.id)).toBe("NOT_FOUND");
+    expect(await look(his!.document.id)).toBe("EMBEDDED_ACCESS_UNAVAILABLE");
   });
   it("a public link shows the first view, after a word that this is wanted", async () => {
     const table = await createTable();
