@@ -1,7 +1,7 @@
 import { fontsOf } from "../cells/renderer.ts";
 import { clipTo, paintBox } from "../cells/shapes.ts";
 import { clipText, paintClippedText, paintWrappedText } from "../cells/text.ts";
-import type { Brush, FrameColumn, FramePart } from "./brush.ts";
+import type { Brush, FrameColumn } from "./brush.ts";
 import { paintTick } from "./paintBody.ts";
 import { APPEND_COLUMN_WIDTH, HEADER_MENU_GAP, HEADER_PADDING, SMALL_ICON } from "./sizes.ts";
 import type { CanvasColumn, GridProps, HitRegionKind } from "./types.ts";
@@ -170,9 +170,9 @@ export function paintSummaryBar(brush: Brush, groups: readonly GroupPlace[]): vo
           showAlways: column.column.statisticLabel?.showAlways ?? false,
         });
       }
-      if (part.isFrozen) paintRowCount(brush, part);
     });
   }
+  paintRowCount(brush);
   paintBox(ctx, { x: 0, y: top, width, height: line }, { fill: theme.cellLineColor });
 }
 
@@ -227,7 +227,7 @@ function paintSummaryCell(
   });
 }
 
-function paintRowCount({ ctx, frame }: Brush, { columns }: FramePart): void {
+function paintRowCount({ ctx, frame, parts: [frozen] }: Brush): void {
   const { rowCountLabel, coordInstance, height, theme } = frame;
   if (!rowCountLabel) return;
   paintClippedText(ctx, {
@@ -235,8 +235,9 @@ function paintRowCount({ ctx, frame }: Brush, { columns }: FramePart): void {
     text: rowCountLabel,
     x: HEADER_PADDING,
     y: coordInstance.containerHeight,
-    // into a frozen column, whose own summary stands at its other end
-    maxWidth: coordInstance.columnInitSize + (columns[0]?.width ?? 0) / 2 - HEADER_PADDING,
+    // into a frozen column, whose own summary stands at its other end; else up to where the next one may begin
+    maxWidth:
+      coordInstance.columnInitSize + Math.max(0, (frozen.columns[0]?.width ?? 0) / 2 - HEADER_PADDING),
     lineHeight: height - coordInstance.containerHeight,
     fill: theme.columnHeaderNameColor,
   });
