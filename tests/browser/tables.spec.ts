@@ -87,8 +87,11 @@ test("a new table gets fields and rows, takes a paste back, and shows the same i
   await expect(cell(other, "Masts")).toBeAttached();
   await other.close();
 
+  // also what is still being written
+  await page.keyboard.type("Spars");
   await page.reload();
   await expect(cell(page, "Masts")).toBeAttached();
+  await expect(cell(page, "Spars")).toBeAttached();
 });
 
 test("a table from Drive is grouped, gets rows in their groups and below others, and gives back what was deleted", async ({

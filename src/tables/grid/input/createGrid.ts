@@ -390,6 +390,11 @@ export function createGrid(
       editing.finish("save");
     });
   });
+  // before anybody asks whether something would be lost with the window
+  window.addEventListener("beforeunload", () => editing.finish("save"), {
+    capture: true,
+    signal: endings.signal,
+  });
   for (const type of ["copy", "cut", "paste"] as const)
     on(textarea, type, (event) => {
       const chosen = core.chosen();
