@@ -10,6 +10,7 @@ import { createLocalMessageTransport, toast } from "#src/ui/toast.tsx";
 import type { AssetAddress } from "../elements/assets.ts";
 import type { SlideSession } from "../sync/session.ts";
 import { writeOpenTexts } from "../text/flushEvent.ts";
+import { deckName } from "./deckName.ts";
 import { fontsInside, withFilesInside } from "./deckSources.ts";
 import { createPdfExportProgressOverlay } from "./pdfOverlay.ts";
 
@@ -114,7 +115,7 @@ async function makeHere(
       if (code === "image_placeholder_fallback" || code === "media_embed_failed") missing.add(elementId);
     },
   });
-  return { file, name: `${presentation.name || "演示文稿"}.pptx`, missing: missing.size };
+  return { file, name: `${deckName(presentation.name)}.pptx`, missing: missing.size };
 }
 
 // ---- How it goes

@@ -74,7 +74,7 @@ it("keeps a photo beneath its words, and counts what it can't draw", async () =>
   expect(read.presentation).toMatchObject({ name: "Trip", canvasWidth: 1280, preset: "16:9" });
   expect(read.presentation!.pages[0]!.elements.map(({ type }) => type)).toEqual(["image", "shape"]);
   expect(read.stats).toEqual({ totalSlides: 1, totalElements: 3, unsupportedElements: 1, mediaFiles: 1 });
-  expect(read.warnings).toEqual(['形状 "custGeom" 无预定义路径，已降级为矩形']);
+  expect(read.warnings).toEqual(["部分形状以矩形显示"]);
 });
 
 it("says what is wrong with a file, also with one made to hold it up", async () => {

@@ -1,13 +1,18 @@
+import type { PptxWarningKind } from "#protocol/api/slide.ts";
 import type { SlideFonts } from "#protocol/slides/document.ts";
 import { createPresentationId } from "#protocol/slides/ids.ts";
 import type { Presentation, SlidePage } from "#protocol/slides/model.ts";
 import { emuToPx, pxToPt } from "#protocol/slides/units.ts";
+import { messageOf } from "#src/bridge/values.ts";
 import { listArchive, unpackWhole } from "#src/files/archive.ts";
 import { toBase64 } from "#src/services/base64.ts";
+import i18n from "#src/services/i18n.ts";
+import { deckName } from "./deckName.ts";
 import { attributeOf, elementIn, elementsIn, relationshipsIn, wholeNumber } from "./localPptx/markup.ts";
 import { fileExtensionOf, mimeTypeForExtension } from "./localPptx/mediaNames.ts";
 import { parseSlidePart } from "./localPptx/page.ts";
 import { DEFAULT_SCHEME, DEFAULT_THEME, parseThemePart, themeToSlideTheme } from "./localPptx/theme.ts";
+import { unreadableText, warningTexts } from "./warnings.ts";
 
 interface PptxImportStats {
   totalSlides: number;
@@ -48,10 +53,7 @@ export async function importPPTXFromBuffer(
   try {
     return readPackage(await unpack(bytes), fileName);
   } catch (error) {
-    return {
-      success: false,
-      error: `PPTX 解析失败: ${error instanceof Error ? error.message : String(error)}`,
-    };
+    return { success: false, error: unreadableText("PPTX", messageOf(error)) };
   }
 }
 
@@ -84,14 +86,17 @@ async function unpack(bytes: Uint8Array<ArrayBuffer>): Promise<Entries> {
 const SLIDES = "ppt/slides/";
 const MEDIA = "ppt/media/";
 
-function readPackage(entries: Entries, fileName = "导入的演示文稿"): PptxImportResult {
+function readPackage(entries: Entries, fileName = ""): PptxImportResult {
   const text = (path: string) => {
     const bytes = entries.get(path);
     return bytes && new TextDecoder().decode(bytes);
   };
   const presentation = text("ppt/presentation.xml");
-  if (presentation === undefined) return { success: false, error: "无效的 PPTX 文件：缺少 presentation.xml" };
-  const warnings: string[] = [];
+  if (presentation === undefined) {
+    const error = i18n.t("kivslide:import.noPresentation", "无效的 PPTX 文件：缺少 presentation.xml");
+    return { success: false, error };
+  }
+  const warnings = new Set<PptxWarningKind>();
   const size = elementIn(presentation, "p:sldSz");
   const [cx, cy] = [wholeNumber(size, "cx"), wholeNumber(size, "cy")];
   const [width, height] = [cx ? emuToPx(cx) : 1280, cy ? emuToPx(cy) : 720];
@@ -104,7 +109,7 @@ function readPackage(entries: Entries, fileName = "导入的演示文稿"): Pptx
   for (const path of slidesOf(presentation, text("ppt/_rels/presentation.xml.rels") ?? "")) {
     const markup = text(path);
     if (markup === undefined) {
-      warnings.push(`无法读取 ${path}`);
+      warnings.add("pages");
       continue;
     }
     const read = parseSlidePart(markup, {
@@ -124,7 +129,7 @@ function readPackage(entries: Entries, fileName = "导入的演示文稿"): Pptx
     success: true,
     presentation: {
       id: createPresentationId(),
-      name: fileName.replace(/\.pptx$/i, ""),
+      name: deckName(fileName.replace(/\.pptx$/i, "")),
       preset: ratio <= 1.5 && ratio > 1.2 ? "4:3" : "16:9",
       canvasWidth: Math.round(width),
       canvasHeight: Math.round(height),
@@ -133,7 +138,9 @@ function readPackage(entries: Entries, fileName = "导入的演示文稿"): Pptx
       createdAt: now,
       updatedAt: now,
     },
-    ...(warnings.length > 0 && { warnings }),
+    ...(warnings.size > 0 && {
+      warnings: warningTexts([...warnings].map((kind) => ({ kind, pages: [] }))),
+    }),
     stats: { totalSlides: pages.length, totalElements, unsupportedElements, mediaFiles: media.size },
   };
 }
@@ -152,13 +159,14 @@ function slidesOf(presentation: string, relationships: string): string[] {
   return [...new Set([...listed, ...paths.values()])];
 }
 
-function readMedia(entries: Entries, warnings: string[]): Map<string, string> {
+function readMedia(entries: Entries, warnings: Set<PptxWarningKind>): Map<string, string> {
   const media = new Map<string, string>();
   for (const [path, bytes] of entries) {
     if (!path.startsWith(MEDIA) || path.endsWith("/")) continue;
     const name = path.slice(MEDIA.length);
     const ending = fileExtensionOf(name) ?? "bin";
-    if (ending === "svg") warnings.push(`已跳过 SVG 媒体文件 "${name}"（安全限制）`);
+    // a drawing may hold scripts
+    if (ending === "svg") warnings.add("pictures");
     else media.set(name, `data:${mimeTypeForExtension(ending)};base64,${toBase64(bytes)}`);
   }
   return media;

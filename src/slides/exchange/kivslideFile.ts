@@ -4,6 +4,8 @@ import { messageOf } from "#src/bridge/values.ts";
 import { defaultThemeColors } from "#protocol/slides/themeColors.ts";
 import i18n from "#src/services/i18n.ts";
 import { downloadBlob } from "#src/services/saveBlob.ts";
+import { deckName } from "./deckName.ts";
+import { unreadableText } from "./warnings.ts";
 
 /** A whole deck in one file of our own, which loses nothing. Whoever writes one puts the pictures in as data. */
 interface KivslideFile {
@@ -16,7 +18,6 @@ interface KivslideFile {
 const FORMAT = "kivslide";
 const VERSION = 1;
 export const KIVSLIDE_ENDING = ".kivslide.json";
-const UNREADABLE = "JSON 解析失败: ";
 
 export type KivslideParseResult =
   | { success: true; presentation: Presentation; warnings?: string[] }
@@ -37,7 +38,7 @@ const serializePresentationJson = (value: unknown, pretty = false): string =>
 
 export function downloadKivslideFile(presentation: Presentation, fileName?: string): void {
   const text = serializeKivslideFile(presentation, true);
-  const name = fileName || (presentation.name || "演示文稿") + KIVSLIDE_ENDING;
+  const name = fileName || deckName(presentation.name) + KIVSLIDE_ENDING;
   downloadBlob(new Blob([text], { type: "application/json" }), name);
 }
 
@@ -61,9 +62,13 @@ export function parseKivslideFile(text: string): KivslideParseResult {
     // written without its envelope
     if (read.pages && read.canvasWidth)
       return succeeded(normalizeImportedPresentation(read as Presentation, warnings), warnings);
-    return { success: false, error: "无法识别的文件格式，请确认是有效的 .kivslide.json 文件" };
+    const error = i18n.t(
+      "kivslide:import.unknownFormat",
+      "无法识别的文件格式，请确认是有效的 .kivslide.json 文件",
+    );
+    return { success: false, error };
   } catch (error) {
-    return { success: false, error: UNREADABLE + messageOf(error) };
+    return { success: false, error: unreadableText("JSON", messageOf(error)) };
   }
 }
 
@@ -81,7 +86,7 @@ function normalizeImportedPresentation(given: Presentation, warnings: string[]):
     deck.id = newId("pres");
     warnings.push(i18n.t("kivslide:import.newId", "已自动生成 id"));
   }
-  deck.name ||= i18n.t("kivslide:untitled", "未命名演示文稿");
+  deck.name = deckName(deck.name);
   deck.canvasWidth ||= 1280;
   deck.canvasHeight ||= 720;
   deck.pages ||= [];

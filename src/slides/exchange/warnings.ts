@@ -17,6 +17,9 @@ const TEXTS: Readonly<Record<PptxWarningKind, () => string>> = {
   fonts: () => i18n.t("kivslide:import.warnings.fonts", "部分嵌入字体无法在此显示"),
 };
 
+export const unreadableText = (format: "PPTX" | "JSON", reason: string): string =>
+  i18n.t("kivslide:import.unreadable", "{{format}} 解析失败: {{reason}}", { format, reason });
+
 const MOST_PAGES = 8;
 
 /** What isn't in a deck as its file had it, each with the pages that it concerns. */

@@ -1,3 +1,4 @@
+import type { PptxWarningKind } from "#protocol/api/slide.ts";
 import { createElementId } from "#protocol/slides/ids.ts";
 import type { SlideShapeElement, SlideTextElement } from "#protocol/slides/model.ts";
 import { presetShapeFormulas } from "#protocol/slides/shapes/formulas.ts";
@@ -35,7 +36,7 @@ export function parseTransform(markup: string): Transform | undefined {
 export interface ShapeSurroundings {
   colors: ColorMap;
   fonts: ThemeFontNames;
-  warnings: string[];
+  warnings: Set<PptxWarningKind>;
 }
 
 export interface ParsedShape {
@@ -90,7 +91,7 @@ export function parseShapeElement(
   const known =
     formula && Object.hasOwn(presetShapeFormulas, formula) ? presetShapeFormulas[formula] : undefined;
   const isDegraded = isDrawn || !known;
-  if (isDegraded) warnings.push(`形状 "${preset ?? "custGeom"}" 无预定义路径，已降级为矩形`);
+  if (isDegraded) warnings.add("shapes");
   const keypoints =
     known && !isDegraded && known.defaultValue.length > 0 ? [...known.defaultValue] : undefined;
   const { width, height } = transform;
