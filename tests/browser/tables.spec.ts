@@ -74,10 +74,7 @@ test("a new table gets fields and rows, takes a paste back, and shows the same i
   await expect(cell(page, "Oars")).toBeAttached();
 
   const other = await context.newPage();
-  await open(other, demo);
-  await other.keyboard.press("Control+k");
-  await other.getByPlaceholder(/^搜索消息/).fill("未命名表格");
-  await other.getByRole("option", { name: /未命名表格/ }).click();
+  await other.goto(page.url());
   await expect(cell(other, "Oars")).toBeAttached();
   await page.bringToFront();
   // what was taken back took its cell along
