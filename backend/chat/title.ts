@@ -10,6 +10,9 @@ const READ_LENGTH = 2_000;
 /** A small server on the person's machine is busy with the answer itself by now. */
 const TIMEOUT = 60 * SECOND;
 
+/** By session, after which message it is being named: one that was taken back meanwhile names nothing. */
+const naming = new Map<string, string>();
+
 /**
  * Names a session after the person's first message: by a model, else by its first line. Answers at once; the title
  * follows by the gateway. A name that the person gave stays, also when they give it in the meantime.
@@ -26,6 +29,9 @@ export function generateTitle(
   const firstLine = titleFromText(message);
   if (!firstLine) return { accepted: false, reason: "message_is_empty" };
 
+  // several windows may wish for the same
+  if (!force && naming.get(sessionId) === message) return { accepted: true };
+  naming.set(sessionId, message);
   db.run`UPDATE chat_sessions SET title_generation_status = 'pending' WHERE id = ${sessionId}`;
   void askForTitle(backend, userId, session.organization_id, {
     message,
@@ -41,6 +47,8 @@ export function generateTitle(
   return { accepted: true };
 
   function store(title: string) {
+    if (naming.get(sessionId) !== message) return;
+    naming.delete(sessionId);
     const changed = db.run`UPDATE chat_sessions SET title = ${title}, title_is_default = 0,
         title_generation_status = 'done'
       WHERE id = ${sessionId} AND title = ${session.title} AND title_generation_status = 'pending'`;
@@ -88,10 +96,14 @@ export function publishTitle(
  * What a session was named after has gone with its only message. A name that somebody gave has no status of its making,
  * and stays.
  */
-export const forgetTitleOfNothing = ({ db }: Pick<Backend, "db">, sessionId: string): boolean =>
-  db.run`UPDATE chat_sessions SET title = '', title_is_default = 1, title_generation_status = NULL
-    WHERE id = ${sessionId} AND title_generation_status IS NOT NULL
-      AND NOT EXISTS (SELECT 1 FROM chat_messages WHERE session_id = ${sessionId})` > 0;
+export function forgetTitleOfNothing({ db }: Pick<Backend, "db">, sessionId: string): boolean {
+  const isForgotten =
+    db.run`UPDATE chat_sessions SET title = '', title_is_default = 1, title_generation_status = NULL
+      WHERE id = ${sessionId} AND title_generation_status IS NOT NULL
+        AND NOT EXISTS (SELECT 1 FROM chat_messages WHERE session_id = ${sessionId})` > 0;
+  if (isForgotten) naming.delete(sessionId);
+  return isForgotten;
+}
 
 /** Nobody is naming them any more after a restart. */
 export function forgetPendingTitles(db: Backend["db"]): void {

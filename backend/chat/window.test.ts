@@ -303,11 +303,9 @@ test("a message that waited behind one that was taken back gives the task its na
   window.generateTitle(sessionId);
   await vi.waitFor(() => expect(title()).toBe("Write to Ann"));
 
-  // its agent has it, and the server not yet
-  const next = { id: randomUUID(), role: "user" as const, created_at: "2027-01-01", content: "Write to Eve" };
-  state().setSessionMessages(sessionId, [next]);
   const path = CHAT.DELETE_MESSAGE(sessionId, messageId);
   await backend.request("DELETE", path, { token: person.token });
+  await say(person, sessionId, "Write to Eve");
   await vi.waitFor(() => expect(title()).toBe("Write to Eve"));
 });
 

@@ -7,8 +7,9 @@ interface Dated {
 }
 
 const dated = (session: ChatSession): Dated => ({ session, time: lastActivity(session) });
+/** As the server has it, also where two are as new: whoever stood on the wrong side of a page's end would look gone. */
 const newestFirst = (one: Dated, other: Dated) =>
-  other.time - one.time || (one.session.id < other.session.id ? -1 : 1);
+  other.time - one.time || (one.session.id > other.session.id ? -1 : 1);
 
 /** The order of every list of sessions: whichever was spoken in last comes first. */
 export const inSessionOrder = (sessions: readonly ChatSession[]): ChatSession[] =>

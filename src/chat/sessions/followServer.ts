@@ -8,7 +8,6 @@ import { applySessionModelEvent } from "#src/chat/runtime/sessionModel.ts";
 import { reconcileSessionMessages } from "#src/chat/runtime/sessionMessages.ts";
 import { stopAgents } from "#src/chat/runtime/stopAgents.ts";
 import { hearRun } from "#src/chat/runtime/sessionStreams.ts";
-import { forgetTitleWish } from "#src/chat/runtime/titles.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import i18n from "#src/services/i18n.ts";
 import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
@@ -19,7 +18,7 @@ import { isArchiving } from "./archive/pendingArchives.ts";
 import { forgetSession } from "./forgetSession.ts";
 import { noteListChange } from "./lists/listChanges.ts";
 import { reloadMessages } from "./messageLoading.ts";
-import { generateTitle } from "./sessionActions.ts";
+import { nameAnew } from "./sessionActions.ts";
 import { startDraftSessionForSpace } from "./sessionCore.ts";
 import { tellRunEnd } from "./runNotices.ts";
 import { applyTitle, refreshSession } from "./sessionLists.ts";
@@ -35,10 +34,8 @@ export function followServer(): void {
   gateway.on("chat.session.rewound", followRewind);
   gateway.on("chat.session.title_updated", ({ session_id, title, title_is_default }) => {
     void applyTitle(session_id, title, title_is_default);
-    if (!title_is_default) return;
-    forgetTitleWish(session_id);
-    // the message that had waited behind the one taken back is at work by now
-    generateTitle(session_id);
+    // another message may have waited behind the one that it was named after
+    if (title_is_default) setTimeout(nameAnew, MESSAGES_SETTLE_MS, session_id);
   });
   gateway.on("chat.session.model_updated", ({ session_id, ...model }) =>
     applySessionModelEvent(session_id, model),

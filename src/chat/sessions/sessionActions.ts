@@ -1,5 +1,5 @@
 import { CHAT, type UpdateSessionRequest } from "#protocol/api/chat.ts";
-import { triggerTitleGeneration } from "#src/chat/runtime/titles.ts";
+import { forgetTitleWish, triggerTitleGeneration } from "#src/chat/runtime/titles.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
@@ -28,6 +28,16 @@ export function generateTitle(sessionId: string): boolean {
   const messages = useChatStore.getState().messagesBySessionId[sessionId] ?? [];
   const userMessage = messages.find(({ role, content }) => role === "user" && content?.trim())?.content ?? "";
   return triggerTitleGeneration({ sessionId, userMessage });
+}
+
+/**
+ * What the session was named after has been taken back: it is named after what the server has of it now. Without a
+ * message it stays as it is, and the next one names it.
+ */
+export async function nameAnew(sessionId: string): Promise<void> {
+  forgetTitleWish(sessionId);
+  const [userMessage = ""] = await readLastWords(sessionId).catch(() => []);
+  triggerTitleGeneration({ sessionId, userMessage });
 }
 
 /** Has a session named after what the person wrote last, whatever it was called. Fails like the requests. */
