@@ -254,6 +254,11 @@ export function chartElementToOption(element: SlideChartElement): EChartsCoreOpt
   // by itself it would stand lower, on the legend and the chart
   if (option["title"]) option["title"] = { ...option["title"], top: 0, padding: 5 };
   if (option["grid"]) option["grid"] = besideLegend(element, option["grid"] as { top: number });
+  for (const name of ["xAxis", "yAxis"]) {
+    const axis = option[name] as { axisLabel?: object } | undefined;
+    // a low chart has room for some of its numbers
+    if (axis) option[name] = { ...axis, axisLabel: { ...axis.axisLabel, hideOverlap: true } };
+  }
   return { ...option, ...partsAsInOffice(element, option), textStyle: { fontFamily: FALLBACK_FONTS } };
 }
 
