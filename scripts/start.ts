@@ -4,6 +4,7 @@
 //   --no-window   only prints the address, for tests and other browsers
 import { once } from "node:events";
 import { join, resolve } from "node:path";
+import { isDiskFull } from "#machine/fullDisk.ts";
 import { surviveLostOutput } from "#machine/output.ts";
 import { SETTINGS } from "#protocol/settings.ts";
 import { messageOf } from "../host/core/failure.ts";
@@ -53,7 +54,11 @@ try {
   const running = (await showRunningInstance(dataDir)) ?? (await startUnlessAnotherDoes());
   if (running) leaveTo(running);
 } catch (error) {
-  console.error(messageOf(error));
+  console.error(
+    isDiskFull(error)
+      ? `The disk with Norvane's data (${dataDir}) is full. Free some space, then start Norvane again.`
+      : messageOf(error),
+  );
   process.exit(1);
 }
 
