@@ -1,12 +1,9 @@
 import type { StorageErrorCode } from "#protocol/api/storage.ts";
 import { failuresOf } from "../core/failure.ts";
 
-export const storageFailure = failuresOf<Exclude<StorageErrorCode, "BILLING_BLOCKED">>({
-  STORAGE_QUOTA_EXCEEDED: {
-    status: 403,
-    zh: "存储空间不足，请清理后再上传",
-    en: "Storage is full. Delete something before you upload more.",
-  },
+export const storageFailure = failuresOf<
+  Exclude<StorageErrorCode, "BILLING_BLOCKED" | "STORAGE_QUOTA_EXCEEDED">
+>({
   FILE_TOO_LARGE: {
     status: 413,
     zh: "文件不能超过 {megabytes} MB",

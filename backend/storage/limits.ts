@@ -1,4 +1,5 @@
 import { UPLOAD_PRESETS, type UploadPresetRecord } from "#protocol/api/storage.ts";
+import { failure } from "../core/failure.ts";
 import { storageFailure } from "./failures.ts";
 
 const MEGABYTE = 1024 * 1024;
@@ -30,7 +31,7 @@ export function checkLimits(file: { contentType: string; size: number }, disk: D
   const { maxSize } = presetOf(file.contentType);
   if (file.size > maxSize)
     throw storageFailure("FILE_TOO_LARGE", { values: { megabytes: maxSize / MEGABYTE } });
-  if (file.size > roomOn(disk)) throw storageFailure("STORAGE_QUOTA_EXCEEDED");
+  if (file.size > roomOn(disk)) throw failure("DISK_FULL");
   const free = disk.free - file.size;
   const level = WARNINGS.find(({ below }) => free - KEPT_FREE < below)?.level;
   return level ? { level, usage_percent: (1 - free / disk.size) * 100 } : undefined;

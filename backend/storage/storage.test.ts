@@ -179,7 +179,7 @@ describe("uploads", () => {
     expect(levelWith(50)).toBeUndefined();
     expect(levelWith(5)).toEqual({ level: "warning", usage_percent: expect.closeTo(95, 0) });
     expect(levelWith(1.5)).toMatchObject({ level: "critical" });
-    expect(() => levelWith(1)).toThrow("STORAGE_QUOTA_EXCEEDED");
+    expect(() => levelWith(1)).toThrow("DISK_FULL");
   });
 
   it.each([

@@ -82,7 +82,7 @@ function asUploadError(error: unknown): unknown {
   if (!(error instanceof ApiError)) return error;
   const { message, status, data } = error;
   const code = error.code as StorageErrorCode | "ENTITLEMENT_STORAGE_LIMIT_EXCEEDED";
-  // the disk has no more room, or the organisation's plan
+  // by the organisation's plan, or the storage that its server uses
   if (code === "STORAGE_QUOTA_EXCEEDED" || code === "ENTITLEMENT_STORAGE_LIMIT_EXCEEDED")
     return new StorageQuotaExceededError(message, status, data);
   if (code === "BILLING_BLOCKED") return new BillingBlockedError(message, status, data);
