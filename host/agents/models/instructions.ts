@@ -112,11 +112,14 @@ export function contextFor(
   const timeZone = typeof userTimeZone === "string" ? userTimeZone : undefined;
   const tabs: OpenTab[] = Array.isArray(open) ? open.filter(isRecord) : [];
   const shown = tabs.find(({ is_active: isActive }) => isActive);
+  const unsaved = tabs.filter(({ is_unsaved: isUnsaved }) => isUnsaved);
   const lines = [
     `Time: ${timeIn(timeZone, now)}`,
     options.spaceName && `Workspace: ${options.spaceName}`,
-    tabs.length > 0 && `Open tabs: ${tabs.map(titleOf).filter(Boolean).join(", ")}`,
+    tabs.length > 0 && `Open tabs: ${namesOf(tabs)}`,
     shown && `The tab in front: ${[titleOf(shown), ...factsOf(told, shown)].join(", ")}`,
+    unsaved.length > 0 &&
+      `With changes that the person has not saved, and that its file therefore lacks: ${namesOf(unsaved)}`,
   ];
   return contextBlock("surroundings", lines.filter(Boolean).join("\n"));
 }
@@ -126,9 +129,11 @@ interface OpenTab {
   id?: unknown;
   title?: unknown;
   is_active?: unknown;
+  is_unsaved?: unknown;
 }
 
 const titleOf = ({ title, id }: OpenTab) => [title, id].find((name) => typeof name === "string" && name);
+const namesOf = (tabs: readonly OpenTab[]) => tabs.map(titleOf).filter(Boolean).join(", ");
 
 /** Of the place, which agents know already; all else is the tab's own, such as the path of its file. */
 const OF_PLACE = new Set([

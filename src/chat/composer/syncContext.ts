@@ -6,6 +6,7 @@ import { apiService } from "#src/services/api.ts";
 import { keyedQueue } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { contextRegistry, type ContextTabItem } from "#src/shell/contextRegistry.ts";
+import { isUnsaved } from "#src/shell/unsavedResources.ts";
 import type { TabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { validateAppMeta } from "./references/appMeta.ts";
@@ -48,7 +49,9 @@ function contextAt(spaceId: string, { order, items, activeKey }: TabScope): Sess
     userTimeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
     open_tabs: order.flatMap((key) => {
       const tab = items[key];
-      return tab ? [{ type: tab.type, id: tab.id, title: tab.title, is_active: key === activeKey }] : [];
+      if (!tab) return [];
+      const { type, id, title } = tab;
+      return [{ type, id, title, is_active: key === activeKey, ...(isUnsaved(key) && { is_unsaved: true }) }];
     }),
   };
 }
