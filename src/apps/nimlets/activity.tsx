@@ -30,7 +30,7 @@ export function NimletActivity({ instance }: { instance: InstalledNimlet }) {
     <div className="flex flex-col gap-3 p-3 text-sm">
       {rights.length > 0 && (
         <section aria-label={t("activity.allowed", "已允许")}>
-          <h4 className="font-semibold">{t("activity.allowed", "已允许")}</h4>
+          <h3 className="font-semibold">{t("activity.allowed", "已允许")}</h3>
           <ul>
             {rights.map(({ kind, thing, name }) => (
               <li key={thing} className="flex items-center gap-2">
@@ -49,7 +49,7 @@ export function NimletActivity({ instance }: { instance: InstalledNimlet }) {
         </section>
       )}
       <section aria-label={t("activity.title", "它做过什么")}>
-        <h4 className="font-semibold">{t("activity.title", "它做过什么")}</h4>
+        <h3 className="font-semibold">{t("activity.title", "它做过什么")}</h3>
         {data?.events.length === 0 && <p className="text-muted">{t("activity.nothing", "还没有")}</p>}
         <ul>
           {data?.events.map((event) => (

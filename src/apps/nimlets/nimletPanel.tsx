@@ -75,7 +75,7 @@ function OpenNimlet({ instance, onBack }: { instance: InstalledNimlet; onBack: (
         <IconButton label={t("panel.back", "返回列表")} onClick={onBack}>
           <ArrowLeft size={16} />
         </IconButton>
-        <h3 className="min-w-0 truncate font-semibold">{instance.nimlet.name}</h3>
+        <h2 className="min-w-0 truncate font-semibold">{instance.nimlet.name}</h2>
       </header>
       {hasPage && <NimletSandboxView instance={instance} part="panel" className="min-h-0 flex-3" />}
       <div className="min-h-0 flex-1 overflow-y-auto border-t border-line">
@@ -188,7 +188,7 @@ function NimletList({ spaceId, instances }: { spaceId: string; instances: readon
 }
 
 const Heading = ({ title }: { title: string }) => (
-  <h3 className="px-3 pt-3 pb-1 text-sm font-semibold text-muted">{title}</h3>
+  <h2 className="px-3 pt-3 pb-1 text-sm font-semibold text-muted">{title}</h2>
 );
 
 function UninstallDialog({ instance, onClose }: { instance: InstalledNimlet; onClose: () => void }) {

@@ -94,7 +94,7 @@ export function MemberList({ organizationId, members, ownId, ownRole }: MemberLi
         </div>
       )}
       {/* the page's own title names it already */}
-      <section aria-label={t("members.title")}>
+      <section>
         <Card className="@container">
           <VirtualList
             inPage

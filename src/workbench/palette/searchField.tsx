@@ -42,7 +42,6 @@ export function SearchField() {
     <button
       type="button"
       aria-haspopup="dialog"
-      aria-expanded={isOpen}
       onClick={() => setOpen(true)}
       className="flex h-7 min-w-0 items-center gap-2 rounded-control bg-hover px-2 text-left text-muted hover:bg-selected"
     >

@@ -13,6 +13,7 @@ import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { copyText } from "#src/ui/copy.tsx";
 import { ContextMenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
 import { MoreMenu } from "#src/ui/moreMenu.tsx";
+import { Spoken } from "#src/ui/spoken.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { useIsDark } from "#src/ui/useIsDark.ts";
 import { messageOfCall } from "../messageOfCall.ts";
@@ -44,11 +45,12 @@ export function WidgetView({ call, sessionId }: ToolCardProps) {
         setMenuAt({ x: event.clientX, y: event.clientY });
       }}
     >
+      <Spoken words={isWritten ? title : ""} />
       <header className="flex h-8 items-center gap-2 pr-1 pl-3">
         <ChartNoAxesCombined size={16} aria-hidden className="shrink-0 text-muted" />
-        <h3 id={titleId} className="min-w-0 flex-1 truncate font-semibold" title={title}>
+        <h2 id={titleId} className="min-w-0 flex-1 truncate font-semibold" title={title}>
           {title}
-        </h3>
+        </h2>
         {!isWritten && code && (
           <span className={cx("shrink-0 pr-2 text-sm", isStopped ? "text-muted" : "text-running")}>
             {isStopped
