@@ -121,8 +121,6 @@ test("a new task becomes one session, with what was chosen for it, also when the
   window.startDraftSessionForSpace(workspace.id, true);
   const next = await window.ensureSessionForSpace(workspace.id, organizationId);
   expect(next.sessionId).not.toBe(one.sessionId);
-  // the next task of an agent begins in the mode of its last one
-  expect(state().getSessionById(next.sessionId)).toMatchObject({ agent_mode: "plan" });
 });
 
 test("a list follows other windows, keeps what was loaded below its first page, and drops what is gone", async () => {

@@ -11,8 +11,8 @@ interface ModelHabits {
 }
 
 /**
- * How each model was told to answer last, by the agent that it worked for, and in which mode the agent's last task began:
- * the next one begins likewise.
+ * How each model was told to answer last, by the agent that it worked for, and which mode the person chose for the
+ * agent's last new task: the next one begins likewise.
  */
 const useModelHabitsStore = create<ModelHabits>()(
   persist(

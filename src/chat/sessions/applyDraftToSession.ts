@@ -3,11 +3,7 @@ import { isDeviceModel } from "#protocol/host/openaiCodex.ts";
 import { modelIdOf } from "#src/chat/runtime/deviceModels.ts";
 import { handApprovalModeOver } from "#src/chat/runtime/useApprovalModeStore.ts";
 import { restoreModelScopedParams } from "#src/chat/runtime/thinking.ts";
-import {
-  keepModeHabit,
-  modeHabit,
-  readStoredModelParamOverrides,
-} from "#src/chat/runtime/useModelHabitsStore.ts";
+import { modeHabit, readStoredModelParamOverrides } from "#src/chat/runtime/useModelHabitsStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { useDraftMessageStore } from "./useDraftMessageStore.ts";
@@ -57,6 +53,5 @@ export async function applyDraftToSession(scopeKey: string, session: ChatSession
       }),
     );
   handApprovalModeOver(session.id);
-  if (agentId ?? agent_id) keepModeHabit((agentId ?? agent_id)!, mode);
   useDraftMessageStore.getState().forgetDraftMessage(scopeKey);
 }

@@ -35,6 +35,9 @@ export function openTaskWith({ prompt, refs = [], preset, agent, expert }: TaskB
     useDraftMessageStore.getState().changeDraftMessage(scopeKey, { agentId: agent.id });
     useAgentStore.getState().selectAgent(agent);
   }
+  // it asks for something to be done, also of an agent that mostly plans or answers
+  const { draftMessages, changeDraftMessage } = useDraftMessageStore.getState();
+  if ((prompt || preset) && !draftMessages[scopeKey]?.mode) changeDraftMessage(scopeKey, { mode: "agent" });
   if (prompt)
     changeComposer(scopeKey, (content) => ({
       ...content,

@@ -3,7 +3,7 @@ import { AGENT_MODES, type AgentMode } from "#protocol/agent/operations.ts";
 import { notifyModeSwitched } from "#src/bridge/agentEngine.ts";
 import { noteAgentMode } from "#src/chat/runtime/agentMode.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
-import { modeHabit, useModeHabit } from "#src/chat/runtime/useModelHabitsStore.ts";
+import { keepModeHabit, modeHabit, useModeHabit } from "#src/chat/runtime/useModelHabitsStore.ts";
 import { useDraftMessageStore } from "#src/chat/sessions/useDraftMessageStore.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { failureText } from "#src/services/failureText.ts";
@@ -61,9 +61,11 @@ async function change(
 ): Promise<void> {
   if (!sessionId) {
     const { draftMessages, changeDraftMessage } = useDraftMessageStore.getState();
-    const { mode, agentId } = draftMessages[scopeKey] ?? {};
-    const usual = modeHabit(agentId ?? useAgentStore.getState().selectedAgent?.id);
-    changeDraftMessage(scopeKey, { mode: next(mode ?? usual) });
+    const { mode: before, agentId = useAgentStore.getState().selectedAgent?.id } =
+      draftMessages[scopeKey] ?? {};
+    const mode = next(before ?? modeHabit(agentId));
+    changeDraftMessage(scopeKey, { mode });
+    if (agentId) keepModeHabit(agentId, mode);
     return;
   }
   const isSameAccount = watchAccount();

@@ -1,10 +1,13 @@
+import { act, renderHook } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import type { CatalogModel } from "#protocol/api/llm.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { useDraftMessageStore } from "#src/chat/sessions/useDraftMessageStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { contextRegistry, type ContextTabItem } from "#src/shell/contextRegistry.ts";
-import { stepAgentMode } from "./agentMode.tsx";
+import { type Agent, useAgentStore } from "#src/spaces/useAgentStore.ts";
+import { stepAgentMode, useAgentMode } from "./agentMode.tsx";
 import { contextSize, groupModelsByProvider } from "./models.ts";
 import { buildOpenTabContextItems } from "../references/buildOpenTabContextItems.ts";
 
@@ -53,6 +56,16 @@ test("an agent can be pointed to open tabs that allow it, once each, the one in 
     ["file:b", "Shop"],
     ["file:a", "Shop"],
   ]);
+});
+
+test("an agent's next task begins in the mode that was chosen for its last one", async () => {
+  useAgentStore.setState({ selectedAgent: { id: "a" } as Agent });
+  await stepAgentMode({ scopeKey: "conversation:draft:w", sessionId: null });
+  useDraftMessageStore.getState().forgetDraftMessage("conversation:draft:w");
+  const { result } = renderHook(() => useAgentMode({ scopeKey: "conversation:draft:w", sessionId: null }));
+  expect(result.current).toBe("plan");
+  act(() => useAgentStore.setState({ selectedAgent: { id: "b" } as Agent }));
+  expect(result.current).toBe("agent");
 });
 
 test("quick steps through the modes leave none out, and one that the server refuses changes nothing", async () => {
