@@ -3,6 +3,7 @@ import { installConsoleFilter } from "#src/services/log.ts";
 import { initDeviceIdentity, whenDeviceIdentityReady } from "#src/services/deviceIdentity.ts";
 import { withTimeout } from "#src/services/flow.ts";
 import { takeWindowNumber } from "#src/services/windowNumber.ts";
+import { isDetachedIMWindow } from "#src/im/detachedWindow.ts";
 import "#src/ui/styles.css";
 import { FailedStart } from "./start/failedStart.tsx";
 import { startFirstScreen } from "./start/firstScreen.tsx";
@@ -35,7 +36,8 @@ const root = (window.__norvaneRoot ??= createRoot(element, { onUncaughtError: fa
 const deviceIdentity = withTimeout(whenDeviceIdentityReady(), DEVICE_IDENTITY_WAIT_MS, undefined).catch(
   () => undefined,
 );
-takeWindowNumber()
+// where nobody begins a task, no number is needed: the next window would miss the first one's words
+(isDetachedIMWindow() ? Promise.resolve() : takeWindowNumber())
   .then(() => startFirstScreen(root, deviceIdentity))
   .catch(showFailure);
 

@@ -2,7 +2,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Demo } from "../startDemo.ts";
 import { composer, expect, open, test } from "./demo.ts";
-import { answer } from "./norvane.ts";
+import { answer, hasStarted } from "./norvane.ts";
 
 test.use({ locale: "zh-CN" });
 
@@ -169,8 +169,13 @@ test("each window begins a new task of its own, and what a closed one had begun 
   await expect(composer(other)).toHaveValue("Two");
   await expect(composer(page)).toHaveValue("One");
 
+  const address = new URL("/?mode=im-detached", page.url()).href;
   await other.close();
   await page.close();
+  // a window of conversations alone begins no tasks, and takes none over
+  const messages = await context.newPage();
+  await messages.goto(address);
+  await hasStarted(messages);
   const next = await context.newPage();
   await open(next, demo);
   await expect(composer(next)).toHaveValue("One");
