@@ -1,7 +1,7 @@
 import type { Page } from "@playwright/test";
 import { RESOURCE_TRASH } from "#protocol/api/resource.ts";
 import { FIELD, RECORD, TABLE, VIEW } from "#protocol/api/table.ts";
-import type { TableView } from "#protocol/tables/model.ts";
+import type { TableField, TableView } from "#protocol/tables/model.ts";
 import type { Demo } from "../startDemo.ts";
 import { expect, open, test } from "./demo.ts";
 import { cell } from "./norvane.ts";
@@ -168,6 +168,23 @@ test("a field's choices get other names, and its cells another type once one has
   await expect(firstCell(page)).toBeFocused();
   await paste(page, "12\t进行中\nSails\t已完成\n1,300\t进行中");
   await expect(cell(page, "Sails")).toBeAttached();
+
+  // a new choice comes with its cell, and goes with it
+  const ask = asPerson(demo);
+  const { tables } = await ask<{ tables: { id: string }[] }>("GET", String(TABLE.LIST));
+  const namesOfChoices = async () => {
+    const { fields } = await ask<{ fields: TableField[] }>("GET", String(FIELD.LIST(tables[0]!.id)));
+    return fields[1]!.options.choices!.map(({ label }) => label);
+  };
+  const before = await namesOfChoices();
+  await grid.click({ position: { x: 64 + 150 + 60, y: 36 + 16 } });
+  await page.keyboard.type("搁置");
+  await page.keyboard.press("Tab");
+  await expect(cell(page, "搁置")).toBeAttached();
+  await expect.poll(namesOfChoices).toEqual([...before, "搁置"]);
+  await page.keyboard.press("Control+z");
+  await expect.poll(namesOfChoices).toEqual(before);
+  await expect(cell(page, "进行中")).toHaveCount(2);
 
   await editField(1);
   await page.getByRole("textbox", { name: "选项 2" }).fill("在做");

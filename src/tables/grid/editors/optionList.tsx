@@ -7,8 +7,6 @@ export interface ListOption {
   id: string;
   content: ReactNode;
   isSelected: boolean;
-  /** Nobody has made it yet. */
-  isNew?: boolean;
 }
 
 interface OptionListProps {
@@ -55,7 +53,7 @@ export function OptionList(props: OptionListProps) {
       } else {
         // who goes on to the next cell means what they have typed here
         const option = event.key === "Tab" && query ? options[index] : undefined;
-        if (option && !option.isSelected && !option.isNew) onChoose(option.id);
+        if (option && !option.isSelected) onChoose(option.id);
         return false;
       }
       return true;

@@ -51,7 +51,6 @@ export function SelectEditor({ grid, session }: SelectEditorProps) {
         </>
       ),
       isSelected: false,
-      isNew: true,
     });
 
   return (
