@@ -18,6 +18,9 @@ interface RunningInstance {
 
 const fileIn = (dataDir: string) => join(dataDir, "host", "running.json");
 
+/** A busy one has answered by then; one that hangs would keep each new start waiting for ever. */
+const PATIENCE_MS = 15_000;
+
 /** How a running Norvane answers a second start. */
 export type Shown = "shown" | "printed";
 
@@ -33,11 +36,11 @@ export async function announceInstance(
 
 /**
  * Brings the window of a Norvane that already runs on this data to the front. One without a window prints a new
- * address where it was started. Answers nothing when none runs.
+ * address where it was started. Answers nothing when none runs, and fails in words when it doesn't react.
  */
-export async function showRunningInstance(dataDir: string): Promise<Shown | null> {
+export async function showRunningInstance(dataDir: string, patience = PATIENCE_MS): Promise<Shown | null> {
   const running = await readJson<RunningInstance>(fileIn(dataDir));
-  if (!running || !(await askToShow(running))) return null;
+  if (!running || !(await askToShow(running, patience))) return null;
   return running.hasWindow ? "shown" : "printed";
 }
 
@@ -49,12 +52,20 @@ export async function findBackend(dataDir: string): Promise<string> {
 }
 
 /** False when nobody is there who knows the key. A stranger may listen there by now: the pages' name isn't said. */
-function askToShow({ port, key }: RunningInstance): Promise<boolean> {
+function askToShow({ port, key }: RunningInstance, timeout: number): Promise<boolean> {
   const headers = { authorization: `Bearer ${key}` };
-  return new Promise((resolve) => {
-    request({ host: "127.0.0.1", port, path: HOST_PATHS.SHOW_WINDOW, method: "POST", headers, agent: false })
+  const path = HOST_PATHS.SHOW_WINDOW;
+  return new Promise((resolve, reject) => {
+    const asking = request({ host: "127.0.0.1", port, path, method: "POST", headers, agent: false, timeout })
       .on("response", (response) => resolve(response.resume().statusCode === 204))
       .on("error", () => resolve(false))
-      .end();
+      .on("timeout", () => {
+        // two at once on the same data would damage it
+        reject(
+          new Error(`Norvane already runs, but doesn't react (port ${port}). End it, then start it again.`),
+        );
+        asking.destroy();
+      });
+    asking.end();
   });
 }
