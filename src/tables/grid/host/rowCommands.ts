@@ -21,14 +21,14 @@ export function mayHideNewRecord(surface: TableSurface, cells: NewRecord["fields
 /** In the group of the row beside which they are made. */
 export function placeBeside(
   { rows }: TableSurface,
-  record: TableRecord,
+  anchorId: string,
   position: "before" | "after",
 ): RecordPlace {
-  const row = rows.indexOf(record.id) ?? -1;
+  const row = rows.indexOf(anchorId) ?? -1;
   const group = rows.groups?.nodes.findLast(
     ({ firstRow, rowCount, isHidden }) => !isHidden && row >= firstRow && row < firstRow + rowCount,
   );
-  return { anchorId: record.id, position, ...(group && { groupValues: group.values }) };
+  return { anchorId, position, ...(group && { groupValues: group.values }) };
 }
 
 /** The first of them gets the keyboard. */
@@ -54,7 +54,7 @@ export function duplicateRecord(surface: TableSurface, record: TableRecord): str
       return value === undefined ? [] : [[field.id, value]];
     }),
   );
-  tellChange(createRecords(surface.session, [{ id, fields }], placeBeside(surface, record, "after")));
+  tellChange(createRecords(surface.session, [{ id, fields }], placeBeside(surface, record.id, "after")));
   return id;
 }
 

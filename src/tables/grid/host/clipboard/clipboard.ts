@@ -14,6 +14,7 @@ import { type GridPlace, recordAt } from "../gridPlace.ts";
 import { tellChange } from "#src/tables/data/notices.ts";
 import { putFilesInto } from "#src/tables/records/cellFiles.ts";
 import { tellFiltered } from "../hiddenRecord.ts";
+import { placeBeside } from "../rowCommands.ts";
 import { selectedCells, selectedFields, selectedRows } from "../selectedCells.ts";
 import { copiedCells, joinedChoices } from "./copyCells.ts";
 import { withOwnFiles } from "./ownFiles.ts";
@@ -170,10 +171,10 @@ async function paste(
   if (updates.length > 0) parts.push(editCells(session, updates, step));
   if (creates.length > 0) {
     const anchorId = rows.idAt(rows.count - 1);
-    const groupValues = rows.groups?.nodes.at(-1)?.values;
-    const begun = cellsOfNewRecord(surface, groupValues);
+    // in its group: those behind it are folded
+    const at = anchorId === undefined ? {} : placeBeside(surface, anchorId, "after");
+    const begun = cellsOfNewRecord(surface, at.groupValues);
     const made = creates.map((cells) => ({ id: newId(), fields: { ...begun, ...cells } }));
-    const at = { ...(anchorId && { anchorId }), ...(groupValues && { groupValues }) };
     parts.push(createRecords(session, made, at, step));
     tellFiltered(surface, made, show);
   }

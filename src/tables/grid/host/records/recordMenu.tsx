@@ -53,7 +53,7 @@ export function RecordMenu({
   if (count === 0 || (count === 1 && !record)) return null;
 
   const insert = (position: "before" | "after", rows: number) => {
-    const beside = placeBeside(surface, record!, position);
+    const beside = placeBeside(surface, record!.id, position);
     if (rows === 1) onAddRecord(beside);
     else insertRecords(surface, beside, rows, onShowRecord);
   };
