@@ -27,6 +27,7 @@ const host: Record<string, unknown> = {
 const pages = async () => ({
   ...(await import("#src/chat/sessions/sessionCore.ts")),
   ...(await import("#src/chat/sessions/sessionLists.ts")),
+  ...(await import("#src/chat/sessions/unsentWords.ts")),
   ...(await import("#src/chat/sessions/archiveSession.ts")),
   ...(await import("#src/chat/sessions/sessionActions.ts")),
   ...(await import("#src/chat/sessions/archiveWithUndo.tsx")),
@@ -166,6 +167,24 @@ test("an old session that is pinned is always listed, and those above it can sti
     await window.loadOlderSessions(workspace.id);
     expect(idsIn(workspace.id)).toEqual(everything);
   }
+});
+
+test("an old task in which words wait unsent is listed, too", async () => {
+  const { person, workspace, organizationId } = await signIn();
+  const old = await createElsewhere(person, workspace);
+  for (let at = 0; at < 50; at++) await createElsewhere(person, workspace);
+  await vi.waitFor(() => expect(idsIn(workspace.id)).toHaveLength(51));
+  window.changeComposer(`conversation:${old.id}`, { text: "Half a sentence" });
+  await window.runAllResetActions("logout");
+  window.fillAccountsPort({ userId: () => person.id });
+  window.apiService.setAuthToken(person.token);
+  window.useSpaceStore.getState().selectSpace(workspace);
+  await window.loadAllSessions(organizationId);
+  expect(idsIn(workspace.id)).not.toContain(old.id);
+  await window.listUnsentTasks();
+  expect(idsIn(workspace.id)!.at(-1)).toBe(old.id);
+  await window.loadAllSessions(organizationId);
+  expect(idsIn(workspace.id)).toHaveLength(51);
 });
 
 test("a session that is deleted in another window leaves this one, whatever it was doing with it", async () => {

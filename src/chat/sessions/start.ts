@@ -12,6 +12,7 @@ import { fetchLatestMessages } from "./messageLoading.ts";
 import { followWaiting } from "./runNotices.ts";
 import { selectSession, startDraftSessionForSpace } from "./sessionCore.ts";
 import { loadAllSessions, loadSessions } from "./sessionLists.ts";
+import { listUnsentTasks } from "./unsentWords.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerLocalItems } from "#src/shell/localItems.ts";
 import { registerSettingsSections } from "#src/shell/settingsSections.ts";
@@ -89,5 +90,7 @@ function followSpaces(): void {
 
 /** What fails for want of a connection is asked again when it is back. */
 function list(organizationId: string): void {
-  loadAllSessions(organizationId).catch((error) => log.warn("the sessions could not be listed", error));
+  loadAllSessions(organizationId)
+    .then(listUnsentTasks)
+    .catch((error) => log.warn("the sessions could not be listed", error));
 }
