@@ -171,7 +171,6 @@ registerToolCards({
   },
   add_fields: { ...changing, labelKey: "chat:tool.addFields", done: "chat:step.edited" },
   sql_query: query,
-  sql_execute: query,
   read_slides: { ...slides, labelKey: "chat:tool.readSlides", done: "chat:step.read" },
   create_slides: {
     ...slides,
