@@ -47,6 +47,20 @@ test("two windows that need a new token at once spend the refresh token once", a
   expect(changes()).toEqual(["signed-in", "refreshed"]);
 });
 
+test("a new token lasts, though this computer's clock is hours away from the server's", async () => {
+  const { one, refreshes, answer } = twoWindows();
+  const issued = Math.floor(Date.now() / 1000) - 7_200;
+  const accessToken = `h.${btoa(JSON.stringify({ iat: issued, exp: issued + 1800 }))}.s`;
+  await one.save(accessToken, "r1", user("Ada"));
+  expect(await one.isTokenExpiringSoon(5)).toEqual({ success: true, isExpiring: true });
+
+  const refresh = one.refreshAccessToken();
+  await vi.waitFor(() => expect(refreshes).toHaveLength(1));
+  answer({ ...renewed, accessToken });
+  await refresh;
+  expect(await one.isTokenExpiringSoon(5)).toEqual({ success: true, isExpiring: false });
+});
+
 test("a window whose token was renewed by another gets the new one, until that has run out too", async () => {
   const { one, other, refreshes, answer } = twoWindows();
   const lasting = (seconds: number) =>

@@ -19,6 +19,8 @@ export function createAuth(
     onChange(change);
   };
   let refreshing: Promise<Credentials> | undefined;
+  /** How far this computer's clock is ahead of the server's. Known since a token has come from there. */
+  let ahead = 0;
 
   return {
     /** Whose windows these are; empty while nobody is signed in. */
@@ -37,11 +39,8 @@ export function createAuth(
         return { success: current !== null, token: current?.accessToken ?? null };
       },
       async isTokenExpiringSoon(minutes) {
-        const expiry = expiryOf((await store.read())?.accessToken);
-        return {
-          success: expiry !== null,
-          isExpiring: expiry !== null && expiry - Date.now() < minutes * 60_000,
-        };
+        const left = timeLeft((await store.read())?.accessToken);
+        return { success: left !== null, isExpiring: left !== null && left < minutes * 60_000 };
       },
 
       save: (accessToken, refreshToken, user, options) =>
@@ -78,10 +77,23 @@ export function createAuth(
     // another window was faster
     const current = await store.read();
     const isReplaced = failedAccessToken && store.whyRetired(failedAccessToken) === "replaced";
-    if (current && isReplaced && (expiryOf(current.accessToken) ?? 0) > Date.now())
+    if (current && isReplaced && (timeLeft(current.accessToken) ?? 0) > 0)
       return { accessToken: current.accessToken };
-    refreshing ??= refresh(store, refreshSession, emit).finally(() => (refreshing = undefined));
+    refreshing ??= refresh(store, renew, emit).finally(() => (refreshing = undefined));
     return { accessToken: (await refreshing).accessToken };
+  }
+
+  async function renew(refreshToken: string) {
+    const renewed = await refreshSession(refreshToken);
+    const { iat } = claimsOf(renewed.accessToken);
+    if (iat !== undefined) ahead = Date.now() - iat;
+    return renewed;
+  }
+
+  /** In milliseconds. */
+  function timeLeft(accessToken: string | undefined): number | null {
+    const { exp } = claimsOf(accessToken);
+    return exp === undefined ? null : exp + ahead - Date.now();
   }
 }
 
@@ -133,12 +145,15 @@ async function refresh(
   });
 }
 
-/** Milliseconds since 1970, read from the token itself. */
-function expiryOf(accessToken: string | undefined): number | null {
+/** When the token was issued and when it ends, by the server's clock, in milliseconds since 1970. */
+function claimsOf(accessToken = ""): { iat?: number; exp?: number } {
   try {
-    const claims = JSON.parse(Buffer.from(accessToken?.split(".")[1] ?? "", "base64url").toString());
-    return typeof claims.exp === "number" ? claims.exp * 1000 : null;
+    const { iat, exp } = JSON.parse(Buffer.from(accessToken.split(".")[1] ?? "", "base64url").toString());
+    return {
+      ...(typeof iat === "number" && { iat: iat * 1000 }),
+      ...(typeof exp === "number" && { exp: exp * 1000 }),
+    };
   } catch {
-    return null;
+    return {};
   }
 }
