@@ -28,6 +28,8 @@ export interface LinkRecordPickerProps {
   loadRecords: LoadRecords;
   /** The records that are linked now. */
   selected: readonly LinkRecord[];
+  /** For whoever has begun to type before the list was there: they write on. */
+  initialSearch?: string | undefined;
   /** False for a field that links one record at most. */
   multiple?: boolean;
   /** Columns of the list; without them each row shows the record's title. */
@@ -48,12 +50,25 @@ export function LinkRecordPicker({ open, onOpenChange, title, ...rest }: LinkRec
   const t = useKitTexts();
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
-      <DialogContent aria-describedby={undefined} className="h-[min(600px,80vh)] max-w-[800px] gap-0 p-0">
+      <DialogContent
+        aria-describedby={undefined}
+        className="h-[min(600px,80vh)] max-w-[800px] gap-0 p-0"
+        onOpenAutoFocus={rest.initialSearch ? writeOn : undefined}
+      >
         <DialogTitle className="px-4 pt-4 pr-12 pb-3">{title ?? t("linkRecordPicker.title")}</DialogTitle>
         <PickerBody {...rest} onClose={() => onOpenChange(false)} />
       </DialogContent>
     </Dialog>
   );
+}
+
+/** Else the next letter would replace what is there. */
+function writeOn(event: Event) {
+  const field = event.target instanceof Element && event.target.querySelector("input");
+  if (!field) return;
+  event.preventDefault();
+  field.focus();
+  field.setSelectionRange(field.value.length, field.value.length);
 }
 
 interface PickerBodyProps extends Omit<LinkRecordPickerProps, "open" | "onOpenChange" | "title"> {
@@ -63,6 +78,7 @@ interface PickerBodyProps extends Omit<LinkRecordPickerProps, "open" | "onOpenCh
 function PickerBody({
   loadRecords,
   selected,
+  initialSearch = "",
   multiple = true,
   displayColumns = [],
   previewFields = displayColumns,
@@ -74,7 +90,7 @@ function PickerBody({
   const t = useKitTexts();
   const listId = useId();
   const list = useRef<VirtualListHandle>(null);
-  const [search, setSearch] = useState("");
+  const [search, setSearch] = useState(initialSearch);
   const [selectedOnly, setSelectedOnly] = useState(false);
   const [picked, setPicked] = useState(() => new Map(selected.map((record) => [record.id, record])));
   const [highlight, setHighlight] = useState(0);

@@ -17,7 +17,7 @@ interface CellDialogProps {
 }
 
 /** Chooses which records of the other table a cell links. */
-export function LinkDialog({ recordId, field, onClose }: CellDialogProps) {
+export function LinkDialog({ recordId, field, search, onClose }: CellDialogProps & { search?: string }) {
   const { session } = useTableSurface();
   const record = useRecord(recordId);
   const words = useRecordWords();
@@ -26,7 +26,7 @@ export function LinkDialog({ recordId, field, onClose }: CellDialogProps) {
   return (
     <LinkPicker
       tableId={session.tableId}
-      {...{ recordId, field, words, onClose }}
+      {...{ recordId, field, words, search, onClose }}
       selected={listOf(base) as LinkedRecord[]}
       onConfirm={(records) =>
         tellChange(editCells(session, [{ recordId, fieldId: field.id, value: storedLinks(records), base }]))

@@ -506,7 +506,11 @@ export type CellEditor = { base: unknown } & (
   | { kind: "boolean"; value: boolean }
   | { kind: "rating"; value: number; max: number }
   /** Links and files: what opens is the host's. */
-  | { kind: "open"; open(): void }
+  | {
+      kind: "open";
+      /** `typed`: what somebody has begun to write there. */
+      open(typed?: string): void;
+    }
 );
 
 /** A table's `ViewRows` is one. */

@@ -10,7 +10,7 @@ interface EditorScene {
   people: readonly TablePerson[];
   mayAddChoices: boolean;
   /** Links and files have editors of their own. */
-  open(record: TableRecord, field: TableField): void;
+  open(record: TableRecord, field: TableField, typed?: string): void;
 }
 
 /** How a cell is edited; null for what the table fills itself. */
@@ -52,7 +52,7 @@ export function cellEditor(record: TableRecord, field: TableField, scene: Editor
       return { kind: "rating", base, value: Number(value ?? 0), max: maxRating(field) };
     case "link":
     case "attachment":
-      return { kind: "open", base, open: () => scene.open(record, field) };
+      return { kind: "open", base, open: (typed) => scene.open(record, field, typed) };
     case "number":
     case "currency":
     case "percent":

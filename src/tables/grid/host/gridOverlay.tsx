@@ -23,7 +23,7 @@ export type OpenOverlay =
   | { kind: "statisticMenu"; field: TableField; at: Point }
   | { kind: "deleteFields"; fields: readonly TableField[] }
   | { kind: "deleteRecords"; selection: SelectionValue }
-  | { kind: "links"; recordId: string; field: TableField }
+  | { kind: "links"; recordId: string; field: TableField; search: string }
   | { kind: "files"; recordId: string; field: TableField };
 
 export interface OverlayProps {

@@ -198,8 +198,12 @@ export function GridViewBody({ ref, recordId, openedAt, found, onSelectionChange
   const writing = useCellWriting(fields);
   const heldRow = useHeldRow();
 
-  const openCell = (record: TableRecord, field: TableField) =>
-    setOverlay({ kind: field.field_type === "link" ? "links" : "files", recordId: record.id, field });
+  const openCell = (record: TableRecord, field: TableField, typed = "") =>
+    setOverlay(
+      field.field_type === "link"
+        ? { kind: "links", recordId: record.id, field, search: typed }
+        : { kind: "files", recordId: record.id, field },
+    );
 
   const openPart = ([column, row]: CellAddress, id: string) => {
     const field = fields[column];

@@ -374,6 +374,7 @@ export function createGrid(
   on(textarea, "keydown", (event) => keyboard.press(event));
   on(textarea, "compositionstart", () => editing.onTyped(true));
   on(textarea, "input", (event) => editing.onTyped((event as InputEvent).isComposing));
+  on(textarea, "compositionend", () => editing.onTyped(false));
   on(textarea, "beforeinput", (event) => {
     // The browser's own undo would bring back what was typed into another cell.
     if (!editing.session && event.inputType.startsWith("history")) event.preventDefault();

@@ -4,7 +4,7 @@ import { GridCore } from "./core.ts";
 import { CellEditing } from "./editing.ts";
 import { GridSelection } from "./selection.ts";
 
-function openGrid(ids: string[]) {
+function openGrid(ids: string[], more: Partial<GridProps> = {}) {
   const onCellDataChange = vi.fn();
   const onHiddenCellChange = vi.fn();
   const rowsOf = (order: string[]): GridProps["rows"] => ({
@@ -24,6 +24,7 @@ function openGrid(ids: string[]) {
     getCellContent: () => ({ type: "Text", data: "before", displayData: "before" }),
     onCellDataChange,
     onHiddenCellChange,
+    ...more,
   } as unknown as GridProps;
   const nothing = () => undefined;
   const textarea = document.createElement("textarea");
@@ -43,6 +44,11 @@ function openGrid(ids: string[]) {
     core,
     onCellDataChange,
     onHiddenCellChange,
+    /** Behind what is there. */
+    write(letter: string) {
+      textarea.value += letter;
+      editing.onTyped(false);
+    },
     type(text: string) {
       textarea.value = text;
       editing.onTyped(false);
@@ -188,4 +194,18 @@ test("a column that is dragged or gets wider stays the same one when others inse
   expect([core.columnResizeState.columnIndex, core.dragState.ranges]).toEqual([2, dragged]);
   show("z");
   expect([core.columnResizeState.columnIndex, core.dragState.type]).toEqual([-1, "None"]);
+});
+
+test("the list of a cell with links is searched for all that was typed until it came, and the next cell has none of it", () => {
+  const open = vi.fn();
+  const grid = openGrid(["a", "b"], {
+    getCellContent: () => ({ type: "Link", data: [], displayData: "" }),
+    getCellEditor: () => ({ kind: "open", base: null, open }),
+  });
+  grid.core.select([0, 0]);
+  grid.write("L");
+  grid.write("i");
+  grid.core.select([0, 1]);
+  grid.write("M");
+  expect(open.mock.calls).toEqual([["L"], ["Li"], ["M"]]);
 });

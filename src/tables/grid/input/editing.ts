@@ -41,13 +41,13 @@ export class CellEditing {
     this.outside = outside;
   }
 
-  /** By Enter or a double click: with the cell's own text. */
-  open() {
+  /** By Enter or a double click: with the cell's own text. `typed` is what a list elsewhere is searched for. */
+  open(typed?: string) {
     const { activeCell } = this.grid;
     if (!activeCell || this.session || this.grid.isAdrift) return;
     const editor = this.grid.editorOf(activeCell);
     if (!editor) this.grid.props.onReadonlyCellOpen?.(activeCell);
-    else if (editor.kind === "open") editor.open();
+    else if (editor.kind === "open") editor.open(typed);
     else if (editor.kind === "boolean") this.grid.change(activeCell, !editor.value, editor.base);
     else if (editor.kind !== "rating") {
       const { textarea } = this.outside;
@@ -77,20 +77,20 @@ export class CellEditing {
     const isBlank = !isComposing && textarea.value.trim() === "";
     const editor = activeCell && !isBlank && this.takesText() ? this.grid.editorOf(activeCell) : null;
     if (activeCell && editor) this.begin(activeCell, editor);
-    else {
-      textarea.value = "";
-      if (activeCell && !isBlank && this.grid.props.getCellContent(activeCell).type === "Link") this.open();
-    }
+    else if (activeCell && !isBlank && this.grid.props.getCellContent(activeCell).type === "Link") {
+      // until the list has come, more letters follow; an input method's word is one when it ends
+      if (!isComposing) this.open(textarea.value);
+    } else textarea.value = "";
   }
 
   /** The only end of each edit. `value`: what a list or panel has chosen in place of the text. */
   finish(how: "save" | "cancel", value?: { value: unknown }) {
     const { session, grid } = this;
-    if (!session) return;
     const { textarea } = this.outside;
     const typed = textarea.value;
-    this.session = null;
     textarea.value = "";
+    if (!session) return;
+    this.session = null;
     grid.isEditing = false;
     if (how === "save") {
       const changed = value ?? typedValue(session, typed);

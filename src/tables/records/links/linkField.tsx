@@ -60,6 +60,8 @@ export function LinkField({ tableId, recordId, field, value, words, disabled, on
 
 interface LinkPickerProps extends Pick<LinkFieldProps, "tableId" | "recordId" | "field" | "words"> {
   selected: readonly LinkedRecord[];
+  /** What the list begins with. */
+  search?: string | undefined;
   onConfirm: (records: readonly LinkRecord[]) => void;
   onClose: () => void;
 }
@@ -68,7 +70,7 @@ const PAGE = 50;
 
 /** Chooses records of the other table, or makes one there. */
 export function LinkPicker(props: LinkPickerProps) {
-  const { tableId, recordId, field, selected, words, onConfirm, onClose } = props;
+  const { tableId, recordId, field, selected, words, search: begun, onConfirm, onClose } = props;
   const host = useRecordHost();
   const { columns, isRead } = useLinked(tableId, field, []);
   const { foreignTableId } = field.options;
@@ -84,6 +86,7 @@ export function LinkPicker(props: LinkPickerProps) {
       open
       onOpenChange={(isOpen) => !isOpen && onClose()}
       title={field.name}
+      initialSearch={begun}
       selected={selected}
       multiple={!linksOne(field.options)}
       displayColumns={columns.slice(0, 4)}
