@@ -152,6 +152,12 @@ describe("a turn", () => {
       1,
     ],
     [
+      "a limit that lasts for hours, and says until when",
+      [{ status: 429, error: "Too fast", retryAfter: 7_200 }],
+      { error_class: "RATE_LIMITED", error_extras: { retry_at: expect.any(Number) } },
+      1,
+    ],
+    [
       "two empty answers",
       [[{ reasoning: "Hm." }], [], [{ text: "Too late" }]],
       { error_class: "LLM_PROVIDER_ERROR", error_extras: { reason: "no_answer" } },

@@ -11,7 +11,15 @@ export class RunFailure extends Error {
     error_class: RunErrorClass,
     category: RunErrorCategory,
     message: string,
-    { suggested, reason }: { suggested?: string | undefined; reason?: RunErrorReason | undefined } = {},
+    {
+      suggested,
+      reason,
+      retryAfterMs,
+    }: {
+      suggested?: string | undefined;
+      reason?: RunErrorReason | undefined;
+      retryAfterMs?: number | undefined;
+    } = {},
   ) {
     super(message);
     this.info = {
@@ -19,7 +27,13 @@ export class RunFailure extends Error {
       category,
       error_message: message,
       ...(suggested && { suggested_action: suggested }),
-      ...(reason && { error_extras: { reason } }),
+      ...((reason || retryAfterMs) && {
+        error_extras: {
+          ...(reason && { reason }),
+          // the service has said when it goes on
+          ...(retryAfterMs && { retry_at: Date.now() + retryAfterMs }),
+        },
+      }),
       partial_reason: "stream_interrupted",
     };
   }
@@ -31,6 +45,7 @@ export function asRunFailure(error: unknown): RunFailure {
     return new RunFailure(error.errorClass, error.category, error.message, {
       suggested: error.suggestedAction,
       reason: error.reason,
+      retryAfterMs: error.retryAfterMs,
     });
   const isDiskFull = errorCode(error) === "ENOSPC";
   return new RunFailure("INTERNAL", "internal", wordsFor(error), isDiskFull ? { reason: "disk_full" } : {});

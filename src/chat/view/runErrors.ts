@@ -191,6 +191,12 @@ export function buildErrorClassInfo(error: MessageErrorInfo | undefined): ErrorC
 export const wordsOfService = (error: MessageErrorInfo | undefined): string | undefined =>
   error && !reasonOf(error) ? error.error_message : undefined;
 
+/** When the service takes requests again, where it has said so and that is yet to come. */
+export function waitsUntil({ error_extras }: MessageErrorInfo = {}): number | undefined {
+  const at = error_extras?.["retry_at"];
+  return typeof at === "number" && at > Date.now() ? at : undefined;
+}
+
 const reasonOf = ({ error_extras }: MessageErrorInfo) =>
   text(error_extras?.["reason"]) as RunErrorReason | undefined;
 

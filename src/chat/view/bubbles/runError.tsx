@@ -9,8 +9,9 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useAgentSettingsSheetStore } from "#src/spaces/useAgentSettingsSheetStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
+import { formatSmartTime } from "#src/ui/times.ts";
 import { useModelSettings, useSettingsPage } from "../settingsPages.ts";
-import { buildErrorClassInfo, wordsOfService } from "../runErrors.ts";
+import { buildErrorClassInfo, waitsUntil, wordsOfService } from "../runErrors.ts";
 
 export interface RunErrorProps {
   /** The turn's last message, which holds what went wrong. */
@@ -20,7 +21,7 @@ export interface RunErrorProps {
 
 /** Why the agent stopped, and what helps. */
 export function RunError({ message, sessionId }: RunErrorProps) {
-  const { t } = useTranslation("chat");
+  const { t, i18n } = useTranslation("chat");
   const [isSending, setSending] = useState(false);
   const openSettings = useModelSettings();
   const openUsage = useSettingsPage("usage");
@@ -31,6 +32,7 @@ export function RunError({ message, sessionId }: RunErrorProps) {
   const info = message.error_info_json;
   const error = buildErrorClassInfo(info);
   if (!error) return null;
+  const until = waitsUntil(info);
   const goOn = async () => {
     setSending(true);
     const text = t("runError.goOn", "请继续。");
@@ -44,7 +46,13 @@ export function RunError({ message, sessionId }: RunErrorProps) {
         title={t(error.titleKey)}
         description={
           <>
-            <p>{t(error.suggestionKey)}</p>
+            <p>
+              {until
+                ? t("runError.until", "内容都已保留。{{time}} 起可以继续。", {
+                    time: formatSmartTime(until, i18n.language),
+                  })
+                : t(error.suggestionKey)}
+            </p>
             {wordsOfService(info) && (
               <p className="mt-1 text-sm [overflow-wrap:anywhere] select-text">{wordsOfService(info)}</p>
             )}
