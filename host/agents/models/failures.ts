@@ -93,7 +93,7 @@ export function asModelFailure(error: unknown): ModelFailure {
   const reason = isFromService ? undefined : BY_CODE[codeIn(responseBody)];
   if (reason) return new ModelFailure("This model can't be used now.", "limit", { reason });
   const refusal = readRefusal({ status, headers: responseHeaders, body: responseBody });
-  return failureFrom({ ...refusal, message: refusal.message || error.message }, isFromService);
+  return failureFrom({ ...refusal, message: refusal.message || error.message }, isFromService, status);
 }
 
 export function brokenOff(kind: "service" | "network" | "stalled"): ModelFailure {
@@ -125,11 +125,15 @@ const UNTOLD: Partial<Record<string, "service" | "network">> = {
   AI_InvalidResponseDataError: "network",
 };
 
-function failureFrom({ kind, message, ...more }: ServiceRefusal, isFromService: boolean): ModelFailure {
+function failureFrom(
+  { kind, message, ...more }: ServiceRefusal,
+  isFromService: boolean,
+  status = 500,
+): ModelFailure {
   if (kind === "tooLong") return new ModelFailure(message, "refused", { ...more, isTooLong: true });
-  // the backend couldn't reach the service
+  // the backend couldn't reach the service, unless it has failed itself
   if (kind === "service" && !isFromService)
-    return new ModelFailure(message, "network", { ...more, isUnreachable: true });
+    return new ModelFailure(message, "network", { ...more, isUnreachable: status > 500 });
   return new ModelFailure(message, FAILURES[kind], more);
 }
 
