@@ -5,7 +5,7 @@ const SIGN = 24;
 
 type Offsets = Pick<ScrollState, "scrollLeft" | "scrollTop">;
 
-/** Where a cell stands, by its linear row; nothing when its upper right corner is out of sight. */
+/** What shows of a cell, by its linear row; nothing when its upper right corner is out of sight. */
 export function boxInSight(
   [column, row]: CellAddress,
   geometry: GridGeometry,
@@ -14,13 +14,16 @@ export function boxInSight(
   const across = columnInSight(column, geometry, scroll);
   const y = geometry.getRowOffset(row) - scroll.scrollTop;
   const isDown = y >= geometry.rowInitSize - 4 && y <= geometry.containerHeight - SIGN;
-  return across && isDown ? { ...across, y, height: geometry.getRowHeight(row) } : undefined;
+  const height = Math.min(geometry.getRowHeight(row), geometry.containerHeight - y);
+  return across && isDown ? { ...across, y, height } : undefined;
 }
 
 export function columnInSight(column: number, geometry: GridGeometry, { scrollLeft }: Offsets) {
-  const x = geometry.getColumnRelativeOffset(column, scrollLeft);
-  const width = geometry.getColumnWidth(column);
-  const isFrozen = column < geometry.freezeColumnCount;
-  const isShown = x + width - SIGN >= geometry.freezeRegionWidth && x <= geometry.containerWidth;
-  return isFrozen || isShown ? { x, width } : undefined;
+  const left = geometry.getColumnRelativeOffset(column, scrollLeft);
+  const right = left + geometry.getColumnWidth(column);
+  if (column < geometry.freezeColumnCount) return { x: left, width: right - left };
+  if (right - SIGN < geometry.freezeRegionWidth || left > geometry.containerWidth) return undefined;
+  // the rest lies below the frozen columns
+  const x = Math.max(left, geometry.freezeRegionWidth);
+  return { x, width: right - x };
 }

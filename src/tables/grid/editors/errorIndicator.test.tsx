@@ -1,6 +1,7 @@
 import { fireEvent, render, screen } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { testGeometry } from "../input/testGrid.ts";
+import { columnInSight } from "./boxInSight.ts";
 import { ErrorIndicator, type PlacedCellError } from "./errorIndicator.tsx";
 
 const { coordInstance } = testGeometry();
@@ -38,4 +39,6 @@ test("each cell's sign shows what went wrong there, until something else is pres
 test("cells below the frozen columns and behind the edges have no sign", () => {
   // the second column ends 20 px beside the frozen one
   expect(show([errorAt(0, 1), errorAt(1, 1), errorAt(2, 1), errorAt(2, 15)], 130)).toHaveLength(2);
+  // one that is half below them is marked where it shows
+  expect(columnInSight(1, coordInstance, { scrollLeft: 100, scrollTop: 0 })).toEqual({ x: 214, width: 50 });
 });
