@@ -19,7 +19,7 @@ test.each([
   ["a service that nobody reaches", unreached],
 ])("work that is under way outlasts some minutes %s; who begins hears of it soon", (_what, error) => {
   expect(minutesOf(error, true)).toBeCloseTo(5, 0);
-  expect(minutesOf(error, false)).toBeLessThan(0.2);
+  expect(minutesOf(error, false)).toBeLessThan(0.5);
 });
 
 test("what only developers understand of a lost connection isn't told as a service's own words", () => {

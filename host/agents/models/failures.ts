@@ -165,11 +165,11 @@ export function failureOfEnd(stopReason: string, hasCalls: boolean, hasWords: bo
 const WAITS_MS = [1_000, 2_000, 4_000];
 /** A computer that has woken up, or changes its place, has no network for a while. */
 const WAITS_FOR_NETWORK_MS = [1_000, 5_000, 20_000];
+/** Nobody's long work shall end with that: five minutes in all. */
+const WAITS_UNDER_WAY_MS = [...WAITS_FOR_NETWORK_MS, ...Array<number>(9).fill(30_000)];
 /** Limits count by the minute. */
 const WAITS_OF_BUSY_MS = [2_000, 15_000, 45_000];
 const MAX_WAIT_MS = 90_000;
-/** People take their computer from one network to the next while an agent works: five minutes in all. */
-const WAITS_OF_LOST_MS = [1_000, 2_000, 4_000, 8_000, 15_000, ...Array<number>(9).fill(30_000)];
 
 /**
  * How long to wait before the next try; null when trying again is no use. `isUnderWay`: the model has answered in this
@@ -180,7 +180,7 @@ export function waitBeforeRepeat(
   failures: number,
   isUnderWay: boolean,
 ): number | null {
-  if (failure.isUnreachable && isUnderWay) return WAITS_OF_LOST_MS[failures - 1] ?? null;
+  if (failure.isUnreachable && isUnderWay) return WAITS_UNDER_WAY_MS[failures - 1] ?? null;
   const { category, reason, retryAfterMs: wished } = failure;
   // some say nothing now and then; who does it twice has nothing to say
   if (reason === "no_answer" && failures > 1) return null;
