@@ -294,12 +294,13 @@ test("a window that ends while nothing can be saved leaves its pages for the nex
   write(pane, 0, "Ann's aims");
   // before the window hears that it ends: a crash says nothing
   await eventually(async () => expect(await window.listLeftPages()).toHaveLength(1));
+  write(pane, 2, "Ann's costs");
   await closeHere();
 
   wire.mend();
   await signIn();
   const back = await openHere(id);
-  await eventually(() => expect(shownIn(back)).toBe("Ann's aims|Budget|Costs"));
+  await eventually(() => expect(shownIn(back)).toBe("Ann's aims|Budget|Ann's costs"));
   await eventually(async () => expect(await window.listLeftPages()).toEqual([]));
   expect(await draftsOf(id)).toEqual([]);
 });

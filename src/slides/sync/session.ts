@@ -97,14 +97,16 @@ async function close(paneKey: string): Promise<void> {
   const pane = panes.get(paneKey);
   if (!pane) return;
   clearTimeout(pane.release);
-  panes.delete(paneKey);
-  pane.end();
   const { projectId } = pane.session;
   const shared = sessions.get(projectId);
+  const isLast = shared?.panes.size === 1;
+  // what isn't saved yet is read from the last pane
+  const ended = isLast ? shared.session.end() : undefined;
   shared?.panes.delete(paneKey);
-  if (shared?.panes.size !== 0) return;
-  sessions.delete(projectId);
-  await shared.session.end();
+  if (isLast) sessions.delete(projectId);
+  panes.delete(paneKey);
+  pane.end();
+  await ended;
 }
 
 /** Whichever document the session has, the pane's deck is equal to it, and shows how its edits are doing. */
