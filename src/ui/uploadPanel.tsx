@@ -36,7 +36,7 @@ export function UploadFloatPanel({ isAboveField = false }: UploadFloatPanelProps
 
   const active = tasks.filter(isActive).length;
   const failed = tasks.filter((task) => task.status === "failed").length;
-  if (active + failed === 0) return null;
+  const hasFinished = active === 0 && tasks.some(({ status }) => status === "completed");
   const summary =
     active === 0
       ? t("upload.failedCount", { count: failed, defaultValue: "{{count}} 个文件上传失败" })
@@ -47,7 +47,7 @@ export function UploadFloatPanel({ isAboveField = false }: UploadFloatPanelProps
             failed,
             defaultValue: "{{active}} 个文件上传中，{{failed}} 个失败",
           });
-  return (
+  const panel = active + failed > 0 && (
     <section
       aria-label={summary}
       className={cx(
@@ -87,6 +87,15 @@ export function UploadFloatPanel({ isAboveField = false }: UploadFloatPanelProps
         </ul>
       )}
     </section>
+  );
+  return (
+    <>
+      {/* heard over dialogs, too, where most files are chosen */}
+      <span aria-live="polite" className="sr-only">
+        {hasFinished && t("upload.finished", "上传完成")}
+      </span>
+      {panel}
+    </>
   );
 }
 

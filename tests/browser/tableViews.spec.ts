@@ -196,6 +196,13 @@ test("by keyboard people stay where they work: at a new view, after a field's se
   await page.keyboard.press("Escape");
   await expect(page.getByRole("main").locator(":focus")).toBeVisible();
 
+  await page.getByRole("button", { name: "筛选", exact: true }).press("Enter");
+  const addCondition = page.getByRole("button", { name: "添加条件" });
+  await addCondition.press("Enter");
+  await page.getByRole("button", { name: "删除规则" }).press("Enter");
+  await expect(addCondition).toBeFocused();
+  await page.keyboard.press("Escape");
+
   await page.reload();
   await hasStarted(page);
   await expect(page.getByRole("main").locator(":focus")).toBeVisible();

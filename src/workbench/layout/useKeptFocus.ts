@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { hideRing, isFocusLost } from "#src/ui/focus.ts";
+import { hideRing, isFocusLost, tabStopsIn } from "#src/ui/focus.ts";
 import { wasPointerUsedLast } from "#src/ui/lastInput.ts";
 import { ancestorsOf, areaAround, areasInSight, aroundLastPlace, enterArea, isInSight } from "./areas.ts";
 
@@ -70,9 +70,14 @@ function goOn(moved: HTMLElement | undefined, around: readonly HTMLElement[], or
   // an overlay that is still there keeps them: what lies behind it is no place to go to
   const isThere = (one: HTMLElement) => !one.matches("html, body") && isInSight(one);
   const stays = around.filter(isThere);
-  const isInOverlay = stays.some((one) => one.matches("[role=dialog]"));
+  const overlay = stays.findIndex((one) => one.matches("[role=dialog]"));
+  const inOverlay = stays.slice(0, overlay + 1).flatMap((one) => tabStopsIn(one).slice(0, 1));
+  if (inOverlay[0]) {
+    inOverlay[0].focus();
+    return true;
+  }
   // one that went at once, as with its table's settings, leaves only the layer in which it stood
-  const near = isInOverlay ? stays : [...stays, ...aroundLastPlace().filter(isThere)];
+  const near = overlay >= 0 ? stays : [...stays, ...aroundLastPlace().filter(isThere)];
   for (const element of near) {
     const within = areas.filter((one) => element.contains(one));
     const area = areaAround(element, areas) ?? within.find((one) => one.closest("main")) ?? within[0];

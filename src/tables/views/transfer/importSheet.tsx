@@ -162,9 +162,10 @@ function Templates() {
       toast.error(failureText(error, t("errors.templateDownloadFailed", "模板下载失败，请重试")));
     }
   };
+  const title = t("importDialog.template", "下载空白模板");
   return (
-    <section className="flex flex-col gap-2">
-      <h3 className="text-sm font-semibold">{t("importDialog.template", "下载空白模板")}</h3>
+    <section aria-label={title} className="flex flex-col gap-2">
+      <h3 className="text-sm font-semibold">{title}</h3>
       <div className="flex gap-2">
         {TEMPLATES.map(({ format, label }) => (
           <Button key={format} onClick={() => void save(format)}>
