@@ -24,6 +24,8 @@ export function useTableUndoRedo(isActive: boolean): (step: UndoStep) => Promise
           step === "undo"
             ? t("toolbar.noUndoOperations", "没有可撤销的操作")
             : t("toolbar.noRedoOperations", "没有可重做的操作"),
+          // keys are pressed again and again
+          { id: "table-undo" },
         );
       else if (skipped.length > 0)
         toast.warning(
