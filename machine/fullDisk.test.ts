@@ -1,8 +1,10 @@
 import { spawnSync } from "node:child_process";
+import { constants } from "node:os";
 import { expect, test } from "vitest";
 
 test.each([
   ["a full disk", { errcode: 13 }, 0],
+  ["a person's share that is used up", { errno: -constants.errno.EDQUOT }, 0],
   ["any other failure", { errcode: 11 }, 7],
 ])("of what nobody waits for, %s ends the program only if it must", (_name, failure, status) => {
   const code = `

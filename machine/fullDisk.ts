@@ -1,9 +1,18 @@
-const SQLITE_FULL = 13;
+import { constants } from "node:os";
 
-/** As the system or the database says it. */
+const SQLITE_FULL = 13;
+/** So the database speaks of a person's share that is used up. */
+const SQLITE_CANT_WRITE = 778;
+
+/** As the system or the database says it. On a shared disk a person's own share may be full, which Node has no code for. */
 export function isDiskFull(error: unknown): boolean {
-  const { code, errcode } = (error ?? {}) as { code?: string; errcode?: number };
-  return code === "ENOSPC" || errcode === SQLITE_FULL;
+  const { code, errno, errcode } = (error ?? {}) as { code?: string; errno?: number; errcode?: number };
+  return (
+    code === "ENOSPC" ||
+    errno === -constants.errno.EDQUOT ||
+    errcode === SQLITE_FULL ||
+    errcode === SQLITE_CANT_WRITE
+  );
 }
 
 /**

@@ -1,3 +1,4 @@
+import { isDiskFull } from "#machine/fullDisk.ts";
 import type { Outcome } from "#protocol/host/envelope.ts";
 
 /** A failure that the page may tell apart: its code, message and detail cross the bridge as they stand. */
@@ -26,5 +27,7 @@ export async function attempt<Result extends object>(task: () => Promise<Result>
 export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** The system's word for what went wrong, such as "ENOENT". */
-export const errorCode = (error: unknown) =>
-  error instanceof Error && "code" in error && typeof error.code === "string" ? error.code : undefined;
+export function errorCode(error: unknown): string | undefined {
+  if (!(error instanceof Error && "code" in error && typeof error.code === "string")) return undefined;
+  return isDiskFull(error) ? "ENOSPC" : error.code;
+}
