@@ -17,7 +17,7 @@ export function ProjectGallery({ organizationId }: { organizationId: string }) {
   const create = () => setIsCreating(true);
   return (
     <div className="flex min-h-0 flex-1 flex-col overflow-y-auto">
-      <div className="flex w-full max-w-[1080px] flex-1 flex-col gap-5 px-5 py-6">
+      <div className="flex flex-1 flex-col gap-5 px-5 py-6">
         {projects.length > 0 && (
           <header className="flex items-start gap-3">
             <div className="min-w-0 flex-1">

@@ -154,7 +154,7 @@ function ProjectTabStrip({ tabs, activeId, onShow }: ProjectTabStripProps) {
             onFocus={() => !isActive && activeId !== null && onShow(id)}
             onClick={() => onShow(id)}
             className={cx(
-              "h-7 shrink-0 rounded-control px-2 focus-visible:outline-2 focus-visible:outline-ring",
+              "h-7 shrink-0 rounded-control px-2 text-sm focus-visible:outline-2 focus-visible:outline-ring",
               isActive ? "bg-selected" : "text-muted hover:bg-hover",
             )}
           >

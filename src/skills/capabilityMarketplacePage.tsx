@@ -29,7 +29,7 @@ export default function CapabilityMarketplacePage() {
       data-testid="capability-marketplace-page"
       className="flex-1"
     >
-      <header className="flex h-10 shrink-0 items-center gap-4 border-b border-line px-4">
+      <header className="flex h-10 shrink-0 items-center gap-4 border-b border-line pr-2 pl-5">
         <h1 className="text-lg font-semibold">
           {tabs.length > 2
             ? t("skills.marketplace.title", "专家、Skill 和连接器")
@@ -64,7 +64,7 @@ export default function CapabilityMarketplacePage() {
 function ForAgent({ agent }: { agent: Agent }) {
   const { t } = useTranslation("context");
   return (
-    <div className="flex h-10 shrink-0 items-center gap-2 border-b border-line bg-sunken px-4">
+    <div className="flex h-10 shrink-0 items-center gap-2 border-b border-line bg-sunken px-5">
       <AgentAvatar avatar={agent.avatar} size={24} />
       <span className="min-w-0 flex-1 truncate">
         {t("skills.forAgent.title", "为「{{name}}」选择", { name: agent.name })}

@@ -58,10 +58,21 @@ export function chipColorsInDark({
   };
 }
 
+/** Black words on soft chips would be the loudest of their row: there they have the chip's hue. */
+export function chipColorsInLight({
+  backgroundColor,
+  color,
+}: ReturnType<typeof choiceChipColors>): ReturnType<typeof choiceChipColors> {
+  const { r, g, b } = hexToRgb(backgroundColor);
+  if (luminanceOf([r, g, b]) < 0.5) return { backgroundColor, color };
+  return { backgroundColor, color: `oklch(from ${backgroundColor} 0.37 min(c * 2, 0.085) h)` };
+}
+
 /** For what the page draws itself, in either look. */
 export function choiceChipStyle(choice: ColoredChoice): ReturnType<typeof choiceChipColors> {
-  const light = choiceChipColors(choice);
-  const dark = chipColorsInDark(light);
+  const chosen = choiceChipColors(choice);
+  const light = chipColorsInLight(chosen);
+  const dark = chipColorsInDark(chosen);
   return {
     backgroundColor: `light-dark(${light.backgroundColor}, ${dark.backgroundColor})`,
     color: `light-dark(${light.color}, ${dark.color})`,

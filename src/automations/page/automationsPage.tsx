@@ -56,7 +56,7 @@ export default function AutomationsPage() {
   const View = VIEWS[viewMode];
   return (
     <>
-      <header className="flex h-10 shrink-0 items-center gap-4 border-b border-line pr-2 pl-4">
+      <header className="flex h-10 shrink-0 items-center gap-4 border-b border-line pr-2 pl-5">
         <h1 className="truncate text-lg font-semibold">{t("panel.header", "自动化")}</h1>
         <span className="flex-1" />
         {Boolean(trackers?.length) && (

@@ -115,7 +115,7 @@ function DayName({ day, hasWeekday, isToday }: { day: Date; hasWeekday: boolean;
   return (
     <time
       aria-current={isToday ? "date" : undefined}
-      className={cx("px-1 text-sm tabular-nums", isToday ? "font-semibold text-accent" : "text-muted")}
+      className={cx("px-1 text-sm tabular-nums", isToday ? "font-semibold" : "text-muted")}
     >
       {hasWeekday && `${day.toLocaleDateString(i18n.language, { weekday: "short" })} `}
       {day.getDate()}

@@ -179,7 +179,7 @@ function ToolRow({ connection, agentId, disabled, onOpen, onToggle }: ToolRowPro
   const isOn = attachedAgentIds.includes(agentId);
   const isReady = lifecycle === "ready";
   return (
-    <li className="relative flex min-h-11 items-center gap-3 px-4 hover:bg-hover">
+    <li className="relative flex min-h-11 items-center gap-3 pr-2 pl-4 hover:bg-hover">
       <ConnectorBrandIcon
         query={{ name, endpointUrl: endpointUrlOf(connection), commandArgs: args }}
         size={28}

@@ -144,7 +144,7 @@ export function IMMessageList({ conversationId, isInSight }: IMMessageListProps)
     );
   return (
     <IMScrollLockProvider scrollerRef={box}>
-      <div className="relative flex min-h-0 flex-1 flex-col">
+      <div className="@container/list relative flex min-h-0 flex-1 flex-col">
         <div
           ref={box}
           role="log"
@@ -159,12 +159,12 @@ export function IMMessageList({ conversationId, isInSight }: IMMessageListProps)
             markRead();
           }}
           // as wide as the field below, also once there is a scrollbar
-          className="relative min-h-0 flex-1 overflow-y-auto -outline-offset-2 [scrollbar-gutter:stable_both-edges]"
+          className="relative min-h-0 flex-1 overflow-x-hidden overflow-y-auto -outline-offset-2 [scrollbar-gutter:stable_both-edges]"
         >
           <div
             ref={content}
             onClickCapture={({ target }) => viewport.onPress(target as Element)}
-            className="mx-auto w-full max-w-190 px-5 py-4"
+            className="conversation-column py-4"
           >
             <div style={{ height: drawn.above }} />
             {rows.slice(drawn.first, drawn.end).map((row) => (

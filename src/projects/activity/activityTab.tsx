@@ -32,7 +32,7 @@ export function ProjectActivityTab({ project }: { project: ProjectRecord }) {
   const activities = data?.pages.flatMap((page) => page.activities) ?? [];
   return (
     <div className="min-h-0 flex-1 overflow-y-auto">
-      <div className="flex max-w-[760px] flex-col gap-3 px-5 py-6">
+      <div className="flex max-w-[800px] flex-col gap-3 px-10 py-6">
         {error && (
           <LoadFailure
             title={failureText(error, t("feed.loadFailed", "动态流加载失败"))}

@@ -23,7 +23,7 @@ export function ProjectMembersTab({ project }: { project: ProjectRecord }) {
   }, [project.organization_id]);
   return (
     <div className="min-h-0 flex-1 overflow-y-auto">
-      <div className="flex max-w-[760px] flex-col gap-5 px-5 py-6">
+      <div className="flex max-w-[800px] flex-col gap-5 px-10 py-6">
         <TeamSpaceMembersSection project={project} />
         <DefaultExecutionPosition project={project} />
         <ListCard title={t("members.agents", "我的 Agent（任务中选用）")}>

@@ -20,7 +20,7 @@ export function ProjectSettings({ project }: { project: ProjectRecord }) {
   const { t } = useTranslation(["project", "space"]);
   return (
     <div className="min-h-0 flex-1 overflow-y-auto">
-      <div className="flex max-w-[760px] flex-col gap-5 px-5 py-6">
+      <div className="flex max-w-[800px] flex-col gap-5 px-10 py-6">
         <ProfileForm key={project.id} project={project} />
         <DefaultExecutionPosition project={project} />
         <section aria-label={t("space:tabs.archived", "归档对话")} className="flex flex-col gap-2">

@@ -75,8 +75,8 @@ function DocumentOutlinePreview({ lines }: { lines: readonly OutlineLine[] }) {
 const LOOKS: Record<OutlineLine["kind"], string> = {
   h1: "font-semibold",
   h2: "font-semibold",
-  h3: "font-medium",
-  quote: "border-l-2 border-line pl-2 text-muted italic",
+  h3: "font-semibold",
+  quote: "border-l-2 border-line pl-2 text-muted",
   list: "pl-3 text-muted before:-ml-3 before:inline-block before:w-3 before:content-['•']",
   body: "text-muted",
 };
@@ -92,7 +92,7 @@ function TableSnapshotPreview({ snapshot }: { snapshot: NonNullable<ResourceCard
         <thead>
           <tr>
             {columns.map(({ key, label }) => (
-              <th key={key} className="truncate border-b border-line py-1 pr-2 text-left font-medium">
+              <th key={key} className="truncate border-b border-line py-1 pr-2 text-left font-semibold">
                 {label}
               </th>
             ))}

@@ -35,7 +35,7 @@ export function CarriedSkillRow({
   const isOn = link.enabled && link.user_enabled && skill.meta?.["has_changed"] !== true;
   const gate = !link.user_enabled && t("skills.agentSkills.userGateOff", "总闸关");
   return (
-    <div className="group/skill relative flex min-h-11 items-center gap-3 px-4 hover:bg-hover">
+    <div className="group/skill relative flex min-h-11 items-center gap-3 pr-2 pl-4 hover:bg-hover">
       <SkillSign skill={skill} />
       <div className={cx("min-w-0 flex-1", !isOn && "text-muted")}>
         <button

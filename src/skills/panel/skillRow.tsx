@@ -46,8 +46,8 @@ export function SkillRow({ skill, isDimmed, badges, notice, onOpen, entries = []
       </div>
       {/* above the surface that opens the skill */}
       <div className="relative flex shrink-0 items-center gap-2">
-        {children}
         <SkillRowActionsMenu name={name} entries={entries} />
+        {children}
       </div>
     </div>
   );
@@ -56,7 +56,7 @@ export function SkillRow({ skill, isDimmed, badges, notice, onOpen, entries = []
 /** Without entries there is no button. */
 export function SkillRowActionsMenu({ name, entries }: { name: string; entries: readonly MenuEntry[] }) {
   const { t } = useTranslation("context");
-  if (!entries.some((entry) => typeof entry === "object")) return <span className="w-7" />;
+  if (!entries.some((entry) => typeof entry === "object")) return null;
   return (
     <MoreMenu label={t("skills.panel.moreActions", "更多操作")} aria-description={name} entries={entries} />
   );

@@ -1,16 +1,21 @@
 import {
+  AppWindow,
   ChartColumn,
   CodeXml,
   FileText,
   type LucideIcon,
   Palette,
+  Presentation,
   Puzzle,
   Search,
   Store,
+  Table2,
+  Timer,
   Workflow,
 } from "lucide-react";
 import type { SkillRecord } from "#protocol/api/skills.ts";
 import { getSkillCategoryGroup, type SkillCategoryGroupId } from "#protocol/skills/skillSemver.ts";
+import { skillKeyToLocalSlug } from "#protocol/skills/names.ts";
 import { cx } from "#src/ui/className.ts";
 import { isBuiltInSkill } from "../catalog/records.ts";
 
@@ -24,10 +29,21 @@ const SIGNS: Record<SkillCategoryGroupId, LucideIcon> = {
   business_misc: Store,
 };
 
+/** Norvane's own are about things that have a sign everywhere. */
+const OF_BUILT_IN: Readonly<Record<string, LucideIcon>> = {
+  automations: Timer,
+  nimlets: AppWindow,
+  slides: Presentation,
+  tables: Table2,
+  "writing-skills": Puzzle,
+};
+
 /** What people gave their skill, or the sign of its category. The name stands beside it. */
 export function SkillSign({ skill, className }: { skill: SkillRecord; className?: string }) {
   const group = getSkillCategoryGroup(skill.category);
-  const Sign = group ? SIGNS[group] : Puzzle;
+  const isBuiltIn = isBuiltInSkill(skill);
+  const own = isBuiltIn ? OF_BUILT_IN[skillKeyToLocalSlug(skill.skill_key ?? "")] : undefined;
+  const Sign = own ?? (group ? SIGNS[group] : Puzzle);
   return (
     <span
       aria-hidden
@@ -36,7 +52,7 @@ export function SkillSign({ skill, className }: { skill: SkillRecord; className?
         className,
       )}
     >
-      {skill.emoji && !isBuiltInSkill(skill) ? skill.emoji : <Sign size={16} />}
+      {skill.emoji && !isBuiltIn ? skill.emoji : <Sign size={16} />}
     </span>
   );
 }

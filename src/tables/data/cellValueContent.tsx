@@ -36,7 +36,6 @@ export function CellValueContent({ field, value, words, isSingleLine = false }: 
           ))}
         </span>
       );
-    case "date":
     case "attachment":
       return (
         <Words
@@ -45,6 +44,7 @@ export function CellValueContent({ field, value, words, isSingleLine = false }: 
           className={type === "link" ? undefined : "text-muted"}
         />
       );
+    case "date":
     case "number":
       return <Words isSingleLine={isSingleLine} text={text} className="tabular-nums" />;
     default:
@@ -86,7 +86,12 @@ function CheckedMark({ isChecked }: { isChecked: boolean }) {
 
 function Stars({ count, label }: { count: number; label: string }) {
   return (
-    <span role="img" aria-label={label} title={label} className="inline-flex text-warning-mark">
+    <span
+      role="img"
+      aria-label={label}
+      title={label}
+      className="inline-flex h-[1lh] items-center align-top text-warning-mark"
+    >
       {Array.from({ length: Math.min(count, MOST_STARS) }, (_, index) => (
         <Star key={index} size={14} fill="currentColor" aria-hidden />
       ))}

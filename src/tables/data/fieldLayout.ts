@@ -5,6 +5,8 @@ import { keepEntries } from "#src/services/byId.ts";
 type Layout = Pick<TableView, "visible_fields" | "field_order" | "column_meta">;
 
 const DEFAULT_WIDTH = 150;
+/** Titles are sentences, and the number of comments stands behind them. */
+const TITLE_WIDTH = 208;
 
 /** All fields in the order of the view; those of which it says nothing come last, as the table has them. */
 export function orderFieldsByColumnMeta(
@@ -83,7 +85,7 @@ export function resolveColumnWidth(
   const width = [column_meta[field.id]?.width, ofView, field.width].find(
     (one): one is number => typeof one === "number" && Number.isFinite(one) && one > 0,
   );
-  return Math.round(width ?? DEFAULT_WIDTH);
+  return Math.round(width ?? (field.is_primary ? TITLE_WIDTH : DEFAULT_WIDTH));
 }
 
 /** The whole order after the visible ones have changed places: hidden fields stay where they are. */

@@ -35,8 +35,9 @@ export function TableToolbar({ isPaneActive, children, searchField, onAdd }: Tab
         {mayChange && <UndoButtons isPaneActive={isPaneActive} />}
         {mayChange && (
           <Button
-            variant="ghost"
-            icon={<Plus size={16} />}
+            variant="quiet"
+            size="small"
+            icon={<Plus size={14} />}
             aria-label={t("toolbar.addRecord", "添加记录")}
             className="@max-[680px]/grid:px-1.5"
             onClick={onAdd}
@@ -62,18 +63,20 @@ function UndoButtons({ isPaneActive }: { isPaneActive: boolean }) {
   return (
     <>
       <IconButton
+        size="small"
         label={t("toolbar.undo", "撤销")}
         disabled={!canUndo || isBusy}
         onClick={() => void go("undo")}
       >
-        <Undo2 size={16} />
+        <Undo2 size={14} />
       </IconButton>
       <IconButton
+        size="small"
         label={t("toolbar.redo", "重做")}
         disabled={!canRedo || isBusy}
         onClick={() => void go("redo")}
       >
-        <Redo2 size={16} />
+        <Redo2 size={14} />
       </IconButton>
     </>
   );
@@ -107,8 +110,8 @@ function RecordSearch({ isPaneActive }: { isPaneActive: boolean }) {
   }, [surface, isOpen, typed]);
   if (!isOpen)
     return (
-      <IconButton label={t("toolbar.search", "搜索")} onClick={open}>
-        <Search size={16} />
+      <IconButton size="small" label={t("toolbar.search", "搜索")} onClick={open}>
+        <Search size={14} />
       </IconButton>
     );
   return (

@@ -58,7 +58,7 @@ export function ViewOperatorBar() {
     <div className="flex min-w-0 items-center gap-0.5 @max-[480px]/grid:flex-wrap">
       {view_type !== "kanban" && view_type !== "calendar" && <FoundRows view={view} />}
       <QueryButton
-        icon={<ListFilter size={16} />}
+        icon={<ListFilter size={14} />}
         label={t("filter.title", "筛选")}
         state={inForce || ""}
         isWide
@@ -74,7 +74,7 @@ export function ViewOperatorBar() {
       </QueryButton>
       {view_type === "kanban" && (
         <FieldButton
-          icon={<Group size={16} />}
+          icon={<Group size={14} />}
           label={t("group.title", "分组")}
           fields={[
             ...ordered.filter(makesColumns),
@@ -90,7 +90,7 @@ export function ViewOperatorBar() {
       )}
       {view_type === "calendar" && (
         <FieldButton
-          icon={<Calendar size={16} />}
+          icon={<Calendar size={14} />}
           label={t("editor.calendar.dateLabel", "日期字段")}
           fields={ordered.filter(({ field_type }) => classOfField(field_type) === "date")}
           chosenId={view.config.date_field}
@@ -100,7 +100,7 @@ export function ViewOperatorBar() {
       )}
       {asks.includes("groups") && (
         <QueryButton
-          icon={<Group size={16} />}
+          icon={<Group size={14} />}
           label={t("group.title", "分组")}
           state={namesOf(groups, fields)}
         >
@@ -118,7 +118,7 @@ export function ViewOperatorBar() {
       )}
       {asks.includes("sorts") && (
         <QueryButton
-          icon={<ArrowUpDown size={16} />}
+          icon={<ArrowUpDown size={14} />}
           label={t("sort.title", "排序")}
           state={namesOf(sorts, fields)}
         >
@@ -134,7 +134,7 @@ export function ViewOperatorBar() {
       )}
       {asks.includes("fields") && (
         <QueryButton
-          icon={<Eye size={16} />}
+          icon={<Eye size={14} />}
           label={t("fieldsPanel.title", "字段")}
           state={hidden > 0 ? t("fieldsPanel.hidden", "隐藏 {{count}} 个", { count: hidden }) : ""}
           disabled={isLocked && !mayChangeFields}
@@ -209,7 +209,8 @@ function FieldButton({ icon, label, fields, chosenId, disabled, onChoose }: Fiel
     <Menu>
       <MenuTrigger>
         <Button
-          variant="ghost"
+          variant="quiet"
+          size="small"
           icon={icon}
           disabled={disabled}
           aria-label={name ? labelled(label, name) : label}
@@ -259,7 +260,8 @@ function QueryButton({
     <Popover {...popover}>
       <PopoverTrigger>
         <Button
-          variant="ghost"
+          variant="quiet"
+          size="small"
           icon={icon}
           disabled={disabled}
           aria-label={state ? labelled(label, String(state)) : label}

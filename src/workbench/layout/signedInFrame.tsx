@@ -33,7 +33,7 @@ import { TaskView } from "../tasks/taskView.tsx";
 import { useAreaKeys } from "./useAreaKeys.ts";
 import { useKeptFocus } from "./useKeptFocus.ts";
 import { useOverlaysOfOrganization } from "./useOverlaysOfOrganization.ts";
-import { useNewTaskKey } from "../tasks/useNewTask.ts";
+import { useNewTaskKey } from "../tasks/useNewTask.tsx";
 import { DirtyExitConfirmHost } from "./dirtyExitConfirmHost.tsx";
 import { OpenedDomains } from "./openedDomains.tsx";
 import { ResourceLinkContextMenu } from "./resourceLinkContextMenu.tsx";

@@ -74,12 +74,14 @@ function hitEntry(hit: UnifiedSearchResult, query: string, userId: string | unde
   const [title] =
     highlight.session_title ?? highlight.title ?? highlight.name ?? highlight.conversation_name ?? [];
   const [detail = snippet] = highlight.content ?? highlight.preview ?? highlight.description ?? [];
-  const writer = hit.type === "message" && detail ? writerOf(hit, userId) : "";
+  const isMessage = hit.type === "message" && detail;
+  const writer = isMessage ? writerOf(hit, userId) : "";
+  const words = isMessage ? withoutMarks(detail) : detail;
   return {
     id: keyOf(hit),
     icon: iconOfHit(hit),
     title: title ?? (hit.title || i18n.t("globalSearch:initial.untitled", "（无标题）")),
-    detail: writer ? labelled(writer, detail) : detail,
+    detail: writer ? labelled(writer, words) : words,
     end: [hit.type !== "space" && space_name, created_at && formatSearchRelativeTime(created_at)]
       .filter(Boolean)
       .join(" · "),
@@ -87,6 +89,10 @@ function hitEntry(hit: UnifiedSearchResult, query: string, userId: string | unde
     open: () => navigateToSearchResult(hit, query),
   };
 }
+
+/** Answers are written in Markdown, whose addresses would take the line from their words. */
+const withoutMarks = (text: string) =>
+  text.replaceAll(/\[([^\]]+)\]\([^\s)]*\)?/g, "$1").replaceAll("**", "");
 
 const writerOf = (
   { creator_type, creator_id, creator_name }: UnifiedSearchResult,

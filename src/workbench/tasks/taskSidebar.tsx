@@ -14,7 +14,7 @@ import { LateParts } from "#src/ui/lateParts.tsx";
 import { SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { SidebarColumn } from "../layout/sidebarColumn.tsx";
 import { leaveProjectConversation } from "../projects/projectConversations.ts";
-import { NEW_TASK_KEYS, startNewTask } from "./useNewTask.ts";
+import { NEW_TASK_KEYS, startNewTask } from "./useNewTask.tsx";
 
 const ProjectConversations = late(async () => ({
   default: (await import("#src/projects/projectsSidebar.tsx")).ProjectConversations,

@@ -23,7 +23,7 @@ export default function ImportPage() {
       onValueChange={(next) => useImportPage.setState({ tab: next })}
       className="flex-1"
     >
-      <header className="flex h-10 shrink-0 items-center gap-4 border-b border-line px-4">
+      <header className="flex h-10 shrink-0 items-center gap-4 border-b border-line pr-2 pl-5">
         <h1 className="text-lg font-semibold">{t("sidebar:primaryNav.importData", "导入数据")}</h1>
         <TabList aria-label={t("sidebar:primaryNav.importData", "导入数据")}>
           <Tab value="import">{t("conversations.bringOver", "从其他工具导入")}</Tab>

@@ -37,7 +37,7 @@ export function ImportReadOnlyDiagram() {
       <ul className="flex flex-col gap-2">
         {gains.map(([Icon, label]) => (
           <li key={label} className="flex items-center gap-2">
-            <Icon size={16} aria-hidden className="text-primary" />
+            <Icon size={16} aria-hidden className="text-muted" />
             {label}
           </li>
         ))}

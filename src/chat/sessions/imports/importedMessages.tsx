@@ -42,7 +42,7 @@ export default function ImportedMessages({ sessionId, origin }: ImportedMessages
     <section
       aria-label={from}
       className={cx(
-        "flex min-h-0 flex-col border-b border-line",
+        "@container/list flex min-h-0 flex-col border-b border-line",
         isOpen && (isNew ? "mb-3 flex-[1000]" : "flex-1"),
       )}
     >
@@ -63,8 +63,8 @@ export default function ImportedMessages({ sessionId, origin }: ImportedMessages
             )
           }
           // on one line with the messages below
-          className="min-h-0 flex-1 [scrollbar-gutter:stable_both-edges]"
-          listClassName="mx-auto w-full max-w-190 px-5 py-3"
+          className="min-h-0 flex-1 overflow-x-hidden [scrollbar-gutter:stable_both-edges]"
+          listClassName="conversation-column py-3"
         >
           {(message) => <ImportedMessage message={message} agent={label} />}
         </VirtualList>

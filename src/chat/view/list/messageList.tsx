@@ -124,7 +124,7 @@ export function MessageList({
 
   if (rows.length === 0 && !isBusy) return empty ?? null;
   return (
-    <div className={cx("relative flex min-h-0 flex-1 flex-col", className)}>
+    <div className={cx("@container/list relative flex min-h-0 flex-1 flex-col", className)}>
       <div
         ref={box}
         role="log"
@@ -135,12 +135,12 @@ export function MessageList({
         tabIndex={0}
         onScroll={loadMore}
         // as wide as the composer, also once there is a scrollbar
-        className="relative min-h-0 flex-1 overflow-y-auto -outline-offset-2 [scrollbar-gutter:stable_both-edges]"
+        className="relative min-h-0 flex-1 overflow-x-hidden overflow-y-auto -outline-offset-2 [scrollbar-gutter:stable_both-edges]"
       >
         <div
           ref={takeContent}
           onClickCapture={({ target }) => viewport.onPress(target as Element)}
-          className="mx-auto w-full max-w-190 px-5 py-4"
+          className="conversation-column py-4"
         >
           <div style={{ height: drawn.above }} />
           {rows.slice(drawn.first, drawn.end).map((row, place) => (

@@ -10,7 +10,7 @@ import type {
   UserCell,
 } from "../engine/types.ts";
 import { colorFromSeed, initialsOf, resolvePublicAvatarUrl } from "#src/ui/avatar.tsx";
-import { chipColorsInDark } from "#src/ui/colors.ts";
+import { chipColorsInDark, chipColorsInLight } from "#src/ui/colors.ts";
 import { type Chip, chipAt, layoutChips, removeSign, sizeOfChips } from "./chips.ts";
 import { BLANK, type CellPlace, type CellRenderer, type CellRoom, fontsOf, pressing } from "./renderer.ts";
 import { paintAvatar, paintBox } from "./shapes.ts";
@@ -64,7 +64,8 @@ export const selectRenderer: CellRenderer<SelectCell> = {
 function choiceColours(choice: CellChoice | undefined, theme: CanvasTheme) {
   const { backgroundColor = theme.cellOptionBg, color = theme.cellOptionTextColor } = choice ?? {};
   const colors = { backgroundColor, color };
-  return theme.themeKey === "light" || !choice?.backgroundColor ? colors : chipColorsInDark(colors);
+  if (!choice?.backgroundColor) return colors;
+  return theme.themeKey === "light" ? chipColorsInLight(colors) : chipColorsInDark(colors);
 }
 
 function choiceAt(cell: SelectCell, pointer: CellPointer): CellAction {

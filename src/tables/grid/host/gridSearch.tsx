@@ -30,8 +30,8 @@ export function GridSearch({ isPaneActive, onFound }: GridSearchProps & { isPane
   useShortcut({ id: "table.search", keys: "Mod+F", run: open, isEnabled: () => isPaneActive });
   if (isOpen) return <SearchField opened={opened} onFound={onFound} />;
   return (
-    <IconButton label={t("toolbar.search", "搜索")} onClick={open}>
-      <Search size={16} />
+    <IconButton size="small" label={t("toolbar.search", "搜索")} onClick={open}>
+      <Search size={14} />
     </IconButton>
   );
 }

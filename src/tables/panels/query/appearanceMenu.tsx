@@ -58,8 +58,8 @@ export function AppearanceMenu({ rowHeight, isLocked, onRowHeight }: AppearanceM
   return (
     <Menu>
       <MenuTrigger>
-        <IconButton label={t("toolbar.appearance", "行高和字体")}>
-          <Rows3 size={16} />
+        <IconButton size="small" label={t("toolbar.appearance", "行高和字体")}>
+          <Rows3 size={14} />
         </IconButton>
       </MenuTrigger>
       <MenuContent>

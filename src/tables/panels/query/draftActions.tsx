@@ -34,8 +34,9 @@ export function DraftActions() {
   };
   const saveButton = (
     <Button
-      variant="ghost"
-      {...named(<Save size={16} />, t("actions.save", "保存"))}
+      variant="quiet"
+      size="small"
+      {...named(<Save size={14} />, t("actions.save", "保存"))}
       aria-disabled={view.is_locked || undefined}
       className={cx(IN_NARROW_BAR, view.is_locked && "opacity-50")}
       loading={isSaving}
@@ -47,8 +48,9 @@ export function DraftActions() {
     <>
       <span aria-hidden className="mx-1 h-4 w-px shrink-0 bg-line @max-[480px]/grid:hidden" />
       <Button
-        variant="ghost"
-        {...named(<X size={16} />, t("actions.discard", "放弃更改"))}
+        variant="quiet"
+        size="small"
+        {...named(<X size={14} />, t("actions.discard", "放弃更改"))}
         onClick={() => discardDraft(surface)}
       />
       {mayChange &&
@@ -101,7 +103,11 @@ function SaveAs({ name }: { name: string }) {
       }
     >
       <PopoverTrigger>
-        <Button variant="ghost" {...named(<CopyPlus size={16} />, t("actions.saveAs", "另存为视图"))} />
+        <Button
+          variant="quiet"
+          size="small"
+          {...named(<CopyPlus size={14} />, t("actions.saveAs", "另存为视图"))}
+        />
       </PopoverTrigger>
       <PopoverContent className="flex flex-col gap-3">
         <Field label={t("saveAs.name", "视图名称")}>

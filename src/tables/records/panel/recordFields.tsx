@@ -51,12 +51,12 @@ export function RecordFields({ form, recordId, isNew, disabled, onRetry }: Recor
             value={typeof value === "string" ? value : formatCellDisplayText(value as never, title, words)}
             placeholder={title.name}
             onChange={(event) => form.change(title.id, event.target.value)}
-            boxClassName="-ml-2 w-[calc(100%+8px)] border-transparent bg-transparent px-2 text-lg hover:border-line-strong"
+            boxClassName="-ml-2 w-[calc(100%+8px)] border-transparent bg-transparent px-2 text-xl hover:border-line-strong"
             className="font-semibold"
           />
         </Field>
       ) : (
-        <h2 className="mb-2 flex min-h-9 items-center text-lg font-semibold break-words select-text">
+        <h2 className="mb-2 flex min-h-9 items-center text-xl font-semibold break-words select-text">
           {(title && formatCellDisplayText(value as never, title, words)) || untitled}
         </h2>
       )}

@@ -93,8 +93,8 @@ export function ViewTabs({ onExport }: { onExport: (view: TableView) => void }) 
                       type="button"
                       aria-current={view.id === currentId ? "page" : undefined}
                       className={cx(
-                        "flex h-7 max-w-40 min-w-0 items-center gap-1.5 rounded-control px-2",
-                        view.id === currentId ? "bg-selected font-medium" : "text-muted hover:bg-hover",
+                        "flex h-7 max-w-40 min-w-0 items-center gap-1.5 rounded-control px-2 text-sm",
+                        view.id === currentId ? "bg-selected" : "text-muted hover:bg-hover",
                         isDragging && "opacity-40",
                         index >= shownCount && "invisible",
                       )}

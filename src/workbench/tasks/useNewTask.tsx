@@ -1,3 +1,4 @@
+import { SquarePen } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { focusComposer } from "#src/chat/composer/focusComposer.ts";
 import { openNewTask } from "#src/chat/sessions/newTask.ts";
@@ -24,6 +25,7 @@ export function useNewTaskKey(): void {
     keys: NEW_TASK_KEYS,
     ofWindow: true,
     label: () => t("primaryNav.newTask", "新建任务"),
+    icon: <SquarePen />,
     run: startNewTask,
   });
 }
