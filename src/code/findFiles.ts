@@ -10,7 +10,7 @@ const MOST_FOUND = 20;
 /** Long enough for a few words, too short for somebody to miss a new file. */
 const LIST_LASTS_MS = 15_000;
 
-let lastList: { folder: string; until: number; files: Promise<readonly string[]> } | undefined;
+let lastList: { folder: string; readAt: number; files: Promise<readonly string[]> } | undefined;
 
 /** Files of the open workspace's folder, for the search of the window: first those whose own name has the words. */
 export async function findFiles(words: string, signal: AbortSignal): Promise<SearchHit[]> {
@@ -48,9 +48,10 @@ export function bestOf(files: readonly string[], terms: readonly string[]): stri
 }
 
 function listFiles(folder: string): Promise<readonly string[]> {
-  if (lastList?.folder === folder && lastList.until > Date.now()) return lastList.files;
+  if (lastList?.folder === folder && Math.abs(Date.now() - lastList.readAt) < LIST_LASTS_MS)
+    return lastList.files;
   const files = readList(folder);
-  lastList = { folder, until: Date.now() + LIST_LASTS_MS, files };
+  lastList = { folder, readAt: Date.now(), files };
   return files;
 }
 

@@ -27,7 +27,7 @@ export function initCollabNetworkRecovery(): void {
 }
 
 async function requestRecovery(detail: Partial<StuckConnectingDetail>): Promise<void> {
-  if (lastRequestAt !== 0 && Date.now() - lastRequestAt < RECOVERY_INTERVAL_MS) return;
+  if (Math.abs(Date.now() - lastRequestAt) < RECOVERY_INTERVAL_MS) return;
   lastRequestAt = Date.now();
   const network = norvane()?.network;
   if (!network?.recoverStack) return;

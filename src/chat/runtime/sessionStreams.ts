@@ -262,7 +262,9 @@ const NOTHING_IN_BACKGROUND = {
 /** A session that works is heard regularly. Silence means that the host forgot this window, or that the run is over. */
 function askAboutSilent(): void {
   for (const stream of streams.values()) {
-    if (!isSessionBusy(stream.sessionId) || Date.now() - stream.lastHeard < SILENCE_MS) continue;
+    // also after somebody has set the clock back
+    const silence = Math.abs(Date.now() - stream.lastHeard);
+    if (!isSessionBusy(stream.sessionId) || silence < SILENCE_MS) continue;
     void watch(stream);
     void checkRun(stream, "silence");
   }

@@ -27,7 +27,8 @@ const lastChecks = new Map<string, number>();
 export async function requestRunStateReconcile(sessionId: string, reason = "manual"): Promise<boolean> {
   if (!sessionId || !norvane()?.agentEngine?.getState) return false;
   const isAnew = AFTER_LOSSES.has(reason);
-  const isRecent = Date.now() - (lastChecks.get(sessionId) ?? -Infinity) < RUN_CHECK_INTERVAL_MS;
+  const sinceLast = Math.abs(Date.now() - (lastChecks.get(sessionId) ?? -Infinity));
+  const isRecent = sinceLast < RUN_CHECK_INTERVAL_MS;
   if (!isAnew && (isRecent || checks.isRunning(sessionId))) return false;
   lastChecks.set(sessionId, Date.now());
   await checks[isAnew ? "runAnew" : "run"](sessionId, () =>
