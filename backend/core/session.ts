@@ -75,9 +75,12 @@ interface RefreshTokenRow {
   parent: string | null;
 }
 
+/** By somebody, who wants nothing to stay where it was, or because its token was copied. */
+export type EndOfSession = "ended" | "copied";
+
 /** Sessions, their tokens, and where their people belong. */
 export function createSessions(db: Database, secrets: Secrets, now: () => number, hostKey: string) {
-  const revokedListeners = new Set<(identity: Identity) => void>();
+  const revokedListeners = new Set<(identity: Identity, why: EndOfSession) => void>();
   const expulsionListeners = new Set<(userId: string) => void>();
   const otherTokens = new Array<(token: string) => boolean>();
   const admitted = new WeakMap<RequestHeaders, Actor>();
@@ -107,7 +110,7 @@ export function createSessions(db: Database, secrets: Secrets, now: () => number
       const token = db.get<RefreshTokenRow>`SELECT * FROM refresh_tokens WHERE hash = ${hash}`;
       const session = token && find(token.session_id);
       if (!session) throw failure("TOKEN_EXPIRED");
-      if (isOvertaken(token)) sessions.revoke(session.id);
+      if (isOvertaken(token)) endCopied(session);
       checkAlive(find(session.id));
 
       return db.transaction(() => {
@@ -177,7 +180,7 @@ export function createSessions(db: Database, secrets: Secrets, now: () => number
       const changed = db.run`UPDATE sessions SET revoked_at = ${isoTime(now())}
         WHERE id = ${sessionId} AND revoked_at IS NULL`;
       const session = find(sessionId);
-      if (changed && session) for (const listener of revokedListeners) listener(identityOf(session));
+      if (changed && session) for (const listener of revokedListeners) listener(identityOf(session), "ended");
     },
 
     /** Puts out everybody who got into this account. */
@@ -191,7 +194,7 @@ export function createSessions(db: Database, secrets: Secrets, now: () => number
     },
 
     /** For connections that must end together with their session. */
-    onRevoked(listener: (identity: Identity) => void): () => void {
+    onRevoked(listener: (identity: Identity, why: EndOfSession) => void): () => void {
       revokedListeners.add(listener);
       return () => revokedListeners.delete(listener);
     },
@@ -216,6 +219,15 @@ export function createSessions(db: Database, secrets: Secrets, now: () => number
 
   function revokeEach(open: { id: string }[]) {
     for (const { id } of open) sessions.revoke(id);
+  }
+
+  /**
+   * Its token is in two hands: a thief's, or those of the same person, whose computer has lost the newer one to a full disk,
+   * or whose data were copied. It looks as if it had run out, and the words that wait in their windows stay.
+   */
+  function endCopied(session: SessionRow) {
+    db.run`DELETE FROM sessions WHERE id = ${session.id}`;
+    for (const listener of revokedListeners) listener(identityOf(session), "copied");
   }
 
   const find = (sessionId: string) => db.get<SessionRow>`SELECT * FROM sessions WHERE id = ${sessionId}`;

@@ -12,7 +12,7 @@ import {
 import type { WebSocket } from "ws";
 import type { Backend } from "../core/backend.ts";
 import { ApiFailure } from "../core/failure.ts";
-import type { Identity, TokenHolder } from "../core/session.ts";
+import type { EndOfSession, Identity, TokenHolder } from "../core/session.ts";
 import { SECOND } from "../core/time.ts";
 import { type EventLog, placeAt } from "./eventLog.ts";
 import type { Hub } from "./hub.ts";
@@ -88,8 +88,9 @@ export class Connection {
   }
 
   /** The sign-in ended elsewhere. */
-  revoke(): void {
-    const payload = { code: GATEWAY_ERROR.SESSION_REVOKED, message: "You have been signed out." };
+  revoke(why: EndOfSession): void {
+    const code = why === "copied" ? GATEWAY_ERROR.TOKEN_EXPIRED : GATEWAY_ERROR.SESSION_REVOKED;
+    const payload = { code, message: "You have been signed out." };
     this.answer(undefined, GATEWAY_MESSAGE.AUTH_REVOKE, payload);
     this.socket.close(1000, "signed out");
   }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { AUTH } from "#protocol/api/auth.ts";
+import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
 import { ORGANIZATION_EVENT, ORGANIZATION_MEMBER } from "#protocol/api/organization.ts";
 import {
   GATEWAY_ERROR,
@@ -144,6 +144,19 @@ describe("who hears what", () => {
     expect(onAuthFailed).toHaveBeenCalledWith(
       expect.objectContaining({ code: GATEWAY_ERROR.SESSION_REVOKED }),
     );
+  });
+
+  it("asks only for a new sign-in where a token was copied: after a revocation windows forget unsent words", async () => {
+    const ann = await backend.signUp();
+    const onAuthFailed = vi.fn();
+    const { client } = await connect(ann, { onAuthFailed });
+    const refresh = (refresh_token: string) =>
+      backend.request<LoginResult>("POST", AUTH.REFRESH, { body: { refresh_token } });
+    const { data } = await refresh(ann.refresh_token);
+    await refresh(data!.refresh_token);
+    await refresh(ann.refresh_token);
+    await vi.waitFor(() => expect(client.isConnected()).toBe(false));
+    expect(onAuthFailed).toHaveBeenCalledWith(expect.objectContaining({ code: GATEWAY_ERROR.TOKEN_EXPIRED }));
   });
 });
 

@@ -1,7 +1,7 @@
 import { GATEWAY_LIMIT, GATEWAY_MESSAGE, GATEWAY_PATH } from "#protocol/gateway.ts";
 import { IM_EVENT_PREFIX } from "#protocol/im.ts";
 import type { BackendPart } from "../core/backend.ts";
-import type { Identity } from "../core/session.ts";
+import type { EndOfSession, Identity } from "../core/session.ts";
 import { every } from "../core/time.ts";
 import { waitForFarewells } from "../core/upgrade.ts";
 import { Connection } from "./connection.ts";
@@ -60,8 +60,8 @@ export const gateway: BackendPart = (backend) => {
     for (const connection of connections) if (connection.who?.userId === userId) connection.reviewRights();
   }
 
-  function revoke({ sessionId }: Identity) {
-    for (const connection of connections) if (connection.who?.sessionId === sessionId) connection.revoke();
+  function revoke({ sessionId }: Identity, why: EndOfSession) {
+    for (const connection of connections) if (connection.who?.sessionId === sessionId) connection.revoke(why);
   }
 };
 

@@ -137,6 +137,24 @@ test("a sign-in that could not be saved changes nothing, and can be saved later"
   expect(await one.load()).toEqual({ accessToken: "b1", refreshToken: "s1", user: { id: "u2" } });
 });
 
+test("a session that was renewed while the disk was full is saved as soon as there is room", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => undefined);
+  const { one, refreshes, answer } = twoWindows();
+  await one.save("a1", "r1", user("Ada"));
+  rmSync(file());
+  mkdirSync(file());
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  const refresh = one.refreshAccessToken();
+  while (refreshes.length === 0) await new Promise(setImmediate);
+  answer(renewed);
+  await refresh;
+
+  rmdirSync(file());
+  vi.advanceTimersByTime(5_000);
+  vi.useRealTimers();
+  await vi.waitFor(async () => expect(await twoWindows().one.get()).toMatchObject({ refreshToken: "r2" }));
+});
+
 test("tokens lie on disk for their user alone and outlast the host", async () => {
   await twoWindows().one.save("a1", "r1", user("Ada"));
   expect(statSync(file()).mode & 0o777).toBe(0o600);

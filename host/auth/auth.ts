@@ -5,6 +5,9 @@ import type { Credentials, CredentialStore } from "./credentials.ts";
 import type { RefreshSession } from "./refresh.ts";
 import { refusal } from "./refusal.ts";
 
+/** While the disk is full. */
+const SAVE_AGAIN_MS = 5_000;
+
 type Emit = (change: AuthChange, cause?: Page) => void;
 
 /** The account's tokens, shared by every window of this installation. */
@@ -137,12 +140,23 @@ async function refresh(
     const next = { ...renewed, user: renewed.user ?? current.user };
     await store.hold(next);
     // the old refresh token is spent: the new one counts even while the disk is full
-    await store
-      .persist(next)
-      .catch((error) => console.error("[auth] the renewed session can't be saved:", error));
+    await persistInTheEnd(store, next);
     emit({ kind: "refreshed", ...next });
     return next;
   });
+}
+
+/** With a spent token the next start would find everybody signed out. */
+async function persistInTheEnd(store: CredentialStore, renewed: Credentials): Promise<void> {
+  try {
+    await store.persist(renewed);
+  } catch (error) {
+    console.error("[auth] the renewed session can't be saved yet:", error);
+    const tryAgain = async () => {
+      if ((await store.read()) === renewed) await persistInTheEnd(store, renewed);
+    };
+    setTimeout(() => void store.exclusively(tryAgain), SAVE_AGAIN_MS).unref();
+  }
 }
 
 /** When the token was issued and when it ends, by the server's clock, in milliseconds since 1970. */
