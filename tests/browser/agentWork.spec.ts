@@ -64,7 +64,13 @@ test("an approval takes one answer from two windows, and the agent hears why it 
   for (const window of [page, other]) await seen(window, "Edit file");
   await press(other, "Reject");
   await other.keyboard.type("Not before noon");
-  await other.keyboard.press("Enter");
+  // who looks at the conversation first, or at another one, goes on where they were
+  await press(other, "Hide details");
+  await other.getByRole("button", { name: "Review and decide" }).click();
+  const reason = approval(other).getByRole("textbox");
+  await expect(reason).toHaveValue("Not before noon");
+  await readApproval(other);
+  await reason.press("Enter");
   for (const window of [page, other]) {
     await expect(window.getByText("All right, I leave it as it is.")).toBeVisible();
     await expect(approval(window)).toBeHidden();

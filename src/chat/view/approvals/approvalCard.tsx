@@ -1,5 +1,5 @@
 import { ArrowDown, Check, ChevronDown, CirclePause, Timer, X } from "lucide-react";
-import { type ReactNode, useId, useState } from "react";
+import { type ReactNode, useEffect, useId, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ApprovalDecision } from "#protocol/agent/interactions.ts";
 import type { ApprovalActionRequest, PendingApproval } from "#src/chat/runtime/types.ts";
@@ -26,6 +26,9 @@ export interface ApprovalCardProps {
   onFold: () => void;
 }
 
+/** What was chosen and written so far outlasts a look at the conversation, or at another one. */
+const begun = new WeakMap<readonly ApprovalActionRequest[], Choices>();
+
 /** What the agent wants to do, each action with a choice of its own. */
 export function ApprovalCard({
   approval,
@@ -39,8 +42,9 @@ export function ApprovalCard({
   const titleId = useId();
   const actionsId = useId();
   const { checkRipe, tellTooSoon, notice } = useRipe();
-  const [choices, setChoices] = useState<Choices>({});
   const { actionRequests: actions, message, submitError } = approval;
+  const [choices, setChoices] = useState<Choices>(() => begun.get(actions) ?? {});
+  useEffect(() => void begun.set(actions, choices), [actions, choices]);
   const [single] = actions.length === 1 ? actions : [];
   const hasOneChoice = isElsewhere || single !== undefined;
   const remaining = useApprovalCountdown(approval.expiresAt);
