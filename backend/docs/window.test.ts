@@ -268,6 +268,9 @@ test("a window that ends while nothing can be saved leaves its words for the nex
   session.editor.commands.insertContentAt(1, "Ann's ");
   // before the window hears that it ends: a crash says nothing
   await eventually(async () => expect(await window.listOfflineDrafts()).toHaveLength(1));
+  const [left] = await window.listOfflineDrafts();
+  const pmJson = { type: "doc", content: [line("a", "By another window")] };
+  await window.writeOfflineDraft({ ...left!, id: "other", pmJson, markdown: "By another window" });
   await closeHere();
 
   wire.mend();
@@ -275,7 +278,7 @@ test("a window that ends while nothing can be saved leaves its words for the nex
   const back = await openHere(id);
   await eventually(() => expect(textOf(back)).toBe("Ann's Aims|Budget|Costs"));
   await eventually(async () => expect(await window.listOfflineDrafts()).toEqual([]));
-  expect(await draftsOf(id)).toEqual([]);
+  expect(await draftsOf(id)).toEqual([expect.stringContaining("By another window")]);
 });
 
 test("a document that somebody deletes says so, and its unsent words can still be taken out", async () => {

@@ -21,6 +21,11 @@ export function endWork(id: string): void {
   own.delete(id);
 }
 
+export async function isWorkUnderWay(id: string): Promise<boolean> {
+  const { held = [] } = (await navigator.locks?.query()) ?? {};
+  return held.some(({ name }) => name === PREFIX + id);
+}
+
 /** At once when no window is at it. */
 export async function whenWorkIsOver(id: string): Promise<void> {
   await navigator.locks?.request(PREFIX + id, () => {});

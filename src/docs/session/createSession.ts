@@ -16,7 +16,6 @@ import { forgetRecord, keepRecord, readRecord } from "./keptRecords.ts";
 import { type LiveRoad, takeLiveRoad } from "./liveRoad.ts";
 import { formatLoadError } from "./loadErrors.ts";
 import { createMetadataSaveQueue } from "./metadataQueue.ts";
-import { writeOfflineDraft } from "./offlineDrafts.ts";
 import type { EditorPortals } from "./portals.ts";
 import { type SavedRoad, takeSavedRoad } from "./savedRoad.ts";
 import { type DocumentDraft, type DocumentState, INITIAL_STATE, type Participant } from "./state.ts";
@@ -244,20 +243,12 @@ export function createSession(documentId: string, organizationId: string): LiveS
     text?.unlink();
     linked = undefined;
     change({ link: "saved" });
-    const leaveLive = async () => {
-      if (hasUnsentEdits)
-        await writeOfflineDraft({ documentId, ...draftOf(text!.editor), baseVersion: version }).catch(
-          (error: unknown) => log.error("unsent edits are in this window alone:", error),
-        );
-      // they travel the other way now, and must not come a second time by this one
-      live?.startOver();
-    };
     saved = takeSavedRoad(
       {
         documentId,
         change,
         takeRecord,
-        leaveLive,
+        leaveLive: () => live?.startOver(),
         text: () => text,
         openText: () => open(),
         onSettled: () => {

@@ -1,11 +1,13 @@
 import { DOCUMENT } from "#protocol/api/document.ts";
+import { newId } from "#protocol/ids.ts";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { documentToPlaintext } from "#protocol/docs/plaintext.ts";
 import { documentToMarkdown } from "#protocol/docs/toMarkdown.ts";
 import { apiService } from "#src/services/api.ts";
 import { createLogger } from "#src/services/log.ts";
+import { isWorkUnderWay } from "#src/services/workOfWindows.ts";
 import { getDocument, isKivDocVersionConflictError, saveDocumentContent } from "./documentApi.ts";
-import { deleteOfflineDraft, readOfflineDraft, writeOfflineDraft } from "./offlineDrafts.ts";
+import { deleteOfflineDraft, listOfflineDrafts, writeOfflineDraft } from "./offlineDrafts.ts";
 import type { DocumentDraft } from "./state.ts";
 
 /** Words that can't simply go to where they were written. None is dropped before it lies somewhere else. */
@@ -32,33 +34,31 @@ export async function keepInHistory(
 
 /** Blocks that somebody else has deleted, with what was written in them. Until the server answers they wait here. */
 export async function keepBlocks(documentId: string, blocks: readonly DocumentNode[]): Promise<void> {
-  const kept = draftFrom(blocks);
+  const pmJson: DocumentNode = { type: "doc", content: [...blocks] };
+  const kept = { pmJson, markdown: documentToMarkdown(pmJson), plaintext: documentToPlaintext(pmJson) };
   try {
     await keepInHistory(documentId, kept, null);
   } catch (error) {
     log.warn("they wait on this computer:", error);
-    const waiting = (await readOfflineDraft(documentId))?.pmJson.content ?? [];
-    await writeOfflineDraft({ documentId, ...draftFrom([...waiting, ...blocks]), baseVersion: null });
+    await writeOfflineDraft({ id: newId(), documentId, ...kept, baseVersion: null });
   }
 }
 
-function draftFrom(content: readonly DocumentNode[]): DocumentDraft {
-  const pmJson: DocumentNode = { type: "doc", content: [...content] };
-  return { pmJson, markdown: documentToMarkdown(pmJson), plaintext: documentToPlaintext(pmJson) };
-}
-
 /**
- * Brings what an earlier window could not save to the server: into the text if nobody has written since, else into the
+ * Brings what earlier windows could not save to the server: into the text if nobody has written since, else into the
  * history. Fails while the server can't be asked, and leaves it here.
  */
 export async function sendLeftDraft(documentId: string): Promise<"restored" | "kept" | undefined> {
-  const draft = await readOfflineDraft(documentId);
-  if (!draft) return undefined;
-  const { baseVersion } = draft;
-  const isRestored = baseVersion !== null && (await restore(documentId, draft, baseVersion));
-  if (!isRestored) await keepInHistory(documentId, draft, baseVersion);
-  await deleteOfflineDraft(documentId);
-  return isRestored ? "restored" : "kept";
+  let outcome: "restored" | "kept" | undefined;
+  for (const draft of await listOfflineDrafts()) {
+    const { id, baseVersion } = draft;
+    if (draft.documentId !== documentId || (await isWorkUnderWay(id))) continue;
+    const isRestored = baseVersion !== null && (await restore(documentId, draft, baseVersion));
+    if (!isRestored) await keepInHistory(documentId, draft, baseVersion);
+    await deleteOfflineDraft(id);
+    outcome = isRestored ? (outcome ?? "restored") : "kept";
+  }
+  return outcome;
 }
 
 async function restore(documentId: string, draft: DocumentDraft, baseVersion: number): Promise<boolean> {

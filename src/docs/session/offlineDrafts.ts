@@ -2,8 +2,10 @@ import { answerTo } from "#src/services/indexedDb.ts";
 import { changeKept, readKept } from "./offlineStore.ts";
 import type { DocumentDraft } from "./state.ts";
 
-/** What somebody wrote and the server has not stored, one record for each document. */
+/** What somebody wrote and the server has not stored. */
 export interface OfflineDraft extends DocumentDraft {
+  /** Of the window's work on it: each has its own, and brings it to the server while it is there. */
+  id: string;
   documentId: string;
   /** Which version it began from; null when it is no whole text, but what was left over of one. */
   baseVersion: number | null;
@@ -14,26 +16,22 @@ export interface OfflineDraft extends DocumentDraft {
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000;
 
 export async function writeOfflineDraft(draft: Omit<OfflineDraft, "savedAt">): Promise<void> {
-  await changeKept("drafts", (drafts) => drafts.put({ ...draft, savedAt: Date.now() }));
+  await changeKept("left", (drafts) => drafts.put({ ...draft, savedAt: Date.now() }));
 }
 
-export const readOfflineDraft = (documentId: string): Promise<OfflineDraft | undefined> =>
-  readKept("drafts", (drafts) => answerTo(drafts.get(documentId)));
-
-export async function deleteOfflineDraft(documentId: string): Promise<void> {
-  await changeKept("drafts", (drafts) => drafts.delete(documentId));
+export async function deleteOfflineDraft(id: string): Promise<void> {
+  await changeKept("left", (drafts) => drafts.delete(id));
 }
 
 /** Of documents that take them no more: their author still has some days to read them in the storage settings. */
 export async function pruneOfflineDrafts(documentIds: readonly string[]): Promise<void> {
   const drafts = await listOfflineDrafts();
   const old = drafts.filter(({ savedAt }) => savedAt < Date.now() - KEPT_MS);
-  for (const { documentId } of old)
-    if (documentIds.includes(documentId)) await deleteOfflineDraft(documentId);
+  for (const { id, documentId } of old) if (documentIds.includes(documentId)) await deleteOfflineDraft(id);
 }
 
 export const listOfflineDrafts = (): Promise<OfflineDraft[]> =>
-  readKept("drafts", (drafts) => answerTo<OfflineDraft[]>(drafts.getAll()));
+  readKept("left", (drafts) => answerTo<OfflineDraft[]>(drafts.getAll()));
 
 export function bytesOf(draft: unknown): number {
   try {

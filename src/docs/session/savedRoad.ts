@@ -1,11 +1,13 @@
 import type { Node } from "@tiptap/pm/model";
 import type { DocumentDetail, DocumentRecord } from "#protocol/api/document.ts";
+import { newId } from "#protocol/ids.ts";
 import { EMPTY_DOCUMENT, type DocumentNode } from "#protocol/docs/nodes.ts";
 import { normalizeForEditor } from "#protocol/docs/normalize.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { ApiError } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
+import { beginWork, endWork } from "#src/services/workOfWindows.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { getDocument, isKivDocVersionConflictError, saveDocumentContent } from "./documentApi.ts";
 import { type ConflictAction, createAutosaveController } from "./autosave.ts";
@@ -27,7 +29,7 @@ interface Road {
   change(state: Partial<DocumentState>): void;
   takeRecord(document: DocumentRecord): void;
   /** What the live connection holds back must not come a second time. */
-  leaveLive(): Promise<void>;
+  leaveLive(): void;
   text(): DocumentText | undefined;
   openText(): DocumentText;
   /** Nothing waits any more: the live connection may take over, if there is one. */
@@ -52,6 +54,7 @@ export type SavedRoad = ReturnType<typeof takeSavedRoad>;
 export function takeSavedRoad(road: Road, { hasUnsentEdits, confirmed, version }: Beginning) {
   const { documentId, change } = road;
   let base: { version: number; updatedAt: string | null } = { version, updatedAt: null };
+  const draftId = newId();
   /** What the history has got already: a second conflict over the same words adds nothing. */
   let preserved = "";
   let [hasBegun, isOver] = [false, false];
@@ -75,7 +78,7 @@ export function takeSavedRoad(road: Road, { hasUnsentEdits, confirmed, version }
       change({ saveState: isLatest ? "saved" : "dirty", saveMessage });
       if (!isLatest) return;
       clearTimeout(draftTimer);
-      deleteOfflineDraft(documentId).catch(() => undefined);
+      deleteOfflineDraft(draftId).catch(() => undefined);
       // after the controller has come to rest
       setTimeout(road.onSettled);
     },
@@ -91,7 +94,14 @@ export function takeSavedRoad(road: Road, { hasUnsentEdits, confirmed, version }
     },
   });
   controller.suspend();
-  void road.leaveLive().then(begin);
+  beginWork(draftId);
+  void leave();
+
+  async function leave(): Promise<void> {
+    if (hasUnsentEdits) await keepDraft();
+    road.leaveLive();
+    await begin();
+  }
 
   async function begin(): Promise<void> {
     try {
@@ -160,7 +170,7 @@ export function takeSavedRoad(road: Road, { hasUnsentEdits, confirmed, version }
       preserved = "";
       controller.discardPendingDraft();
       clearTimeout(draftTimer);
-      deleteOfflineDraft(documentId).catch(() => undefined);
+      deleteOfflineDraft(draftId).catch(() => undefined);
       const saveMessage = i18n.t("kivdoc:syncedKeptDraft", "已同步最新内容；未同步编辑已保存为恢复草稿");
       change({ recoveryState: "synced", saveState: "saved", saveMessage });
       toast({
@@ -190,7 +200,7 @@ export function takeSavedRoad(road: Road, { hasUnsentEdits, confirmed, version }
 
   async function keepDraft(baseVersion = base.version): Promise<void> {
     try {
-      await writeOfflineDraft({ documentId, ...draft(), baseVersion });
+      await writeOfflineDraft({ id: draftId, documentId, ...draft(), baseVersion });
     } catch (error) {
       log.error("[KivDoc] 保存失败后离线缓存写入也失败:", error);
     }
@@ -223,7 +233,7 @@ export function takeSavedRoad(road: Road, { hasUnsentEdits, confirmed, version }
     async discard(): Promise<void> {
       controller.discardPendingDraft();
       clearTimeout(draftTimer);
-      await deleteOfflineDraft(documentId);
+      await deleteOfflineDraft(draftId);
     },
     async end(): Promise<void> {
       isOver = true;
@@ -231,6 +241,7 @@ export function takeSavedRoad(road: Road, { hasUnsentEdits, confirmed, version }
       clearTimeout(draftTimer);
       if (controller.isDirty()) await keepDraft();
       controller.cancel();
+      endWork(draftId);
     },
   };
 }

@@ -47,7 +47,7 @@ async function list(): Promise<UnsentWords[]> {
 async function listDrafts(): Promise<UnsentWords[]> {
   return (await listOfflineDrafts()).map((draft) => {
     const { documentId, plaintext, savedAt, baseVersion } = draft;
-    const clear = () => deleteOfflineDraft(documentId);
+    const clear = () => deleteOfflineDraft(draft.id);
     return { documentId, plaintext, bytes: bytesOf(draft), metadata: { savedAt, baseVersion }, clear };
   });
 }

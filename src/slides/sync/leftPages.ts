@@ -1,44 +1,41 @@
 import { type ProjectPage, SLIDE } from "#protocol/api/slide.ts";
+import { newId } from "#protocol/ids.ts";
 import type { SlidePage } from "#protocol/slides/model.ts";
-import { projectPageToSlidePage, slidePagesToProjectPages } from "#protocol/slides/record.ts";
+import { slidePagesToProjectPages } from "#protocol/slides/record.ts";
 import { isSame } from "#protocol/slides/same.ts";
 import { createAccountRecords } from "#src/services/accountRecords.ts";
 import { ApiError, apiService } from "#src/services/api.ts";
 import { answerTo } from "#src/services/indexedDb.ts";
 import i18n from "#src/services/i18n.ts";
+import { isWorkUnderWay } from "#src/services/workOfWindows.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { isConflict } from "./persistence.ts";
 
 /** Pages that can't simply go to where they were made. None is dropped before it lies somewhere else. */
 
-/** What somebody has changed in a deck and no server has, one record for each deck. */
+/** What somebody has changed in a deck and no server has. */
 export interface LeftPages {
+  /** Of the window's work on it: each has its own, and brings it to the server while it is there. */
+  id: string;
   projectId: string;
   pages: ProjectPage[];
   /** The version from which they began; null where they have no place in it any more. */
   baseVersion: number | null;
 }
 
-const { read, change } = createAccountRecords("kivslide-left-pages", 1, { decks: "projectId" });
-
-export const readLeftPages = (projectId: string): Promise<LeftPages | undefined> =>
-  read("decks", (decks) => answerTo<LeftPages | undefined>(decks.get(projectId)));
+const { read, change } = createAccountRecords("kivslide-left-pages", 2, { left: "id" });
 
 export const listLeftPages = (): Promise<LeftPages[]> =>
-  read("decks", (decks) => answerTo<LeftPages[]>(decks.getAll()));
+  read("left", (left) => answerTo<LeftPages[]>(left.getAll()));
 
-export const dropLeftPages = (projectId: string): Promise<void> =>
-  change("decks", (decks) => decks.delete(projectId));
+export const dropLeftPages = (id: string): Promise<void> => change("left", (left) => left.delete(id));
 
 /** On this computer, until the server takes them. */
-export const leavePages = (
-  projectId: string,
-  pages: readonly SlidePage[],
-  baseVersion: number | null,
-): Promise<void> =>
-  change("decks", (decks) =>
-    decks.put({ projectId, pages: slidePagesToProjectPages(pages), baseVersion } satisfies LeftPages),
-  );
+export const leavePages = ({
+  pages,
+  ...rest
+}: Omit<LeftPages, "pages"> & { pages: readonly SlidePage[] }): Promise<void> =>
+  change("left", (left) => left.put({ ...rest, pages: slidePagesToProjectPages(pages) } satisfies LeftPages));
 
 /** Beside the versions of the deck, where their author finds them; until the server answers, on this computer. */
 export async function keepInHistory(projectId: string, pages: readonly SlidePage[]): Promise<void> {
@@ -46,8 +43,7 @@ export async function keepInHistory(projectId: string, pages: readonly SlidePage
   try {
     await keep(projectId, slidePagesToProjectPages(pages));
   } catch {
-    const waiting = (await readLeftPages(projectId))?.pages ?? [];
-    await leavePages(projectId, [...waiting.map(projectPageToSlidePage), ...pages], null);
+    await leavePages({ id: newId(), projectId, pages, baseVersion: null });
   }
   tellKept();
 }
@@ -56,12 +52,16 @@ const keep = (projectId: string, pages: ProjectPage[]) =>
   apiService.call(SLIDE.KEEP_DRAFT(projectId), { body: { base_version: null, pages } });
 
 /**
- * Brings what an earlier window could not save to the server: into the deck if nobody has written since, else into its
+ * Brings what earlier windows could not save to the server: into the deck if nobody has written since, else into its
  * history. Fails while the server can't be asked, and leaves it here.
  */
 export async function sendLeftPages(projectId: string): Promise<void> {
-  const left = await readLeftPages(projectId);
-  if (!left) return;
+  for (const left of await listLeftPages())
+    if (left.projectId === projectId && !(await isWorkUnderWay(left.id))) await send(left);
+}
+
+async function send(left: LeftPages): Promise<void> {
+  const { projectId } = left;
   const { pages, version, role } = await apiService.call(SLIDE.DETAIL(projectId));
   const there = new Map(pages!.map((page) => [page.id, page]));
   const missing = left.pages.filter((page) => !isSame(there.get(page.id), page));
@@ -70,7 +70,7 @@ export async function sendLeftPages(projectId: string): Promise<void> {
     await keep(projectId, missing);
     tellKept();
   }
-  await dropLeftPages(projectId);
+  await dropLeftPages(left.id);
 }
 
 async function replace(projectId: string, pages: readonly ProjectPage[], base_version: number) {

@@ -1,5 +1,6 @@
 import { applyUpdate, Doc, encodeStateAsUpdate } from "yjs";
 import { SLIDE, type SlideProject } from "#protocol/api/slide.ts";
+import { newId } from "#protocol/ids.ts";
 import { editSlideDocument, readPageOrder, writePages } from "#protocol/slides/document.ts";
 import type { Presentation } from "#protocol/slides/model.ts";
 import { projectToPresentation } from "#protocol/slides/record.ts";
@@ -8,6 +9,7 @@ import { apiService } from "#src/services/api.ts";
 import { createAutosave } from "#src/services/autosave.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
+import { beginWork, endWork } from "#src/services/workOfWindows.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { dropLeftPages, keepInHistory, leavePages, sendLeftPages } from "./leftPages.ts";
 import { mergePages } from "./merge.ts";
@@ -56,6 +58,7 @@ export function takeSavedRoad(
   const document = new Doc();
   if (live) applyUpdate(document, encodeStateAsUpdate(live));
   const origin = {};
+  const leftId = newId();
   const context: SlideSaveContext = {
     projectId,
     generation: 0,
@@ -82,7 +85,7 @@ export function takeSavedRoad(
       if (saving.isDirty()) return;
       change({ saveStatus: "saved", saveMessage: "" });
       clearTimeout(leaveTimer);
-      dropLeftPages(projectId).catch(() => undefined);
+      dropLeftPages(leftId).catch(() => undefined);
       // after it has come to rest
       setTimeout(road.onSettled);
     },
@@ -110,6 +113,7 @@ export function takeSavedRoad(
     leaveTimer = setTimeout(() => void leave(), LEAVE_MS);
   });
   if (live) road.showDocument(document);
+  beginWork(leftId);
   void leave().then(begin);
 
   async function begin(): Promise<void> {
@@ -179,8 +183,8 @@ export function takeSavedRoad(
     const { changedPageIds } = computeSlideSaveDiff(own, context.baseline);
     const pages = own.pages.filter(({ id }) => changedPageIds.includes(id));
     if (pages.length > 0)
-      await leavePages(projectId, pages, context.version ?? null).catch((error: unknown) =>
-        log.error("unsent pages are in this window alone:", error),
+      await leavePages({ id: leftId, projectId, pages, baseVersion: context.version ?? null }).catch(
+        (error: unknown) => log.error("unsent pages are in this window alone:", error),
       );
   }
 
@@ -207,7 +211,7 @@ export function takeSavedRoad(
     async discard(): Promise<void> {
       saving.discardPendingDraft();
       clearTimeout(leaveTimer);
-      await dropLeftPages(projectId);
+      await dropLeftPages(leftId);
     },
     async end(): Promise<void> {
       isOver = true;
@@ -215,6 +219,7 @@ export function takeSavedRoad(
       clearTimeout(leaveTimer);
       if (saving.isDirty()) await leave();
       saving.cancel();
+      endWork(leftId);
       document.destroy();
     },
   };

@@ -34,11 +34,11 @@ const list = async (): Promise<UnsentDeck[]> =>
   (await Promise.all([orNothing(listLeft()), orNothing(listCopies())])).flat();
 
 async function listLeft(): Promise<UnsentDeck[]> {
-  return (await listLeftPages()).map(({ projectId: id, pages: records, baseVersion }) => {
+  return (await listLeftPages()).map(({ id: leftId, projectId: id, pages: records, baseVersion }) => {
     const pages = records.map(projectPageToSlidePage);
     const label = wordsOfPage(pages[0]!).split("\n")[0] || i18n.t("kivslide:untitled");
     const bytes = JSON.stringify(records).length;
-    return { id, label, bytes, pages, metadata: { baseVersion }, clear: () => dropLeftPages(id) };
+    return { id, label, bytes, pages, metadata: { baseVersion }, clear: () => dropLeftPages(leftId) };
   });
 }
 
