@@ -50,7 +50,7 @@ export function groupCollection(
       const isEmpty = value === null || value === undefined || value === "";
       if (!field || isEmpty) return { type: "Text", data: empty, displayData: empty, readonly: true };
       const cell = cellContent(field, value as never, scene);
-      return { ...cell, readonly: true, ...(cell.type === "Number" && { contentAlign: "left" as const }) };
+      return { ...cell, readonly: true, ...("contentAlign" in cell && { contentAlign: "left" as const }) };
     },
   };
 }

@@ -1,3 +1,4 @@
+import { applyFieldDefaultValues } from "#protocol/tables/defaults.ts";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
 import { newId } from "#protocol/ids.ts";
 import type { CellValue, TableRecord } from "#protocol/tables/model.ts";
@@ -29,6 +30,22 @@ export function placeBeside(
     ({ firstRow, rowCount, isHidden }) => !isHidden && row >= firstRow && row < firstRow + rowCount,
   );
   return { anchorId, position, ...(group && { groupValues: group.values }) };
+}
+
+/** The group in which it will stand. Of what it leaves empty nothing is said: the table may fill that in. */
+export function placeInGroup(
+  { session, rows }: Pick<TableSurface, "session" | "rows">,
+  cells: NewRecord["fields"],
+): RecordPlace | undefined {
+  if (!rows.groups) return undefined;
+  const { fields } = session.store.getState();
+  const filled = applyFieldDefaultValues(cells, fields) as NewRecord["fields"];
+  const groupValues = rows.groups.fields.flatMap(({ field_id }): [string, CellValue][] => {
+    const empty = fields.find(({ id }) => id === field_id)?.field_type === "checkbox" ? false : null;
+    const value = filled[field_id] ?? empty;
+    return value === null ? [] : [[field_id, value]];
+  });
+  return { groupValues: Object.fromEntries(groupValues) };
 }
 
 /** The first of them gets the keyboard. */

@@ -6,10 +6,10 @@ import { cellsOfNewRecord } from "#src/tables/data/cellsOfNewRecord.ts";
 import { createDraft, createRecords, dropDraft, leaveDraft } from "#src/tables/data/changes.ts";
 import { tellChange } from "#src/tables/data/notices.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
-import type { NewRecord, RecordPlace, TableSession, TableSurface } from "#src/tables/data/types.ts";
+import type { RecordPlace, TableSession, TableSurface } from "#src/tables/data/types.ts";
 import { foldGroups } from "#src/tables/data/views.ts";
 import { tellHiddenRecord } from "./hiddenRecord.ts";
-import { mayHideNewRecord } from "./rowCommands.ts";
+import { mayHideNewRecord, placeInGroup } from "./rowCommands.ts";
 
 interface NewRowsOptions {
   fields: readonly TableField[];
@@ -97,11 +97,6 @@ export function useNewRows({ fields, isInOrder, show }: NewRowsOptions) {
 }
 
 type GroupValues = NonNullable<RecordPlace["groupValues"]>;
-
-function placeInGroup({ rows }: TableSurface, cells: NewRecord["fields"]): RecordPlace | undefined {
-  const own = rows.groups?.fields.map(({ field_id }) => [field_id, cells[field_id] ?? null] as const);
-  return own && { groupValues: Object.fromEntries(own) };
-}
 
 /** Nobody can write into a row that doesn't show. */
 function unfoldGroup(surface: TableSurface, values: GroupValues, isHeldBack: boolean): void {
