@@ -18,6 +18,7 @@ import type { Backend } from "../core/backend.ts";
 import { ApiFailure, failure } from "../core/failure.ts";
 import { answer, pathId, readBody, route } from "../core/http.ts";
 import { createLimiter } from "../core/limiter.ts";
+import { watchOwnSleep } from "../core/ownSleep.ts";
 import { every, HOUR, isoTime, MINUTE, SECOND } from "../core/time.ts";
 import { askDevice } from "../devices/line.ts";
 import { notify, withdraw } from "../notifications/notify.ts";
@@ -64,7 +65,7 @@ export function createAgentReplies(backend: Backend) {
   const { api, db, events, sessions, now } = backend;
   const progress = new Map<string, Progress>();
   const limiter = createLimiter(AN_HOUR, HOUR, now);
-  const startedAt = now();
+  const attention = watchOwnSleep(now);
   const endLooking = every(LOOK, look);
   serve();
 
@@ -93,7 +94,10 @@ export function createAgentReplies(backend: Backend) {
      * recalled.
      */
     look,
-    close: endLooking,
+    close() {
+      endLooking();
+      attention.end();
+    },
   };
 
   function serve() {
@@ -293,7 +297,7 @@ export function createAgentReplies(backend: Backend) {
   function look() {
     const standing = db.all<AgentReplyRow>`SELECT * FROM im_agent_replies WHERE status <> 'failed'`;
     for (const reply of standing) {
-      const heardAt = progress.get(reply.ref)?.heardAt ?? startedAt;
+      const heardAt = Math.max(progress.get(reply.ref)?.heardAt ?? 0, attention.since());
       if (!isThere(reply)) giveUp(reply, "unavailable");
       else if (findMessage(db, reply.no, reply.source_seq)?.recalled_at) giveUp(reply, "stopped");
       else if (reply.status === "queued") sendNext(reply);

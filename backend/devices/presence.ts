@@ -5,13 +5,11 @@ import {
   type DeviceStatusPayload,
 } from "#protocol/api/device.ts";
 import type { Backend } from "../core/backend.ts";
+import { watchOwnSleep } from "../core/ownSleep.ts";
 import { SECOND, isoTime } from "../core/time.ts";
 import type { DeviceRow } from "./records.ts";
 
 const OFFLINE_AFTER = 3 * DEVICE_HEARTBEAT_SECONDS * SECOND;
-const TICK = 2 * SECOND;
-/** Longer than any pause that a busy machine makes between two ticks. */
-const ASLEEP_AFTER = 15 * SECOND;
 
 /** Which devices are there, told to their people whenever it changes. */
 export function createPresence({ db, events, hooks, now }: Backend) {
@@ -69,26 +67,4 @@ export function createPresence({ db, events, hooks, now }: Backend) {
     close: attention.end,
   };
   return presence;
-}
-
-/**
- * Since when this backend has been listening without a pause. While it was switched off, or slept along with the
- * machine, it heard nobody: that says nothing about the devices.
- */
-function watchOwnSleep(now: () => number) {
-  let since = now();
-  let lastTick = Date.now();
-  const tick = () => {
-    if (Date.now() - lastTick > ASLEEP_AFTER) since = now();
-    lastTick = Date.now();
-  };
-  const timer = setInterval(tick, TICK);
-  return {
-    since() {
-      // whoever asks upon waking may come before the timer
-      tick();
-      return since;
-    },
-    end: () => clearInterval(timer),
-  };
 }

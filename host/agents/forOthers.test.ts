@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import type { ApprovalAction } from "#protocol/agent/interactions.ts";
 import { ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
 import { type AgentReplyRecord, IM, type MessageRecord } from "#protocol/api/im.ts";
@@ -246,6 +246,27 @@ it("who came after the agent has nothing read before its person has agreed", asy
   await decide("approve", "always");
   await expect.poll(async () => (await answers()).at(-1)?.content).toContain("42 euros");
   expect((await answerTo(cleo, use("read_file", { path: "offer.txt" }))).content).toContain("42 euros");
+});
+
+it("an answer goes on after the computer has slept, where it would be taken for lost", async () => {
+  const { models } = work.test;
+  const awake = Promise.withResolvers<void>();
+  models.play([[{ text: "I think" }, { until: awake.promise }, { text: " so." }]]);
+  const slip = await talk.say(ben, group, "A slip");
+  const before = models.requests.length;
+  await ask(ben, "are you sure?");
+  await expect.poll(() => models.requests.length).toBe(before + 1);
+
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 10 * 60_000 });
+  try {
+    // whereupon the server looks after all answers
+    await talk.need(ben, "DELETE", IM.RECALL(group, String(slip.id)));
+    awake.resolve();
+    await expect.poll(async () => (await answers()).map(({ content }) => content)).toEqual(["I think so."]);
+  } finally {
+    vi.useRealTimers();
+    models.play(obey);
+  }
 });
 
 it("an answer that failed says why, and comes to the end when somebody asks again", async () => {
