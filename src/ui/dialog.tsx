@@ -72,13 +72,21 @@ export function DialogScrollBody({ className, ...rest }: Omit<ComponentProps<"di
     <div
       {...rest}
       // at every drawing, since the text may come later
-      ref={(body) => letKeysScroll(body)}
+      ref={(body) => {
+        letKeysScroll(body);
+        keepWidth(body);
+      }}
       className={cx(
-        "-mx-4 min-h-0 flex-1 scroll-edges overflow-y-auto px-4 py-0.5 -outline-offset-2",
+        "-mx-4 min-h-0 flex-1 scroll-edges overflow-y-auto py-0.5 pr-[calc(--spacing(4)-var(--bar,0px))] pl-4 -outline-offset-2",
         className,
       )}
     />
   );
+}
+
+/** With a scrollbar, too, its fields end where the buttons below do. */
+function keepWidth(body: HTMLElement | null): void {
+  body?.style.setProperty("--bar", `${body.offsetWidth - body.clientWidth}px`);
 }
 
 /** A long text alone has nothing that the tab key reaches: then its box is a stop, and the arrow keys scroll it. */

@@ -91,6 +91,9 @@ export async function rename(backend: TestBackend, people: Record<string, TestPe
     await backend.request("PATCH", AUTH.UPDATE_PROFILE, { token, body: { nickname } });
 }
 
+/** Where a new table's cells of this column begin, in its grid: behind the numbers, and the wide titles. */
+export const columnStart = (column: number) => 64 + (column === 0 ? 0 : 208 + (column - 1) * 150);
+
 /** As a screen reader finds it: within the canvas stand the cells in sight, which the page itself doesn't draw. */
 export const cell = (page: Page, text: string, role: "gridcell" | "columnheader" = "gridcell") =>
   page.locator(`canvas [role=${role}]`, { hasText: new RegExp(`^${text}$`) });

@@ -4,7 +4,7 @@ import { FIELD, RECORD, TABLE } from "#protocol/api/table.ts";
 import type { TableField, TableInfo } from "#protocol/tables/model.ts";
 import type { TestBackend, TestPerson } from "../../backend/testing.ts";
 import { startNorvane } from "../startNorvane.ts";
-import { cell, expect, inFront, openAs, openTeamDrive, press, rename, test } from "./norvane.ts";
+import { cell, columnStart, expect, inFront, openAs, openTeamDrive, press, rename, test } from "./norvane.ts";
 
 const record = (page: Page) => page.getByRole("dialog").first();
 
@@ -54,7 +54,7 @@ test("a record is filled in by keyboard, links one that is made on the way, keep
 
   // a picture of the screen goes into its cell without a dialog
   const grid = page.locator("canvas").locator("..");
-  await grid.click({ position: { x: 64 + 3 * 150 + 60, y: 36 + 16 } });
+  await grid.click({ position: { x: columnStart(3) + 60, y: 36 + 16 } });
   await page.evaluate(() => {
     const clipboardData = new DataTransfer();
     clipboardData.items.add(new File(["…"], "screen.png", { type: "image/png" }));

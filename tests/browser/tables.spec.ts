@@ -4,7 +4,7 @@ import { FIELD, RECORD, TABLE, VIEW } from "#protocol/api/table.ts";
 import type { TableField, TableView } from "#protocol/tables/model.ts";
 import type { Demo } from "../startDemo.ts";
 import { expect, open, test } from "./demo.ts";
-import { cell } from "./norvane.ts";
+import { cell, columnStart } from "./norvane.ts";
 
 /** What another program has copied. */
 const paste = (page: Page, text: string) =>
@@ -46,7 +46,7 @@ test("a new table gets fields and rows, takes a paste back, and shows the same i
   await expect(canvas).toBeVisible();
 
   // behind the four fields that a new table has
-  await canvas.locator("..").click({ position: { x: 64 + 4 * 150 + 20, y: 18 } });
+  await canvas.locator("..").click({ position: { x: columnStart(4) + 20, y: 18 } });
   await page.getByRole("textbox", { name: "字段名称" }).fill("Pieces");
   await page.getByRole("combobox", { name: "字段类型" }).click();
   await page.getByRole("option", { name: "数字" }).click();
@@ -108,7 +108,7 @@ test("a table from Drive is grouped, gets rows in their groups and below others,
   await paste(page, "Boats\t进行中\nSails\t已完成\nOars\t进行中");
   await expect(cell(page, "Oars")).toBeAttached();
 
-  await grid.click({ position: { x: 64 + 150 + 60, y: 18 }, button: "right" });
+  await grid.click({ position: { x: columnStart(1) + 60, y: 18 }, button: "right" });
   await page.getByRole("menuitem", { name: "按此字段分组" }).click();
   await expect(cell(page, "进行中 2")).toBeAttached();
   // the line below the two rows of the first group
@@ -127,7 +127,7 @@ test("a table from Drive is grouped, gets rows in their groups and below others,
   await expect(cell(page, "Rudder")).toBeAttached();
 
   // a folded group hides what hangs below its rows, too, and a new row shows all the same
-  await grid.click({ position: { x: 64 + 150 + 60, y: 18 }, button: "right" });
+  await grid.click({ position: { x: columnStart(1) + 60, y: 18 }, button: "right" });
   await page.getByRole("menuitem", { name: "按此字段分组" }).click();
   await grid.click({ position: { x: 32, y: 36 + 18 } });
   await expect(cell(page, "Rudder")).not.toBeAttached();
@@ -161,7 +161,7 @@ test("a field's choices get other names, and its cells another type once one has
   await page.getByRole("menuitem", { name: /表格/ }).first().click();
   const grid = page.locator("canvas").locator("..");
   const editField = async (column: number) => {
-    await grid.click({ position: { x: 64 + column * 150 + 60, y: 18 }, button: "right" });
+    await grid.click({ position: { x: columnStart(column) + 60, y: 18 }, button: "right" });
     await page.getByRole("menuitem", { name: "编辑字段" }).click();
   };
   await page.getByRole("button", { name: "添加记录" }).click();
@@ -177,7 +177,7 @@ test("a field's choices get other names, and its cells another type once one has
     return fields[1]!.options.choices!.map(({ label }) => label);
   };
   const before = await namesOfChoices();
-  await grid.click({ position: { x: 64 + 150 + 60, y: 36 + 16 } });
+  await grid.click({ position: { x: columnStart(1) + 60, y: 36 + 16 } });
   await page.keyboard.type("搁置");
   await page.keyboard.press("Tab");
   await expect(cell(page, "搁置")).toBeAttached();
@@ -192,7 +192,7 @@ test("a field's choices get other names, and its cells another type once one has
   await page.getByRole("textbox", { name: "字段说明" }).fill("How far it is");
   await page.getByRole("button", { name: "保存" }).click();
   await expect(cell(page, "在做")).toHaveCount(2);
-  await grid.hover({ position: { x: 64 + 2 * 150 - 32, y: 18 } });
+  await grid.hover({ position: { x: columnStart(2) - 32, y: 18 } });
   await expect(page.getByRole("tooltip", { name: "How far it is" })).toBeAttached();
 
   await editField(0);
@@ -204,7 +204,7 @@ test("a field's choices get other names, and its cells another type once one has
   await expect(cell(page, "Sails")).not.toBeAttached();
   await expect(cell(page, "1,300")).toBeAttached();
 
-  await grid.click({ position: { x: 64 + 150 + 60, y: 18 }, button: "right" });
+  await grid.click({ position: { x: columnStart(1) + 60, y: 18 }, button: "right" });
   await page.getByRole("menuitem", { name: "删除字段" }).click();
   await page.getByRole("button", { name: "确认删除" }).click();
   await expect(cell(page, "状态", "columnheader")).not.toBeAttached();
@@ -257,7 +257,7 @@ test("what somebody types is saved when its view goes meanwhile, and shown when 
   // whoever fills in a record while its table is trashed brings it back and goes on
   const trash = () => ask("POST", String(RESOURCE_TRASH.kivdata.TRASH(table_id)));
   await grid.hover({ position: { x: 64 + 60, y: 36 + 16 } });
-  await grid.click({ position: { x: 64 + 150 - 16, y: 36 + 16 } });
+  await grid.click({ position: { x: columnStart(1) - 16, y: 36 + 16 } });
   const record = page.getByRole("dialog");
   await record.getByRole("textbox").first().fill("Rudders");
   await trash();
@@ -305,7 +305,7 @@ test("who takes a record out of a filtered view goes on writing in it, and hears
   await page
     .locator("canvas")
     .locator("..")
-    .click({ position: { x: 64 + 150 + 60, y: 36 + 16 } });
+    .click({ position: { x: columnStart(1) + 60, y: 36 + 16 } });
   await page.keyboard.type("已");
   await page.keyboard.press("Enter");
   await expect(row("Boats")).toContainText("已完成");

@@ -4,6 +4,7 @@ import type { TableInfo, TableRecord } from "#protocol/tables/model.ts";
 import { startNorvane } from "../startNorvane.ts";
 import {
   cell,
+  columnStart,
   copiesWritten,
   enterTeam,
   expect,
@@ -27,7 +28,7 @@ const choose = async (page: Page, column: number, row: number) => {
   await page
     .locator("canvas")
     .locator("..")
-    .click({ position: { x: 64 + column * 150 + 75, y: 36 + row * 32 + 16 } });
+    .click({ position: { x: columnStart(column) + 75, y: 36 + row * 32 + 16 } });
 };
 
 test("two people edit a table at once, see each other, and lose nothing when one is without a connection", async ({

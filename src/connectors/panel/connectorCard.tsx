@@ -56,7 +56,7 @@ export function ConnectorCard({
   const hasAgents = !hideAction && (state.lifecycle !== "available" || forceManageAction);
   const isBroken = state.lifecycle === "needs_repair";
   return (
-    <article className="group/card relative flex h-32 w-full min-w-0 flex-col gap-2 rounded-card border border-line p-3 hover:bg-hover">
+    <article className="group/card relative flex h-full min-h-26 w-full min-w-0 flex-col gap-2 rounded-card border border-line p-3 hover:bg-hover">
       <div className="flex min-w-0 gap-3">
         <ConnectorBrandIcon query={iconQuery} />
         <div className="min-w-0 flex-1">

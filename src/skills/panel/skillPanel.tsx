@@ -109,7 +109,7 @@ export function SkillPanel({ spaceId, agent = null }: SkillPanelProps) {
             setOrigin(group);
           }}
         />
-        <div className="ml-auto flex items-center gap-2">
+        <div className="flex flex-[1_1_21rem] items-center justify-end gap-2">
           <Input
             type="search"
             icon={<Search />}
@@ -117,7 +117,7 @@ export function SkillPanel({ spaceId, agent = null }: SkillPanelProps) {
             placeholder={t("skills.panel.search", "搜索 Skill")}
             value={filters.search}
             onChange={(event) => setFilters({ ...filters, search: event.target.value })}
-            boxClassName="w-44!"
+            boxClassName="w-44! min-w-24 shrink"
           />
           {categories.length > 1 && (
             <Select

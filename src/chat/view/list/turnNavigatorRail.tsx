@@ -89,8 +89,8 @@ export function TurnNavigatorRail({ entries, scroller, rowInSight, onSelect }: T
                 className={cx(
                   "h-1 rounded-full transition-[width,background-color] duration-(--motion-fast)",
                   isActive
-                    ? "w-3 bg-muted"
-                    : "w-1 bg-line-strong group-hover/dot:w-2.5 group-hover/dot:bg-muted",
+                    ? "w-2 bg-muted"
+                    : "w-1 bg-line-strong group-hover/dot:w-2 group-hover/dot:bg-muted",
                 )}
               />
             </button>

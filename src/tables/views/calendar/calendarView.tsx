@@ -199,6 +199,7 @@ function MonthGrid({ weeks, month, today, content, scene, start, end }: MonthGri
                       : String(Number(day.slice(-2)))
                   }
                   shown={week.days[column]!}
+                  room={room}
                   draw={draw}
                   onAdd={mayAdd ? () => add(day) : undefined}
                 />
@@ -239,14 +240,18 @@ interface DayProps {
   name: string;
   label: string;
   shown: ShownDay;
+  /** How many lines a day has. */
+  room: number;
   draw: (record: TableRecord) => DrawnEvent;
   onAdd: (() => void) | undefined;
 }
 
-function Day({ day, isToday, isOutside, name, label, shown, draw, onAdd }: DayProps) {
+function Day({ day, isToday, isOutside, name, label, shown, room, draw, onAdd }: DayProps) {
   const { t } = useTranslation("table");
   const weekday = new Date(`${day}T00:00:00Z`).getUTCDay();
   const eventOf = ({ record }: CalendarEvent) => ({ id: record.id, ...draw(record) });
+  // lines that are left let titles go on
+  const left = shown.hidden > 0 ? 0 : room - shown.lanes - shown.shown.length;
   return (
     <div
       role="cell"
@@ -279,10 +284,17 @@ function Day({ day, isToday, isOutside, name, label, shown, draw, onAdd }: DayPr
         )}
       </div>
       {shown.lanes > 0 && <span className="shrink-0" style={{ height: shown.lanes * ROW_PX - 2 }} />}
-      {shown.shown.map((event) => {
+      {shown.shown.map((event, index) => {
         const { id, title, colors, open } = eventOf(event);
         return (
-          <button key={id} type="button" title={title} onClick={open} style={colors} className={EVENT}>
+          <button
+            key={id}
+            type="button"
+            title={title}
+            onClick={open}
+            style={colors}
+            className={cx(EVENT, index < left ? TWO_LINES : ONE_LINE)}
+          >
             {title}
           </button>
         );
@@ -294,7 +306,9 @@ function Day({ day, isToday, isOutside, name, label, shown, draw, onAdd }: DayPr
   );
 }
 
-const EVENT = "h-5 shrink-0 truncate rounded-[4px] px-1.5 text-left text-xs leading-5 hover:brightness-97";
+const EVENT = "shrink-0 rounded-[4px] px-1.5 text-left text-xs hover:brightness-97";
+const ONE_LINE = "h-5 truncate leading-5";
+const TWO_LINES = "line-clamp-2 py-0.5 leading-4 break-words";
 
 /** Open at the ends where it goes on. */
 function Bar({ bar, title, colors, open }: DrawnEvent & { bar: WeekBar }) {
@@ -305,7 +319,7 @@ function Bar({ bar, title, colors, open }: DrawnEvent & { bar: WeekBar }) {
       type="button"
       title={title}
       onClick={open}
-      className={cx(EVENT, "absolute", isBefore && "rounded-l-none", isAfter && "rounded-r-none")}
+      className={cx(EVENT, ONE_LINE, "absolute", isBefore && "rounded-l-none", isAfter && "rounded-r-none")}
       style={{
         ...colors,
         top: DATE_PX + lane * ROW_PX,
