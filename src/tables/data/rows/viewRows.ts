@@ -236,8 +236,8 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
     const isFolded = (place: number) => hidden.some(([from, to]) => place >= from && place < to);
     const inserted: InsertedRows[] = [];
     for (const item of current?.trees.values() ?? []) {
-      const ids = isFolded(item.place) ? [] : openBelow(item, openRows);
-      if (ids.length > 0) inserted.push({ place: item.place + 1, isEnd: true, ids });
+      const ids = openBelow(item, openRows);
+      if (ids.length > 0 && !isFolded(item.place)) inserted.push({ place: item.place + 1, isEnd: true, ids });
     }
     const moved = current ? placeChanges(current, total, isFolded) : { hidden: [], inserted: [] };
     layout = layRows({
