@@ -6,6 +6,7 @@ import { readAgentReply } from "../conversations/agentReplies.ts";
 import type { Backend } from "../core/backend.ts";
 import { ApiFailure, failure, textIn } from "../core/failure.ts";
 import { answer, pathId, route } from "../core/http.ts";
+import { watchOwnSleep } from "../core/ownSleep.ts";
 import { every, MINUTE, SECOND } from "../core/time.ts";
 import { askDevice } from "../devices/line.ts";
 import { notify, withdraw } from "../notifications/notify.ts";
@@ -35,7 +36,8 @@ interface Surroundings {
 export function createChannelReplies(backend: Backend, { find, say, showWorking }: Surroundings) {
   const { api, db, sessions, now } = backend;
   const heard = new Map<string, { at: number; shownAt: number; isWaiting: boolean }>();
-  const startedAt = now();
+  const attention = watchOwnSleep(now);
+  const endLooking = every(LOOK, endSilent);
 
   api.put(route(CHANNEL.AGENT_REPLY, "ref"), async (c) => {
     const { userId } = sessions.signedIn(c.req);
@@ -72,7 +74,10 @@ export function createChannelReplies(backend: Backend, { find, say, showWorking 
         withdraw(backend, ownerId, noticeOf(reply));
       }
     },
-    close: every(LOOK, endSilent),
+    close() {
+      endLooking();
+      attention.end();
+    },
   };
 
   async function send(reply: ReplyRow, account: AccountRow, question: { name: string; text: string }) {
@@ -167,8 +172,10 @@ export function createChannelReplies(backend: Backend, { find, say, showWorking 
   }
 
   function endSilent() {
-    for (const reply of db.all<ReplyRow>`SELECT * FROM channel_replies`)
-      if ((heard.get(reply.ref)?.at ?? startedAt) < now() - SILENT) end(reply, "", "device_offline");
+    for (const reply of db.all<ReplyRow>`SELECT * FROM channel_replies`) {
+      const heardAt = Math.max(heard.get(reply.ref)?.at ?? 0, attention.since());
+      if (heardAt < now() - SILENT) end(reply, "", "device_offline");
+    }
   }
 }
 
