@@ -11,8 +11,10 @@ import { openerOfReference } from "#src/chat/view/openReference.ts";
 import { tryOpenPreviewableDirectUrl } from "#src/files/openPreview.ts";
 import { openStoredFile } from "#src/opening/storedFiles.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
+import { listed } from "#src/services/phrases.ts";
 import { cx } from "#src/ui/className.ts";
 import { Spinner } from "#src/ui/progress.tsx";
+import { Spoken } from "#src/ui/spoken.tsx";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 import { ContextRefIcon } from "../view/contextRefIcon.tsx";
 
@@ -20,13 +22,13 @@ import { ContextRefIcon } from "../view/contextRefIcon.tsx";
 export function ComposerParts({ scopeKey }: { scopeKey: string }) {
   const attachments = useComposerContent(scopeKey, (content) => content.attachments);
   const contextRefs = useComposerContent(scopeKey, (content) => content.contextRefs);
-  if (attachments.length + contextRefs.length === 0) return null;
+  const names = [...contextRefs.map(({ label }) => label), ...attachments.map(({ filename }) => filename)];
   const removeRef = (id: string) =>
     changeComposer(scopeKey, (content) => ({
       ...content,
       contextRefs: content.contextRefs.filter((ref) => ref.id !== id),
     }));
-  return (
+  const parts = names.length > 0 && (
     <ul className="flex flex-wrap gap-1.5 px-3 pt-2.5">
       {contextRefs.map((ref) => (
         <AttachedChip
@@ -47,6 +49,12 @@ export function ComposerParts({ scopeKey }: { scopeKey: string }) {
         />
       ))}
     </ul>
+  );
+  return (
+    <>
+      <Spoken key={scopeKey} words={listed(names)} />
+      {parts}
+    </>
   );
 }
 
@@ -69,6 +77,9 @@ function ComposerAttachmentChip({ attachment, scopeKey, onRemove }: ComposerAtta
   const percent = Math.round(uploadProgress * 100);
   const isOnItsWay = status === "uploading" || status === "pending";
   const canRetry = status === "error" && attachment.file !== undefined;
+  const details =
+    error ??
+    (isOnItsWay ? t("input.uploadingProgress", "上传中 {{percent}}%", { percent }) : formatFileSize(size));
   const open = () => {
     if (!fileId) return;
     const facts = { filename, mimeType: attachment.mimeType, fileId, size };
@@ -99,12 +110,10 @@ function ComposerAttachmentChip({ attachment, scopeKey, onRemove }: ComposerAtta
           )}
           {filename}
           <br />
-          {error ??
-            (isOnItsWay
-              ? t("input.uploadingProgress", "上传中 {{percent}}%", { percent })
-              : formatFileSize(size))}
+          {details}
         </>
       }
+      description={details}
       onRemove={onRemove}
     />
   );
@@ -115,6 +124,8 @@ export interface AttachedChipProps {
   label: string;
   remark?: string | false | undefined;
   explanation?: ReactNode;
+  /** What a screen reader says in place of an explanation that isn't a text alone. */
+  description?: string;
   isFailed?: boolean;
   onPress?: (() => void) | undefined;
   onRemove: () => void;
@@ -126,6 +137,7 @@ export function AttachedChip({
   label,
   remark,
   explanation = label,
+  description,
   isFailed = false,
   onPress,
   onRemove,
@@ -148,7 +160,12 @@ export function AttachedChip({
     >
       <Tooltip content={explanation}>
         {onPress ? (
-          <button type="button" onClick={onPress} className={cx(look, "hover:text-foreground")}>
+          <button
+            type="button"
+            aria-description={description}
+            onClick={onPress}
+            className={cx(look, "hover:text-foreground")}
+          >
             {name}
           </button>
         ) : (
