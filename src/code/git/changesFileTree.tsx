@@ -1,6 +1,7 @@
 import { ChevronDown, ChevronRight, Folder, FolderOpen } from "lucide-react";
 import { type KeyboardEvent, type MouseEvent, type ReactNode, useId, useMemo, useRef, useState } from "react";
 import { FileIcon } from "#src/files/fileIcon.tsx";
+import { listed } from "#src/services/phrases.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
@@ -9,7 +10,7 @@ import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
 import { indentOf } from "../tree/treeRow.tsx";
 import { type ChangesNode, type ChangesRow, filesBelow, flattenChangesTree } from "./changesTree.ts";
-import { ChangedDot, GitLetter, statusColor } from "./marks.tsx";
+import { ChangedDot, GitLetter, statusColor, statusLabel } from "./marks.tsx";
 
 /** What can be done with a changed file, a folder or a whole section. */
 export interface ChangeAction {
@@ -19,6 +20,11 @@ export interface ChangeAction {
   disabled?: boolean;
   /** It takes something away. */
   danger?: boolean;
+}
+
+interface ChangeSign {
+  label: string;
+  icon: ReactNode;
 }
 
 export interface ChangesTreeSection<Id extends string = string> {
@@ -42,7 +48,7 @@ export interface ChangesFileTreeProps<Id extends string> {
   /** Before the letter: counts. */
   renderTrailing?: (node: ChangesNode) => ReactNode;
   /** In the column for signs, which files leave empty. */
-  renderSign?: (node: ChangesNode) => ReactNode;
+  signOf?: (node: ChangesNode) => ChangeSign | undefined;
   className?: string;
 }
 
@@ -60,7 +66,7 @@ export function ChangesFileTree<Id extends string>({
   onPress,
   actionsOf = () => [],
   renderTrailing,
-  renderSign,
+  signOf,
   className,
   ...rest
 }: ChangesFileTreeProps<Id>) {
@@ -163,7 +169,7 @@ export function ChangesFileTree<Id extends string>({
             isSelected={row.type === "node" && isSelected(row.node, row.section)}
             actions={actionsOfRow(row)}
             trailing={row.type === "node" && renderTrailing?.(row.node)}
-            sign={row.type === "node" && renderSign?.(row.node)}
+            sign={row.type === "node" ? signOf?.(row.node) : undefined}
             onClick={(event) =>
               press(row, event.shiftKey ? "range" : event.ctrlKey || event.metaKey ? "toggle" : "replace")
             }
@@ -237,7 +243,7 @@ interface TreeRowProps {
   isSelected: boolean;
   actions: readonly ChangeAction[];
   trailing: ReactNode;
-  sign: ReactNode;
+  sign: ChangeSign | undefined;
   onClick: (event: MouseEvent) => void;
   onContextMenu: (event: MouseEvent) => void;
 }
@@ -259,6 +265,7 @@ function TreeRow({
   const Chevron = isExpanded ? ChevronDown : ChevronRight;
   const FolderIcon = isExpanded ? FolderOpen : Folder;
   const name = isSection ? row.section.label! : row.node.name;
+  const status = row.type === "node" && row.node.type === "file" ? row.node.status : undefined;
   return (
     // oxlint-disable-next-line jsx-a11y/interactive-supports-focus, jsx-a11y/click-events-have-key-events -- the tree has the focus and the keys, and names this row as its place
     <div
@@ -268,6 +275,7 @@ function TreeRow({
       aria-expanded={isFile ? undefined : isExpanded}
       aria-selected={isSelected}
       aria-label={name}
+      aria-description={status && listed([statusLabel(status), ...(sign ? [sign.label] : [])])}
       title={isSection ? undefined : row.node.id}
       onClick={onClick}
       onContextMenu={onContextMenu}
@@ -280,21 +288,14 @@ function TreeRow({
       )}
     >
       <span className="flex size-4 shrink-0 items-center justify-center text-muted">
-        {isFile ? sign : <Chevron size={14} aria-hidden />}
+        {isFile ? sign?.icon : <Chevron size={14} aria-hidden />}
       </span>
       {!isSection && (
         <span className="mr-0.5 flex shrink-0 text-muted">
           {isFile ? <FileIcon name={name} /> : <FolderIcon size={16} aria-hidden />}
         </span>
       )}
-      <span
-        className={cx(
-          "w-0 min-w-12 flex-1 truncate",
-          row.type === "node" && row.node.type === "file" && statusColor(row.node.status),
-        )}
-      >
-        {name}
-      </span>
+      <span className={cx("w-0 min-w-12 flex-1 truncate", status && statusColor(status))}>{name}</span>
       {actions.length > 0 && (
         <span
           className={cx(

@@ -106,11 +106,11 @@ export function GitPanel(props: GitViewProps) {
               ...(isStaged ? [actions.unstage(allBelow(node))] : []),
             ];
           }}
-          renderSign={(node) => {
+          signOf={(node) => {
             const [isStaged, isWhole] = stagingOf(factsOf(node));
-            const label = t("diff.staged", "已暂存");
-            if (isWhole) return <Check size={14} aria-label={label} />;
-            return isStaged ? <Minus size={14} aria-label={t("gitFlow.partlyStaged", "部分已暂存")} /> : null;
+            if (isWhole) return { label: t("diff.staged", "已暂存"), icon: <Check size={14} aria-hidden /> };
+            const label = t("gitFlow.partlyStaged", "部分已暂存");
+            return isStaged ? { label, icon: <Minus size={14} aria-hidden /> } : undefined;
           }}
           renderTrailing={(node) => {
             const { added = 0, deleted = 0 } = factsOf(node) ?? {};

@@ -14,7 +14,7 @@ const COLORS: Record<string, string> = {
   "?": "text-success",
 };
 
-function statusLabel(letter: StatusLetter): string {
+export function statusLabel(letter: StatusLetter): string {
   const labels: Record<string, () => string> = {
     A: () => i18n.t("kivcode:gitStatus.added", "已添加"),
     D: () => i18n.t("kivcode:gitStatus.deleted", "已删除"),
