@@ -162,7 +162,7 @@ export function AttachedChip({
         {onPress ? (
           <button
             type="button"
-            aria-description={description}
+            {...{ "aria-description": description }}
             onClick={onPress}
             className={cx(look, "hover:text-foreground")}
           >

@@ -275,7 +275,7 @@ function TreeRow({
       aria-expanded={isFile ? undefined : isExpanded}
       aria-selected={isSelected}
       aria-label={name}
-      aria-description={status && listed([statusLabel(status), ...(sign ? [sign.label] : [])])}
+      {...{ "aria-description": status && listed([statusLabel(status), ...(sign ? [sign.label] : [])]) }}
       title={isSection ? undefined : row.node.id}
       onClick={onClick}
       onContextMenu={onContextMenu}
