@@ -1,9 +1,10 @@
-import { createInstance, type FormatterModule } from "i18next";
+import { createInstance, type FormatterModule, type PostProcessorModule } from "i18next";
 import { initReactI18next } from "react-i18next";
 import { norvane, onHostBack } from "#src/bridge/host.ts";
 import { CATALOG_NAMESPACES, loadCatalog } from "#src/locales/catalogs.ts";
 import { FIRST_NAMESPACES, WORKBENCH_NAMESPACES } from "#src/locales/languages.ts";
 import { loadAgain } from "./loadAgain.ts";
+import { withParticles } from "./particles.ts";
 import {
   DEFAULT_LANGUAGE,
   normalizeUiLanguage,
@@ -52,6 +53,7 @@ async function start(): Promise<void> {
   await i18n
     .use({ type: "backend", callbackApi: false, read: readCatalog })
     .use(countFormatter)
+    .use(koreanParticles)
     .use(initReactI18next)
     .init({
       lng: startLanguage(),
@@ -65,6 +67,7 @@ async function start(): Promise<void> {
       ns: [...FIRST_NAMESPACES],
       defaultNS: "common",
       interpolation: { escapeValue: false, alwaysFormat: true },
+      postProcess: [koreanParticles.name],
       saveMissing: true,
       missingKeyHandler: (_languages, namespace) => loadLate(namespace),
       react: { useSuspense: false, nsMode: "fallback", bindI18n: `languageChanged ${TEXTS_LOADED}` },
@@ -88,6 +91,12 @@ const countFormatter: FormatterModule = {
     const isPlain = Number.isInteger(value) && Math.abs(Number(value)) < 1000;
     return isCount && !isPlain ? value.toLocaleString(language) : (value as string);
   },
+};
+
+const koreanParticles: PostProcessorModule = {
+  type: "postProcessor",
+  name: "koreanParticles",
+  process: (text) => (i18n.language === "ko-KR" ? withParticles(text) : text),
 };
 
 /** What fails here is never asked for again: its texts would be missing for as long as the window lives. */
