@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { Keys } from "#src/ui/keys.tsx";
 import { HINT_LEAVES_MS } from "./values.ts";
 
 /** After the last page. */
@@ -34,8 +35,8 @@ export function SlideshowHintBar() {
   if (isOver) return null;
   const hints = [
     ["← →", t("slideshow.hintNavigate")],
-    ["Space", t("slideshow.hintNext")],
-    ["ESC", t("slideshow.hintExit")],
+    [" ", t("slideshow.hintNext")],
+    ["Escape", t("slideshow.hintExit")],
   ];
   return (
     <div
@@ -44,7 +45,7 @@ export function SlideshowHintBar() {
     >
       {hints.map(([key, text]) => (
         <span key={key}>
-          <kbd>{key}</kbd>
+          <Keys>{key!}</Keys>
           {text}
         </span>
       ))}
