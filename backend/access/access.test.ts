@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { NOTIFICATIONS, type NotificationList } from "#protocol/api/notifications.ts";
 import { ORGANIZATION, ORGANIZATION_MEMBER } from "#protocol/api/organization.ts";
 import { PROJECT, type ProjectMemberRecord } from "#protocol/api/project.ts";
@@ -239,6 +239,25 @@ describe("a link", () => {
     await ask(ann, "DELETE", RESOURCE_SHARING.REMOVE_LINK("doc", plan));
     expect((await rename(bob)).status).toBe(403);
     expect(heard).toEqual(["resource_access_granted", "resource_access_revoked"]);
+  });
+
+  it("for the organisation that ends by itself leaves its members' lists at once", async () => {
+    vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+    onTestFinished(() => void vi.useRealTimers());
+    await backend.crash();
+    backend.resources.add("kivdoc", pages.kind);
+    await set({ share_type: "organization", expire_hours: 1 });
+    const heard = new Array<string>();
+    backend.events.subscribe(({ type, audience }) => {
+      const isToBob = "topic" in audience && audience.topic === RESOURCE_TOPIC.user(bob.id);
+      if (isToBob) heard.push(type);
+    });
+    backend.skip(59 * 60_000);
+    vi.advanceTimersByTime(10_000);
+    expect(heard).toEqual([]);
+    backend.skip(60_000);
+    vi.advanceTimersByTime(10_000);
+    expect(heard).toEqual(["resource_access_revoked"]);
   });
 
   it("needs no page for members, who open it in their own window", async () => {

@@ -6,7 +6,7 @@ import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, readBody, route } from "../core/http.ts";
 import type { ResourceFacts } from "../core/resourceDesk.ts";
-import { HOUR, isoTime } from "../core/time.ts";
+import { every, HOUR, isoTime, SECOND } from "../core/time.ts";
 import { tellAccess } from "./grants.ts";
 import { admitTo } from "./request.ts";
 import { peopleOn, reviewTopicsOf } from "./roles.ts";
@@ -25,7 +25,7 @@ const settings = z.object({
   acknowledge_public_exposure: z.boolean().default(false),
 });
 
-/** The one link of a document or table: for everybody who has it, or for all members of the organisation. */
+/** The one link of a document or table: for everybody who has it, or for all members of the organisation. Answers what ends its clock. */
 export function links(backend: Backend, passwords: ReturnType<typeof createPasswords>) {
   const { api, db, resources, sessions, now } = backend;
   sharedPages(backend, passwords);
@@ -91,7 +91,10 @@ export function links(backend: Backend, passwords: ReturnType<typeof createPassw
   const find = ({ type, id }: ResourceFacts) =>
     db.get<LinkRow>`SELECT * FROM links WHERE resource_type = ${type} AND resource_id = ${id}`;
 
-  const isForMembers = (facts: ResourceFacts) => find(facts)?.share_type === "organization";
+  const isForMembers = (facts: ResourceFacts) => {
+    const link = find(facts);
+    return link?.share_type === "organization" && !(link.expires_at && link.expires_at <= isoTime(now()));
+  };
 
   /** The organisation's members may do more now, or less: their lists and open windows hear of it. */
   function tellMembers(facts: ResourceFacts, wasOpen: boolean) {
@@ -105,9 +108,23 @@ export function links(backend: Backend, passwords: ReturnType<typeof createPassw
     tellAccess(backend, facts, members.get(false) ?? [], `resource_access_${change}`);
   }
 
+  let looked = isoTime(now());
+  /** What ends by itself ends in open windows as well. */
+  function tellEnded() {
+    const since = looked;
+    looked = isoTime(now());
+    const ended = db.all<LinkRow>`SELECT * FROM links WHERE expires_at > ${since} AND expires_at <= ${looked}`;
+    for (const { resource_type, resource_id, share_type } of ended) {
+      const facts = resources.facts(resource_type, resource_id);
+      if (facts) tellMembers(facts, share_type === "organization");
+    }
+  }
+
   const hasLink = ({ type }: ResourceFacts) => Object.values(SHARED_PAGES).includes(type);
   /** Members open it in their own window, all others need one. */
   const hasPage = ({ type }: ResourceFacts) => resources.kindOf(type)?.page !== undefined;
+
+  return every(5 * SECOND, tellEnded);
 }
 
 /** Long enough that nobody finds it. */

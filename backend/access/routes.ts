@@ -13,6 +13,6 @@ export const access =
     backend.db.migrate("access", ACCESS_MIGRATIONS);
     collaborators(backend);
     accessRequests(backend);
-    links(backend, createPasswords(passwordCost));
     leaving(backend);
+    return links(backend, createPasswords(passwordCost));
   };

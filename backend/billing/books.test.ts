@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, it } from "vitest";
+import { describe, expect, it, onTestFinished } from "vitest";
 import type { OrderStatus } from "#protocol/api/payment.ts";
 import { ACCOUNT_MIGRATIONS } from "../accounts/schema.ts";
 import type { Backend } from "../core/backend.ts";
@@ -12,10 +12,11 @@ import { NOTIFICATION_MIGRATIONS } from "../notifications/routes.ts";
 import { ORGANIZATION_MIGRATIONS } from "../organizations/schema.ts";
 import { creditsLeft, endRun, endSilentHolds, promise, spend } from "./books/holds.ts";
 import { balanceOf } from "./books/ledger.ts";
-import { bringUpToDate } from "./books/plans.ts";
+import { bringUpToDate, membershipOf, tellRaisedPrices } from "./books/plans.ts";
+import { savePolicy, topUp } from "./books/wishes.ts";
 import { fenOf } from "./amounts.ts";
 import { createOrders, FROM_WALLET } from "./orders/orders.ts";
-import type { Goods } from "./orders/goods.ts";
+import { type Goods, upgradeOf } from "./orders/goods.ts";
 import type { OrderNews, PaymentService } from "./orders/paymentService.ts";
 import { BILLING_MIGRATIONS } from "./schema.ts";
 
@@ -101,16 +102,22 @@ function mortal(db: Database) {
   return { db: wrapped, dieAfter: (statements: number) => void (left = statements) };
 }
 
-it.each([1, 2, 3, 4, 5, 6])("the books are right whatever happens in whichever order (%i)", async (seed) => {
+function openBooks(): Database {
   const folder = mkdtempSync(join(tmpdir(), "norvane-books-"));
-  const real = openDatabase(join(folder, "books.db"));
-  real.migrate("accounts", ACCOUNT_MIGRATIONS);
-  real.migrate("organizations", ORGANIZATION_MIGRATIONS);
-  real.migrate("notifications", NOTIFICATION_MIGRATIONS);
-  real.migrate("billing", BILLING_MIGRATIONS);
-  real.run`INSERT INTO users (id, username, nickname, created_at) VALUES (${BUYER}, 'a', 'a', '')`;
-  real.run`INSERT INTO organizations (id, name, description, type, owner_id, settings, created_at, updated_at)
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const db = openDatabase(join(folder, "books.db"));
+  db.migrate("accounts", ACCOUNT_MIGRATIONS);
+  db.migrate("organizations", ORGANIZATION_MIGRATIONS);
+  db.migrate("notifications", NOTIFICATION_MIGRATIONS);
+  db.migrate("billing", BILLING_MIGRATIONS);
+  db.run`INSERT INTO users (id, username, nickname, created_at) VALUES (${BUYER}, 'a', 'a', '')`;
+  db.run`INSERT INTO organizations (id, name, description, type, owner_id, settings, created_at, updated_at)
     VALUES (${ORGANIZATION}, '', '', 'team', ${BUYER}, '{}', '', '')`;
+  return db;
+}
+
+it.each([1, 2, 3, 4, 5, 6])("the books are right whatever happens in whichever order (%i)", async (seed) => {
+  const real = openBooks();
   const { db, dieAfter } = mortal(real);
   let time = Date.parse("2027-01-31T10:00:00Z");
   const backend = { db, now: () => time, terms: TERMS, events: { publish() {} } } as unknown as Backend;
@@ -208,7 +215,6 @@ it.each([1, 2, 3, 4, 5, 6])("the books are right whatever happens in whichever o
   }
   expect(known.size).toBeGreaterThan(0);
   real.close();
-  rmSync(folder, { recursive: true });
 
   function rows(account: string, type: string, cause: string) {
     return real.all<{ amount: number }>`SELECT amount FROM ledger
@@ -228,6 +234,120 @@ it.each([1, 2, 3, 4, 5, 6])("the books are right whatever happens in whichever o
     expect(balanceOf(backend, ORGANIZATION, "cash")).toBe(sum("cash"));
     expect(sum("cash")).toBeGreaterThanOrEqual(0);
   }
+});
+
+/** An organisation with money in its wallet, at a clock that the test moves. */
+async function startShop() {
+  const db = openBooks();
+  onTestFinished(() => db.close());
+  const clock = { now: Date.parse("2027-03-31T10:00:00Z") };
+  const terms: Terms = structuredClone(TERMS);
+  const backend = { db, now: () => clock.now, terms, events: { publish() {} } } as unknown as Backend;
+  const { orders: known, service } = startService();
+  const orders = createOrders(backend, service);
+  const buy = async (goods: Goods, amount: number, method = "alipay") => {
+    const { order_no } = await orders.create({
+      organizationId: ORGANIZATION,
+      userId: BUYER,
+      goods,
+      amount,
+      method,
+    });
+    const order = known.get(order_no);
+    if (order) order.status = "paid";
+    await orders.settle(order_no, true);
+    return order_no;
+  };
+  const refund = async (order_no: string) => {
+    const order = known.get(order_no)!;
+    const refund_no = `${order_no}-refund`;
+    order.refunds.push({
+      refund_no,
+      amount_fen: order.amount_fen!,
+      status: "refunded",
+      created_at: clock.now,
+    });
+    await orders.settle(order_no, true);
+  };
+  await buy({ type: "cash_wallet" }, 50_000);
+  return {
+    backend,
+    clock,
+    terms,
+    buy,
+    refund,
+    plan: () => membershipOf(backend, ORGANIZATION)?.plan.id,
+    upgradeTo: (id: string) => {
+      const wanted = terms.plans.find((one) => one.id === id)!;
+      return upgradeOf(membershipOf(backend, ORGANIZATION)!, wanted, clock.now, terms.time_zone);
+    },
+    notices: () =>
+      db.all<{ type: string }>`SELECT type FROM notifications ORDER BY id`.map(({ type }) => type),
+  };
+}
+
+describe("a plan whose price was raised", () => {
+  const renewing = async () => {
+    const shop = await startShop();
+    await shop.buy({ type: "membership", plan: TERMS.plans[1]! }, 4990);
+    shop.backend.db.run`UPDATE memberships SET auto_renew = 1`;
+    return { ...shop, cash: () => balanceOf(shop.backend, ORGANIZATION, "cash") };
+  };
+  const raise = (terms: Terms) => void (terms.plans[1]!.monthly_price = "59.90");
+
+  it("is renewed at its end when the owner has heard of it a week before", async () => {
+    const { backend, clock, terms, cash, notices } = await renewing();
+    raise(terms);
+    clock.now += 25 * DAY;
+    tellRaisedPrices(backend);
+    tellRaisedPrices(backend);
+    expect(notices()).toEqual(["billing.price_raised"]);
+    clock.now += 5 * DAY + HOUR;
+    bringUpToDate(backend, ORGANIZATION);
+    expect(cash()).toBe(50_000 - 5990);
+  });
+
+  it("waits for days when it was raised at the last moment, and is renewed before anything is lost", async () => {
+    const { backend, clock, terms, cash, notices } = await renewing();
+    clock.now += 30 * DAY + HOUR;
+    raise(terms);
+    bringUpToDate(backend, ORGANIZATION);
+    clock.now += 2 * DAY;
+    bringUpToDate(backend, ORGANIZATION);
+    expect([cash(), notices()]).toEqual([50_000, ["billing.price_raised"]]);
+    clock.now += DAY;
+    bringUpToDate(backend, ORGANIZATION);
+    expect(cash()).toBe(50_000 - 5990);
+    expect(membershipOf(backend, ORGANIZATION)).toMatchObject({ periods: 2 });
+  });
+});
+
+it("tops credits up at a higher price only after its owner was told", async () => {
+  const { backend, terms, notices } = await startShop();
+  const credits = () => balanceOf(backend, ORGANIZATION, "credits") / 1_000_000;
+  savePolicy(backend, ORGANIZATION, { auto_topup: true, package_id: "c1" });
+  topUp(backend, ORGANIZATION);
+  const before = credits();
+  terms.credit_packages[0]!.price = "29.99";
+  topUp(backend, ORGANIZATION);
+  expect([credits(), notices()]).toEqual([before, ["billing.price_raised"]]);
+  topUp(backend, ORGANIZATION);
+  expect(credits()).toBe(before + 1000);
+});
+
+it("an upgrade that cost nothing holds as long as what it was made from", async () => {
+  const { buy, refund, plan, terms, upgradeTo } = await startShop();
+  terms.plans.splice(2, 0, { ...TERMS.plans[1]!, id: "same", monthly_price: "49.90" });
+  const first = await buy({ type: "membership", plan: TERMS.plans[1]! }, 4990);
+  const free = upgradeTo("same");
+  expect(free.amount).toBe(0);
+  await buy(free.goods, 0);
+  const large = upgradeTo("large");
+  const second = await buy(large.goods, large.amount);
+  await refund(second);
+  expect(plan()).toBe("same");
+  await refund(first);
+  expect(plan()).toBeUndefined();
 });
 
 it("counts money in whole fen", () => {

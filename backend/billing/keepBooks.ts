@@ -5,7 +5,8 @@ import { requireAllowance } from "./allowance.ts";
 import { tellChange } from "./books/changes.ts";
 import { endRun, endSilentHolds } from "./books/holds.ts";
 import { balanceOf } from "./books/ledger.ts";
-import { bringUpToDate, GRACE, sellsCredits } from "./books/plans.ts";
+import { bringUpToDate, GRACE, sellsCredits, tellRaisedPrices } from "./books/plans.ts";
+import { tellRaisedTopUps } from "./books/wishes.ts";
 import { billingFailure } from "./failures.ts";
 import type { Orders } from "./orders/orders.ts";
 
@@ -15,6 +16,8 @@ export function keepBooks(backend: Backend, orders: Orders): () => void {
   let isLooking = false;
   // nothing is being answered any more
   endSilentHolds(backend, true);
+  // prices change with the file, which is read at a start
+  tellRaisedTopUps(backend);
 
   hooks.on("runChanged", ({ run }) => {
     if (!isActiveRun(run)) endRun(backend, run.run_id);
@@ -46,6 +49,7 @@ export function keepBooks(backend: Backend, orders: Orders): () => void {
   }
 
   function renewDue() {
+    tellRaisedPrices(backend);
     // once more after the last day of grace
     const [from, to] = [now() - GRACE - HOUR, now()];
     const due = db.all<{ organization_id: string }>`SELECT organization_id FROM memberships

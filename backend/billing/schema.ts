@@ -185,4 +185,13 @@ export const BILLING_MIGRATIONS = [
   CREATE INDEX refunds_by_order ON refunds (order_no);`,
   // went with refunds, and so wasn't used
   "ALTER TABLE credit_lots ADD COLUMN taken_back INTEGER NOT NULL DEFAULT 0",
+  `CREATE TABLE raised_prices (
+    -- of the payment that will stand in the books
+    cause TEXT NOT NULL,
+    price INTEGER NOT NULL,
+    told_at INTEGER NOT NULL,
+    PRIMARY KEY (cause, price)
+  ) STRICT, WITHOUT ROWID;
+  -- what the package cost when somebody chose it
+  ALTER TABLE billing_wishes ADD COLUMN topup_price INTEGER;`,
 ];

@@ -129,6 +129,17 @@ function billingWords({ type, title, body, metadata = {} }: Noticed, t: TFunctio
           { order: text(metadata["order_no"]), amount },
         ),
       };
+    case "billing.price_raised":
+      return {
+        title: t("common:notification.billing.priceRaised", "「{{name}}」涨价了", {
+          name: text(metadata["name"]),
+        }),
+        body: t(
+          "common:notification.billing.priceRaisedHint",
+          "下次自动付款将从现金钱包支付 {{amount}}，原价 {{before}}。",
+          { amount, before: formatYuan(text(metadata["before"]) ?? 0) },
+        ),
+      };
     case "billing.renewed":
       return {
         title: t("common:notification.billing.renewed", "「{{name}}」已续期", {

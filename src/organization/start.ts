@@ -147,4 +147,5 @@ const NOTICES = {
   "billing.low_balance": "plan",
   "billing.to_wallet": "orders",
   "billing.renewed": "plan",
+  "billing.price_raised": "plan",
 };

@@ -1,4 +1,4 @@
-import type { Allowances } from "#protocol/api/payment.ts";
+import type { Allowances, CashMove } from "#protocol/api/payment.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { Terms } from "../../core/terms.ts";
 import { DAY } from "../../core/time.ts";
@@ -9,6 +9,7 @@ import { tellChange } from "./changes.ts";
 import { endHoldsOf } from "./holds.ts";
 import { balanceOf, book } from "./ledger.ts";
 import { addLot, endLots, hasEndedLots } from "./lots.ts";
+import { isKnownPrice, type OwnPayment } from "./prices.ts";
 
 export type Plan = Terms["plans"][number];
 export type Extension = Terms["extensions"][number];
@@ -123,55 +124,85 @@ function renewPlan(backend: Backend, organizationId: string): void {
   const { db, now, terms } = backend;
   const membership = membershipOf(backend, organizationId);
   if (!membership || membership.ends_at > now()) return;
-  const { id, ends_at, periods, begun_at, auto_renew, plan, next_plan } = membership;
-  const wanted = next_plan ?? plan;
+  const { ends_at, periods, begun_at, auto_renew, next_plan } = membership;
   if (next_plan && fenOf(next_plan.monthly_price) === 0) {
     db.run`DELETE FROM memberships WHERE organization_id = ${organizationId}`;
     return tellChange(backend, organizationId);
   }
-  // it may cost something else by now, or not be there any more
-  const offered = terms.plans.find((one) => one.id === wanted.id);
+  const next = planAfter(backend, membership);
   // nobody pays for a time in which nobody could use it
-  if (!auto_renew || !offered || ends_at + GRACE <= now()) return;
-  const price = fenOf(offered.monthly_price);
-  if (balanceOf(backend, organizationId, "cash") < price) return;
-  book(backend, "cash", "purchase_membership", {
-    organizationId,
-    amount: -price,
-    cause: `${id}/${periods + 1}`,
-    description: offered.name,
-  });
+  if (!auto_renew || !next || ends_at + GRACE <= now()) return;
+  if (!payRenewal(backend, "purchase_membership", next.payment)) return;
   const ends = addMonths(begun_at, periods + 1, terms.time_zone);
-  db.run`UPDATE memberships SET plan = ${JSON.stringify(offered)}, next_plan = NULL, periods = ${periods + 1},
+  db.run`UPDATE memberships SET plan = ${JSON.stringify(next.plan)}, next_plan = NULL, periods = ${periods + 1},
     ends_at = ${ends} WHERE organization_id = ${organizationId}`;
   grantPeriod(backend, membershipOf(backend, organizationId)!);
-  tellRenewal(backend, organizationId, offered.name, price);
 }
 
 function renewExtensions(backend: Backend, organizationId: string): void {
   const { db, now, terms } = backend;
   const ended = db.all<ExtensionRow>`SELECT * FROM held_extensions WHERE organization_id = ${organizationId}
     AND auto_renew = 1 AND ends_at BETWEEN ${now() - GRACE} AND ${now()}`;
-  for (const { id, extension, begun_at, periods } of ended) {
-    const held = JSON.parse(extension) as Extension;
-    const offered = terms.extensions.find((one) => one.id === held.id);
-    if (!offered) continue;
-    const price = fenOf(offered.price);
-    if (balanceOf(backend, organizationId, "cash") < price) continue;
-    book(backend, "cash", "purchase_addon_package", {
-      organizationId,
-      amount: -price,
-      cause: `${id}/${periods + 1}`,
-      description: offered.name,
-    });
-    const ends = addMonths(begun_at, (periods + 1) * offered.months, terms.time_zone);
-    db.run`UPDATE held_extensions SET extension = ${JSON.stringify(offered)}, periods = ${periods + 1},
+  for (const held of ended) {
+    const next = extensionAfter(backend, held);
+    if (!next || !payRenewal(backend, "purchase_addon_package", next.payment)) continue;
+    const { id, begun_at, periods } = held;
+    const ends = addMonths(begun_at, (periods + 1) * next.extension.months, terms.time_zone);
+    db.run`UPDATE held_extensions SET extension = ${JSON.stringify(next.extension)}, periods = ${periods + 1},
       ends_at = ${ends} WHERE id = ${id}`;
-    tellRenewal(backend, organizationId, offered.name, price);
   }
 }
 
-function tellRenewal(backend: Backend, organizationId: string, name: string, price: number): void {
+/** What follows by itself, as it is offered now: it may cost something else by then, or not be there any more. */
+function planAfter({ terms }: Backend, { organization_id, id, periods, plan, next_plan }: Membership) {
+  const wanted = next_plan ?? plan;
+  const offered = terms.plans.find((one) => one.id === wanted.id);
+  if (!offered) return undefined;
+  const [price, agreed] = [fenOf(offered.monthly_price), fenOf(wanted.monthly_price)];
+  const cause = `${id}/${periods + 1}`;
+  return {
+    plan: offered,
+    payment: { organizationId: organization_id, cause, name: offered.name, price, agreed },
+  };
+}
+
+function extensionAfter({ terms }: Backend, { organization_id, id, periods, extension }: ExtensionRow) {
+  const held = JSON.parse(extension) as Extension;
+  const offered = terms.extensions.find((one) => one.id === held.id);
+  if (!offered) return undefined;
+  const [price, agreed] = [fenOf(offered.price), fenOf(held.price)];
+  const cause = `${id}/${periods + 1}`;
+  return {
+    extension: offered,
+    payment: { organizationId: organization_id, cause, name: offered.name, price, agreed },
+  };
+}
+
+/** Owners hear in time of what will be renewed at a higher price. */
+export function tellRaisedPrices(backend: Backend): void {
+  const { db, now } = backend;
+  const soon = now() + GRACE;
+  const plans = db.all<{ organization_id: string }>`SELECT organization_id FROM memberships
+    WHERE auto_renew = 1 AND ends_at BETWEEN ${now()} AND ${soon}`.map(({ organization_id }) =>
+    planAfter(backend, membershipOf(backend, organization_id)!),
+  );
+  const extensions = db.all<ExtensionRow>`SELECT * FROM held_extensions
+    WHERE auto_renew = 1 AND ends_at BETWEEN ${now()} AND ${soon}`.map((held) =>
+    extensionAfter(backend, held),
+  );
+  for (const next of [...plans, ...extensions]) if (next) isKnownPrice(backend, next.payment);
+}
+
+/** False when there isn't enough money, or it costs more than the owner knows. */
+function payRenewal(backend: Backend, type: CashMove, payment: OwnPayment): boolean {
+  const { organizationId, cause, name, price } = payment;
+  if (!isKnownPrice(backend, payment) || balanceOf(backend, organizationId, "cash") < price) return false;
+  book(backend, "cash", type, { organizationId, amount: -price, cause, description: name });
+  tellRenewal(backend, payment);
+  return true;
+}
+
+function tellRenewal(backend: Backend, { organizationId, name, price }: OwnPayment): void {
   const owner = backend.db.get<{ owner_id: string }>`SELECT owner_id FROM organizations
     WHERE id = ${organizationId}`;
   const paid = `¥${yuanOf(price)}`;

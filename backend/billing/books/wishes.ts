@@ -6,9 +6,12 @@ import { tellChange } from "./changes.ts";
 import { creditsUnspent } from "./holds.ts";
 import { balanceOf, book } from "./ledger.ts";
 import { addLot } from "./lots.ts";
+import { isKnownPrice } from "./prices.ts";
 
 interface Wishes {
   topup_package_id: string | null;
+  /** What it cost when somebody chose it, in fen. */
+  topup_price: number | null;
   warns: number;
   warning: number;
   critical: number;
@@ -18,6 +21,7 @@ interface Wishes {
 /** Until somebody says otherwise. */
 const AT_FIRST: Wishes = {
   topup_package_id: null,
+  topup_price: null,
   warns: 1,
   warning: partsOf("100"),
   critical: partsOf("20"),
@@ -35,8 +39,13 @@ function topUpPackage(backend: Backend, organizationId: string) {
   return backend.terms.credit_packages.find(({ id }) => id === topup_package_id);
 }
 
-export const savePolicy = (backend: Backend, organizationId: string, policy: BillingPolicy): void =>
-  save(backend, organizationId, { topup_package_id: policy.auto_topup ? policy.package_id : null });
+export function savePolicy(backend: Backend, organizationId: string, policy: BillingPolicy): void {
+  const pack = backend.terms.credit_packages.find(({ id }) => policy.auto_topup && id === policy.package_id);
+  save(backend, organizationId, {
+    topup_package_id: pack?.id ?? null,
+    topup_price: pack ? fenOf(pack.price) : null,
+  });
+}
 
 export function lowBalanceOf(backend: Backend, organizationId: string): LowBalanceConfig {
   const { warns, warning, critical } = wishesOf(backend, organizationId);
@@ -58,6 +67,7 @@ export function topUp(backend: Backend, organizationId: string): void {
   const { name: description } = pack;
   const price = fenOf(pack.price);
   const { db } = backend;
+  if (!isKnownTopUp(backend, organizationId, pack)) return;
   db.transaction(() => {
     if (balanceOf(backend, organizationId, "cash") < price) return;
     const { count } = db.get<{ count: number }>`SELECT count(*) AS count FROM ledger
@@ -67,6 +77,27 @@ export function topUp(backend: Backend, organizationId: string): void {
     addLot(backend, { type: "recharge", organizationId, amount: partsOf(pack.credits), cause, description });
     tellChange(backend, organizationId);
   });
+}
+
+/** Owners hear that their package costs more before any is bought at that price. */
+export function tellRaisedTopUps(backend: Backend): void {
+  const wishes = backend.db.all<{ organization_id: string }>`SELECT organization_id FROM billing_wishes
+    WHERE topup_package_id IS NOT NULL`;
+  for (const { organization_id } of wishes) {
+    const pack = topUpPackage(backend, organization_id);
+    if (pack) isKnownTopUp(backend, organization_id, pack);
+  }
+}
+
+/** Agents at work don't wait for days: it is enough that their owner was told. */
+function isKnownTopUp(
+  backend: Backend,
+  organizationId: string,
+  { id, name, price }: Backend["terms"]["credit_packages"][number],
+): boolean {
+  const [now, agreed] = [fenOf(price), wishesOf(backend, organizationId).topup_price];
+  const cause = `${organizationId}/topup/${id}`;
+  return isKnownPrice(backend, { organizationId, cause, name, price: now, agreed: agreed ?? now }, 0);
 }
 
 /** Owner and admins hear of each threshold once, until there is more again. */
@@ -98,13 +129,13 @@ const wishesOf = ({ db }: Backend, organizationId: string): Wishes =>
   db.get<Wishes>`SELECT * FROM billing_wishes WHERE organization_id = ${organizationId}` ?? AT_FIRST;
 
 function save(backend: Backend, organizationId: string, changes: Partial<Wishes>): void {
-  const { topup_package_id, warns, warning, critical, told } = {
+  const { topup_package_id, topup_price, warns, warning, critical, told } = {
     ...wishesOf(backend, organizationId),
     ...changes,
   };
   // an agent may still have been at work when its organisation was deleted
   backend.db.run`INSERT OR REPLACE INTO billing_wishes
-      (organization_id, topup_package_id, warns, warning, critical, told)
-    SELECT id, ${topup_package_id}, ${warns}, ${warning}, ${critical}, ${told} FROM organizations
+      (organization_id, topup_package_id, topup_price, warns, warning, critical, told)
+    SELECT id, ${topup_package_id}, ${topup_price}, ${warns}, ${warning}, ${critical}, ${told} FROM organizations
       WHERE id = ${organizationId}`;
 }

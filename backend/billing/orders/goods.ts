@@ -149,7 +149,9 @@ export function takeBack(
   if (!refund.isAll) return;
   if (goods.type === "membership")
     takeBackPlan(backend, organizationId, goods.from ?? { id: orderNo, periods: 1 });
-  db.run`UPDATE held_extensions SET ends_at = ${now()}, auto_renew = 0 WHERE order_no = ${orderNo}`;
+  // later periods were paid from the wallet
+  db.run`UPDATE held_extensions SET ends_at = min(ends_at, ${now()}), auto_renew = 0
+    WHERE order_no = ${orderNo} AND periods = 1`;
 }
 
 /**
@@ -167,15 +169,21 @@ function takeBackPlan(
   const ordered = db.all<{
     order_no: string;
     goods: string;
+    amount: number;
     is_refunded: number;
-  }>`SELECT order_no, goods, amount <=
+  }>`SELECT order_no, goods, amount, amount <=
       (SELECT coalesce(sum(amount), 0) FROM refunds WHERE order_no = orders.order_no AND status = 'refunded')
       AS is_refunded FROM orders
     WHERE organization_id = ${organizationId} AND order_type = 'membership' AND benefit_status = 'granted'
     ORDER BY paid_at, id`
     .map((order) => ({ ...order, ...(JSON.parse(order.goods) as Goods & { type: "membership" }) }))
     .filter(({ order_no, from }) => (from ? from.id === id && from.periods === periods : order_no === id));
-  const left = ordered.findLast(({ is_refunded }) => !is_refunded)?.plan ?? ordered[0]?.from?.plan;
+  // an upgrade that cost nothing, as on the last day, goes with what it was made from
+  const isPaid = (index: number): boolean => {
+    const order = ordered[index];
+    return order?.amount === 0 ? isPaid(index - 1) : !order?.is_refunded;
+  };
+  const left = ordered.findLast((_, index) => isPaid(index))?.plan ?? ordered[0]?.from?.plan;
   if (left)
     db.run`UPDATE memberships SET plan = ${JSON.stringify(left)} WHERE organization_id = ${organizationId}`;
   else db.run`DELETE FROM memberships WHERE organization_id = ${organizationId}`;

@@ -122,7 +122,7 @@ function AccountOverviewCard({ organizationId, overview, onBuy }: AccountOvervie
   const sells = overview.payments.methods.length > 0;
   const isFree = membership.lifecycle_state === "free" || !membership.membership_id;
   // what isn't sold any more isn't renewed either
-  const isOnOffer = !isFree && offers.some(({ id }) => id === membership.tier?.id);
+  const renewed = offers.find(({ id }) => id === (scheduled_change?.target_tier ?? membership.tier)?.id);
   const plans = {
     membership,
     canManageOrganization: mayBuy,
@@ -173,9 +173,13 @@ function AccountOverviewCard({ organizationId, overview, onBuy }: AccountOvervie
           />
         )}
       </div>
-      {isOwner && !membership.is_expired && isOnOffer && (
+      {isOwner && !isFree && !membership.is_expired && renewed && (
         <div className="border-t border-line">
-          <AutoRenew organizationId={organizationId} isOn={overview.auto_renew} />
+          <AutoRenew
+            organizationId={organizationId}
+            isOn={overview.auto_renew}
+            price={renewed.monthly_price}
+          />
         </div>
       )}
     </TitledCard>
@@ -222,13 +226,20 @@ function CashWallet({ balance, isOwner, onRecharge, canTopUp }: CashWalletProps)
   );
 }
 
-function AutoRenew({ organizationId, isOn }: { organizationId: string; isOn: boolean }) {
+interface AutoRenewProps {
+  organizationId: string;
+  isOn: boolean;
+  /** Of today, which may be another than that of the running period. */
+  price: string;
+}
+
+function AutoRenew({ organizationId, isOn, price }: AutoRenewProps) {
   const { t } = useTranslation("settings");
   const title = t("membership.autoRenew", "自动续费");
   return (
     <SettingsRow
       title={title}
-      hint={t("membership.autoRenewHint", "到期时从现金钱包付款，余额不足时套餐到期。")}
+      hint={`${formatYuan(price)} · ${t("membership.autoRenewHint", "到期时从现金钱包付款，余额不足时套餐到期。")}`}
     >
       <ChangingSwitch
         label={title}
