@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { build } from "vite";
 import { expect, onTestFinished, test } from "vitest";
 import { buildMark } from "../../scripts/vite/buildMark.ts";
-import { areBuilt } from "./buildPages.ts";
+import { areBuilt, BUILD_MARK } from "./buildPages.ts";
 
 test("pages are built once they are whole and newer than their sources", async () => {
   const root = mkdtempSync(join(tmpdir(), "norvane-build-"));
@@ -31,5 +31,9 @@ test("pages are built once they are whole and newer than their sources", async (
   await run();
   expect(await areBuilt(root)).toBe(true);
   utimesSync(page, at(1), at(1));
+  expect(await areBuilt(root)).toBe(false);
+
+  // by a clock that was ahead
+  utimesSync(join(root, "dist", BUILD_MARK), at(60), at(60));
   expect(await areBuilt(root)).toBe(false);
 });

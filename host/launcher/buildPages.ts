@@ -37,7 +37,8 @@ export async function buildPagesWhenNeeded() {
 /** False also for what a build that broke off has left. */
 export async function areBuilt(root: string): Promise<boolean> {
   const built = await changedAt(join(root, "dist", BUILD_MARK));
-  return built > (await newestOf(root, SOURCES));
+  // made while the clock was ahead, they would pass for newer than every change until it has caught up
+  return built <= Date.now() && built > (await newestOf(root, SOURCES));
 }
 
 /** When a file of the program was changed last. */
