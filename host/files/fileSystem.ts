@@ -13,7 +13,7 @@ import { createEntry, deleteEntries, moveEntry, readDirectory, trashEntries } fr
 import { ALL_FILES, listFiles } from "./fileList.ts";
 import type { Grants, Owner, Place } from "./grants.ts";
 import { readInside, readStart, writeInside } from "./inside.ts";
-import { readLink, readText, writeText } from "./texts.ts";
+import { changeFile, readLink, readText, writeText } from "./texts.ts";
 import type { OfficeOperations } from "./officePages.ts";
 import { searchText } from "./textSearch.ts";
 import type { Watching } from "./watching.ts";
@@ -112,7 +112,7 @@ export function createFileSystem(
       const files = await Promise.all(
         [...byFile].map(([file, own]) =>
           ignored.has(file)
-            ? ({ file, status: "skipped", reason: NOT_HELD } as const)
+            ? ({ file, status: "skipped", code: "IGNORED", reason: NOT_HELD } as const)
             : replaceInFile(grants, owner, rootPath, file, own),
         ),
       );
@@ -192,12 +192,10 @@ async function replaceInFile(
     const place = await grants.find(owner, file);
     if (!place || !isInside(await realPath(folder), place.path))
       return { file, status: "failed", reason: NOT_ALLOWED };
-    const content = applyEdits(await readInside(place.root, place.path), edits);
-    if (!content) return { file, status: "skipped", reason: "The file changed since it was searched." };
-    await writeInside(place.root, place.path, content);
-    written(place.root, [relative(place.root, place.path)]);
-    return { file, status: "success" };
+    if (await changeFile(place, (content) => applyEdits(content, edits))) return { file, status: "success" };
+    return { file, status: "skipped", code: "CHANGED", reason: "The file changed since it was searched." };
   } catch (error) {
-    return { file, status: "failed", reason: messageOf(error) };
+    const code = errorCode(error);
+    return { file, status: "failed", reason: messageOf(error), ...(code && { code }) };
   }
 }

@@ -1,4 +1,5 @@
 import {
+  linkSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
@@ -160,6 +161,22 @@ test("a replacement over many files changes each whole or not at all", async () 
     "one two",
     "key",
   ]);
+});
+
+test("a replacement respects what is write-protected, and reaches a file under all its names", async () => {
+  const { files, dialog } = open();
+  await dialog.choose({ kind: "open", paths: [at("project")] });
+  writeFileSync(at("project", "shared.txt"), "one");
+  linkSync(at("project", "shared.txt"), at("project", "other name.txt"));
+  writeFileSync(at("project", "fixed.txt"), "one", { mode: 0o444 });
+  const edits = ["shared.txt", "fixed.txt"].map((name) => ({
+    file: at("project", name),
+    expectedText: "one",
+    replacement: "two",
+  }));
+  const result = await files.replaceInFiles({ rootPath: at("project"), edits });
+  expect(result.files).toMatchObject([{ status: "success" }, { status: "failed", code: "EACCES" }]);
+  expect([read("project", "other name.txt"), read("project", "fixed.txt")]).toEqual(["two", "one"]);
 });
 
 test("every space has a folder of its own, whatever it is called", async () => {

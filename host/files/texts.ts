@@ -9,7 +9,7 @@ import { writeAtomically } from "../core/files.ts";
 import { createQueues } from "../core/queue.ts";
 import { decodeText } from "#protocol/decodeText.ts";
 import type { Place } from "./grants.ts";
-import { within, withFile } from "./inside.ts";
+import { MAX_FILE_BYTES, within, withFile } from "./inside.ts";
 import { written } from "./written.ts";
 
 const MAX_TEXT_BYTES = 20 * 1024 * 1024;
@@ -60,6 +60,23 @@ export async function writeText(place: Place, file: TextToWrite): Promise<string
   );
   written(place.root, [relative(place.root, place.path)]);
   return versionOf(found);
+}
+
+/** Writes what `change` makes of the file, unless that is nothing or somebody else was faster. Answers whether it did. */
+export async function changeFile(
+  { root, path }: Place,
+  change: (content: Buffer) => Buffer | null,
+): Promise<boolean> {
+  const { content, version } = await withFile(root, path, async (file, size) => {
+    if (size > MAX_FILE_BYTES) throw new HostFailure("TOO_LARGE", "The file is too large.");
+    const found = await file.stat({ bigint: true });
+    return { content: await file.readFile(), version: versionOf(found) };
+  });
+  const changed = change(content);
+  if (!changed) return false;
+  await enqueue(path, () => within(root, path, (name) => replace(name, changed, version)));
+  written(root, [relative(root, path)]);
+  return true;
 }
 
 /** Changes whenever a program writes to the file or puts another one in its place. */

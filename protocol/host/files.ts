@@ -37,7 +37,13 @@ export interface ReplaceInFilesResult {
   success: boolean;
   error?: string;
   status: "success" | "partial" | "failed";
-  files: { file: string; status: "success" | "failed" | "skipped"; reason?: string }[];
+  files: {
+    file: string;
+    status: "success" | "failed" | "skipped";
+    /** "IGNORED" by git, so that nothing could bring it back; "CHANGED" since the search; or the system's own. */
+    code?: string;
+    reason?: string;
+  }[];
   totalReplacements: number;
 }
 

@@ -151,6 +151,21 @@ async function executeReplace(
   await onChanged();
 }
 
+function reasonOf({ code, reason }: ReplaceInFilesResult["files"][number]): string | undefined {
+  switch (code) {
+    case "IGNORED":
+      return i18n.t("kivcode:keywordSearch.fileIgnored", "Git 忽略了这个文件，替换后无法撤销");
+    case "CHANGED":
+      return i18n.t("kivcode:keywordSearch.fileChanged", "搜索之后它的内容变了");
+    case "EACCES":
+    case "EPERM":
+    case "EROFS":
+      return i18n.t("kivcode:unsaveable.protected");
+    default:
+      return reason;
+  }
+}
+
 function tellResult(
   { files, status, totalReplacements }: ReplaceInFilesResult,
   undo: (() => void) | undefined,
@@ -158,15 +173,15 @@ function tellResult(
   const count = (wanted: string) => files.filter((file) => file.status === wanted).length;
   const [skipped, notDone] = [count("skipped"), count("failed")];
   const isPartial = skipped + notDone > 0;
-  const reasons = files.flatMap(({ file, reason, ...own }) =>
-    own.status === "success" || !reason
-      ? []
-      : i18n.t("kivcode:keywordSearch.replaceFileReason", {
-          file: fileNameOf(file),
-          reason: reason.replace(/\.$/, ""),
-          defaultValue: "「{{file}}」未替换：{{reason}}。",
-        }),
-  );
+  const reasons = files.flatMap((result) => {
+    const reason = result.status === "success" ? undefined : reasonOf(result);
+    if (!reason) return [];
+    return i18n.t("kivcode:keywordSearch.replaceFileReason", {
+      file: fileNameOf(result.file),
+      reason: reason.replace(/[.。]$/, ""),
+      defaultValue: "「{{file}}」未替换：{{reason}}。",
+    });
+  });
   const title =
     status === "failed"
       ? failed()
