@@ -51,7 +51,10 @@ const FROM_MARKDOWN = "data-markdown";
 /** Of what somebody pastes: its plain text is Markdown, which says more than its HTML, formulas for example. */
 export const isCopiedMarkdown = (pasted: HTMLElement) => pasted.querySelector(`[${FROM_MARKDOWN}]`) !== null;
 
-/** For a button of one's own: `isCopied` is true for a moment after it has worked. */
+/**
+ * For a button of one's own: `isCopied` is true for a moment after it has worked. `spoken` stands beside the button and
+ * tells who can't see it.
+ */
 export function useCopy() {
   const [copiedAt, setCopiedAt] = useState(0);
   useEffect(() => {
@@ -62,7 +65,13 @@ export function useCopy() {
   const copy = async (text: string, notices?: CopyNotices) => {
     if (await copyText(text, notices)) setCopiedAt(Date.now());
   };
-  return { isCopied: copiedAt > 0, copy };
+  const isCopied = copiedAt > 0;
+  const spoken = (
+    <span role="status" className="sr-only">
+      {isCopied && smartsheetUiT("copy.copied")}
+    </span>
+  );
+  return { isCopied, copy, spoken };
 }
 
 export interface CopyButtonProps extends Omit<IconButtonProps, "label" | "children" | "onClick"> {
@@ -76,7 +85,7 @@ export interface CopyButtonProps extends Omit<IconButtonProps, "label" | "childr
 /** Copies a text and says so in its place. */
 export function CopyButton({ text, label, isMarkdown = false, size = "small", ...rest }: CopyButtonProps) {
   const t = useKitTexts();
-  const { isCopied, copy } = useCopy();
+  const { isCopied, copy, spoken } = useCopy();
   return (
     <>
       <IconButton
@@ -87,9 +96,7 @@ export function CopyButton({ text, label, isMarkdown = false, size = "small", ..
       >
         {isCopied ? <Check size={14} /> : <Copy size={14} />}
       </IconButton>
-      <span role="status" className="sr-only">
-        {isCopied && t("copy.copied")}
-      </span>
+      {spoken}
     </>
   );
 }

@@ -37,7 +37,7 @@ export function RawDiffDialog({ rootPath, open, onOpenChange }: RawDiffDialogPro
 
 function RawDiffs({ rootPath }: { rootPath: string }) {
   const { t } = useTranslation("kivcode");
-  const { isCopied, copy } = useCopy();
+  const { isCopied, copy, spoken } = useCopy();
   const [sections, setSections] = useState<RawDiffResult[]>();
   useEffect(() => {
     let isOver = false;
@@ -63,6 +63,7 @@ function RawDiffs({ rootPath }: { rootPath: string }) {
         <RawDiffSections sections={sections} />
       </DialogScrollBody>
       <DialogFooter>
+        {spoken}
         <Button variant="primary" disabled={!text} onClick={() => void copy(`${text}\n`)}>
           {isCopied ? t("rawDiff.copied", "已复制") : t("rawDiff.copy", "复制全部")}
         </Button>

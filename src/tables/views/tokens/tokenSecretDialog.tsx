@@ -14,7 +14,7 @@ import { StatusNotice } from "#src/ui/notices.tsx";
 /** Shows a new token the only time that anybody can read it. A press beside it doesn't lose it. */
 export function TokenSecretDialog({ secret, onClose }: { secret: string; onClose: () => void }) {
   const { t } = useTranslation("settings");
-  const { isCopied, copy } = useCopy();
+  const { isCopied, copy, spoken } = useCopy();
   return (
     <Dialog open onOpenChange={(isOpen) => !isOpen && onClose()}>
       <DialogContent onInteractOutside={(event) => event.preventDefault()}>
@@ -32,8 +32,11 @@ export function TokenSecretDialog({ secret, onClose }: { secret: string; onClose
           description={t("apiToken.secret.warning", "此密钥仅展示一次。如果丢失，需要重新生成。")}
         />
         <DialogFooter>
+          {spoken}
           <Button onClick={onClose}>{t("common:close", "关闭")}</Button>
-          <Button variant="primary" onClick={() => void copy(secret)}>
+          {/* one more Enter than somebody meant would close the dialog, and lose the token for ever */}
+          {/* oxlint-disable-next-line jsx-a11y/no-autofocus -- there is nothing else to do here */}
+          <Button autoFocus variant="primary" onClick={() => void copy(secret)}>
             {isCopied ? t("apiToken.secret.copied", "已复制") : t("apiToken.secret.copyKey", "复制密钥")}
           </Button>
         </DialogFooter>
