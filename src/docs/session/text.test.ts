@@ -1,3 +1,4 @@
+import { yUndoPluginKey } from "@tiptap/y-tiptap";
 import { TextSelection, type Transaction } from "@tiptap/pm/state";
 import { expect, test, vi } from "vitest";
 import { Doc, XmlElement, XmlText, applyUpdate, encodeStateAsUpdate } from "yjs";
@@ -94,6 +95,17 @@ test("somebody else may delete all of it while it is selected here", () => {
   there.editor.commands.deleteRange({ from: 7, to: 10 });
   expect([textOf(here), here.editor.getJSON()]).toEqual([textOf(there), there.editor.getJSON()]);
   expect(here.editor.isActive("bulletList")).toBe(true);
+});
+
+test("whoever takes a list back leaves what somebody else has written in it since", () => {
+  const { here, there } = openTwo("Plan", "Costs");
+  const steps = yUndoPluginKey.getState(here.editor.state)!.undoManager;
+  steps.stopCapturing();
+  here.editor.chain().setTextSelection(1).toggleBulletList().run();
+  there.editor.commands.insertContentAt(3, "Ben's ");
+  here.editor.commands.undo();
+  expect(textOf(here)).toMatch(/Ben's \|Plan\|Costs$/);
+  expect(textOf(there)).toBe(textOf(here));
 });
 
 test("whatever two people do, with undoing and with one of them composing, both end with the same text", () => {

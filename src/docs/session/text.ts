@@ -1,7 +1,7 @@
 import { Editor } from "@tiptap/core";
 import { Collaboration } from "@tiptap/extension-collaboration";
 import { Doc } from "yjs";
-import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
+import { type DocumentNode, NODES, SHARED_BODY } from "#protocol/docs/nodes.ts";
 import { documentToPlaintext } from "#protocol/docs/plaintext.ts";
 import { documentToMarkdown } from "#protocol/docs/toMarkdown.ts";
 import type { CollabProvider } from "#src/realtime/collabProvider.ts";
@@ -53,7 +53,12 @@ export function openText({
     enableContentCheck: true,
     extensions: [
       ...documentExtensions(),
-      Collaboration.configure({ document: own, field: SHARED_BODY }),
+      Collaboration.configure({
+        document: own,
+        field: SHARED_BODY,
+        // what this person has made of a block goes back, and leaves what others have written in it since
+        yUndoOptions: { protectedNodes: new Set(Object.keys(NODES)) },
+      }),
       narrowRemote,
       ...(people ? [carets(people)] : []),
     ],
