@@ -46,7 +46,7 @@ export function useKeptFocus(): void {
     // whoever has opened or reloaded the window goes on in what it shows
     const begin = (left: number) => {
       if (!isFocusLost()) return;
-      const work = areasInSight().find((area) => area.closest("main"));
+      const work = areasInSight().find((area) => area.closest("main") && !area.matches("nav"));
       if (work && enterArea(work, { orAnywhere: left <= LOOKS - PATIENT_LOOKS }))
         hideRing(document.activeElement!);
       else if (left > 0) timer = setTimeout(begin, LOOK_MS, left - 1);
