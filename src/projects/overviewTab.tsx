@@ -3,6 +3,7 @@ import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ProjectRecord } from "#protocol/api/project.ts";
 import type { ProjectTaskRecord } from "#protocol/api/projectTask.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { openProjectTask, PROJECT_TASKS, useProjectStore } from "#src/spaces/useProjectStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
@@ -73,7 +74,7 @@ export function ProjectOverviewTab({ project }: { project: ProjectRecord }) {
               <span className="flex-1" />
               <Button
                 size="small"
-                aria-label={`${t("overview.open", "去处理")} ${task.title}`}
+                aria-label={labelled(t("overview.open", "去处理"), task.title)}
                 onClick={() => openProjectTask(project.id, task.id)}
               >
                 {t("overview.open", "去处理")}

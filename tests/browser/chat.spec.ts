@@ -218,7 +218,7 @@ test("a picture goes along and shows in the conversation", async ({ demo, page }
   await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(64);
 
   await picture.dragTo(composer(page));
-  await expect(page.getByRole("button", { name: "移除 corner.png" })).toBeVisible();
+  await expect(page.getByRole("button", { name: "移除：corner.png" })).toBeVisible();
   await composer(page).fill("And again");
   await expect(async () => {
     await composer(page).press("Enter");

@@ -72,7 +72,7 @@ test.describe("with a home folder", () => {
     await screenSays(page, folder);
     await page.keyboard.press("Tab");
     await page.keyboard.press("Enter");
-    await expect(page.getByRole("button", { name: "Remove receipts" })).toBeVisible();
+    await expect(page.getByRole("button", { name: "Remove: receipts" })).toBeVisible();
     await composer(page).fill("What did I spend?");
     await page.keyboard.press("Enter");
     await expect(page.getByText("Good.")).toBeVisible();
@@ -127,10 +127,10 @@ test("“@” points the agent to an open file, by keyboard and by the button", 
   await page.keyboard.press("Enter");
   await page.keyboard.type("with the text");
   await expect(composer(page)).toHaveValue("Compare with the text");
-  await expect(page.getByRole("button", { name: "Remove price.js" })).toBeVisible();
+  await expect(page.getByRole("button", { name: "Remove: price.js" })).toBeVisible();
   await page.getByRole("button", { name: "Mention" }).click();
   await page.getByRole("option", { name: "package.json" }).click();
-  await expect(page.getByRole("button", { name: "Remove package.json" })).toBeVisible();
+  await expect(page.getByRole("button", { name: "Remove: package.json" })).toBeVisible();
   await expect(composer(page)).toBeFocused();
 });
 

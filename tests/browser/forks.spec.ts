@@ -30,7 +30,7 @@ test("a conversation goes on in a copy, and its workspace's files are kept on a 
   await page.getByRole("menuitem", { name: "复制引用" }).click();
   await rows.nth(1).click();
   await composer(page).press("ControlOrMeta+V");
-  await expect(page.getByRole("button", { name: "移除 A scripted task" })).toBeVisible();
+  await expect(page.getByRole("button", { name: "移除：A scripted task" })).toBeVisible();
   await expect(composer(page)).toHaveValue("");
 
   await page.getByText(demo.workspace.name).first().click({ button: "right" });

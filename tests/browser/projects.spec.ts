@@ -68,7 +68,7 @@ test("a colleague is invited, takes a task and hands over what came of it", asyn
   await expect(card).toContainText("Pending · Ben");
 
   await inFront(theirs);
-  await theirs.getByRole("button", { name: "Open Write the terms" }).click();
+  await theirs.getByRole("button", { name: "Open: Write the terms" }).click();
   await theirs.getByRole("button", { name: "Accept" }).click();
   await theirs.getByRole("button", { name: "Complete task…" }).click();
   await theirs.getByRole("textbox", { name: "Conclusion" }).fill("Two pages are enough.");

@@ -57,7 +57,7 @@ test("files stand side by side where somebody drags them, also after a reload, a
   await expect(text).toBeFocused();
 
   await tab(page, "price.js").dragTo(composer(page));
-  await expect(page.getByRole("button", { name: "Remove price.js" })).toBeVisible();
+  await expect(page.getByRole("button", { name: "Remove: price.js" })).toBeVisible();
   await expect(composer(page)).toHaveValue("");
 
   await composer(page).fill("a thought");

@@ -11,7 +11,7 @@ import { openerOfReference } from "#src/chat/view/openReference.ts";
 import { tryOpenPreviewableDirectUrl } from "#src/files/openPreview.ts";
 import { openStoredFile } from "#src/opening/storedFiles.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
-import { listed } from "#src/services/phrases.ts";
+import { labelled, listed } from "#src/services/phrases.ts";
 import { cx } from "#src/ui/className.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { Spoken } from "#src/ui/spoken.tsx";
@@ -174,7 +174,7 @@ export function AttachedChip({
       </Tooltip>
       <button
         type="button"
-        aria-label={`${t("input.remove", "移除")} ${label}`}
+        aria-label={labelled(t("input.remove", "移除"), label)}
         onClick={onRemove}
         className="flex size-6 shrink-0 items-center justify-center hover:text-foreground"
       >

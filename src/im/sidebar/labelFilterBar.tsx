@@ -42,7 +42,9 @@ export function IMLabelFilterBar({ organizationId }: { organizationId: string })
               className="size-1.5 rounded-full bg-muted"
               style={id === MENTION_LABEL.id ? undefined : { backgroundColor: color }}
             />
-            <span className="max-w-28 truncate">{name}</span>
+            <span className="max-w-28 truncate">
+              {id === MENTION_LABEL.id ? t("mentionMe", "提到我的") : name}
+            </span>
           </button>
         ))}
       </div>

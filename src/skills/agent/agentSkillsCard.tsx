@@ -17,7 +17,7 @@ import { VirtualList } from "#src/ui/virtualList.tsx";
 import { useSkillLibraryContextSpaceId } from "../catalog/contextSpace.ts";
 import { refreshSkills } from "../catalog/keys.ts";
 import { useAgentSkillsQuery, useSkillLocalChanges, useSkillsQuery } from "../catalog/queries.ts";
-import { skillKeyOf } from "../catalog/records.ts";
+import { getSkillDisplayName, skillKeyOf } from "../catalog/records.ts";
 import { usePendingSwitches, pendingKey } from "../catalog/switches.ts";
 import { openCapabilities } from "../marketTabs.ts";
 import { useSkillList } from "../panel/useSkillList.tsx";
@@ -37,11 +37,14 @@ export default function AgentSkillsCard({ agent }: AgentCardProps) {
   const [detached, setDetached] = useState<CarriedSkill | null>(null);
   const known = new Map(skills.map((skill) => [skillKeyOf(skill), skill]));
 
-  const detach = async ({ skill_canonical_key: key, name }: CarriedSkill) => {
+  const skillOf = (link: CarriedSkill) => known.get(link.skill_canonical_key) ?? recordOf(link);
+
+  const detach = async (link: CarriedSkill) => {
+    const key = link.skill_canonical_key;
     try {
       await apiService.call(AGENT.DETACH_SKILL(agent.id, key), { method: "DELETE" });
       await refreshSkills();
-      toast.success(t("skills.agentSkills.detachSuccess", { skillName: name }));
+      toast.success(t("skills.agentSkills.detachSuccess", { skillName: getSkillDisplayName(skillOf(link)) }));
     } catch (error) {
       log.error("收回携带集技能失败", { agentId: agent.id, key, error });
       toast.error(failureText(error, t("skills.agentSkills.detachFailed", "收回失败")));
@@ -67,7 +70,7 @@ export default function AgentSkillsCard({ agent }: AgentCardProps) {
           className="max-h-96 py-1"
         >
           {(link) => {
-            const skill = known.get(link.skill_canonical_key) ?? recordOf(link);
+            const skill = skillOf(link);
             return (
               <CarriedSkillRow
                 link={{ ...link, enabled: pending[pendingKey(skill, agent.id)] ?? link.enabled }}
@@ -110,7 +113,7 @@ export default function AgentSkillsCard({ agent }: AgentCardProps) {
         onOpenChange={() => setDetached(null)}
         title={t("skills.agentSkills.detachConfirm", "从「{{agent}}」收回「{{skill}}」？", {
           agent: agent.name,
-          skill: detached?.name ?? "",
+          skill: detached ? getSkillDisplayName(skillOf(detached)) : "",
         })}
         description={t("skills.agentSkills.detachHint", "Skill 仍留在你的技能库里。")}
         confirmText={t("skills.agentSkills.detachAction", "收回")}

@@ -74,7 +74,7 @@ function Pages({ pages, theme, canvasWidth, canvasHeight }: Presentation) {
             canvasWidth={canvasWidth}
             canvasHeight={canvasHeight}
             colWidth={Math.max(0, (width - GAP_PX) / 2)}
-            label={`${t("version.slidePageLabel")} ${at + 1}`}
+            label={t("kivslide:page.number", { index: at + 1 })}
             elementCountLabel={t("version.slideElementCount", { count: page.elements.length })}
           />
         ))}

@@ -14,6 +14,7 @@ import {
 import { resourceFromAttachment, useResourceLightboxStore } from "#src/files/useResourceLightboxStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { Chip } from "#src/ui/chips.tsx";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
@@ -121,7 +122,7 @@ function AttachmentLook({ attachment, message }: MessageAttachmentViewProps) {
             <button
               type="button"
               title={t("input.download")}
-              aria-label={`${t("input.download")} ${attachment.filename}`}
+              aria-label={labelled(t("input.download"), attachment.filename)}
               onClick={() => void saveStoredFile(stored)}
               className="hover:text-foreground"
             >
@@ -176,7 +177,7 @@ function AttachedPicture({
       title={filename}
       aria-label={
         isVideo
-          ? `${t("preview.openVideoShort", "查看视频")} ${filename}`
+          ? labelled(t("preview.openVideoShort", "查看视频"), filename)
           : t("preview.openImage", "查看图片：{{name}}", { name: filename })
       }
       className="relative flex min-h-24 min-w-30 items-center justify-center overflow-hidden rounded-card border border-line bg-sunken"
