@@ -1,4 +1,4 @@
-import { Eraser, ImageUp, LogOut, PencilLine, Tag } from "lucide-react";
+import { BellOff, Eraser, ImageUp, LogOut, PencilLine, Pin, Tag } from "lucide-react";
 import { type ReactNode, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { IM_LIMITS } from "#protocol/api/im.ts";
@@ -43,8 +43,18 @@ export function ConversationSettings({ conversation }: SettingsProps) {
           <GroupPicture conversation={conversation} />
         </>
       )}
-      <SwitchRow label={t("muteNotifications", "消息免打扰")} isOn={isMuted} onChange={setMuted} />
-      <SwitchRow label={t("pinConversation", "置顶会话")} isOn={pinned} onChange={setPinned} />
+      <SwitchRow
+        icon={<BellOff size={16} />}
+        label={t("muteNotifications", "消息免打扰")}
+        isOn={isMuted}
+        onChange={setMuted}
+      />
+      <SwitchRow
+        icon={<Pin size={16} />}
+        label={t("pinConversation", "置顶会话")}
+        isOn={pinned}
+        onChange={setPinned}
+      />
       <Labels conversation={conversation} />
       <SidebarRow
         leading={<Eraser />}
@@ -79,14 +89,18 @@ export function ConversationSettings({ conversation }: SettingsProps) {
 }
 
 interface SwitchRowProps {
+  icon: ReactNode;
   label: ReactNode & string;
   isOn: boolean;
   onChange: (isOn: boolean) => void;
 }
 
-function SwitchRow({ label, isOn, onChange }: SwitchRowProps) {
+function SwitchRow({ icon, label, isOn, onChange }: SwitchRowProps) {
   return (
     <div className="flex h-7 items-center gap-2">
+      <span aria-hidden className="shrink-0 text-muted">
+        {icon}
+      </span>
       <span title={label} className="min-w-0 flex-1 truncate">
         {label}
       </span>

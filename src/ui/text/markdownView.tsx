@@ -181,7 +181,7 @@ function TaskSign({ checked }: ComponentProps<"input">) {
       size={14}
       role="img"
       aria-label={t(checked ? "markdown.taskDone" : "markdown.taskOpen")}
-      className={cx("my-0 me-2 inline align-[-2px]", checked ? "text-success" : "text-muted")}
+      className={cx("my-0 inline align-[-2px]", checked ? "text-success" : "text-muted")}
     />
   );
 }

@@ -92,13 +92,13 @@ export function PlanProposalCard({ plan, isWhole = true, sessionId, tabScopeKey 
           {link ? (
             <Button
               variant="ghost"
-              className="-ml-2"
+              className="-ml-3"
               onClick={() => void openResourceUrlInSpace(link, tabScopeKey)}
             >
               {t("proposal.openDocButton", "打开文档")}
             </Button>
           ) : (
-            <Button variant="ghost" className="-ml-2" onClick={() => void save(plan)}>
+            <Button variant="ghost" className="-ml-3" onClick={() => void save(plan)}>
               {t("proposal.saveButton", "保存为文件")}
             </Button>
           )}

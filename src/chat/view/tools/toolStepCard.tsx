@@ -103,11 +103,11 @@ function Label({ call: { name, input, data, phase } }: { call: ToolCall }) {
   if (card?.done && phase === "done") return withSubject(t(card.done, { subject: PLACE }), subject);
   if (card?.doing) return withSubject(t(card.doing, { subject: PLACE }), subject);
   const exactly = card?.exactly?.(input, data);
-  // words of any length leave room for what they stand for
+  // words of any length leave room for what they stand for; with a width in % the line would count them whole
   if (exactly)
     return (
       <>
-        <span className="mr-2 inline-block max-w-[min(20rem,100%)] truncate align-bottom text-foreground">
+        <span className="mr-2 inline-block max-w-[min(26rem,50cqw)] truncate align-bottom text-foreground">
           {subject}
         </span>
         <span className="font-mono text-sm">{withoutDisguise(exactly.replace(/[\s\u2800]+/g, " "))}</span>
