@@ -62,9 +62,8 @@ export function ProjectGallery({ organizationId }: { organizationId: string }) {
           </ul>
         ) : (
           <EmptyState
-            size="lg"
             className="m-auto"
-            icon={<Layers size={40} strokeWidth={1.5} aria-hidden />}
+            icon={<Layers size={28} strokeWidth={1.5} aria-hidden />}
             title={t("gallery.empty", "还没有Project")}
             description={t(
               "gallery.emptyHint",

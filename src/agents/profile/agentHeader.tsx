@@ -27,7 +27,7 @@ export function AgentHeader({ agent, mayChange }: AgentCardProps) {
   const close = () => setDialog(undefined);
   return (
     <header className="flex h-10 shrink-0 items-center gap-2 border-b border-line pr-2 pl-4">
-      <AgentAvatar avatar={agent.avatar} size={24} />
+      <AgentAvatar avatar={agent.avatar} size={28} />
       {isRenaming ? (
         <NameEditor agent={agent} onClose={() => setIsRenaming(false)} />
       ) : (

@@ -1,15 +1,19 @@
 import { useQuery } from "@tanstack/react-query";
 import { useState } from "react";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
-import type { ContextItem } from "#protocol/api/resource.ts";
+import { type ContextItem, RESOURCE_CARD } from "#protocol/api/resource.ts";
 import { type PreviewKind, resolvePreviewKind } from "#src/files/previewKinds.ts";
 import { useAttachmentBuffer } from "#src/files/useAttachmentBuffer.ts";
 import { apiService } from "#src/services/api.ts";
+import { late } from "#src/ui/late.ts";
+import { LateParts } from "#src/ui/lateParts.tsx";
 import { fieldNamesOf } from "./details.ts";
 import { EntryIcon } from "./entryParts.tsx";
 import { itemEntry } from "./entries.ts";
 
-/** What a tile shows of the thing: the picture, the first words, the fields. Else its sign. */
+const DeckCover = late(() => import("#src/slides/deckCover.tsx"));
+
+/** What a tile shows of the thing: the picture, the first words, rows or page. Else its sign. */
 export function Cover({ item }: { item: ContextItem }) {
   if (item.item_type === "file") {
     if (PICTURES.test(String(item.metadata["file_type"]))) return <PictureCover item={item} />;
@@ -17,7 +21,13 @@ export function Cover({ item }: { item: ContextItem }) {
     if (kind && TEXTS.includes(kind)) return <TextCover item={item} />;
   }
   if (item.item_type === "kivdata" && fieldNamesOf(item).length > 0) return <TableCoverPreview item={item} />;
-  if (item.item_type === "kivdoc" && item.preview.trim()) return <DocumentCoverPreview item={item} />;
+  if (item.item_type === "kivslide")
+    return (
+      <LateParts>
+        <DeckCover id={item.resource_id} updatedAt={item.updated_at} fallback={<SignCover item={item} />} />
+      </LateParts>
+    );
+  if (item.item_type === "kivdoc") return <DocumentCoverPreview item={item} />;
   return <SignCover item={item} />;
 }
 
@@ -48,7 +58,7 @@ function PictureCover({ item }: { item: ContextItem }) {
       decoding="async"
       draggable={false}
       onError={() => setBroken(true)}
-      className="size-full object-cover"
+      className="size-full object-cover dark:brightness-88"
     />
   ) : null;
 }
@@ -82,7 +92,39 @@ function DocumentCoverPreview({ item: { title, preview } }: { item: ContextItem 
   );
 }
 
+/** Its first rows: the title, and what stands behind it. */
 function TableCoverPreview({ item }: { item: ContextItem }) {
+  const { resource_id, updated_at } = item;
+  const { data: table, isError } = useQuery({
+    queryKey: ["table-cover", resource_id, updated_at],
+    queryFn: async () => {
+      const query = { card_type: "kivdata", resource_id };
+      return (await apiService.call(RESOURCE_CARD, { query })).preview_table;
+    },
+    staleTime: Infinity,
+    retry: false,
+  });
+  if (isError || (table && table.rows.length === 0)) return <FieldsCover item={item} />;
+  const keys = table?.columns.map(({ key }) => key) ?? [];
+  return (
+    <div className="size-full bg-surface text-sm">
+      {Array.from({ length: SHOWN_ROWS }, (_, at) => {
+        const [title = "", next = ""] = keys.map((key) => String(table!.rows[at]?.[key] ?? ""));
+        return (
+          <p key={at} className="flex h-7.25 items-center gap-3 border-b border-line px-3">
+            <span className="min-w-0 flex-1 truncate">{title}</span>
+            <span className="max-w-1/2 shrink-0 truncate text-muted">{next}</span>
+          </p>
+        );
+      })}
+    </div>
+  );
+}
+
+const SHOWN_ROWS = 5;
+
+/** Nothing stands in them yet. */
+function FieldsCover({ item }: { item: ContextItem }) {
   const names = fieldNamesOf(item).slice(0, SHOWN_FIELDS);
   return (
     <div
@@ -90,13 +132,8 @@ function TableCoverPreview({ item }: { item: ContextItem }) {
       className="grid size-full auto-rows-[29px] bg-surface text-sm"
     >
       {names.map((name) => (
-        <span key={name} className="truncate border-b border-line bg-sunken px-3 leading-7 font-semibold">
+        <span key={name} className="truncate border-b border-line bg-sunken px-3 leading-7 text-muted">
           {name}
-        </span>
-      ))}
-      {Array.from({ length: names.length * 4 }, (_, cell) => (
-        <span key={cell} className="flex items-center border-b border-line px-3">
-          <span className="h-2 w-3/5 rounded bg-hover" />
         </span>
       ))}
     </div>

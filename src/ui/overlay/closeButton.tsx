@@ -9,7 +9,7 @@ export function CloseButton({ label, className }: { label?: string; className?: 
   return (
     <Dialog.Close
       className={cx(
-        "absolute top-2.5 right-2.5 flex size-7 items-center justify-center rounded-control text-muted",
+        "absolute top-3.25 right-2.5 flex size-7 items-center justify-center rounded-control text-muted",
         "transition-colors duration-(--motion-fast) hover:bg-hover hover:text-foreground active:bg-selected",
         className,
       )}

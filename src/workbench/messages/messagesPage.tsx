@@ -1,3 +1,4 @@
+import { MessagesSquare } from "lucide-react";
 import { Activity, useCallback, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ContactsPage } from "#src/im/contactsPage.tsx";
@@ -47,6 +48,7 @@ export default function MessagesPage({ isInSight }: { isInSight: boolean }) {
           ) : (
             <EmptyState
               className="m-auto"
+              icon={<MessagesSquare size={28} strokeWidth={1.5} aria-hidden />}
               title={hasAny ? t("selectConversation", "选择一个会话") : t("welcome", "和同事聊聊吧")}
               action={
                 !hasAny && (

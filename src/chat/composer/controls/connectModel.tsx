@@ -23,6 +23,7 @@ export function ConnectModelCard() {
   if (!useHasNoModel()) return null;
   return (
     <StatusNotice
+      className="mb-1.5"
       icon={<Plug size={16} aria-hidden />}
       title={t("model.connectFirst", "先连接一个模型")}
       description={t(

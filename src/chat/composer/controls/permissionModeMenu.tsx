@@ -108,6 +108,7 @@ export function PermissionModeMenu({ scopeKey, spaceId, sessionId }: PermissionM
           if (next === "full_access") setIsAsking(true);
           else void apply(next);
         }}
+        className="@max-[360px]/composer:[&>span]:hidden"
         aria-label={labelled(t("input.permissionSettings", "管理 Agent 权限"), shown)}
         searchPlaceholder={t("input.permissionSettings", "管理 Agent 权限")}
         searchFrom={Infinity}

@@ -8,6 +8,7 @@ import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import { holdsUpAgent } from "#src/chat/runtime/answerApproval.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
+import { cx } from "#src/ui/className.ts";
 import { typedKey } from "#src/ui/ime.ts";
 import { BareTextarea } from "#src/ui/input.tsx";
 import { Suggestions } from "#src/ui/suggestions.tsx";
@@ -96,7 +97,11 @@ export function ComposerTextarea({ scopeKey, sessionId, spaceId, onEnter }: Comp
             onKeyDown={(event) => readKey(event) || slash.readKey(event) || send(event)}
             onScroll={({ currentTarget }) => marks.current?.scrollTo(0, currentTarget.scrollTop)}
             onPaste={handlePaste}
-            className="relative block max-h-65 w-full resize-none bg-transparent px-3 pt-2.5 pb-1.5 outline-none [field-sizing:content] placeholder:text-faint"
+            className={cx(
+              "relative block max-h-65 w-full resize-none bg-transparent px-3 pt-2.5 pb-1.5 outline-none [field-sizing:content] placeholder:text-faint",
+              // a task is more than a line
+              !sessionId && "min-h-18",
+            )}
           />
         </div>
       )}

@@ -199,8 +199,8 @@ function UserMessageAuthor({
 }: UserMessageAuthorProps) {
   const { t, i18n } = useTranslation("chat");
   return (
-    <div className="flex items-center gap-2 text-sm text-muted">
-      <span className={cx("flex items-center", SHOWN_ON_HOVER)}>
+    <div className="flex max-w-full items-center gap-2 text-sm text-muted">
+      <span className={cx("flex shrink-0 items-center", SHOWN_ON_HOVER)}>
         <QuestionActions sessionId={sessionId} message={message} />
         {onEdit && (
           <IconButton size="small" label={t("common:edit", "编辑")} onClick={onEdit}>
@@ -218,7 +218,7 @@ function UserMessageAuthor({
         </time>
       </span>
       <AgentModeBadge {...message} />
-      {name}
+      <span className="truncate">{name}</span>
       {name && <UserAvatar name={name} avatarUrl={avatarUrl} seed={userId} size={24} decorative />}
     </div>
   );
@@ -231,7 +231,9 @@ function AgentModeBadge({
 }: Pick<ChatMessage, "metadata" | "sender_user_id">) {
   const { t } = useTranslation("chat");
   if (metadata?.triggered_by === FROM_WIDGET)
-    return <Badge>{t("widgetSendPrompt.badge", "来自 widget 点击")}</Badge>;
+    return (
+      <Badge className="@max-[440px]/list:hidden">{t("widgetSendPrompt.badge", "来自 widget 点击")}</Badge>
+    );
   // whose name stands beside it anyway
   if (metadata?.asker && metadata.asker.userId !== senderId)
     return <Badge>{t("asker.badge", "来自「{{name}}」", { name: metadata.asker.name })}</Badge>;

@@ -99,7 +99,7 @@ export default function RewindPreviewDialog({ request, onShowHistory }: RewindPr
         <IconButton
           label={t("checkpoint.history", "查看历史")}
           onClick={onShowHistory}
-          className="absolute top-3 right-11"
+          className="absolute top-3.25 right-11"
         >
           <History size={16} />
         </IconButton>
@@ -167,7 +167,7 @@ export default function RewindPreviewDialog({ request, onShowHistory }: RewindPr
         )}
         <DialogFooter>
           {hasMore && (
-            <Button variant="ghost" className="mr-auto -ml-2" onClick={() => confirm(false)}>
+            <Button variant="ghost" className="mr-auto -ml-3" onClick={() => confirm(false)}>
               {t("rewind.onlyConversation", "仅回退对话")}
             </Button>
           )}
