@@ -19,9 +19,12 @@ test("an agent works by itself, waits for its person, and reports", async ({ pag
   await expect(page.getByRole("alert")).toHaveText("请填写任务名称");
   await page.getByLabel("名称").fill("Check links");
   await page.getByLabel("任务指令").fill("Check all links.");
+  await page.getByTestId("tracker-at").click();
+  await page.locator("input[type=time]").fill("07:30");
+  // the time counts without a press on its own button
   await press(page, "创建并启用");
   const row = page.getByRole("listitem").filter({ hasText: "Check links" });
-  await expect(row).toContainText("每天 09:00 自动执行一次");
+  await expect(row).toContainText("每天 07:30 自动执行一次");
 
   demo.norvane.backend.skip(DAY);
   await page.reload();

@@ -20,8 +20,11 @@ export function TrackerTimePicker({ value, onChange, label }: TrackerTimePickerP
   const [isOpen, setIsOpen] = useState(false);
   const [draft, setDraft] = useState(value);
   const shown = clockTime(...parseTimeOfDay(value));
+  const take = () => {
+    if (draft && draft !== shown) onChange(draft);
+  };
   const confirm = () => {
-    onChange(draft);
+    take();
     setIsOpen(false);
   };
   return (
@@ -42,7 +45,12 @@ export function TrackerTimePicker({ value, onChange, label }: TrackerTimePickerP
           {shown}
         </Button>
       </PopoverTrigger>
-      <PopoverContent className="flex w-auto gap-2" onOpenAutoFocus={(event) => event.preventDefault()}>
+      <PopoverContent
+        className="flex w-auto gap-2"
+        onOpenAutoFocus={(event) => event.preventDefault()}
+        // whoever goes on to the next field, or saves, means the time that stands here
+        onInteractOutside={take}
+      >
         <Input
           type="time"
           aria-label={label}
