@@ -79,6 +79,12 @@ export function missedRunsNotice({
   return isWanted && typeof lastAt === "string" && lastAt ? { count, lastAt } : null;
 }
 
+/** Once it has run again, what was missed before is history. */
+export function missedSinceLastRun(tracker: TrackerRecord): ReturnType<typeof missedRunsNotice> {
+  const missed = missedRunsNotice(tracker);
+  return missed && missed.lastAt > (tracker.last_run_at ?? "") ? missed : null;
+}
+
 /** Without it nobody works on it. */
 export const lacksPlace = ({ agent_id, workspace_id }: TrackerRecord): boolean => !agent_id || !workspace_id;
 
@@ -87,4 +93,4 @@ export const needsAttention = (tracker: TrackerRecord): boolean =>
   tracker.last_run?.is_waiting === true ||
   tracker.last_run?.status === "failed" ||
   lacksPlace(tracker) ||
-  missedRunsNotice(tracker) !== null;
+  missedSinceLastRun(tracker) !== null;

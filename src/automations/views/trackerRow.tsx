@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import type { TrackerRecord } from "#protocol/api/tracker.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { formatNextRun, trackerNextRunAt } from "../model/scheduledAutomation.ts";
-import { isRunInProgress, lacksPlace, missedRunsNotice } from "../trackers.ts";
+import { isRunInProgress, lacksPlace, missedSinceLastRun } from "../trackers.ts";
 import { TrackerTaskRowActions } from "./trackerTaskRowActions.tsx";
 import { describeTriggerFrequency } from "../model/triggerFrequency.ts";
 import { openAutomations } from "../model/useTrackerStore.ts";
@@ -71,7 +71,7 @@ export function TrackerSign({ tracker }: { tracker: TrackerRecord }) {
 export function TrackerNote({ tracker, showsWorkspace }: Required<TrackerRowProps>) {
   const { t } = useTranslation("kivtracker");
   const { last_run: run, agent_id, workspace_id, trigger_type, schedule_config, space_name } = tracker;
-  const missed = missedRunsNotice(tracker);
+  const missed = missedSinceLastRun(tracker);
   if (run?.is_waiting) return <span className="text-warning">{t("run.waitsForYou", "在等你处理")}</span>;
   if (run?.status === "waiting_device") return t("run.status.waiting_device");
   if (run && isRunInProgress(run.status)) return t("run.status.running");
