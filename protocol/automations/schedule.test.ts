@@ -23,6 +23,7 @@ it.each([
   [every(60), undefined],
   [every(59), "often"],
   [every("soon"), "schedule"],
+  [every(1e15), "schedule"],
   [{ type: "at", config: { at: "" } }, "schedule"],
   [{ type: "manual", config: {} }, undefined],
 ])("tells what can be a schedule: %j", (trigger, problem) => expect(problemIn(trigger)).toBe(problem));

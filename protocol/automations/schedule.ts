@@ -11,6 +11,8 @@ export interface Trigger {
 
 /** What is due longer than this was missed: nobody was there to begin it. */
 const MISSED_AFTER = 10 * MINUTE;
+/** A year. Far beyond it lie times that no date can say. */
+const LONGEST_INTERVAL_S = 366 * 24 * 3600;
 /** While somebody pressed "Save". */
 const JUST_PASSED = 10 * SECOND;
 /** Nobody counts further what was missed, which takes time. */
@@ -23,7 +25,8 @@ export function problemIn(trigger: Trigger): "schedule" | "often" | undefined {
   if (type === "manual") return undefined;
   if (type === "interval") {
     const seconds = secondsOf(config);
-    return Number.isFinite(seconds) ? (seconds < 60 ? "often" : undefined) : "schedule";
+    if (seconds < 60) return "often";
+    return seconds <= LONGEST_INTERVAL_S ? undefined : "schedule";
   }
   if (type === "at") return Number.isFinite(timeOf(config)) ? undefined : "schedule";
   return cronOf(config) ? undefined : "schedule";
