@@ -91,6 +91,19 @@ test("a folder that can't be watched is looked at every 10 seconds", async () =>
   expect(batches).toEqual([["/a", [undefined]]]);
 });
 
+test("a folder that comes back is watched from then on", async () => {
+  watch.mockResolvedValueOnce({ success: false, error: "There is no such folder." });
+  const { batches, first } = await startWatching("/a");
+  expect(first).toEqual([]);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(batches).toEqual([["/a", [undefined]]]);
+  happens("/a", "1");
+  await vi.advanceTimersByTimeAsync(200);
+  expect(batches.at(-1)).toEqual(["/a", ["1"]]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([batches.length, watch.mock.calls.length]).toEqual([2, 2]);
+});
+
 test.each([
   ["ENOENT: no such file", "result_failed", "path_not_found"],
   ["There is no such folder.", "result_failed", "path_not_found"],

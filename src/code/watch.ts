@@ -1,8 +1,9 @@
 import { useEffect, useEffectEvent } from "react";
 import type { FileSystemWatchEvent } from "#protocol/host/files.ts";
 import { norvane, onHostBack } from "#src/bridge/host.ts";
+import { messageOf } from "#src/bridge/values.ts";
 import { createLogger } from "#src/services/log.ts";
-import { recordWatchSetupFailure } from "./watching/setupFailures.ts";
+import { classifyWatchSetupError, recordWatchSetupFailure } from "./watching/setupFailures.ts";
 
 export interface WatchedRoot {
   id: string;
@@ -20,6 +21,8 @@ const QUIET_MS = 200;
 const LONGEST_WAIT_MS = 1_000;
 /** Where the system can't tell. */
 const LOOK_AGAIN_MS = 10_000;
+/** Where there is no such folder. */
+const TRY_AGAIN_MS = 4_000;
 
 const ANYTHING: FolderChange = { eventType: "change", isGlobal: true };
 
@@ -62,28 +65,29 @@ function watchFolder(rootPath: string, onBatch: (changes: readonly FolderChange[
   const begin = async () => {
     const failure = await tryToWatch();
     if (isOver || failure === undefined) return;
-    recordWatchSetupFailure({ rootPath, ...failure });
-    endLooking ??= lookAgain(() => batch.add(ANYTHING));
+    if (recordWatchSetupFailure({ rootPath, ...failure }))
+      log.warn("fs:watch 失败:", rootPath, messageOf(failure.error));
+    const isMissing = classifyWatchSetupError(messageOf(failure.error), failure.source) === "path_not_found";
+    endLooking?.();
+    // one on a disk that is plugged in again is watched from then on; where the system has no more watches, it stays so
+    endLooking = isMissing
+      ? lookAgain(() => void begin(), TRY_AGAIN_MS)
+      : lookAgain(() => batch.add(ANYTHING), LOOK_AGAIN_MS);
   };
   const tryToWatch = async () => {
-    if (!files?.watch || !files.unwatch || !files.onWatchEvent) {
-      log.warn("window.norvane.fileSystem.watch 不可用，跳过启动");
+    if (!files?.watch || !files.unwatch || !files.onWatchEvent)
       return { error: "window.norvane.fileSystem watch API not available", source: "result_failed" } as const;
-    }
     try {
       const answer = await files.watch(rootPath, { recursive: true });
-      if (!answer.success) {
-        if (!isOver) log.warn("fs:watch 失败:", rootPath, answer.error);
-        return { error: answer.error ?? "", source: "result_failed" } as const;
-      }
-      if (isOver) return end(answer.watchId);
+      if (!answer.success) return { error: answer.error ?? "", source: "result_failed" } as const;
+      // the window came to the front while it was tried
+      if (isOver || watchId) return end(answer.watchId);
       watchId = answer.watchId;
       endLooking?.();
       endLooking = undefined;
       batch.add(ANYTHING);
       return undefined;
     } catch (error) {
-      if (!isOver) log.warn("fs:watch 异常:", rootPath, error);
       return { error, source: "thrown" } as const;
     }
   };
@@ -133,8 +137,8 @@ function gather(onBatch: (changes: readonly FolderChange[]) => void) {
   };
 }
 
-function lookAgain(look: () => void): () => void {
-  const timer = setInterval(() => !document.hidden && look(), LOOK_AGAIN_MS);
+function lookAgain(look: () => void, interval: number): () => void {
+  const timer = setInterval(() => !document.hidden && look(), interval);
   window.addEventListener("focus", look);
   return () => {
     clearInterval(timer);

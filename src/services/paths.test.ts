@@ -16,6 +16,7 @@ test.each([
   ["C:", "C:/"],
   ["\\\\server\\share\\a.md", "//server/share/a.md"],
   ["", ""],
+  ["/work/Plans 2027 ", "/work/Plans 2027 "],
 ])("%s is %s", (path, expected) => {
   expect(normalizeSlashPath(path)).toBe(expected);
 });
@@ -29,6 +30,7 @@ test.each([
   ["C:\\Work", "c:/work/A.md", "A.md"],
   ["work", "work/a.md", undefined],
   ["/", "/a.md", "a.md"],
+  ["/work/Plans ", "/work/Plans /a.md ", "a.md "],
 ])("from %s to %s it is %s", (folder, path, expected) => {
   expect(pathBelow(folder, path)).toBe(expected);
 });

@@ -1,8 +1,11 @@
 /** Paths of people's files, as every system writes them; in the pages they hold slashes only. */
 
-/** "C:\work\..\notes.md" is "C:/notes.md". A way above the top of the disk ends there. */
+/**
+ * "C:\work\..\notes.md" is "C:/notes.md". A way above the top of the disk ends there. Blanks belong to names, also at the
+ * end.
+ */
 export function normalizeSlashPath(path: string): string {
-  const slashed = path.trim().replaceAll("\\", "/");
+  const slashed = path.replaceAll("\\", "/");
   const root = rootOf(slashed);
   const kept: string[] = [];
   for (const part of slashed.slice(root.length).split("/")) {

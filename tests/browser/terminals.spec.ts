@@ -80,6 +80,21 @@ test("a new shell begins below what was there before an editor that was ended", 
   await expect(lines.nth(2)).toContainText("printf");
 });
 
+test("an editor has its own colours after a reload, and the shell below it has none of them", async ({
+  demo,
+  page,
+}) => {
+  await open(page, demo);
+  await openTerminal(page);
+  // the last colour is that in which it goes on
+  await type(page, "printf '\\e[?1049h\\e[Hplain \\e[34mblue'; sleep 4; printf '\\e[?1049l'; echo below");
+  await expect(screen(page)).toContainText("plain blue");
+  await page.reload();
+  await expect(screen(page).getByText("blue", { exact: true })).toHaveClass(/xterm-fg-4/);
+  await expect(screen(page).getByText(/^plain/)).not.toHaveClass(/xterm-fg/);
+  await expect(screen(page).getByText(/^below/)).not.toHaveClass(/xterm-fg/);
+});
+
 test("Ctrl+C ends a flood, and another window types on where this one stood", async ({
   context,
   demo,

@@ -29,7 +29,7 @@ export async function switchSessionWorktree(
   request: SwitchWorktreeRequest,
 ): Promise<BindSessionCodeRootResult> {
   const { sessionId, spaceId, tabScopeKey, rootPath, branch } = request;
-  const previousRootPath = request.previousRootPath?.trim() || undefined;
+  const previousRootPath = request.previousRootPath || undefined;
   try {
     // what the person has opened before needs no second question
     const known = await norvane()?.fileSystem?.pathExists?.(rootPath);

@@ -15,6 +15,8 @@ const SAVE_INTERVAL_MS = 15_000;
 /** What a closing window has time for. */
 const SAVED_AT_UNLOAD = 5;
 const SCROLLBACK_LINES = 2_000;
+/** Begins the screen of a program that has one of its own, such as an editor. */
+const OWN_SCREEN = "\x1b[?1049h";
 /** Where the window is never idle. */
 const LONGEST_WAIT_MS = 1_000;
 
@@ -99,7 +101,10 @@ function serializeTerminalSnapshot(sessionId: string): TerminalSnapshot | undefi
   const position = entry?.connection.drawn();
   if (!entry || position === undefined) return undefined;
   try {
-    const ansiOutput = entry.serializeAddon.serialize({ scrollback: SCROLLBACK_LINES });
+    const ansiOutput = entry.serializeAddon
+      .serialize({ scrollback: SCROLLBACK_LINES })
+      // else an editor would get the colour in which it wrote last, and the shell below would keep it
+      .replace(OWN_SCREEN, `\x1b[0m${OWN_SCREEN}`);
     if (!ansiOutput.trim()) return undefined;
     setDirty(sessionId, false);
     const { cols, rows } = entry.terminal;
