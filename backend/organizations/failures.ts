@@ -52,6 +52,7 @@ export const invitationFailure = failuresOf<Exclude<InvitationErrorCode, Organiz
     zh: "邀请链接的使用次数已用完",
     en: "This invitation link has reached its limit.",
   },
+  INVITATION_ANSWERED: { status: 410, zh: "该邀请已处理", en: "This invitation was already answered." },
   INVITATION_NOT_FOR_YOU: {
     status: 403,
     zh: "该邀请属于另一个账号",

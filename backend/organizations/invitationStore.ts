@@ -61,8 +61,9 @@ export function createInvitationStore({ db, secrets, now }: Pick<Backend, "db" |
       const invitation = store.find(which);
       const { status, expires_at, use_count, max_uses } = invitation;
       if (status === "cancelled") throw invitationFailure("INVITATION_CANCELLED");
+      if (status !== "pending") throw invitationFailure("INVITATION_ANSWERED");
       const isUsedUp = max_uses !== null && max_uses !== -1 && use_count >= max_uses;
-      if (status !== "pending" || isUsedUp) throw invitationFailure("INVITATION_USED_UP");
+      if (isUsedUp) throw invitationFailure("INVITATION_USED_UP");
       if (expires_at <= isoTime(now())) throw invitationFailure("INVITATION_EXPIRED");
       return invitation;
     },

@@ -328,8 +328,8 @@ describe("invitations", () => {
     const { id: invitationId } = (await invite()).data!;
     const [invited, other] = [await backend.signUp(phone), await backend.signUp()];
 
-    const respond = (person: TestPerson, invitation: string) =>
-      as(person, "POST", ORGANIZATION_INVITATION.RESPOND(invitation), { accept: true });
+    const respond = (person: TestPerson, invitation: string, accept = true) =>
+      as(person, "POST", ORGANIZATION_INVITATION.RESPOND(invitation), { accept });
     expect((await respond(other, invitationId)).code).toBe("INVITATION_NOT_FOR_YOU");
     expect((await respond(invited, withdrawn.id)).code).toBe("INVITATION_CANCELLED");
 
@@ -338,6 +338,7 @@ describe("invitations", () => {
     expect((await pending()).data?.invitations.map(({ id }) => id)).toEqual([invitationId]);
     expect((await respond(invited, invitationId)).status).toBe(200);
     expect((await respond(invited, invitationId)).code).toBe("ALREADY_MEMBER");
+    expect((await respond(invited, invitationId, false)).code).toBe("INVITATION_ANSWERED");
     expect((await pending()).data?.invitations).toEqual([]);
   });
 });

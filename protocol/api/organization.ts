@@ -324,7 +324,10 @@ export type InvitationErrorCode =
   | "INVITATION_NOT_FOUND"
   | "INVITATION_EXPIRED"
   | "INVITATION_CANCELLED"
+  /** Of a link. */
   | "INVITATION_USED_UP"
+  /** Perhaps by the same person, in another window. */
+  | "INVITATION_ANSWERED"
   | "INVITATION_NOT_FOR_YOU"
   | "ALREADY_MEMBER"
   | "ORGANIZATION_FULL";

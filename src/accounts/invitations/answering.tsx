@@ -46,6 +46,7 @@ const OVER = new Set<string>([
   "INVITATION_EXPIRED",
   "INVITATION_CANCELLED",
   "INVITATION_USED_UP",
+  "INVITATION_ANSWERED",
   "INVITATION_NOT_FOR_YOU",
   "ALREADY_MEMBER",
 ] satisfies InvitationErrorCode[]);
