@@ -6,7 +6,7 @@ import { McpPanel } from "./panel/mcpPanel.tsx";
 export default function ConnectorsTab({ agent }: CapabilityTabProps) {
   const organizationId = useOrganizationStore((state) => state.getEffectiveOrganizationId());
   return (
-    <div className="min-h-0 flex-1 overflow-y-auto">
+    <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
       <div className="mx-auto max-w-[1080px] p-6">
         <McpPanel
           canManage={useHasRole("editor")}

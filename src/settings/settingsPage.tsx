@@ -33,7 +33,7 @@ export default function SettingsPage() {
         data-area=""
         role="region"
         aria-label={t(titleKey)}
-        className="min-w-0 flex-1 overflow-y-auto rounded-tl-sheet bg-surface"
+        className="min-w-0 flex-1 overflow-y-auto rounded-tl-sheet bg-surface [scrollbar-gutter:stable]"
       >
         <div className="mx-auto max-w-200 p-8">
           <ErrorBoundary resetKeys={[Panel]}>

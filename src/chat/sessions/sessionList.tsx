@@ -1,4 +1,4 @@
-import { ArrowUpDown, Camera, GalleryVerticalEnd, Plus, SquarePen } from "lucide-react";
+import { ArrowUpDown, Camera, ChevronRight, GalleryVerticalEnd, Plus, SquarePen } from "lucide-react";
 import {
   type MouseEvent,
   type ReactNode,
@@ -327,8 +327,15 @@ function SpaceSectionHeader({ isCollapsed, onToggle, actions, children }: SpaceS
     // with the space above it, which the list measures
     <div className="flow-root">
       <SidebarHeading actions={actions}>
-        <button type="button" aria-expanded={!isCollapsed} onClick={onToggle} className="max-w-full truncate">
-          {children}
+        <button
+          type="button"
+          aria-expanded={!isCollapsed}
+          onClick={onToggle}
+          className="flex max-w-full items-center gap-1"
+        >
+          <span className="truncate">{children}</span>
+          {/* else nothing would say where the rows are */}
+          {isCollapsed && <ChevronRight size={12} aria-hidden className="shrink-0" />}
         </button>
       </SidebarHeading>
     </div>

@@ -104,7 +104,7 @@ export function DocumentPage({
       />
       <div className="@container/pane relative flex min-h-0 flex-1">
         <div className="relative min-h-0 min-w-0 flex-1">
-          <div ref={scroller} className="relative h-full overflow-auto px-14">
+          <div ref={scroller} className="relative h-full overflow-auto px-14 [scrollbar-gutter:stable]">
             <div ref={printable} className="mx-auto max-w-[720px] pt-2">
               {document && (
                 <div className="group/head">

@@ -7,6 +7,7 @@ import { useAgentSettingsSheetStore } from "#src/spaces/useAgentSettingsSheetSto
 import { useRemoteViewerState } from "#src/spaces/useRemoteViewerState.ts";
 import { useSpaceStore, workplaceOf } from "#src/spaces/useSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
 import { TitledCard } from "#src/ui/page.tsx";
 import { toast } from "#src/ui/toast.tsx";
 
@@ -42,7 +43,7 @@ export function DefaultExecutionPosition({ project }: { project: ProjectRecord }
           <div className="truncate font-semibold">
             {workspace ? workspace.name : t("execution.none", "尚未准备默认执行位置")}
           </div>
-          <div className="truncate text-sm text-muted" title={workspace?.working_dir}>
+          <div className={cx("text-sm text-muted", workspace && "truncate")} title={workspace?.working_dir}>
             {workspace
               ? place.join(" · ")
               : t(
