@@ -6,10 +6,11 @@ import { isoTime } from "../core/time.ts";
 import { findItem, placeOf, putBelow, subtreeOf } from "./rows.ts";
 import type { ItemRow } from "./schema.ts";
 
-/** Into the trash, with the pages below it. Only who manages all of that can put it there. */
-export function trashItem(backend: Backend, who: Actor, item: ItemRow) {
+/** Into the trash, with the pages below it. Only who manages all of that can put it there. Answers what went. */
+export function trashItem(backend: Backend, who: Actor, item: ItemRow): readonly ItemRow[] {
   const along = subtreeOf(backend.db, item.id).filter(({ state }) => state !== "trashed");
   backend.db.transaction(() => trashTogether(backend, who, along, item.id));
+  return along;
 }
 
 /** `cause` is the page or the folder that takes the others along: they come back with it. */

@@ -31,7 +31,7 @@ export function fillDesk(backend: Backend) {
 
   resources.placeLeft = (userId, wanted) => placeLeft(backend, userId, wanted);
 
-  const inLists = (work: typeof trashItem) => (who: Actor, type: ResourceType, id: string) => {
+  const inLists = (work: typeof restoreItem) => (who: Actor, type: ResourceType, id: string) => {
     const item = findItemOf(db, type, id);
     if (!item) throw failure("NOT_FOUND");
     work(backend, who, item);

@@ -73,8 +73,11 @@ export function items(backend: Backend) {
   api.post(CONTEXT_ITEM.TRASH, async (c) => {
     const who = sessions.actor(c.req);
     const { item_ids } = await readBody(c, requests.trash);
-    const done = eachOf(item_ids, languageOf(c), (item) => trashItem(backend, who, item));
-    return answer<typeof CONTEXT_ITEM.TRASH>(c, done);
+    let below = 0;
+    const done = eachOf(item_ids, languageOf(c), (item) => {
+      below += trashItem(backend, who, item).filter(({ id }) => !item_ids.includes(id)).length;
+    });
+    return answer<typeof CONTEXT_ITEM.TRASH>(c, { ...done, below });
   });
 
   api.post(CONTEXT_ITEM.RESTORE_ALL, async (c) => {

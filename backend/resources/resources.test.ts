@@ -259,12 +259,14 @@ describe("the tree of pages", () => {
 
     // several that were chosen come back as they stood, in whatever order that was
     const item_ids = [ids.get("c"), ids.get("b")];
-    await ask(ann, "POST", CONTEXT_ITEM.TRASH, { item_ids });
+    expect(await ask(ann, "POST", CONTEXT_ITEM.TRASH, { item_ids })).toMatchObject({ changed: 2, below: 0 });
     expect(await ask(ann, "POST", CONTEXT_ITEM.RESTORE_ALL, { item_ids })).toEqual({
       changed: 2,
       failed: [],
     });
     expect(await treeOf()).toBe("a e b(c) d");
+    const page = { item_ids: [ids.get("b")] };
+    expect(await ask(ann, "POST", CONTEXT_ITEM.TRASH, page)).toMatchObject({ changed: 1, below: 1 });
   });
 
   it("keeps the order that people give it, unless it was given to another list", async () => {

@@ -31,7 +31,8 @@ export const CONTEXT_ITEM = {
     BatchAnswer,
     { item_ids: readonly string[]; collection_id: string | null; organization_id?: string }
   >`/context/items/move`,
-  TRASH: post<BatchAnswer, { item_ids: readonly string[] }>`/context/items/trash`,
+  /** `below`: so many pages went along, as they stood below one of these. */
+  TRASH: post<BatchAnswer & { below: number }, { item_ids: readonly string[] }>`/context/items/trash`,
   VISIT: (itemId: string) => post<{ last_visited_at: string }>`/context/items/${itemId}/visit`,
   ARCHIVE: (itemId: string) => post<ContextItem>`/context/items/${itemId}/archive`,
   /** From the archive or the trash. */

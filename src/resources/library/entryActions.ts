@@ -112,17 +112,21 @@ export async function batchDeleteResources(entries: readonly Entry[]): Promise<v
   const { items, folders } = idsOf(entries);
   const whatFailed = i18n.t("context:errorToast.archiveFailed", "删除失败");
   await attempt(whatFailed, async () => {
-    const failed = await inParts(items, (item_ids) =>
-      apiService.call(CONTEXT_ITEM.TRASH, { body: { item_ids } }),
-    );
+    let below = 0;
+    const failed = await inParts(items, async (item_ids) => {
+      const done = await apiService.call(CONTEXT_ITEM.TRASH, { body: { item_ids } });
+      below += done.below;
+      return done;
+    });
     const refused = await eachFolder(folders, whatFailed, (id) =>
       apiService.call(COLLECTION.DELETE(id), { method: "DELETE" }),
     );
-    tellTrashed(entries, [...failed, ...refused]);
+    tellTrashed(entries, below, [...failed, ...refused]);
   });
 }
 
-function tellTrashed(entries: readonly Entry[], failed: Refused): void {
+/** `below`: so many pages went along that nobody may have seen, as they stood below folded ones. */
+function tellTrashed(entries: readonly Entry[], below: number, failed: Refused): void {
   if (failed.length > 0)
     toast.error(
       i18n.t("context:home.assetBrowser.batchDeleteFailed", "{{count}} 项删除失败", { count: failed.length }),
@@ -136,6 +140,9 @@ function tellTrashed(entries: readonly Entry[], failed: Refused): void {
       : i18n.t("context:home.assetBrowser.batchDeleteSuccess", "已删除 {{count}} 项", { count: gone.length }),
     {
       duration: UNDO_MS,
+      ...(below > 0 && {
+        description: i18n.t("context:library.trashedBelow", "一并移入的子页：{{count}} 个", { count: below }),
+      }),
       action: {
         label: i18n.t("common:undo", "撤销"),
         onClick: () => void restoreEntries(idsOf(gone)),
