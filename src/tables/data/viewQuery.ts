@@ -78,8 +78,9 @@ export const finishedRules = (rules: readonly FilterRule[], fields: readonly Tab
     const field = fields.find(({ id }) => id === field_id);
     if (!field || takesNoValue(operator)) return true;
     const fieldClass = classOfField(field.field_type);
-    if (fieldClass === "date") return isDateFilterValue(value) && resolveDateFilterDays(value) !== null;
-    if (takesList(operator)) return Array.isArray(value) && value.length > 0;
+    // other programs write a day as text, and a single item without its list
+    if (fieldClass === "date" && isDateFilterValue(value)) return resolveDateFilterDays(value) !== null;
+    if (fieldClass === "date" || takesList(operator)) return !isEmptyValue(value);
     // "no option" and "not checked" are answers
     return fieldClass === "select" || fieldClass === "checkbox" || !isEmptyValue(value);
   });

@@ -1,7 +1,7 @@
 import { type ComponentProps, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { isDateFilterValue } from "#protocol/tables/dateFilter.ts";
-import { zoneOfField } from "#protocol/tables/dates.ts";
+import { readDay, zoneOfField } from "#protocol/tables/dates.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { FilterRule, TableField } from "#protocol/tables/model.ts";
 import { takesList, takesNoValue } from "#protocol/tables/operators.ts";
@@ -63,11 +63,7 @@ export function FilterValueInput({
   if (field && fieldClass === "date")
     return (
       <DateFilterPicker
-        value={
-          isDateFilterValue(value)
-            ? ({ timeZone: zoneOfField(field), ...value } as DateFilterValue)
-            : undefined
-        }
+        value={{ timeZone: zoneOfField(field), ...periodIn(value) } as DateFilterValue}
         onChange={onChange}
         disabled={disabled}
       />
@@ -93,6 +89,10 @@ export function FilterValueInput({
     />
   );
 }
+
+/** Other programs write a day as text. */
+const periodIn = (value: unknown) =>
+  isDateFilterValue(value) ? value : { mode: "exactDate", exactDate: readDay(String(value ?? "")) ?? "" };
 
 const valuesOf = (value: unknown): string[] =>
   Array.isArray(value) ? value.map(String) : value === null || value === undefined ? [] : [String(value)];
