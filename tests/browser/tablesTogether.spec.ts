@@ -1,5 +1,5 @@
 import type { Page } from "@playwright/test";
-import { RECORD, TABLE } from "#protocol/api/table.ts";
+import { RECORD, RECORD_COMMENT, TABLE } from "#protocol/api/table.ts";
 import type { TableInfo, TableRecord } from "#protocol/tables/model.ts";
 import { startNorvane } from "../startNorvane.ts";
 import {
@@ -184,4 +184,39 @@ test("a row that a closed window made without a connection comes by another one 
   await inFront(other);
   await expect(cell(other, "made offline")).toBeAttached();
   await expect.poll(words).toEqual(["before", "made offline"]);
+});
+
+test("what somebody says about a record while others are without a connection shows once they are back", async ({
+  page,
+  norvane,
+}) => {
+  const { backend, link } = norvane;
+  const team = await backend.createTeam();
+  const { token } = team.owner;
+  const ask = <Data>(path: string, body: object) => backend.request<Data>("POST", path, { token, body });
+  const { data: table } = await ask<TableInfo>(String(TABLE.CREATE), {
+    organization_id: team.id,
+    name: "Boats",
+  });
+  const { data: made } = await ask<{ records: TableRecord[] }>(String(RECORD.BULK_CREATE), {
+    table_id: table!.id,
+    records: [{}],
+  });
+  const say = (body: string) => ask(RECORD_COMMENT.CREATE(table!.id, made!.records[0]!.id), { body });
+
+  await openAs(team.owner, norvane, page);
+  await enterTeam(page);
+  await openTable(page, "Boats");
+  await choose(page, 0, 0);
+  await page.keyboard.press("Shift+F10");
+  await page.getByRole("menuitem", { name: "评论" }).click();
+  const comments = page.getByRole("region", { name: "评论" });
+  await say("Heard");
+  await expect(comments.getByText("Heard")).toBeVisible();
+
+  link.takeDown();
+  await expect(page.getByText("连接已断开", { exact: true })).toBeVisible();
+  await say("Missed");
+  link.restore();
+  await expect(comments.getByText("Missed")).toBeVisible();
 });

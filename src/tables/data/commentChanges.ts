@@ -1,7 +1,7 @@
 import type { TableSession } from "#src/tables/data/types.ts";
 
-/** Who shows comments of a table, or their number, hears here which record has got others. */
-type Listener = (recordId: string) => void;
+/** Who shows comments of a table, or their number, hears here which record has got others; null: any may have. */
+type Listener = (recordId: string | null) => void;
 
 const listeners = new WeakMap<TableSession, Set<Listener>>();
 
@@ -11,6 +11,6 @@ export function followComments(session: TableSession, listener: Listener): () =>
   return () => own.delete(listener);
 }
 
-export function tellComments(session: TableSession, recordId: string): void {
+export function tellComments(session: TableSession, recordId: string | null): void {
   for (const listener of listeners.get(session) ?? []) listener(recordId);
 }

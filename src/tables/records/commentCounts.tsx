@@ -63,7 +63,9 @@ function createCounts(session: TableSession): CommentCounts {
     }, GATHERING_MS);
   };
   // for as long as the session lives: numbers of rows out of sight would be old ones later
-  followComments(session, (id) => asked.has(id) && want(id));
+  followComments(session, (changedId) => {
+    for (const id of changedId === null ? asked : [changedId]) if (asked.has(id)) want(id);
+  });
   return {
     read: () => counts,
     see(id) {

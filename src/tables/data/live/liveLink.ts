@@ -111,6 +111,8 @@ export function openLiveLink({
   /** What another window has left on this computer; looked through once. */
   let copy: CopyContent | undefined;
   let [isConnecting, isAway, isAwayTooLong, isLeaving, hasEnded] = [false, false, false, false, false];
+  /** Nobody keeps what is told of comments for those who were away. */
+  let [hasHeard, hasMissed] = [false, false];
   /** What a closed document still owes the server: newer words must not get there before it. */
   let owed: Promise<unknown> | undefined;
   let failures = 0;
@@ -200,13 +202,16 @@ export function openLiveLink({
     if (!lease || hasEnded) return;
     const { status, ydoc } = state;
     waiting?.follow(status === CollabStatus.SYNCED);
+    const isOnline = isConnected(status);
+    if (isOnline && hasMissed) listener.onComments(null);
+    hasHeard ||= isOnline;
+    hasMissed = hasHeard && !isOnline;
     if (status === CollabStatus.FORCE_CLOSED) return void leave({ forGood: true });
     if (preflight?.collab_mode !== "records") return;
     if (isAwayTooLong || status === CollabStatus.EDITS_REFUSED) return void leave({ forGood: false });
     const isLevel = status === CollabStatus.SYNCED;
     if (isLevel && !isLeaving && table?.document !== ydoc) takeOver();
     if (!table) return;
-    const isOnline = isConnected(status);
     listener.onStatus(isOnline);
     onUnsent(lease.provider.mustStayOpen());
     if (!isOnline) offline ??= { writes: [...unconfirmed], fields: look().fields };

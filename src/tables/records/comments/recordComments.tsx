@@ -52,7 +52,7 @@ export function RecordComments({ recordId, commentId }: RecordCommentsProps) {
 
   const readAgain = useEffectEvent(() => void client.invalidateQueries({ queryKey: key }));
   useEffect(
-    () => followComments(session, (changedId) => changedId === recordId && readAgain()),
+    () => followComments(session, (changedId) => (changedId ?? recordId) === recordId && readAgain()),
     [session, recordId],
   );
 
