@@ -2,7 +2,7 @@ import { CHANNEL, type ChannelKind } from "#protocol/api/channel.ts";
 import type { AgentReplyFailure, AgentReplyOrder } from "#protocol/api/im.ts";
 import { newId } from "#protocol/ids.ts";
 import { GROUP_SESSION, insertSession } from "../chat/create.ts";
-import { readAgentReply } from "../conversations/agentReplies.ts";
+import { modelNoticeOf, readAgentReply } from "../conversations/agentReplies.ts";
 import type { Backend } from "../core/backend.ts";
 import { ApiFailure, failure, textIn } from "../core/failure.ts";
 import { answer, pathId, route } from "../core/http.ts";
@@ -143,7 +143,7 @@ export function createChannelReplies(backend: Backend, { find, say, showWorking 
     if (!isWaiting && wasWaiting) withdraw(backend, account.user_id, noticeOf(reply));
   }
 
-  function tellOwner(reply: ReplyRow, account: AccountRow) {
+  function tellOwner(reply: ReplyRow, account: AccountRow, key = noticeOf(reply)) {
     const { name = "" } =
       db.get<{ name: string }>`SELECT name FROM agents WHERE id = ${account.agent_id}` ?? {};
     const draft = `${GROUP_SESSION}${account.channel}/${account.id}/${reply.chat_id}:*`;
@@ -155,7 +155,7 @@ export function createChannelReplies(backend: Backend, { find, say, showWorking 
       body: PLATFORMS[account.channel],
       metadata: { session_id: session?.id, agent_name: name },
       organizationId: account.organization_id,
-      key: noticeOf(reply),
+      key,
     });
   }
 
@@ -166,6 +166,8 @@ export function createChannelReplies(backend: Backend, { find, say, showWorking 
     if (!isFirst || !account) return;
     if (heard.get(reply.ref)?.isWaiting) withdraw(backend, account.user_id, noticeOf(reply));
     heard.delete(reply.ref);
+    if (why === "model") tellOwner(reply, account, modelNoticeOf(account));
+    else if (!why) withdraw(backend, account.user_id, modelNoticeOf(account));
     const words = content.trim();
     const reason = why || !words ? textIn(reply.language, wordsOfFailure(why)) : "";
     say(account, reply.chat_id, [words, reason].filter(Boolean).join("\n\n"));

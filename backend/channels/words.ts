@@ -17,12 +17,18 @@ export const CHANNEL_WORDS = {
     zh: "这需要得到允许，但没有人回应。请稍后再试。",
     en: "This needed somebody’s permission, and nobody answered. Please try again later.",
   },
+  noModel: {
+    zh: "现在无法回答，请稍后再试。",
+    en: "No answer is possible right now. Please try again later.",
+  },
   failed: { zh: "没能完成回答，请再试一次。", en: "The answer couldn’t be finished. Please try again." },
 } as const;
 
 export const wordsOfFailure = (why: AgentReplyFailure | undefined) =>
-  why === "device_offline"
-    ? CHANNEL_WORDS.away
-    : why === "not_allowed"
-      ? CHANNEL_WORDS.notAllowed
-      : CHANNEL_WORDS.failed;
+  CHANNEL_WORDS[(why && KNOWN[why]) ?? "failed"];
+
+const KNOWN: Partial<Record<AgentReplyFailure, keyof typeof CHANNEL_WORDS>> = {
+  device_offline: "away",
+  not_allowed: "notAllowed",
+  model: "noModel",
+};

@@ -266,8 +266,10 @@ export function createAgentReplies(backend: Backend) {
       });
       if (earlier) bringAlong(no, earlier, row);
       if (!reason) db.run`DELETE FROM im_agent_replies WHERE ref = ${ref}`;
-      if (progress.get(ref)?.summary === "waits_for_owner")
-        withdraw(backend, reply.owner_id, noticeOf(reply));
+      withdraw(backend, reply.owner_id, noticeOf(reply));
+      // its own conversation says what helps
+      if (reason === "model") tellOwner(reply, modelNoticeOf(reply));
+      else if (!reason) withdraw(backend, reply.owner_id, modelNoticeOf(reply));
       db.afterCommit(() => {
         progress.delete(ref);
         sendNext(reply);
@@ -352,7 +354,7 @@ export function createAgentReplies(backend: Backend) {
     events.publish({ type, payload: { ...payload }, audience });
   }
 
-  function tellOwner(reply: AgentReplyRow) {
+  function tellOwner(reply: AgentReplyRow, key = noticeOf(reply)) {
     const { name } = agentOf(reply.agent_id);
     const conversation = findConversation(db, reply.no)!;
     notify(backend, reply.owner_id, {
@@ -361,9 +363,12 @@ export function createAgentReplies(backend: Backend) {
       body: conversation.name,
       metadata: { session_id: reply.session_id, agent_name: name },
       organizationId: conversation.organization_id!,
-      key: noticeOf(reply),
+      key,
     });
   }
 }
 
 const noticeOf = ({ ref }: AgentReplyRow) => `agent-reply/${ref}`;
+
+/** One, however many ask an agent whose model can't answer. */
+export const modelNoticeOf = ({ agent_id }: { agent_id: string }) => `agent-model/${agent_id}`;

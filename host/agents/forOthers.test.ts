@@ -5,6 +5,7 @@ import type { ApprovalAction } from "#protocol/agent/interactions.ts";
 import { ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
 import { type AgentReplyRecord, IM, type MessageRecord } from "#protocol/api/im.ts";
 import { LLM_ORGANIZATION } from "#protocol/api/llm.ts";
+import { NOTIFICATIONS, type NotificationList } from "#protocol/api/notifications.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { createTalk } from "../../backend/conversations/testing.ts";
 import type { TestPerson } from "../../backend/testing.ts";
@@ -292,6 +293,23 @@ it("an answer that failed says why, and comes to the end when somebody asks agai
   expect(messages.at(-2)).toMatchObject({ content: "It sleeps.", reply_to_id: answer!.id });
   // it has answered: there is nothing to try again
   expect((await talk.as(ann, "POST", retry)).status).toBe(404);
+});
+
+it("its person hears that the model refuses, until it answers again", async () => {
+  const { models } = work.test;
+  const noticed = async () => {
+    const { notifications } = await talk.need<NotificationList>(ann, "GET", NOTIFICATIONS.LIST);
+    return notifications.filter(({ type }) => type === "im_agent_waiting").map(({ metadata }) => metadata);
+  };
+  models.play(() => ({ status: 402, error: "Insufficient balance" }));
+  for (const words of ["hello", "and now?"]) {
+    const { metadata } = await answerTo(ben, words);
+    expect(metadata).toMatchObject({ agent_failure: "model", agent_can_retry: true });
+    expect(await noticed()).toMatchObject([{ session_id: metadata.agent_session_ref }]);
+  }
+  models.play(obey);
+  await answerTo(ben, "hello");
+  expect(await noticed()).toEqual([]);
 });
 
 it("stops when its person takes it out of the group, and answers no more there", async () => {

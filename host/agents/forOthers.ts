@@ -132,14 +132,22 @@ async function stop(session: Session, runId: string) {
 function updateOf(
   attempt: number,
   stream_seq: number,
-  { end, stage, summary, content }: ReplyProgress,
+  { end, needsModel, stage, summary, content }: ReplyProgress,
   { isTooLate, isLost }: { isTooLate: boolean; isLost: boolean },
 ): AgentReplyUpdate {
   const { content: longest } = IM_LIMITS;
   const shown = content.length > longest ? `${content.slice(0, longest - 1).toWellFormed()}…` : content;
   const said = { attempt, stream_seq, content: shown };
   if (end === "completed") return { ...said, stage: "responding", summary: "", status: "succeeded" };
-  const failure = isTooLate ? "not_allowed" : end === "failed" ? end : end || isLost ? "stopped" : undefined;
+  const failure = isTooLate
+    ? "not_allowed"
+    : end === "failed"
+      ? needsModel
+        ? "model"
+        : end
+      : end || isLost
+        ? "stopped"
+        : undefined;
   return failure
     ? { ...said, stage: "failed", summary: "", status: "failed", failure }
     : { ...said, stage, summary, status: "working" };

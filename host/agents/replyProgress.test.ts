@@ -45,6 +45,18 @@ test.each<[what: string, heard: Heard[], expected: object]>([
     ],
     { content: "Both", end: "completed" },
   ],
+  [
+    "that only its owner can help",
+    [
+      begins,
+      [
+        "done",
+        { run_id: "r", error: true, error_class: "LLM_BILLING_ERROR", error_message: "/home/ann owes" },
+      ],
+      ["lifecycle", { phase: "error", run_id: "r" }],
+    ],
+    { needsModel: true, end: "failed" },
+  ],
 ])("a group hears %s", (_what, heard, expected) => {
   const progress = heard.reduce(
     (state, [type, payload]) =>

@@ -1,4 +1,4 @@
-import type { AgentStreamEvent, EngineStreamMessage } from "#protocol/agent/events.ts";
+import type { AgentStreamEvent, EngineStreamMessage, RunErrorClass } from "#protocol/agent/events.ts";
 import type { ContentBlock } from "#protocol/agent/messages.ts";
 import { isBlock } from "#protocol/agent/messages.ts";
 import type { AgentReplyStage, AgentStep } from "#protocol/api/im.ts";
@@ -9,6 +9,8 @@ export interface ReplyProgress {
   stage: AgentReplyStage;
   summary: AgentStep | "";
   content: string;
+  /** The next try would fail in the same way. */
+  needsModel?: true;
   end?: "completed" | "failed" | "stopped";
 }
 
@@ -26,6 +28,8 @@ export function withMessage(
     const end = ENDS[String(payload["phase"])];
     return end ? { ...before, end } : { ...before, isBegun: true };
   }
+  if (type === "agent.stream.done" && payload["run_id"] === runId)
+    return NEEDS_MODEL.includes(payload["error_class"]) ? { ...before, needsModel: true } : before;
   // the person may have something else done in it before and after
   if (!before.isBegun || before.end) return before;
   return { ...before, ...CHANGES[type]?.(payload, before) };
@@ -36,6 +40,14 @@ const ENDS: Partial<Record<string, ReplyProgress["end"]>> = {
   error: "failed",
   terminated: "stopped",
 };
+
+/** Keys, money and models that are gone. */
+const NEEDS_MODEL: readonly unknown[] = [
+  "AUTH_ERROR",
+  "LLM_BILLING_ERROR",
+  "USAGE_LIMIT",
+  "LLM_CAPABILITY_GATE",
+] satisfies RunErrorClass[];
 
 type Change = (payload: AgentStreamEvent["payload"], before: ReplyProgress) => Partial<ReplyProgress>;
 

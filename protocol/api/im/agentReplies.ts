@@ -18,6 +18,8 @@ export const AGENT_REPLY_FAILURES = [
   "too_often",
   /** Its owner has allowed nothing for half an hour. */
   "not_allowed",
+  /** Its model is gone, or its service refuses: only the agent's owner can mend that. */
+  "model",
   "stopped",
   /** The agent or its workspace has gone. */
   "unavailable",

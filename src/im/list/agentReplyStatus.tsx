@@ -32,6 +32,7 @@ const FAILURES: Record<AgentReplyFailure, TextKey> = {
   busy: "kivchat:agentFailure.busy",
   too_often: "kivchat:agentFailure.tooOften",
   not_allowed: "kivchat:agentFailure.notAllowed",
+  model: "kivchat:agentFailure.model",
   stopped: "kivchat:agentFailure.stopped",
   unavailable: "kivchat:agentFailure.unavailable",
   failed: "kivchat:agentReplyFailed",
