@@ -215,6 +215,17 @@ describe("Markdown is read", () => {
       '<a href="https://a.example/?b=1&amp;c=2">d</a>',
       [p(linked("d", "https://a.example/?b=1&c=2"))],
     ],
+    [
+      "the tabs of a makefile",
+      "- a\n  ```make\n  all:\n  \tcc a.c\n  ```\n\n\t\tb",
+      [
+        node(
+          "bulletList",
+          undefined,
+          item(p("a"), node("codeBlock", { language: "make" }, "all:\n\tcc a.c"), p("b")),
+        ),
+      ],
+    ],
     ["a fence that never ends", "```\na\n# b", [node("codeBlock", undefined, "a\n# b")]],
     [
       "named addresses",

@@ -9,10 +9,14 @@ export function indentOf(line: string): number {
   return columns;
 }
 
-/** Takes up to so many columns of blanks away. */
+/** Takes up to so many columns of blanks away. Tabs behind them stay: makefiles don't work without theirs. */
 export function withoutIndent(line: string, columns: number): string {
-  const [blanks = ""] = /^[ \t]*/.exec(line)!;
-  return " ".repeat(Math.max(0, indentOf(line) - columns)) + line.slice(blanks.length);
+  let [place, taken] = [0, 0];
+  while (taken < columns && (line[place] === " " || line[place] === "\t")) {
+    taken += line[place] === "\t" ? 4 - (taken % 4) : 1;
+    place += 1;
+  }
+  return " ".repeat(Math.max(0, taken - columns)) + line.slice(place);
 }
 
 export const isBlankLine = (line: string) => /^[ \t]*$/.test(line);
