@@ -32,7 +32,7 @@ export function DocOutlineNav({ headings, scrollContainerRef, editorDomRef }: Do
       const elements = headingElements(editorDomRef.current);
       let current = 0;
       for (const [index, { headingIndex }] of headings.entries()) {
-        const element = elements?.[headingIndex];
+        const element = elements[headingIndex];
         if (!element) continue;
         if (element.getBoundingClientRect().top > line) break;
         current = index;
@@ -60,7 +60,7 @@ export function DocOutlineNav({ headings, scrollContainerRef, editorDomRef }: Do
   const show = (index: number) => {
     setActive(index);
     const scroller = scrollContainerRef.current;
-    const element = headingElements(editorDomRef.current)?.[headings[index]!.headingIndex];
+    const element = headingElements(editorDomRef.current)[headings[index]!.headingIndex];
     if (!scroller || !element) return;
     const distance = element.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
     scroller.scrollTo({ top: scroller.scrollTop + distance - SPACE_ABOVE_PX, behavior: "smooth" });
@@ -128,4 +128,8 @@ function keepInSight(list: Element, entry: Element): void {
   list.scrollTop += own.top - around.top - around.height / 2;
 }
 
-const headingElements = (root: HTMLElement | null) => root?.querySelectorAll("h1, h2, h3");
+/** The document's own: tables that stand in it have some, too, such as the month of a calendar. */
+const headingElements = (root: HTMLElement | null) =>
+  [...(root?.querySelectorAll("h1, h2, h3") ?? [])].filter(
+    (heading) => !heading.closest("[data-node-view-wrapper]"),
+  );
