@@ -1,6 +1,7 @@
 import type { Editor } from "@tiptap/core";
-import { type RefObject, useMemo } from "react";
+import { type RefObject, use, useMemo } from "react";
 import { useTranslation } from "react-i18next";
+import { PaneState } from "../blocks/paneState.ts";
 import { FindBar } from "./find/findBar.tsx";
 import { useFind } from "./find/useFind.ts";
 import { DocOutlineNav } from "./navigation/docOutlineNav.tsx";
@@ -16,6 +17,7 @@ export interface DocumentNavigationProps {
 /** What helps through a long text: outline, search and the bar of wide tables. It stands beside what scrolls. */
 export function DocumentNavigation({ editor, scrollerRef }: DocumentNavigationProps) {
   const { t } = useTranslation("kivdoc");
+  const { isVisible } = use(PaneState);
   const headings = useHeadings(editor);
   const find = useFind(editor, scrollerRef);
   const editorDomRef = useMemo(() => ({ current: editor.view.dom }), [editor]);
@@ -28,7 +30,10 @@ export function DocumentNavigation({ editor, scrollerRef }: DocumentNavigationPr
         </div>
       </div>
       <FindBar {...find} t={t} />
-      <TableHorizontalScrollbar editorRootRef={editorDomRef} scrollContainerRef={scrollerRef} />
+      {/* it looks around all the time */}
+      {isVisible && (
+        <TableHorizontalScrollbar editorRootRef={editorDomRef} scrollContainerRef={scrollerRef} />
+      )}
     </>
   );
 }
