@@ -11,6 +11,7 @@ import { DownloadButton } from "../downloadButton.tsx";
 import { downloadUrlWithToasts } from "../downloadFile.ts";
 import { MediaView, type MediaKind } from "../formats/mediaView.tsx";
 import { type ReadText, readText, TEXT_BYTES_TO_READ } from "../formats/readText.ts";
+import { displayAddressOf } from "../lightbox/displayAddress.ts";
 import { Unreadable } from "../unreadable.tsx";
 import { useAttachmentBuffer } from "../useAttachmentBuffer.ts";
 import { type CloudFile, type OssFileDetail, isTextPreviewFormat } from "./cloudFile.ts";
@@ -39,7 +40,7 @@ export function CloudFileView({ file, drawText }: CloudFileViewProps) {
       />
     );
   const kind = mediaKindOf(file);
-  if (kind) return <MediaView kind={kind} address={detail.url} name={detail.fileName} />;
+  if (kind) return <MediaView kind={kind} address={displayAddressOf(detail)} name={detail.fileName} />;
   if (format?.renderBinaryPreview && !isTextPreviewFormat(format)) return <OssBinaryPreview file={file} />;
   return <CloudText detail={detail} draw={drawText} />;
 }
