@@ -33,7 +33,8 @@ export const ShowElement = memo(function ShowElement({
 }: ShowElementProps) {
   const primary = animations.findLast(({ type }) => type !== "attention");
   const emphasis = animations.findLast(({ type }) => type === "attention");
-  if (!visible && !animating && !primary && !emphasis) return null;
+  const isHidden = !visible && !animating;
+  if (isHidden && !primary && !emphasis) return null;
   const isMedia = element.type === "video" || element.type === "audio";
   const link = element.link?.target.trim() ? element.link : undefined;
   const isPressed = isMedia || link !== undefined || PRESSED.has(element.type);
@@ -57,7 +58,7 @@ export const ShowElement = memo(function ShowElement({
         pointerEvents: isPressed ? "auto" : "none",
         cursor: link && "pointer",
         // it stays mounted, so that its picture is there when it comes in
-        visibility: visible || animating ? undefined : "hidden",
+        visibility: isHidden ? "hidden" : undefined,
       }}
       onClick={isPressed ? press : undefined}
       onMouseDown={isMedia ? (event) => event.stopPropagation() : undefined}
@@ -72,7 +73,8 @@ export const ShowElement = memo(function ShowElement({
           data-slideshow-element-layer="animation-attention"
           style={animating && emphasis ? animationStyle(emphasis) : undefined}
         >
-          <ElementContent element={element} mode={isMedia && isWaiting ? "small" : "show"} />
+          {/* nor is a film heard before it has come in, or after it has left */}
+          <ElementContent element={element} mode={isMedia && (isWaiting || isHidden) ? "small" : "show"} />
         </div>
       </div>
     </div>
