@@ -1,6 +1,6 @@
 import { Check, Star } from "lucide-react";
 import { type ReactNode, useContext } from "react";
-import { classOfField } from "#protocol/tables/fieldTypes.ts";
+import { classOfField, isSystemField } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue } from "#protocol/tables/model.ts";
 import { isEmptyValue } from "#protocol/tables/rules.ts";
 import { cx } from "#src/ui/className.ts";
@@ -46,7 +46,13 @@ export function CellValueContent({ field, value, words, isSingleLine = false }: 
       );
     case "date":
     case "number":
-      return <Words isSingleLine={isSingleLine} text={text} className="tabular-nums" />;
+      return (
+        <Words
+          isSingleLine={isSingleLine}
+          text={text}
+          className={cx("tabular-nums", isSystemField(type) && "text-muted")}
+        />
+      );
     default:
       return type === "url" ? (
         <Address isSingleLine={isSingleLine} text={text} />

@@ -188,7 +188,8 @@ export function MessageList({
         <IconButton
           label={t("messageList.toLatest", "回到最新消息")}
           variant="secondary"
-          className="absolute bottom-3 left-1/2 size-8 -translate-x-1/2 rounded-full bg-raised shadow-floating"
+          // where lines end, it hides the fewest words
+          className="absolute right-[max(20px,calc(50cqw-360px))] bottom-3 size-8 rounded-full bg-raised shadow-floating"
           onClick={viewport.followLatest}
         >
           <ArrowDown size={16} />

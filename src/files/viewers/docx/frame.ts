@@ -190,7 +190,7 @@ function openLink(event: MouseEvent) {
 }
 
 const LOOK = `
-  :root { color-scheme: light dark; }
+  :root { color-scheme: light dark; scrollbar-width: thin; scrollbar-color: rgb(128 128 128 / 0.6) transparent; }
   body { margin: 0; }
   .docx-wrapper { background: none; padding: 12px ${GAP_PX}px 0; }
   .docx-wrapper > section.docx {
