@@ -17,6 +17,7 @@ test.each([
   ["\\\\server\\share\\a.md", "//server/share/a.md"],
   ["", ""],
   ["/work/Plans 2027 ", "/work/Plans 2027 "],
+  ["/work/either\\or.txt", "/work/either\\or.txt"],
 ])("%s is %s", (path, expected) => {
   expect(normalizeSlashPath(path)).toBe(expected);
 });

@@ -5,7 +5,8 @@
  * end.
  */
 export function normalizeSlashPath(path: string): string {
-  const slashed = path.replaceAll("\\", "/");
+  // where paths begin with a slash, the other one may stand in a name
+  const slashed = path.startsWith("/") ? path : path.replaceAll("\\", "/");
   const root = rootOf(slashed);
   const kept: string[] = [];
   for (const part of slashed.slice(root.length).split("/")) {

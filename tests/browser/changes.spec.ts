@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { chmodSync, existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { Page } from "@playwright/test";
 import { PATIENCE_MS } from "../patience.ts";
@@ -102,4 +102,9 @@ test("a branch is changed with everything put aside, and a conversation goes on 
   await expect(control).toHaveAccessibleName(/mend\/price/);
   // among other conversations, too, it is seen which one works elsewhere
   await expect(page.getByRole("img", { name: `独立工作树：mend/price · ${worktree}` })).toBeVisible();
+
+  // without it the agent works in the workspace's folder again, and its person hears of it
+  rmSync(worktree, { recursive: true });
+  await expect(page.getByText("worktree「mend/price」已不存在")).toBeVisible();
+  await expect(control).toHaveAccessibleName(/other/);
 });

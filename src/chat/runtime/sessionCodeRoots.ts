@@ -9,11 +9,13 @@ import type { FailedOutcome } from "#protocol/host/envelope.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { type ById, without } from "#src/services/byId.ts";
 import { createLogger } from "#src/services/log.ts";
-import { isSamePath, pathBelow } from "#src/services/paths.ts";
+import i18n from "#src/services/i18n.ts";
+import { fileNameOf, isSamePath, pathBelow } from "#src/services/paths.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
-import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { resolveSpaceWorkingDir, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { toast } from "#src/ui/toast.tsx";
 import { changeComposer } from "./composerState.ts";
 import { useChatStore } from "./useChatStore.ts";
 
@@ -81,22 +83,39 @@ export async function hydrateSessionCodeRoots(ids: readonly string[]): Promise<n
   try {
     const { success, bindings: found } = await list({ sessionIds });
     if (!success || !found || !isSameAccount()) return 0;
+    const lost: [string, CodeRoot][] = [];
     useSessionCodeRootStore.setState(({ bindings }) => {
       let next = bindings;
       for (const id of sessionIds) {
         // bound anew while the host was asked
         if (bindings[id] !== before[id]) continue;
         const root = found[id];
-        if (!root?.rootPath) next = without(next, id);
-        else if (!isSameBinding(next[id], root)) next = { ...next, [id]: { ...root, status: "active" } };
+        if (!root?.rootPath) {
+          if (next[id]) lost.push([id, next[id]]);
+          next = without(next, id);
+        } else if (!isSameBinding(next[id], root)) next = { ...next, [id]: { ...root, status: "active" } };
       }
       return next === bindings ? {} : { bindings: next };
     });
+    for (const [id, root] of lost) tellGone(id, root);
     return Object.values(found).filter(({ rootPath }) => rootPath).length;
   } catch (error) {
     log.error("hydrateSessionCodeRoots threw", { error: error instanceof Error ? error.message : error });
     return 0;
   }
+}
+
+/** Somebody has deleted the worktree of the conversation in sight: its agent works in the workspace's folder again. */
+function tellGone(sessionId: string, { rootPath, branch }: CodeRoot): void {
+  const { currentSessionId, currentSessionIdBySpaceId } = useChatStore.getState();
+  const shown = Object.entries(currentSessionIdBySpaceId).find(([, id]) => id === sessionId);
+  const path = shown && resolveSpaceWorkingDir(shown[0]);
+  if (!path || sessionId !== currentSessionId) return;
+  toast.warning(i18n.t("context:codeWorkspace.worktreeSwitched", { path }), {
+    title: i18n.t("context:codeWorkspace.worktreeGone", "worktree「{{name}}」已不存在", {
+      name: branch ?? fileNameOf(rootPath),
+    }),
+  });
 }
 
 const isSameBinding = (known: SessionCodeRootBinding | undefined, { rootPath, branch, title }: CodeRoot) =>

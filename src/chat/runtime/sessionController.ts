@@ -13,6 +13,7 @@ import { whenArrived } from "#src/spaces/runHere.ts";
 import { resolveRunLocation } from "#src/spaces/runLocation.ts";
 import { askElsewhere, worksElsewhere } from "./elsewhere.ts";
 import { addStreamingSession } from "./runState.ts";
+import { hydrateSessionCodeRoots } from "./sessionCodeRoots.ts";
 import { syncModelParamOverridesToHost } from "./sessionModel.ts";
 import { attachMainStream, hearWhatCame, waitForWatchConfirm } from "./sessionStreams.ts";
 import type { SendRoute } from "./types.ts";
@@ -82,7 +83,12 @@ export const getSessionController = (sessionId: string): SessionController => {
       // the run then keeps the stream by itself, whatever is on screen
       const detach = attachMainStream(sessionId);
       try {
-        await Promise.all([waitForWatchConfirm(sessionId), syncModelParamOverridesToHost(sessionId)]);
+        await Promise.all([
+          waitForWatchConfirm(sessionId),
+          syncModelParamOverridesToHost(sessionId),
+          // whoever sends it hears when the agent no longer works where it did
+          hydrateSessionCodeRoots([sessionId]),
+        ]);
         const answer = await engine().startRun({ sessionId, message, options });
         if (answer.success && answer.runDisposition === "started")
           addStreamingSession(sessionId, answer.runId);

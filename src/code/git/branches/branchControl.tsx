@@ -1,5 +1,7 @@
 import { GitBranch } from "lucide-react";
+import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
+import { hydrateShownCodeRoots } from "#src/chat/runtime/sessionCodeRoots.ts";
 import { labelled } from "#src/services/phrases.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
@@ -17,7 +19,11 @@ export interface BranchControlProps {
 /** Branch and changes of the folder in which a conversation works; pressed, it leads to all about them. */
 export default function BranchControl(props: BranchControlProps) {
   const { t } = useTranslation("context");
-  const { isGitRepo, branch, branchMeta, diffStat } = useCodeGitStatus(props.rootPath);
+  const { isGitRepo, branch, branchMeta, diffStat, isOutdated } = useCodeGitStatus(props.rootPath);
+  useEffect(() => {
+    // the worktree may have gone, and with it the place where the agent works
+    if (isOutdated) void hydrateShownCodeRoots();
+  }, [isOutdated]);
   const { entries, dialogs, refresh } = useBranchMenu({ ...props, branch });
   if (!isGitRepo) return null;
   const name = branch ?? branchMeta.head?.slice(0, 7) ?? "";
