@@ -1,12 +1,13 @@
 import { z } from "zod";
 import { isActiveRun } from "#protocol/api/chat.ts";
 import { IM, MESSAGE_TYPE } from "#protocol/api/im.ts";
+import { type Language, languageFrom } from "#protocol/language.ts";
 import { readAgent } from "../agents/records.ts";
 import { insertSession } from "../chat/create.ts";
 import { readSession } from "../chat/records.ts";
 import { tellSessionChanged } from "../chat/tellSession.ts";
 import type { Backend } from "../core/backend.ts";
-import { failure, textIn } from "../core/failure.ts";
+import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, route } from "../core/http.ts";
 import { workspaceIn } from "../projects/records.ts";
 import { addMessage } from "./messageLog.ts";
@@ -18,9 +19,15 @@ const request = z.object({
   additional_context: z.string().trim().max(2_000).default(""),
 });
 
-const QUESTION = {
-  zh: "这条消息说了什么？我该怎么处理？",
+const QUESTION: Record<Language, string> = {
+  "zh-CN": "这条消息说了什么？我该怎么处理？",
+  "zh-TW": "這則訊息說了什麼？我該怎麼處理？",
   en: "What is this message about, and what should I do with it?",
+  ja: "このメッセージの要点と、どう対応すればよいかを教えてください。",
+  ko: "이 메시지는 무슨 내용이고, 어떻게 처리하면 될까요?",
+  de: "Worum geht es in dieser Nachricht, und was soll ich damit tun?",
+  fr: "De quoi parle ce message, et que dois-je en faire ?",
+  es: "¿De qué trata este mensaje y qué debo hacer con él?",
 };
 
 /** A person's own task about a message. The window brings message and thread along, as material. */
@@ -46,7 +53,7 @@ export function serveAgentTasks(backend: Backend) {
     const { space_id } = session;
     tellSessionChanged(backend, userId, session, "created");
     const reader = db.get<{ language: string | null }>`SELECT language FROM users WHERE id = ${userId}`;
-    const default_prompt = question || textIn(reader?.language ?? "zh", QUESTION);
+    const default_prompt = question || QUESTION[languageFrom(reader?.language ?? "zh")];
     return answer<typeof IM.AGENT_TASK>(c, { session, space_id, session_id, default_prompt });
   });
 

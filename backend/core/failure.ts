@@ -1,4 +1,5 @@
 import type { ContentfulStatusCode } from "hono/utils/http-status";
+import type { FailureReason } from "#protocol/api/envelope.ts";
 
 export interface FailureText {
   status: ContentfulStatusCode;
@@ -25,6 +26,12 @@ export class ApiFailure extends Error {
     this.code = code;
     this.text = text;
     this.details = details;
+  }
+
+  /** For windows that say it in more languages than `messageIn` knows. */
+  get reason(): FailureReason {
+    const { values } = this.details;
+    return { code: this.code, ...(values && { values }) };
   }
 
   messageIn(language: string): string {

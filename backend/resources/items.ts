@@ -133,7 +133,7 @@ export function items(backend: Backend) {
         if (!(error instanceof ApiFailure))
           console.error("[backend] a resource could not be changed:", error);
         const refusal = error instanceof ApiFailure ? error : failure("INTERNAL_ERROR");
-        failed.push({ id, message: refusal.messageIn(language) });
+        failed.push({ id, message: refusal.messageIn(language), ...refusal.reason });
       }
     return { changed: new Set(itemIds).size - failed.length, failed };
   }

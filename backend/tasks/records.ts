@@ -6,9 +6,9 @@ import type {
   TaskRunRecord,
   TaskRunStatus,
 } from "#protocol/api/projectTask.ts";
+import { languageFrom } from "#protocol/language.ts";
 import { roleAt } from "../access/roles.ts";
 import type { Backend } from "../core/backend.ts";
-import { textIn } from "../core/failure.ts";
 import { profilesIn } from "../organizations/profiles.ts";
 import type { ProjectRow } from "../projects/schema.ts";
 import type { ItemRow } from "../resources/schema.ts";
@@ -136,7 +136,7 @@ export function toRecords(
       created_at: run.created_at,
       ended_at: run.ended_at,
       safe_failure_reason:
-        status === "failed" ? textIn(language, RUN_FAILURES[run.failure ?? ""] ?? ANY_FAILURE) : "",
+        status === "failed" ? (RUN_FAILURES[run.failure ?? ""] ?? ANY_FAILURE)[languageFrom(language)] : "",
       result_summary: isShown ? last.result_summary : "",
       result_items:
         isShown && last.session_id ? madeIn(backend, userId, task, last.session_id).map(asResult) : [],

@@ -5,6 +5,7 @@ import type {
   CreateCommentRequest,
   MentionCandidateRecord,
 } from "./comment.ts";
+import type { FailureReason } from "./envelope.ts";
 import { get, patch, path, post, remove } from "./path.ts";
 import type { ResourceRole } from "./resource.ts";
 
@@ -276,7 +277,7 @@ export type ImportJobStatus =
   | "interrupted"
   | "cancelled";
 
-export interface ImportJobRecord {
+export interface ImportJobRecord extends FailureReason {
   id: string;
   status: ImportJobStatus;
   error_message: string | null;

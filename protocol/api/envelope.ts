@@ -13,3 +13,6 @@ export interface ApiEnvelope<Data = unknown> {
   /** Only with status 429. */
   retry_after_seconds?: number;
 }
+
+/** Goes with the sentence of a failure that is told among an answer's data: windows say it in their own language. */
+export type FailureReason = Pick<ApiEnvelope, "code" | "values">;

@@ -1,3 +1,4 @@
+import type { FailureReason } from "./envelope.ts";
 import { get, patch, post, remove } from "./path.ts";
 
 /**
@@ -127,7 +128,7 @@ export interface UpdateItemRequest {
 
 export interface BatchAnswer {
   changed: number;
-  failed: { id: string; message: string }[];
+  failed: ({ id: string; message: string } & FailureReason)[];
 }
 
 export type CollectionPlace =

@@ -10,6 +10,7 @@ import type {
   SlideTheme,
   ThemeColorRef,
 } from "../slides/model.ts";
+import type { FailureReason } from "./envelope.ts";
 import { get, patch, post, put } from "./path.ts";
 import type { ResourceRole } from "./resource.ts";
 
@@ -207,7 +208,7 @@ export type ImportPptxQuery = { organization_id: string; space_id?: string; coll
 export type PptxImportStatus =
   | { status: "pending" | "processing" }
   | { status: "completed"; result: { id: string; name: string; warnings: PptxWarning[] } }
-  | { status: "failed"; error: string };
+  | ({ status: "failed"; error: string } & FailureReason);
 
 export type ParsedPptx = Pick<
   SlideProject,

@@ -360,6 +360,7 @@ it("a window imports an uploaded file, also after a restart, and learns why anot
   expect(await jobOf(broken)).toMatchObject({
     status: "failed",
     error_message: expect.stringMatching(/damaged/),
+    code: "FILE_DAMAGED",
   });
   const late = await upload("late.md", "Late");
   await backend.crash();

@@ -235,12 +235,13 @@ export function transfer(backend: Backend) {
 }
 
 const recordOf = (
-  { id, state, result, failure: reason }: Job<ImportedFile>,
+  { id, state, result, failure: refusal }: Job<ImportedFile>,
   language: string,
 ): ImportJobRecord => ({
   id,
   status: state === "done" ? (result?.skipped ? "partial_ready" : "ready") : state,
-  error_message: reason?.messageIn(language) ?? null,
+  error_message: refusal?.messageIn(language) ?? null,
+  ...refusal?.reason,
 });
 
 /** A name that every system takes. */

@@ -67,10 +67,11 @@ export function importRoutes(backend: Backend) {
     if (!job) throw failure("NOT_FOUND");
     if (job.state === "running") return answer<typeof SLIDE.IMPORT_STATUS>(c, { status: "processing" });
     if (job.result) return answer<typeof SLIDE.IMPORT_STATUS>(c, { status: "completed", result: job.result });
-    const reason = job.failure instanceof ApiFailure ? job.failure : failure("INTERNAL_ERROR");
+    const refusal = job.failure instanceof ApiFailure ? job.failure : failure("INTERNAL_ERROR");
     return answer<typeof SLIDE.IMPORT_STATUS>(c, {
       status: "failed",
-      error: reason.messageIn(languageOf(c)),
+      error: refusal.messageIn(languageOf(c)),
+      ...refusal.reason,
     });
   });
 

@@ -10,8 +10,9 @@ import {
   type ImportedThread,
 } from "#protocol/api/document.ts";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
-import { apiService } from "#src/services/api.ts";
+import { ApiError, apiService } from "#src/services/api.ts";
 import { fetchApiFile } from "#src/services/apiFile.ts";
+import i18n from "#src/services/i18n.ts";
 import { delay, withTimeout } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 
@@ -149,7 +150,12 @@ export async function runDocumentImportJob(request: DocumentImportRequest): Prom
   };
   const finish = async (jobId: string) => {
     const job = await waitForJob(jobId);
-    if (!READY.includes(job.status)) throw new Error(job.error_message || `import job ${job.status}`);
+    if (!READY.includes(job.status))
+      throw new ApiError(
+        job.error_message ?? i18n.t("context:home.assetBrowser.importFailed", "导入失败"),
+        400,
+        job,
+      );
     return fetchImportJobResult(jobId);
   };
   try {

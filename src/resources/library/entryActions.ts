@@ -8,7 +8,7 @@ import {
   type UpdateCollectionRequest,
   type UpdateItemRequest,
 } from "#protocol/api/resource.ts";
-import { apiService } from "#src/services/api.ts";
+import { ApiError, apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -207,7 +207,7 @@ function tellFailure(error: unknown, whatFailed: string): void {
   toastFailureWithReason(error, whatFailed);
 }
 
-type Refused = BatchAnswer["failed"];
+type Refused = { id: string; message: string }[];
 
 function tellRefused([first]: Refused, whatFailed: string): void {
   if (first) toast.error(whatFailed, { description: first.message });
@@ -219,7 +219,8 @@ async function inParts(
 ): Promise<Refused> {
   const failed: Refused = [];
   for (let at = 0; at < ids.length; at += AT_ONCE)
-    failed.push(...(await work(ids.slice(at, at + AT_ONCE))).failed);
+    for (const refusal of (await work(ids.slice(at, at + AT_ONCE))).failed)
+      failed.push({ id: refusal.id, message: failureText(new ApiError(refusal.message, 400, refusal), "") });
   return failed;
 }
 

@@ -1,7 +1,7 @@
 import { type PptxImportStatus, SLIDE } from "#protocol/api/slide.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import { slidePagesToProjectPages } from "#protocol/slides/record.ts";
-import { apiService } from "#src/services/api.ts";
+import { ApiError, apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { fontsInside, withStoredFiles } from "./deckSources.ts";
@@ -67,7 +67,7 @@ async function pollPptxImport(taskId: string): Promise<ImportedPptx> {
     const answer = await apiService.call(SLIDE.IMPORT_STATUS(taskId));
     if (answer.status === "completed") return answer.result;
     if (answer.status === "failed")
-      throw new Error(answer.error || i18n.t("context:pptxEditor.importFailed"));
+      throw new ApiError(answer.error || i18n.t("context:pptxEditor.importFailed"), 400, answer);
     await new Promise((resolve) => setTimeout(resolve, Math.min(PAUSE_MS, FIRST_PAUSE_MS * (poll + 1))));
   }
   throw new Error(i18n.t("context:pptxEditor.stillImporting"));
