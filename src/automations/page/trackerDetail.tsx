@@ -12,6 +12,7 @@ import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { resolveSpaceExecutionControl } from "#src/spaces/runLocation.ts";
 import { Button } from "#src/ui/button.tsx";
 import { ListCard, TitledCard } from "#src/ui/page.tsx";
+import { systemTimeZone } from "#src/ui/dateFormats.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { formatMoment } from "#src/ui/times.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -89,7 +90,12 @@ function Facts({ tracker }: { tracker: TrackerRecord }) {
     ],
     [
       t("panel.columns.schedule", "执行时间"),
-      describeTriggerFrequency(tracker.trigger_type, tracker.schedule_config, t).summary,
+      [
+        describeTriggerFrequency(tracker.trigger_type, tracker.schedule_config, t).summary,
+        zoneElsewhere(tracker),
+      ]
+        .filter(Boolean)
+        .join(" · "),
     ],
     !isDeleted(tracker) && [
       t("home.nextRun", "下次执行"),
@@ -113,6 +119,13 @@ function Facts({ tracker }: { tracker: TrackerRecord }) {
       ))}
     </dl>
   );
+}
+
+/** Where the times of its schedule count, for somebody who has travelled since. */
+function zoneElsewhere({ trigger_type, schedule_config: { timezone } }: TrackerRecord): string | undefined {
+  const isElsewhere =
+    trigger_type === "cron" && typeof timezone === "string" && timezone !== systemTimeZone();
+  return isElsewhere ? timezone : undefined;
 }
 
 function Runs({ tracker }: { tracker: TrackerRecord }) {
