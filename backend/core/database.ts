@@ -75,7 +75,10 @@ export function openDatabase(path: string) {
       const row = this.get<{ version: number }>`SELECT version FROM migrations WHERE area = ${area}`;
       const done = row?.version ?? 0;
       if (done > steps.length)
-        throw new Error(`The data of "${area}" was written by a newer version of Norvane.`);
+        throw new Error(
+          `A newer version of Norvane has written this data ("${area}"). Start that version again, ` +
+            "or choose another data folder with NORVANE_DATA_DIR.",
+        );
       if (done === steps.length) return;
 
       // A step that replaces a table drops the old one, which would delete every row that refers to it. Within

@@ -53,10 +53,10 @@ function build(): Promise<void> {
   return new Promise((resolve, reject) => {
     const builder = spawn(process.execPath, [vite, "build", "--logLevel", "warn"], {
       cwd: ROOT,
-      stdio: ["ignore", "pipe", "pipe"],
+      // what it says beside warnings and errors is for whoever builds by hand
+      stdio: ["ignore", "ignore", "pipe"],
     });
     // not inherited: it would fail where its words can't be written
-    builder.stdout.on("data", (text: Buffer) => process.stdout.write(text));
     builder.stderr.on("data", (text: Buffer) => process.stderr.write(text));
     builder.once("error", reject);
     builder.once("exit", (code) =>
