@@ -1,10 +1,11 @@
 import { CHANNEL, type ChannelKind } from "#protocol/api/channel.ts";
 import type { AgentReplyFailure, AgentReplyOrder } from "#protocol/api/im.ts";
 import { newId } from "#protocol/ids.ts";
+import { languageFrom } from "#protocol/language.ts";
 import { GROUP_SESSION, insertSession } from "../chat/create.ts";
 import { modelNoticeOf, readAgentReply } from "../conversations/agentReplies.ts";
 import type { Backend } from "../core/backend.ts";
-import { ApiFailure, failure, textIn } from "../core/failure.ts";
+import { ApiFailure, failure } from "../core/failure.ts";
 import { answer, pathId, route } from "../core/http.ts";
 import { watchOwnSleep } from "../core/ownSleep.ts";
 import { every, MINUTE, SECOND } from "../core/time.ts";
@@ -169,7 +170,7 @@ export function createChannelReplies(backend: Backend, { find, say, showWorking 
     if (why === "model") tellOwner(reply, account, modelNoticeOf(account));
     else if (!why) withdraw(backend, account.user_id, modelNoticeOf(account));
     const words = content.trim();
-    const reason = why || !words ? textIn(reply.language, wordsOfFailure(why)) : "";
+    const reason = why || !words ? wordsOfFailure(why)[languageFrom(reply.language)] : "";
     say(account, reply.chat_id, [words, reason].filter(Boolean).join("\n\n"));
   }
 

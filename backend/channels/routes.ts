@@ -8,10 +8,11 @@ import {
   type ChannelPerson,
 } from "#protocol/api/channel.ts";
 import { newId } from "#protocol/ids.ts";
+import { type Language, languageFrom } from "#protocol/language.ts";
 import { requireAgentRight } from "../agents/rights.ts";
 import { requireOwnWorkspace } from "../conversations/people.ts";
 import type { BackendPart } from "../core/backend.ts";
-import { failure, textIn } from "../core/failure.ts";
+import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { createLimiter } from "../core/limiter.ts";
 import { HOUR, isoTime, MINUTE } from "../core/time.ts";
@@ -196,8 +197,8 @@ export const channels =
 
     function receive(account: AccountRow, message: ChannelMessage) {
       const { person, chatId, text } = message;
-      const tell = (words: { zh: string; en: string }) =>
-        say(account, chatId, textIn(person.language, words));
+      const tell = (words: Record<Language, string>) =>
+        say(account, chatId, words[languageFrom(person.language)]);
       const key = `${account.id}/${person.id}`;
       const isKnown = db.get`SELECT 1 FROM channel_people WHERE account_id = ${account.id} AND id = ${person.id}`;
       if (!isKnown) {
