@@ -1,4 +1,4 @@
-import { readdir } from "node:fs/promises";
+import { lstat, readdir } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, join } from "node:path";
 import type { DroppedFolder } from "#protocol/host/folders.ts";
@@ -11,9 +11,31 @@ const MAX_FOLDERS = 4_000;
  * Where a folder lies that was dropped on a page: browsers tell its name and what is in it, not its place. Nothing when
  * several look like it.
  */
-export async function findDropped(
-  { name, entries }: DroppedFolder,
+export const findDropped = ({ name, entries }: DroppedFolder, within?: readonly string[]) =>
+  findOnly(within, async ({ path, names }) =>
+    basename(path) === name && entries.every((entry) => names.has(entry)) ? path : null,
+  );
+
+/** Of a file, browsers tell a little more. */
+export interface DroppedFile {
+  name: string;
+  size: number;
+  /** In milliseconds. */
+  modifiedAt: number;
+}
+
+export const findDroppedFile = ({ name, size, modifiedAt }: DroppedFile, within?: readonly string[]) =>
+  findOnly(within, async ({ path, names }) => {
+    const found = names.has(name) ? await lstat(join(path, name)).catch(() => null) : null;
+    const isIt = found?.isFile() && found.size === size && Math.abs(found.mtimeMs - modifiedAt) <= 1;
+    return isIt ? join(path, name) : null;
+  });
+
+type Contents = Awaited<ReturnType<typeof lookInto>>;
+
+async function findOnly(
   within: readonly string[] = [homedir()],
+  judge: (contents: Contents) => Promise<string | null>,
 ): Promise<string | null> {
   const found: string[] = [];
   let level = [...within];
@@ -22,11 +44,7 @@ export async function findDropped(
     const folders = level.slice(0, MAX_FOLDERS - seen);
     seen += folders.length;
     const contents = await Promise.all(folders.map(lookInto));
-    found.push(
-      ...contents.flatMap(({ path, names }) =>
-        basename(path) === name && entries.every((entry) => names.has(entry)) ? path : [],
-      ),
-    );
+    found.push(...(await Promise.all(contents.map(judge))).filter((path) => path !== null));
     level = contents.flatMap(({ folders: below }) => below);
   }
   return found.length === 1 ? found[0]! : null;

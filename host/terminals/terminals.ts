@@ -10,6 +10,7 @@ import type {
 import type { ConnectedPages, Page } from "../bridge/connectedPages.ts";
 import { attempt, HostFailure } from "../core/failure.ts";
 import { createQueues } from "../core/queue.ts";
+import { findDroppedFile } from "../files/findDropped.ts";
 import { watchAgentCommands } from "./agentCommands.ts";
 import { createSession, type Session, type SessionEvents, type SessionOptions } from "./session.ts";
 import { startShell } from "./shell.ts";
@@ -71,7 +72,14 @@ export function createTerminals(options: TerminalsOptions) {
         attempt(async () => {
           if (file.bytes.length > MAX_FILE_BYTES)
             throw new HostFailure("TOO_LARGE", "The file is too large.");
-          return { filePath: await storage.keepFile(await accountId(), file) };
+          const { name, bytes, modifiedAt } = file;
+          const original =
+            name && modifiedAt !== undefined
+              ? await findDroppedFile({ name, size: bytes.length, modifiedAt })
+              : null;
+          // whoever edits a copy would lose their work
+          if (original) return { filePath: original };
+          return { filePath: await storage.keepFile(await accountId(), file), isCopy: true };
         }) as never,
     }),
 

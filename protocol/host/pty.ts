@@ -29,8 +29,11 @@ export interface PtyOperations {
   snapshotSave(snapshots: readonly TerminalSnapshot[]): Promise<void>;
   /** For a window that closes: the message is on its way when the call returns. */
   snapshotSaveSync(snapshots: readonly TerminalSnapshot[]): void;
-  /** Keeps what was pasted or dropped for some days, so that programs can be given its path. */
-  pasteImage(request: PastedFile): Promise<Outcome<{ filePath: string }>>;
+  /**
+   * Where a dropped file lies, so that programs can be given its path. Of what has none, as a pasted picture, and of a
+   * file that isn't found, a copy is kept for some days.
+   */
+  pasteImage(request: PastedFile): Promise<Outcome<{ filePath: string; isCopy?: true }>>;
 
   onOutput(listener: (output: TerminalOutput) => void): Unsubscribe;
   onExit(listener: (exit: { sessionId: string; exitCode: number }) => void): Unsubscribe;
@@ -117,6 +120,8 @@ export interface PastedFile {
   /** Of a file that was dropped. */
   name?: string;
   spaceId?: string;
+  /** Of a file that was dropped, in milliseconds. */
+  modifiedAt?: number;
 }
 
 export interface AgentSessionCreated {

@@ -39,8 +39,8 @@ async function pastePicture(sessionId: string, picture: File): Promise<void> {
   }
   const saving = message.loading(i18n.t("terminal:imagePaste.saving", "正在保存图片…"));
   try {
-    const path = await keep(picture);
-    await pasteToTerminal(sessionId, `${quoteShellPath(path)} `);
+    const { filePath } = await find(picture);
+    await pasteToTerminal(sessionId, `${quoteShellPath(filePath)} `);
   } catch (error) {
     log.error("图片粘贴失败:", error);
     toast.error(i18n.t("terminal:imagePaste.failed", "图片粘贴失败"));
@@ -60,21 +60,29 @@ export async function dropInto(sessionId: string, transfer: DataTransfer): Promi
   if (files.length === 0 && path) return pasteToTerminal(sessionId, `${quoteShellPath(path)} `);
   try {
     if (files.length === 0) throw new Error("nothing with a path");
-    const paths = await Promise.all(files.map(keep));
-    await pasteToTerminal(sessionId, `${quoteShellPaths(paths)} `);
+    const found = await Promise.all(files.map((file) => find(file, file.lastModified)));
+    await pasteToTerminal(sessionId, `${quoteShellPaths(found.map(({ filePath }) => filePath))} `);
+    if (found.some(({ isCopy }) => isCopy))
+      toast.warning(
+        i18n.t(
+          "terminal:dragDrop.isCopy",
+          "找不到原文件的位置，插入的是副本的路径。对副本的修改不会影响原文件。",
+        ),
+      );
   } catch (error) {
     log.warn("drop:", error);
     toast.error(i18n.t("terminal:dragDrop.pathError", "无法读取文件路径"));
   }
 }
 
-async function keep(file: File): Promise<string> {
+async function find(file: File, modifiedAt?: number) {
   if (file.size > MAX_FILE_BYTES) throw new Error("too large");
   const answer = await norvane()?.pty?.pasteImage?.({
     bytes: new Uint8Array(await file.arrayBuffer()),
     mimeType: file.type,
     ...(file.name && { name: file.name }),
+    ...(modifiedAt !== undefined && { modifiedAt }),
   });
   if (!answer?.success) throw new Error(answer?.error ?? "no host");
-  return answer.filePath;
+  return answer;
 }
