@@ -126,6 +126,21 @@ export function newPreset({
   };
 }
 
+/** What can leave the window: of its files those that are stored, without their bytes. */
+export const storedState = (state: PresetState): PresetState =>
+  Object.fromEntries(
+    Object.entries(state).map(([key, value]) => [
+      key,
+      Array.isArray(value) ? value.flatMap(storedEntry) : isRecord(value) ? storedState(value) : value,
+    ]),
+  );
+
+function storedEntry(entry: unknown): unknown[] {
+  if (!isRecord(entry)) return [entry];
+  const { file: _file, ...stored } = entry;
+  return stored["fileId"] ? [stored] : [];
+}
+
 /** Whether there is nothing in it but what it came with. */
 export function isUntouched({ form, state }: ComposerPresetEntry): boolean {
   const defaults = defaultsOf(form);

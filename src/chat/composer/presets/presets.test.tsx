@@ -2,6 +2,7 @@ import { render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
+import { fromFrame, toFrame } from "#protocol/host/frames.ts";
 import { addPreset } from "#src/chat/runtime/addPreset.ts";
 import {
   changeComposer,
@@ -82,6 +83,25 @@ test("what was filled into one form isn't lost to the next", () => {
   expect(composerContent(SCOPE).returned).toMatchObject([{ preset: { state: { subject: "a cat" } } }]);
   addPreset(SCOPE, { presetId: "unknown" });
   expect(preset().presetId).toBe("deck");
+});
+
+test("a file in a form goes to the agent by its address, and its bytes stay here", () => {
+  const file = new File(["x"], "cover.png");
+  const facts = { id: "a", filename: "cover.png", mimeType: "image/png", size: 1, status: "ready" };
+  const stored = { ...facts, fileId: "f", remoteUrl: "/files/f" };
+  registerComposerPreset({
+    id: "cover",
+    category: "kivslide",
+    labelKey: "Cover",
+    fields: [{ key: "picture", type: "upload" }],
+  });
+  addPreset(SCOPE, { presetId: "cover", initialState: { picture: [{ ...stored, file }] } });
+  const { block, files } = buildPresetPayload(preset());
+  expect(fromFrame(toFrame(block) as string)).toMatchObject({
+    params: { picture: "/files/f", picture_file_id: "f" },
+    composer: { state: { picture: [stored] } },
+  });
+  expect(files).toMatchObject([{ fileId: "f" }]);
 });
 
 test("fields that were added and taken away again leave nothing behind", async () => {

@@ -3,6 +3,7 @@ import {
   getComposerPreset,
   buildComposerPresetBlock,
   type ComposerPresetEntry,
+  storedState,
 } from "#src/chat/runtime/presets.ts";
 import type { ChatAttachment } from "#src/chat/runtime/types.ts";
 import {
@@ -44,8 +45,9 @@ export function buildPresetPayload(preset: ComposerPresetEntry): {
       rendered_prompt: renderQuickUseTemplate(form.promptTemplate, form.variables, state),
     }),
   };
+  const stored = { ...preset, state: storedState(state) };
   return {
-    block: own ? { ...own, composer: preset } : buildComposerPresetBlock(preset, params),
+    block: own ? { ...own, composer: stored } : buildComposerPresetBlock(stored, params),
     files: filesIn(seenIn(preset)),
   };
 }

@@ -1,4 +1,3 @@
-import { isRecord } from "#src/bridge/values.ts";
 import { keptDrafts, listKeptDrafts } from "#src/services/keptDrafts.ts";
 import { openWindowNumbers, windowNumber } from "#src/services/windowNumber.ts";
 import { isDraftScopeKey } from "#src/shell/conversationScopes.ts";
@@ -10,7 +9,7 @@ import {
   messageIn,
   withAttemptReturned,
 } from "./content.ts";
-import type { PresetState } from "../presets.ts";
+import { storedState } from "../presets.ts";
 
 /** Composers on this computer, by the scope of their conversation or new task. */
 const drafts = keptDrafts<Partial<ComposerContent>>("composer");
@@ -77,22 +76,6 @@ function keptMessage(content: MessageContent): MessageContent {
   return {
     ...others,
     attachments: attachments.flatMap(({ file: _file, ...stored }) => (stored.fileId ? [stored] : [])),
-    preset: preset && { ...preset, state: withoutUploads(preset.state) },
+    preset: preset && { ...preset, state: storedState(preset.state) },
   };
-}
-
-const withoutUploads = (state: PresetState): PresetState =>
-  Object.fromEntries(
-    Object.entries(state).map(([key, value]) => [
-      key,
-      Array.isArray(value)
-        ? value.filter((entry) => !isRecord(entry) || entry["fileId"]).map(withoutFile)
-        : value,
-    ]),
-  );
-
-function withoutFile(entry: unknown): unknown {
-  if (!isRecord(entry)) return entry;
-  const { file: _file, ...stored } = entry;
-  return stored;
 }
