@@ -1,6 +1,7 @@
 import { ChevronDown, Pin, PinOff } from "lucide-react";
 import { useId, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { labelled } from "#src/services/phrases.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { togglePin } from "../actions/change.ts";
@@ -54,8 +55,9 @@ export function PinnedMessagesBar({
           <Pin size={14} aria-hidden className="shrink-0 text-muted" />
           <span className="shrink-0 font-semibold">{t("pinnedMessages", "置顶")}</span>
           <span className="min-w-0 flex-1 truncate">
-            {first.sender_name && `${first.sender_name}: `}
-            {pinnedMessageSummary(first, t)}
+            {first.sender_name
+              ? labelled(first.sender_name, pinnedMessageSummary(first, t))
+              : pinnedMessageSummary(first, t)}
           </span>
           {hasSeveral && (
             <span className="flex shrink-0 items-center gap-1.5 text-muted tabular-nums">

@@ -4,7 +4,7 @@ import { useTranslation } from "react-i18next";
 import type { InviteAnswer, SharedRole } from "#protocol/api/resource.ts";
 import type { OrganizationMember } from "#src/accounts/memberApi.ts";
 import { failureText } from "#src/services/failureText.ts";
-import { listed } from "#src/services/phrases.ts";
+import { labelled, listed } from "#src/services/phrases.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
@@ -187,7 +187,7 @@ function useInviteNotices(isFile: boolean) {
     const counts = new Map<string, number>();
     for (const { reason } of skipped) counts.set(reasons[reason], (counts.get(reasons[reason]) ?? 0) + 1);
     toast.error(t("share.dialog.collaborators.invitePartial", "部分邀请未成功"), {
-      description: [...counts].map(([reason, count]) => `${reason}（${count}）`).join("；"),
+      description: listed([...counts].map(([reason, count]) => labelled(reason, String(count)))),
     });
   };
 }

@@ -1,4 +1,5 @@
 import type { ComposerPresetField, PresetState } from "#src/chat/runtime/presets.ts";
+import { listed } from "#src/services/phrases.ts";
 
 /** A text between gaps, or the key of a gap. */
 export type TemplatePiece = { words: string } | { key: string };
@@ -29,5 +30,5 @@ export const renderQuickUseTemplate = (
 export function wordsOf(value: unknown): string {
   if (typeof value === "string") return value.trim();
   if (typeof value === "number" || typeof value === "boolean") return String(value);
-  return Array.isArray(value) ? value.map(wordsOf).filter(Boolean).join("、") : "";
+  return Array.isArray(value) ? listed(value.map(wordsOf).filter(Boolean)) : "";
 }
