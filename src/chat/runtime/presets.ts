@@ -179,6 +179,13 @@ export function promptOfPreset(block: ContentBlock): string | undefined {
   return isPresetBlock(block) && isRecord(params) ? text(params["rendered_prompt"]) : undefined;
 }
 
+/** By which people know the message again: a form of fields has no whole text, but what they have written in it. */
+export function wordsOfPreset(block: ContentBlock): string | undefined {
+  const { form, state = {} } = presetOfBlock(block) ?? {};
+  const written = (form?.fields ?? []).filter(({ type }) => type === "input" || type === "textarea");
+  return promptOfPreset(block) ?? written.flatMap(({ key }) => text(state[key]) ?? [])[0];
+}
+
 export const isPresetBlock = ({ type }: ContentBlock): boolean =>
   type === "composer_preset" || type === "norvane_composer_preset";
 

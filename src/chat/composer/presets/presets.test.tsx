@@ -10,7 +10,7 @@ import {
   contentOfMessage,
   useComposerStore,
 } from "#src/chat/runtime/composerState.ts";
-import { registerComposerPreset } from "#src/chat/runtime/presets.ts";
+import { registerComposerPreset, wordsOfPreset } from "#src/chat/runtime/presets.ts";
 import { loadTexts } from "#src/services/i18n.ts";
 import { submitComposerMessage, type SendTurn } from "../send/submitComposerMessage.ts";
 import ComposerPresetCard from "./presetCard.tsx";
@@ -93,10 +93,16 @@ test("a file in a form goes to the agent by its address, and its bytes stay here
     id: "cover",
     category: "kivslide",
     labelKey: "Cover",
-    fields: [{ key: "picture", type: "upload" }],
+    fields: [
+      { key: "picture", type: "upload" },
+      { key: "topic", type: "textarea" },
+    ],
   });
-  addPreset(SCOPE, { presetId: "cover", initialState: { picture: [{ ...stored, file }] } });
+  const initialState = { picture: [{ ...stored, file }], topic: "Tulips" };
+  addPreset(SCOPE, { presetId: "cover", initialState });
   const { block, files } = buildPresetPayload(preset());
+  // the conversation is named by it
+  expect(wordsOfPreset(block)).toBe("Tulips");
   expect(fromFrame(toFrame(block) as string)).toMatchObject({
     params: { picture: "/files/f", picture_file_id: "f" },
     composer: { state: { picture: [stored] } },

@@ -1,7 +1,7 @@
 import { ArrowUpToLine, ChevronDown, ListEnd, Pencil, X } from "lucide-react";
 import { useId, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { promptOfPreset } from "#src/chat/runtime/presets.ts";
+import { wordsOfPreset } from "#src/chat/runtime/presets.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import type { ChatMessage, HostPendingSend } from "#src/chat/runtime/types.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
@@ -104,5 +104,5 @@ function QueuedRow({ send, position }: { send: HostPendingSend; position: number
 /** A filled-in form or files may say everything. */
 const wordsIn = ({ content, content_blocks_json: blocks = [], attachments_json: files = [] }: ChatMessage) =>
   content?.trim() ||
-  blocks.flatMap((block) => promptOfPreset(block) ?? [])[0] ||
+  blocks.flatMap((block) => wordsOfPreset(block) ?? [])[0] ||
   listed(files.map(({ filename }) => filename));

@@ -2,7 +2,7 @@ import type { ContentBlock } from "#protocol/agent/messages.ts";
 import type { RunOptions } from "#protocol/agent/operations.ts";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { modelIdOf, useDeviceModels } from "#src/chat/runtime/deviceModels.ts";
-import { promptOfPreset } from "#src/chat/runtime/presets.ts";
+import { wordsOfPreset } from "#src/chat/runtime/presets.ts";
 import type { RuntimeDispatchRequest } from "#src/chat/runtime/sessionController.ts";
 import type { ChatAttachment, ChatMessage, SendOptions } from "#src/chat/runtime/types.ts";
 import { buildUserContentBlocks, messageAttachment } from "#src/chat/runtime/userMessages.ts";
@@ -24,7 +24,7 @@ const shownText = ({ message, options }: Outgoing) => options.displayMessage ?? 
 
 /** What the conversation is named by: a form may say everything. */
 export const wordsOfMessage = (outgoing: Outgoing): string =>
-  shownText(outgoing) || (outgoing.contextBlocks.flatMap((block) => promptOfPreset(block) ?? [])[0] ?? "");
+  shownText(outgoing) || (outgoing.contextBlocks.flatMap((block) => wordsOfPreset(block) ?? [])[0] ?? "");
 
 /** The message as it stands on the timeline until the agent's own copy is there. */
 export function buildOptimisticUserMessage(outgoing: Outgoing): ChatMessage {
