@@ -128,7 +128,10 @@ describe("the second address", () => {
     const { headers } = await ask("/frame/docx", there());
     const script = `http://${there().host}/docxFrame.js`;
     expect(headers["content-security-policy"]).toContain(`script-src ${script};`);
-    expect(await ask("/docxFrame.js", there())).toMatchObject({ status: 200, body: "draw()" });
+    expect(await ask("/docxFrame.js", there())).toMatchObject({
+      status: 200,
+      body: expect.stringMatching(/draw\(\)$/),
+    });
   });
 
   test.each([

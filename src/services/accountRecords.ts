@@ -9,12 +9,13 @@ interface OpenDatabase {
 /**
  * What only this computer has. Each account has a database of its own: nobody gets the words and pictures of whoever used
  * this computer before them. `keys` names the kinds of records, each with the field that tells them apart; whoever adds
- * one makes `version` higher.
+ * one makes `version` higher. `formerKinds` tells into which kinds the records of those that are no more go.
  */
 export function createAccountRecords<Kind extends string>(
   prefix: string,
   version: number,
   keys: Readonly<Record<Kind, string>>,
+  formerKinds: Readonly<Record<string, NoInfer<Kind>>> = {},
 ) {
   let opened: OpenDatabase | undefined;
 
@@ -40,6 +41,9 @@ export function createAccountRecords<Kind extends string>(
       for (const [kind, keyPath] of Object.entries<string>(keys))
         if (!opening.result.objectStoreNames.contains(kind))
           opening.result.createObjectStore(kind, { keyPath });
+      for (const [former, kind] of Object.entries(formerKinds))
+        if (opening.result.objectStoreNames.contains(former))
+          moveRecords(opening.transaction!.objectStore(former), opening.transaction!.objectStore(kind));
     });
     const database = await answerTo(opening);
     database.addEventListener("close", onClosed);
@@ -61,4 +65,13 @@ export function createAccountRecords<Kind extends string>(
       await done;
     },
   };
+}
+
+function moveRecords(from: IDBObjectStore, to: IDBObjectStore): void {
+  const reading = from.getAll();
+  reading.addEventListener("success", () => {
+    for (const record of reading.result)
+      to.put({ ...record, [to.keyPath as string]: record[from.keyPath as string] });
+    to.transaction.db.deleteObjectStore(from.name);
+  });
 }

@@ -1,9 +1,9 @@
 import { createAccountRecords } from "#src/services/accountRecords.ts";
 
 /** What belongs to documents and only this computer has. */
-export const { read: readKept, change: changeKept } = createAccountRecords("kivdoc-offline-drafts", 5, {
-  left: "id",
-  pictures: "id",
-  records: "id",
-  waiting: "documentId",
-});
+export const { read: readKept, change: changeKept } = createAccountRecords(
+  "kivdoc-offline-drafts",
+  6,
+  { left: "id", pictures: "id", records: "id", waiting: "documentId" },
+  { drafts: "left" },
+);

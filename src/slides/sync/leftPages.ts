@@ -23,7 +23,7 @@ export interface LeftPages {
   baseVersion: number | null;
 }
 
-const { read, change } = createAccountRecords("kivslide-left-pages", 2, { left: "id" });
+const { read, change } = createAccountRecords("kivslide-left-pages", 3, { left: "id" }, { decks: "left" });
 
 export const listLeftPages = (): Promise<LeftPages[]> =>
   read("left", (left) => answerTo<LeftPages[]>(left.getAll()));
