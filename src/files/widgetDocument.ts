@@ -31,12 +31,13 @@ export function buildWidgetDocument(
 <meta charset="utf-8">
 <style>
 ${widgetColorStyle()}
-html { color-scheme: ${theme}; background: var(--surface); color: var(--text); font: 13px/20px system-ui, sans-serif; }
+html { color-scheme: ${theme}; background: var(--surface); color: var(--text); font: 13px/20px Inter, system-ui, sans-serif; }
 body { margin: 0; padding: ${lightboxViewport ? 24 : 0}px; }
 #norvane-widget-content { display: flow-root; } /* else the margins of its first and last line don't count as height */
 svg { display: block; max-width: 100%; height: auto; margin: auto; }
 svg:not([fill]) { fill: var(--text); }
 button, input, select, textarea { font: inherit; accent-color: var(--accent); }
+:where([type=range], [type=checkbox], [type=radio]) { vertical-align: middle; }
 /* like the window's own, unless the widget says otherwise */
 :where(button, select, textarea, input:not([type=range], [type=checkbox], [type=radio], [type=color], [type=file])) {
   padding: 4px 10px; border: 1px solid var(--line); border-radius: 8px; background: var(--surface); color: var(--text);

@@ -270,9 +270,11 @@ function SingleFooter({
       </footer>
     );
   return (
-    <footer key="choice" className="flex shrink-0 flex-wrap items-center justify-end gap-2 p-3">
-      {upgrade}
-      <span className="flex-1" />
+    <footer
+      key="choice"
+      className="flex shrink-0 flex-wrap items-center justify-end gap-2 p-3 @max-[320px]/column:gap-x-1"
+    >
+      <span className="mr-auto flex empty:hidden">{upgrade}</span>
       <ScopeMenu action={action} scope={choice.scope} onChange={(scope) => onChoose({ scope })} />
       <Button disabled={isSubmitting} onClick={() => onChoose({ outcome: "reject" })}>
         {t("review.rejected", "拒绝")}
@@ -282,7 +284,7 @@ function SingleFooter({
         isSeen={isSeen}
         goOn={goOn}
         allows={actionsId}
-        icon={<Check size={14} />}
+        icon={<Check size={14} className="@max-[320px]/column:hidden" />}
         onClick={() => decide("approve")}
       >
         {t("review.approved", "允许")}

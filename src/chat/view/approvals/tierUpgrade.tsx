@@ -39,7 +39,9 @@ export function ApprovalTierUpgradeButton({
   const mode = useApprovalModeStore((state) => effectiveMode(chosenMode(state, sessionId), limits));
   const [isAsking, setAsking] = useState(false);
   const target = TARGETS[mode];
-  if (!workspaceId || !target || (target === "full_access" && isBesideAllowAll)) return null;
+  // where the organization wants to be asked, nobody can change that here
+  if (!workspaceId || !target || !limits.isFree || (target === "full_access" && isBesideAllowAll))
+    return null;
   const isFull = target === "full_access";
   const Icon = isFull ? ShieldOff : ShieldAlert;
   const upgrade = () => {
@@ -52,13 +54,9 @@ export function ApprovalTierUpgradeButton({
       <Button
         variant="ghost"
         className="first:-ml-3"
-        title={
-          limits.isFree
-            ? t("approval.upgradeHint", "升级本对话的审批策略并允许这批操作")
-            : t("permissionMode.lockedByOrganization", "你的组织要求 Agent 每次都先询问")
-        }
+        title={t("approval.upgradeHint", "升级本对话的审批策略并允许这批操作")}
         icon={<Icon size={14} aria-hidden className={isFull ? "text-danger" : "text-warning"} />}
-        disabled={disabled || !limits.isFree}
+        disabled={disabled}
         onClick={() => isMeant() && (isFull ? setAsking(true) : void upgrade())}
       >
         {isFull ? t("approval.upgradeToFullAccess", "全部允许") : t("approval.upgradeToAuto", "自动通过")}
