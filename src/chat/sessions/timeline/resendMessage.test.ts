@@ -14,15 +14,9 @@ afterEach(async () => {
   delete window.Norvane;
 });
 
-test("a colleague's question that is answered anew stays the colleague's", async () => {
-  const asker = { userId: "ben", name: "Ben", place: "share" } as const;
-  const message: ChatMessage = {
-    id: "m",
-    role: "user",
-    content: "Which price?",
-    created_at: "2027-01-01T00:00:00Z",
-    metadata: { asker },
-  };
+/** What was sent, while no agent can be reached. */
+async function resend(part: Partial<ChatMessage>) {
+  const message: ChatMessage = { id: "m", role: "user", created_at: "2027-01-01T00:00:00Z", ...part };
   const preview: RewindPreview = { revision: 1, messages: 1, files: [], records: [] };
   window.Norvane = {
     agentEngine: {
@@ -35,6 +29,21 @@ test("a colleague's question that is answered anew stays the colleague's", async
   registerChatActions({ sendMessage });
   useChatStore.getState().applyLoadedMessages("s", [message], false);
   await resendMessage("s", message);
+  return sendMessage;
+}
+
+test("a colleague's question that is answered anew stays the colleague's", async () => {
+  const asker = { userId: "ben", name: "Ben", place: "share" } as const;
+  const sendMessage = await resend({ content: "Which price?", metadata: { asker } });
   expect(sendMessage).toHaveBeenCalledWith("Which price?", [], [], "s", { asker });
   expect(composerContent(conversationScopeKey("s")).text).toBe("");
+});
+
+test("the files of a form go along once more", async () => {
+  const state = { picture: [{ id: "f", fileId: "f" }] };
+  const composer = { instanceId: "1", presetId: "cover", form: {}, state, activeAddonKeys: [] };
+  const form = { type: "composer_preset", preset_id: "cover", params: {}, composer };
+  const file = { type: "image", filename: "a.png", mime_type: "image/png", size: 1, file_id: "f" } as const;
+  const sendMessage = await resend({ content_blocks_json: [form], attachments_json: [file] });
+  expect(sendMessage).toHaveBeenCalledWith("", [expect.objectContaining({ fileId: "f" })], [form], "s", {});
 });

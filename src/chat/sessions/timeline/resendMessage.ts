@@ -14,6 +14,8 @@ export async function resendMessage(sessionId: string, message: ChatMessage): Pr
   const request = { sessionId, targetMessageId, keep: "before", intent: "resend" } as const;
   if (!(await requestRewindPreview(request))) return;
   const words = contentOfMessage(message);
+  // read without the form that some of its files stand in: all of them go again
+  const { attachments } = contentOfMessage({ ...message, content_blocks_json: [] });
   const references = blocks.filter((block) => !isBlock(block, "text"));
   const { triggered_by: triggeredBy, asker } = metadata ?? {};
   // a widget's words stay the widget's, and a colleague's their own
@@ -23,7 +25,7 @@ export async function resendMessage(sessionId: string, message: ChatMessage): Pr
     ...(words.replyTo && { replyTo: words.replyTo }),
   };
   // under a new id: the old one belongs to what was taken back
-  const sent = await chatActions().sendMessage(words.text, words.attachments, references, sessionId, options);
+  const sent = await chatActions().sendMessage(words.text, attachments, references, sessionId, options);
   if (sent.accepted) return;
   if (!asker) returnToComposer(conversationScopeKey(sessionId), words);
   toast.warning(
