@@ -4,7 +4,7 @@
  */
 
 const NAMED = /(?:^fill|[cC]olor|Mask)$/;
-const KNOWN = /^(?:#|rgba?\([^,]*,|none$|transparent$|$)/i;
+const KNOWN = /^(?:#|rgba?\(\s*\d+\s*,\s*\d+\s*,\s*\d+\s*(?:,\s*[\d.]+\s*)?\)$|none$|transparent$|$)/i;
 
 /** All that is drawn of a part of a deck, in colours that exporters read. */
 export function withPlainColors<Value>(value: Value, name = ""): Value {
