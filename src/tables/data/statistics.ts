@@ -7,6 +7,8 @@ import { formatDateFieldValue, type ShownField } from "./cellDisplay.ts";
 import { insideOf } from "./session/inside.ts";
 import type { TableSurface } from "./types.ts";
 
+export { isSilence } from "./session/outbox.ts";
+
 /** Over all records of the view, not only those that were read. */
 export const readStatistics = (
   { session }: TableSurface,

@@ -31,6 +31,15 @@ test("sums follow while others never stop working, without asking for each chang
   await pass(500);
   expect(result.current.total["f1"]).toMatch(/\d/);
 
+  // nothing else may change for hours after this
+  server.isSilent = true;
+  server.editAsOther("r1", "f1", 1_000_000);
+  await pass(3_000);
+  server.isSilent = false;
+  await pass(5_000);
+  expect(result.current.total["f1"]).toMatch(/1,000,000$/);
+  server.requests.length = 0;
+
   // which nothing may wait for
   vi.setSystemTime(Date.now() - 3_600_000);
   for (let value = 1_000_001; value <= 1_000_050; value++) {

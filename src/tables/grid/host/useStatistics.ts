@@ -5,12 +5,14 @@ import type { TableField, TableView } from "#protocol/tables/model.ts";
 import { STATISTIC_FUNCTIONS, type StatisticFunction } from "#protocol/tables/statistics.ts";
 import { createLogger } from "#src/services/log.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
-import { formatStatisticValue, readStatistics } from "#src/tables/data/statistics.ts";
+import { formatStatisticValue, isSilence, readStatistics } from "#src/tables/data/statistics.ts";
 import { queryOf } from "#src/tables/data/views.ts";
 import type { ColumnStatistics } from "../engine/types.ts";
 
 /** While others work, sums follow at this distance. */
 const READ_AGAIN_MS = 2_000;
+/** When the server is silent. */
+const RETRY_MS = 5_000;
 const log = createLogger("GridStatistics");
 
 /** What stands below the columns: counted by the server over all records of the view, not only those that were read. */
@@ -37,17 +39,27 @@ export function useStatistics(
   useEffect(() => {
     if (!key) return undefined;
     const [viewId, request] = JSON.parse(key) as [string, typeof body];
+    let isOver = false;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const readIn = (wait: number) => {
+      timer = setTimeout(read, Math.max(0, wait));
+    };
     const read = () => {
       asked.current = { key, at: performance.now() };
       readStatistics(surface, viewId, request).then(
         (statistics) => setAnswer({ key, statistics }),
-        (error: unknown) => log.warn("the columns aren't counted:", error),
+        (error: unknown) => {
+          log.warn("the columns aren't counted:", error);
+          if (isSilence(error) && !isOver) readIn(RETRY_MS);
+        },
       );
     };
     // changes that follow each other quickly don't put it off
-    const wait = asked.current.key === key ? asked.current.at + READ_AGAIN_MS - performance.now() : 0;
-    const timer = setTimeout(read, Math.max(0, wait));
-    return () => clearTimeout(timer);
+    readIn(asked.current.key === key ? asked.current.at + READ_AGAIN_MS - performance.now() : 0);
+    return () => {
+      isOver = true;
+      clearTimeout(timer);
+    };
   }, [surface, key, version]);
 
   if (!key || answer?.key !== key) return NOTHING;
