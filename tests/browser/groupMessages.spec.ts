@@ -43,7 +43,7 @@ async function openGroup({ backend, ...norvane }: Norvane, page: Page) {
     await page.getByRole("button", { name: "Launch" }).first().click();
     await expect(field(page)).toBeFocused();
   };
-  return { team, ann, ben, mira, messages, open };
+  return { team, ann, ben, mira, messages, say, open };
 }
 
 test("a mention stays whole beside Chinese words, through undo and a copy, and files go along with the words", async ({
@@ -136,6 +136,26 @@ test("a message is answered, changed, taken back and written anew, and goes on t
   expect((await messages()).at(-1)).toMatchObject({ is_deleted: true });
   await page.getByRole("button", { name: "Mira Sandoval" }).first().click();
   await expect(said(page, "Who compares the offers?")).toContainText("Forwarded from Ben");
+});
+
+test("whoever reacts to the newest message goes on following, and its tools leave with the mouse", async ({
+  norvane,
+  page,
+}) => {
+  const { say, open } = await openGroup(norvane, page);
+  for (const name of ["first", "second", "third"])
+    await say(`The ${name} offer. ${"Many words. ".repeat(200)}`);
+  await open();
+  const toLatest = page.getByRole("button", { name: "To the latest message" });
+  await said(page, "The third").hover();
+  await page.getByRole("toolbar").getByRole("button", { name: "React" }).click();
+  await page.getByRole("button", { name: "🎉" }).click();
+  await expect(said(page, "The third").getByRole("group", { name: "Reactions" })).toBeInViewport();
+  await field(page).hover();
+  await expect(page.getByRole("toolbar")).toBeHidden();
+  await say("Which one?");
+  await expect(said(page, "Which one?")).toBeInViewport();
+  await expect(toLatest).toBeHidden();
 });
 
 test("a document goes from Drive to a colleague and a group, with a note", async ({ norvane, page }) => {

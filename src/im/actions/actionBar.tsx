@@ -40,6 +40,8 @@ export function IMMessageActionBar({ message }: { message: IMMessage }) {
       for (const [type, listener] of Object.entries(listeners)) row.removeEventListener(type, listener);
     };
   }, []);
+  /** Whoever has chosen an emoji by the mouse is done here. */
+  const showToKeyboard = (focused: Element) => setKeyboard(focused.matches(":focus-visible"));
   const isMine = useAuthStore((state) => state.user?.id === message.sender_id);
   if (message.is_deleted || message.id <= 0) return null;
   const isShown = isNear || hasKeyboard || isOpen;
@@ -49,7 +51,7 @@ export function IMMessageActionBar({ message }: { message: IMMessage }) {
       data-im-message-action-bar
       // the list leads the keyboard here, and a dialog that was opened from here leads it back
       tabIndex={-1}
-      onFocus={({ currentTarget, target }) => target === currentTarget && setKeyboard(true)}
+      onFocus={({ currentTarget, target }) => target === currentTarget && showToKeyboard(target)}
       className={cx("absolute z-1", isBeside && isMine ? "top-0 right-full pr-1" : "right-0 -top-6")}
       onBlur={({ currentTarget, relatedTarget }) => {
         if (!currentTarget.contains(relatedTarget)) setKeyboard(false);
@@ -58,7 +60,12 @@ export function IMMessageActionBar({ message }: { message: IMMessage }) {
       {isShown ? (
         <MessageActions message={message} takesFocus={hasKeyboard} onOpenChange={setOpen} />
       ) : (
-        <button type="button" tabIndex={-1} className="sr-only" onFocus={() => setKeyboard(true)}>
+        <button
+          type="button"
+          tabIndex={-1}
+          className="sr-only"
+          onFocus={({ target }) => showToKeyboard(target)}
+        >
           {t("messageActionsMore", "更多")}
         </button>
       )}

@@ -13,7 +13,7 @@ import { KEPT_MESSAGES, LOAD_MORE_PX, READ_EVERY_MS, ROW_PX, SPARE_MESSAGES } fr
 import { type IMMessage, summaryOf } from "../model/messages.ts";
 import { useOfConversation } from "../useConversations.ts";
 import { useIMStore } from "../useIMStore.ts";
-import { useMessageKeys } from "./messageKeys.ts";
+import { ACTIONS, useMessageKeys } from "./messageKeys.ts";
 import { IMMessageRow } from "./messageRow.tsx";
 import { buildRows, type IMRow, type UnreadSpan } from "./rows.ts";
 import { IMScrollLockProvider } from "./scrollLock.tsx";
@@ -163,7 +163,12 @@ export function IMMessageList({ conversationId, isInSight }: IMMessageListProps)
         >
           <div
             ref={content}
-            onClickCapture={({ target }) => viewport.onPress(target as Element)}
+            onClickCapture={({ target, currentTarget }) => {
+              // a reaction unfolds nothing: whoever gives one to the newest message goes on following
+              const pressed = target as Element;
+              const isOfText = currentTarget.contains(pressed) && !pressed.closest(ACTIONS);
+              if (isOfText) viewport.onPress(pressed);
+            }}
             className="conversation-column py-4"
           >
             <div style={{ height: drawn.above }} />
