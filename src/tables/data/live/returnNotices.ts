@@ -5,6 +5,7 @@ import { isSystemField } from "#protocol/tables/fieldTypes.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
+import { listed } from "#src/services/phrases.ts";
 import { CopyButton } from "#src/ui/copy.tsx";
 import { toast, type ToastOptions } from "#src/ui/toast.tsx";
 import { formatCellDisplayText } from "../cellDisplay.ts";
@@ -114,8 +115,8 @@ function deletedFieldsText(cells: readonly LostCell[], known: readonly TableFiel
   if (firstName === undefined)
     return t("table:collab.staleFieldEdit", "被他人删除的字段：{{count}}，相关修改未保存", { count });
   if (count <= MOST_NAMES)
-    return t("table:collab.staleFieldEditNamed", "{{fieldNames}} 已被他人删除，相关修改未保存", {
-      fieldNames: names.map((name) => `「${name}」`).join(""),
+    return t("table:collab.staleFieldEditNamed", "「{{fieldNames}}」已被他人删除，相关修改未保存", {
+      fieldNames: listed(names),
     });
   return t(
     "table:collab.staleFieldEditTruncated",
