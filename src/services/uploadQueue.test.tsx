@@ -27,7 +27,7 @@ test("a failed retry tells why, unless the task was cancelled meanwhile", async 
   }
   expect(queue().tasks.map(({ status, error }) => [status, error])).toEqual([
     ["cancelled", undefined],
-    ["failed", "Upload failed"],
+    ["failed", "上传失败"],
   ]);
 });
 

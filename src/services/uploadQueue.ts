@@ -2,6 +2,7 @@ import { create } from "zustand";
 import { askBeforeLoss } from "./askBeforeLoss.ts";
 import { type ById, keepEntries, without } from "./byId.ts";
 import { changeOnly } from "./changeOnly.ts";
+import i18n from "./i18n.ts";
 import { registerResetAction } from "./resets.ts";
 
 /**
@@ -132,7 +133,8 @@ export const useUploadQueueStore = create<UploadQueueState>()((set, get) => {
       } catch (error) {
         const task = find(id);
         if (!task || isFinished(task)) return;
-        const message = (error instanceof Error && error.message) || "Upload failed";
+        const message =
+          (error instanceof Error && error.message) || i18n.t("attachments:status.error", "上传失败");
         get().updateTask(id, { status: "failed", error: message });
       }
     },

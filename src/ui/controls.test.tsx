@@ -42,7 +42,7 @@ test("the calendar of a field with an error is not marked as wrong itself", asyn
   );
   const field = screen.getByRole("button", { name: /^Due/ });
   await user.click(field);
-  const month = screen.getByRole("combobox", { name: "Month" });
+  const month = screen.getByRole("combobox", { name: "月份" });
   expect(month.getAttribute("aria-invalid")).toBeNull();
   expect(document.querySelectorAll(`[id="${field.id}"]`)).toHaveLength(1);
 });

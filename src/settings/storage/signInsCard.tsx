@@ -69,7 +69,7 @@ export function SignInsCard({ use, onClear, onCleared }: SignInsCardProps) {
               run: () => ask(environment, name),
             }}
           >
-            {environment.isOfAgents && <Badge>Agent</Badge>}
+            {environment.isOfAgents && <Badge>{t("collab:presence.agent", "Agent")}</Badge>}
           </StorageRow>
         );
       })}

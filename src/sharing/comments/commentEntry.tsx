@@ -146,15 +146,16 @@ export function CommentEntry(props: CommentEntryProps) {
 /** In whose name it wrote, and in which run. */
 function AgentBadge({ comment }: { comment: CommentRecord }) {
   const { t } = useTranslation("record");
+  const name = t("collab:presence.agent", "Agent");
   const { authorization_subject_name: subject, agent_run_id: runId } = comment;
   const lines = [
     subject && t("comments.authorizedBy", "授权用户：{{name}}", { name: subject }),
     runId && t("comments.run", "Run：{{id}}", { id: runId }),
   ].filter(Boolean);
   return (
-    <Tooltip content={<span className="whitespace-pre-line">{lines.join("\n") || "Agent"}</span>}>
+    <Tooltip content={<span className="whitespace-pre-line">{lines.join("\n") || name}</span>}>
       <span className="inline-flex">
-        <Badge>Agent</Badge>
+        <Badge>{name}</Badge>
       </span>
     </Tooltip>
   );

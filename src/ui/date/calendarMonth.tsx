@@ -73,7 +73,7 @@ export function CalendarMonth({
         <Button
           variant="ghost"
           className="w-7 px-0 text-muted"
-          aria-label="Previous month"
+          aria-label={t("datePicker.previousMonth")}
           disabled={disabled || +startOf(shownYear, shownMonth) <= +startOf(FIRST_YEAR, 0)}
           onClick={() => show(shownYear, shownMonth - 1)}
         >
@@ -82,7 +82,7 @@ export function CalendarMonth({
         <div className="flex">
           <Select
             {...list}
-            aria-label="Month"
+            aria-label={t("datePicker.month")}
             value={String(shownMonth)}
             onValueChange={(index) => show(shownYear, Number(index))}
             options={getMonthNames(locale).map((label, index) => ({ value: String(index), label }))}
@@ -90,7 +90,7 @@ export function CalendarMonth({
           />
           <Select
             {...list}
-            aria-label="Year"
+            aria-label={t("datePicker.year")}
             value={String(shownYear)}
             onValueChange={(year) => show(Number(year), shownMonth)}
             options={yearsAround(shownYear).map((year) => ({ value: year, label: year }))}
@@ -100,7 +100,7 @@ export function CalendarMonth({
         <Button
           variant="ghost"
           className="w-7 px-0 text-muted"
-          aria-label="Next month"
+          aria-label={t("datePicker.nextMonth")}
           disabled={disabled || +startOf(shownYear, shownMonth) >= +startOf(LAST_YEAR, 11)}
           onClick={() => show(shownYear, shownMonth + 1)}
         >

@@ -44,6 +44,10 @@ const deDE: Record<KitTextKey, string> = {
   "datePicker.clear": "Leeren",
   "datePicker.now": "Jetzt",
   "datePicker.today": "Heute",
+  "datePicker.previousMonth": "Voriger Monat",
+  "datePicker.nextMonth": "Nächster Monat",
+  "datePicker.month": "Monat",
+  "datePicker.year": "Jahr",
   "dateStringCellEditor.toggleCalendar": "Kalender ein- oder ausblenden",
 
   "dateFilter.selectMode": "Datumsbedingung wählen",

@@ -44,6 +44,10 @@ const enUS: Record<KitTextKey, string> = {
   "datePicker.clear": "Clear",
   "datePicker.now": "Now",
   "datePicker.today": "Today",
+  "datePicker.previousMonth": "Previous month",
+  "datePicker.nextMonth": "Next month",
+  "datePicker.month": "Month",
+  "datePicker.year": "Year",
   "dateStringCellEditor.toggleCalendar": "Open or close the calendar",
 
   "dateFilter.selectMode": "Choose a date condition",

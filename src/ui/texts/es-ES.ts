@@ -44,6 +44,10 @@ const esES: Record<KitTextKey, string> = {
   "datePicker.clear": "Borrar",
   "datePicker.now": "Ahora",
   "datePicker.today": "Hoy",
+  "datePicker.previousMonth": "Mes anterior",
+  "datePicker.nextMonth": "Mes siguiente",
+  "datePicker.month": "Mes",
+  "datePicker.year": "Año",
   "dateStringCellEditor.toggleCalendar": "Abrir o cerrar el calendario",
 
   "dateFilter.selectMode": "Elegir una condición de fecha",

@@ -44,6 +44,10 @@ const frFR: Record<KitTextKey, string> = {
   "datePicker.clear": "Effacer",
   "datePicker.now": "Maintenant",
   "datePicker.today": "Aujourd’hui",
+  "datePicker.previousMonth": "Mois précédent",
+  "datePicker.nextMonth": "Mois suivant",
+  "datePicker.month": "Mois",
+  "datePicker.year": "Année",
   "dateStringCellEditor.toggleCalendar": "Afficher ou masquer le calendrier",
 
   "dateFilter.selectMode": "Choisir une condition de date",

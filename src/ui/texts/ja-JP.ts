@@ -44,6 +44,10 @@ const jaJP: Record<KitTextKey, string> = {
   "datePicker.clear": "クリア",
   "datePicker.now": "現在",
   "datePicker.today": "今日",
+  "datePicker.previousMonth": "前の月",
+  "datePicker.nextMonth": "次の月",
+  "datePicker.month": "月",
+  "datePicker.year": "年",
   "dateStringCellEditor.toggleCalendar": "カレンダーを開閉",
 
   "dateFilter.selectMode": "日付の条件を選択",

@@ -44,6 +44,10 @@ const koKR: Record<KitTextKey, string> = {
   "datePicker.clear": "지우기",
   "datePicker.now": "지금",
   "datePicker.today": "오늘",
+  "datePicker.previousMonth": "이전 달",
+  "datePicker.nextMonth": "다음 달",
+  "datePicker.month": "월",
+  "datePicker.year": "연도",
   "dateStringCellEditor.toggleCalendar": "달력 열기/닫기",
 
   "dateFilter.selectMode": "날짜 조건 선택",

@@ -43,6 +43,10 @@ const zhCN = {
   "datePicker.clear": "清除",
   "datePicker.now": "现在",
   "datePicker.today": "今天",
+  "datePicker.previousMonth": "上个月",
+  "datePicker.nextMonth": "下个月",
+  "datePicker.month": "月份",
+  "datePicker.year": "年份",
   "dateStringCellEditor.toggleCalendar": "打开或关闭日历",
 
   "dateFilter.selectMode": "选择日期条件",

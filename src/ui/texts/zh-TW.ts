@@ -44,6 +44,10 @@ const zhTW: Record<KitTextKey, string> = {
   "datePicker.clear": "清除",
   "datePicker.now": "現在",
   "datePicker.today": "今天",
+  "datePicker.previousMonth": "上個月",
+  "datePicker.nextMonth": "下個月",
+  "datePicker.month": "月份",
+  "datePicker.year": "年份",
   "dateStringCellEditor.toggleCalendar": "開啟或關閉日曆",
 
   "dateFilter.selectMode": "選擇日期條件",
