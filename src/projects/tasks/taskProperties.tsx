@@ -73,7 +73,9 @@ export function TaskProperties({ project, task }: TaskPart) {
             priorityLabel(t, task.priority)
           )}
         </Property>
-        {task.selected_agent && <Property label={t("collab:presence.agent", "Agent")}>{task.selected_agent.name}</Property>}
+        {task.selected_agent && (
+          <Property label={t("collab:presence.agent", "Agent")}>{task.selected_agent.name}</Property>
+        )}
         {task.project_workspace && (
           <Property label={t("workspace", "工作空间")}>{task.project_workspace.name}</Property>
         )}
