@@ -111,9 +111,8 @@ export function buildGitChangeFiles(
 
 /** By the folder at the top, the fullest one first. */
 export function groupGitChangeFiles(files: readonly GitChangeFile[]): GitChangeGroup[] {
-  const groups = Map.groupBy(files, ({ path }) =>
-    path.includes("/") ? path.slice(0, path.indexOf("/") + 1) : AT_THE_TOP,
-  );
+  // another repository within this one is a single entry, which ends with a slash
+  const groups = Map.groupBy(files, ({ path }) => /^[^/]*\/(?=.)/s.exec(path)?.[0] ?? AT_THE_TOP);
   return [...groups]
     .map(([key, own]) => ({
       key,

@@ -50,6 +50,13 @@ test("changed files know what goes into the next commit, and stand by their fold
     ["docs/", false, true],
     ["·", false, false],
   ]);
+  // another repository within this one
+  const inner = buildGitChangeFiles(
+    { "inner/": { x: "?", y: "?", isRepository: true } },
+    new Map(),
+    new Map(),
+  );
+  expect(groupGitChangeFiles(inner)).toMatchObject([{ key: "·" }]);
 });
 
 test("folders that hold nothing else stand in one row, before the files", () => {
