@@ -7,7 +7,7 @@ export default function ConnectorsTab({ agent }: CapabilityTabProps) {
   const organizationId = useOrganizationStore((state) => state.getEffectiveOrganizationId());
   return (
     <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
-      <div className="mx-auto max-w-[1080px] p-6">
+      <div className="mx-auto max-w-[1080px] px-5 py-6">
         <McpPanel
           canManage={useHasRole("editor")}
           leads={useHasRole("admin")}

@@ -6,7 +6,7 @@ export default function SkillsTab({ agent }: CapabilityTabProps) {
   const spaceId = useSkillLibraryContextSpaceId();
   return (
     <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
-      <div className="mx-auto max-w-[1080px] p-6">
+      <div className="mx-auto max-w-[1080px] px-5 py-6">
         <SkillPanel spaceId={spaceId} agent={agent} />
       </div>
     </div>

@@ -200,7 +200,7 @@ export default function CreateTrackerDialog({
                 variant="ghost"
                 icon={<Sparkles size={14} aria-hidden />}
                 disabled={isBusy}
-                className="mr-auto"
+                className="mr-auto -ml-3"
                 onClick={() => askAgentToCreateTracker(form.instructions || form.name) && onClose()}
               >
                 {t("createDialog.askAgent", "让 Agent 来创建")}

@@ -97,13 +97,13 @@ export default function AutomationsPage() {
       </header>
       {trackers?.length ? (
         <div className="min-h-0 flex-1 overflow-auto">
-          <div className="mx-auto flex max-w-[1120px] flex-col gap-5 p-6">
+          <div className="mx-auto flex max-w-[1120px] flex-col gap-5 px-5 py-6">
             <View trackers={trackers} />
             <DeletedAutomations trackers={deleted} />
           </div>
         </div>
       ) : (
-        <div className="flex min-h-0 flex-1 flex-col overflow-auto p-6">
+        <div className="flex min-h-0 flex-1 flex-col overflow-auto px-5 py-6">
           <div className="m-auto">
             {isError ? (
               <EmptyState

@@ -299,7 +299,12 @@ function Choice({ target, isOpen, onHide, onClose, onSignedOut }: ChoiceProps) {
           </>
         ) : (
           <>
-            <Button variant="ghost" className="mr-auto" disabled={isBusy} onClick={() => void signOut()}>
+            <Button
+              variant="ghost"
+              className="mr-auto -ml-3"
+              disabled={isBusy}
+              onClick={() => void signOut()}
+            >
               {t("feishu.signOut", "断开连接")}
             </Button>
             <Button variant="primary" loading={isBusy} disabled={count === 0} onClick={() => void proceed()}>

@@ -58,7 +58,7 @@ export default function ExpertLibraryPanel({ agent }: CapabilityTabProps) {
   };
   return (
     <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
-      <div className="mx-auto flex max-w-[1080px] flex-col gap-5 p-6">
+      <div className="mx-auto flex max-w-[1080px] flex-col gap-5 px-5 py-6">
         <div className="flex flex-wrap items-center gap-2">
           <Input
             type="search"

@@ -144,7 +144,8 @@ const LOOK: Components = {
   hr: () => <hr className="border-line" />,
   img: Picture,
   table: (props) => (
-    <div className="overflow-x-auto">
+    // a column is at least as wide as its longest word
+    <div className="overflow-x-auto [overflow-wrap:normal]">
       <table {...attributesOf(props)} className="border-collapse" />
     </div>
   ),
