@@ -1,3 +1,4 @@
+import type { FailureReason } from "./envelope.ts";
 import { get, post, put, remove } from "./path.ts";
 
 /** Documents and tables that somebody brings over from Feishu, called Lark outside China. */
@@ -146,12 +147,17 @@ export interface FeishuImportTask {
   result: FeishuImportResult | null;
 }
 
+/** Why one of them could not be brought over. */
+export interface FeishuFailure extends FailureReason {
+  error: string;
+}
+
 export interface FeishuImportResult {
   phase: FeishuImportPhase;
   created_tables: (FeishuTableChoice & { id: string })[];
-  failed_tables: (FeishuTableChoice & { error: string })[];
+  failed_tables: (FeishuTableChoice & FeishuFailure)[];
   created_documents: (FeishuDocumentChoice & { id: string })[];
-  failed_documents: (FeishuDocumentChoice & { error: string })[];
+  failed_documents: (FeishuDocumentChoice & FeishuFailure)[];
   skipped_tables: FeishuTableChoice[];
   cancelled_tables: FeishuTableChoice[];
   cancelled_documents: FeishuDocumentChoice[];

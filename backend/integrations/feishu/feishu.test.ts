@@ -175,7 +175,7 @@ it("brings tables with their links and files, and documents that show them", asy
     phase: "done",
     created_tables: [{ table_id: "tasks" }, { table_id: "people" }],
     failed_tables: [],
-    failed_documents: [{ doc_token: "gone", error: "This was deleted in Feishu." }],
+    failed_documents: [{ doc_token: "gone", error: "This was deleted in Feishu.", code: "FEISHU_GONE" }],
     missing_files: 0,
   });
   const [tasks, people] = result!.created_tables;

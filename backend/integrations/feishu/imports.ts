@@ -1,6 +1,7 @@
 import type {
   FeishuDocumentChoice,
   FeishuImportRequest,
+  FeishuFailure,
   FeishuImportResult,
   FeishuImportTask,
   FeishuTableChoice,
@@ -118,10 +119,11 @@ export function createFeishuImports(backend: Backend, accounts: FeishuAccounts) 
       client: accounts.clientFor(organization_id, userId, stop),
       includesAttachments: include_attachments,
     });
-    const wordsOf = (error: unknown) => {
+    const toldAs = (error: unknown): FeishuFailure => {
       signal.throwIfAborted();
       if (!(error instanceof ApiFailure)) console.error(`[backend] "${KIND}":`, error);
-      return (error instanceof ApiFailure ? error : failure("INTERNAL_ERROR")).messageIn(language);
+      const refusal = error instanceof ApiFailure ? error : failure("INTERNAL_ERROR");
+      return { error: refusal.messageIn(language), ...refusal.reason };
     };
 
     const tables: ImportedTable[] = [];
@@ -135,7 +137,7 @@ export function createFeishuImports(backend: Backend, accounts: FeishuAccounts) 
         result.created_tables.push({ ...table, id: imported.id });
       } catch (error) {
         if (skip.signal.aborted && !signal.aborted) result.skipped_tables.push(table);
-        else result.failed_tables.push({ ...table, error: wordsOf(error) });
+        else result.failed_tables.push({ ...table, ...toldAs(error) });
       }
       delete task.current;
     }
@@ -156,7 +158,7 @@ export function createFeishuImports(backend: Backend, accounts: FeishuAccounts) 
         result.missing_files += missing;
         result.created_documents.push({ ...document, id });
       } catch (error) {
-        result.failed_documents.push({ ...document, error: wordsOf(error) });
+        result.failed_documents.push({ ...document, ...toldAs(error) });
       }
     }
     result.phase = "done";

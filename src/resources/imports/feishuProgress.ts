@@ -1,4 +1,6 @@
 import type { FeishuDocumentChoice, FeishuImportTask, FeishuTableChoice } from "#protocol/api/feishu.ts";
+import { ApiError } from "#src/services/api.ts";
+import { failureText } from "#src/services/failureText.ts";
 import { documentKey, tableKey } from "./feishuNodes.ts";
 
 export interface FeishuImportItem {
@@ -33,12 +35,12 @@ export function mergeFeishuTask(
 ): FeishuImportItem[] {
   const failures = new Map(
     [
-      ...(result?.failed_tables ?? []).map((one): [string, string] => [tableKey(one), one.error]),
-      ...(result?.failed_documents ?? []).map((one): [string, string] => [
-        documentKey(one.doc_token),
-        one.error,
-      ]),
-    ].map(([key, error]) => [key, error.trim() || texts.failed]),
+      ...(result?.failed_tables ?? []).map((one) => [tableKey(one), one] as const),
+      ...(result?.failed_documents ?? []).map((one) => [documentKey(one.doc_token), one] as const),
+    ].map(([key, failed]) => [
+      key,
+      failureText(new ApiError(failed.error, 400, failed), failed.error.trim() || texts.failed),
+    ]),
   );
   const keysOf = (
     tables: readonly FeishuTableChoice[] = [],
