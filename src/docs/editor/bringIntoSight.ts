@@ -7,8 +7,22 @@ export function bringIntoSight(
   { from, to }: { from: number; to: number },
 ): void {
   if (!scroller) return;
+  showInWideBlocks(view, from, to);
   const { top, bottom } = posToDOMRect(view, from, to);
   const around = scroller.getBoundingClientRect();
   if (top >= around.top + 48 && bottom <= around.bottom - 24) return;
   scroller.scrollTop += top - around.top - scroller.clientHeight / 3;
+}
+
+/** Wide tables and long lines of code scroll by themselves. */
+function showInWideBlocks(view: Editor["view"], from: number, to: number): void {
+  const { node } = view.domAtPos(from);
+  let element = node instanceof Element ? node : node.parentElement;
+  for (; element && element !== view.dom; element = element.parentElement) {
+    if (element.scrollWidth <= element.clientWidth) continue;
+    const { left, right } = posToDOMRect(view, from, to);
+    const around = element.getBoundingClientRect();
+    if (left < around.left || right > around.right)
+      element.scrollLeft += left - around.left - element.clientWidth / 3;
+  }
 }
