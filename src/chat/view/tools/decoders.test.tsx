@@ -304,7 +304,8 @@ test("of changed records people see those that were left out, and no ids", async
 });
 
 test("a folder's list names what lies in it, and says how much more there is", () => {
-  const View = getToolCardDefinition("list_directory")!.View!;
+  const card = getToolCardDefinition("list_directory")!;
+  const View = card.View!;
   const entries = [
     { path: "src", type: "folder" },
     { path: "a.ts", type: "file", size: 3 },
@@ -314,4 +315,6 @@ test("a folder's list names what lies in it, and says how much more there is", (
   render(<View call={call} sessionId="s" tabScopeKey={null} />);
   expect(screen.getAllByRole("button").map(({ textContent }) => textContent)).toEqual(["src/", "a.ts"]);
   expect(screen.getAllByRole("listitem")).toHaveLength(3);
+  const named = [{}, { path: "." }, { path: "src/ui" }].map((input) => card.compactSummary!(input, data));
+  expect(named).toEqual(["shop", "shop", "src/ui"]);
 });

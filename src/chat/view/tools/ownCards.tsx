@@ -38,6 +38,9 @@ const AnswersView = late(async () => ({ default: (await import("./answersView.ts
 type Input = Parameters<NonNullable<ToolCardDefinition["compactSummary"]>>[0];
 
 const fileOf = ({ path }: Input) => text(path) && (fileNameOf(String(path)) || String(path));
+/** The one in which the agent works has a name, too, where "." or nothing stands for it. */
+const folderOf = ({ path }: Input, data: Input) =>
+  fileNameOf(text(path) ?? "") ? text(path) : fileNameOf(text(data["path"]) ?? "");
 const documentOf = ({ title }: Input, data: Input) => text(data["title"]) ?? text(title);
 /** What was asked, and what the person said where that is one thing. */
 const questionOf = ({ title, questions }: Input, data: Input) => {
@@ -128,7 +131,7 @@ registerToolCards({
     labelKey: "chat:tool.listFolder",
     done: "chat:step.listed",
     doing: "chat:step.toList",
-    compactSummary: ({ path }) => text(path) ?? ".",
+    compactSummary: folderOf,
     View: CodeSearchCard,
   },
   glob_search: {
