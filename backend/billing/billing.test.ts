@@ -187,10 +187,12 @@ describe("budgets", () => {
         daily_limit: null,
         ...more,
       });
-    await limit(team.owner, { monthly_limit: "300" });
-    await limit(admin, { user_id: member.id, daily_limit: "1" });
     const told = new Array<string>();
     const stop = backend.events.subscribe(({ type }) => void told.push(type));
+    await limit(team.owner, { monthly_limit: "300" });
+    await limit(admin, { user_id: member.id, daily_limit: "1" });
+    // others who lead the team have a list of them open
+    expect(told.splice(0)).toContain("billing.changed");
 
     expect(await ask(member, model)).toMatchObject({ status: 200 });
     expect(told).toContain("billing.member_limit");

@@ -7,6 +7,7 @@ import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { organizationFailure } from "../organizations/failures.ts";
 import { admit, requireAbove, requireRole, role } from "../organizations/rights.ts";
+import { tellChange } from "./books/changes.ts";
 import {
   exemptRoles,
   memberBudgets,
@@ -99,7 +100,7 @@ export function budgetRoutes(backend: Backend): void {
     // an admin could free themselves
     requireRole(backend, id, sessions.signedIn(c.req).userId, "owner");
     saveExemptRoles(backend, id, [...new Set(roles)]);
-    tellLimit(backend, id, sessions.membersOf(id));
+    tellThose(id, [null]);
     return answer<typeof MEMBER_BUDGET.SAVE_EXEMPT_ROLES>(c);
   });
 
@@ -136,7 +137,9 @@ export function budgetRoutes(backend: Backend): void {
     if (actor !== "owner") requireAbove(actor, limited);
   }
 
+  /** Whoever else leads the organisation sees it in their list. */
   function tellThose(id: string, people: (string | null)[]) {
+    tellChange(backend, id);
     tellLimit(backend, id, people.includes(null) ? sessions.membersOf(id) : (people as string[]));
   }
 }

@@ -1,6 +1,9 @@
 import { useQuery } from "@tanstack/react-query";
+import { useEffect } from "react";
 import { type BudgetLimits, MEMBER_BUDGET, type MemberBudgetUse } from "#protocol/api/billing.ts";
 import type { OrganizationRole } from "#protocol/api/organization.ts";
+import { PAYMENT_EVENT } from "#protocol/api/payment.ts";
+import { getGateway } from "#src/realtime/gateway.ts";
 import { apiService } from "#src/services/api.ts";
 import { inWords } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
@@ -16,6 +19,12 @@ export interface Limits {
 
 /** What each member has used of their budget; for those who manage nobody only their own. */
 export function useBudgets(organizationId: string): ReadonlyMap<string, MemberBudgetUse> {
+  // somebody else who leads it may change them, too
+  useEffect(
+    () =>
+      getGateway().on(PAYMENT_EVENT.CHANGED, ({ organization_id }) => void readBudgetsAgain(organization_id)),
+    [],
+  );
   const { data } = useQuery({
     queryKey: keyOf(organizationId, "use"),
     queryFn: () =>
