@@ -85,9 +85,12 @@ export const getComposerPreset = (id: string): ComposerPresetDescriptor | undefi
 export const listComposerPresets = (category?: string): ComposerPresetDescriptor[] =>
   [...descriptors.values()].filter((descriptor) => !category || descriptor.category === category);
 
+/** A function where the state may have changed meanwhile, as when a file has arrived. */
+export type PresetChange = PresetState | ((before: PresetState) => PresetState);
+
 export interface ComposerRendererProps {
   preset: ComposerPresetEntry;
-  onChange: (change: PresetState) => void;
+  onChange: (change: PresetChange) => void;
 }
 
 const renderers = new Map<string, ComponentType<ComposerRendererProps>>();

@@ -1,5 +1,5 @@
 import { use } from "react";
-import type { ComposerPresetField, PresetState } from "#src/chat/runtime/presets.ts";
+import type { ComposerPresetField, PresetChange, PresetState } from "#src/chat/runtime/presets.ts";
 import { FieldControl, validateFormField, ProblemsShown } from "#src/chat/view/formFields.tsx";
 import { InlineField } from "#src/ui/input.tsx";
 import { Switch } from "#src/ui/switch.tsx";
@@ -10,7 +10,7 @@ interface InlinePromptTemplateProps {
   template: string;
   variables: readonly ComposerPresetField[];
   state: PresetState;
-  onChange: (change: PresetState) => void;
+  onChange: (change: PresetChange) => void;
 }
 
 /** A text with its gaps to fill, where they stand. */
@@ -44,7 +44,9 @@ export function InlinePromptTemplate({ template, variables, state, onChange }: I
                   field={field}
                   value={values[key]}
                   onChange={(change) =>
-                    onChange({ [key]: typeof change === "function" ? change(values[key]) : change })
+                    onChange((before) => ({
+                      [key]: typeof change === "function" ? change(valuesIn(before)[key]) : change,
+                    }))
                   }
                 />
               </InlineField>

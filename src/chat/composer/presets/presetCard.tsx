@@ -7,8 +7,8 @@ import { isTeacherForm } from "#src/chat/runtime/experts.ts";
 import {
   type ComposerPresetEntry,
   getComposerRenderer,
+  type PresetChange,
   presetTitle,
-  type PresetState,
 } from "#src/chat/runtime/presets.ts";
 import {
   answersAround,
@@ -102,7 +102,11 @@ interface BodyProps {
 
 function Body({ preset, change }: BodyProps) {
   const { renderer, promptTemplate, variables, fields = [], addons = [] } = preset.form;
-  const onChange = (update: PresetState) => change((now) => ({ ...now, state: { ...now.state, ...update } }));
+  const onChange = (update: PresetChange) =>
+    change((now) => {
+      const changed = typeof update === "function" ? update(now.state) : update;
+      return { ...now, state: { ...now.state, ...changed } };
+    });
   // it stays the same as long as the card stands
   const [Renderer] = useState(() => getComposerRenderer(renderer));
   if (Renderer) return <Renderer preset={preset} onChange={onChange} />;

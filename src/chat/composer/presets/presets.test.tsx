@@ -110,6 +110,19 @@ test("a file in a form goes to the agent by its address, and its bytes stay here
   expect(files).toMatchObject([{ fileId: "f" }]);
 });
 
+test("a file that somebody chooses in the midst of a text stays there, whatever becomes of its upload", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  const variables = [{ key: "picture", type: "upload" }];
+  const promptTemplate = "Draw it like {{picture}}.";
+  registerComposerPreset({ id: "like", category: "skill", labelKey: "Like", promptTemplate, variables });
+  addPreset(SCOPE, { presetId: "like" });
+  const { container } = render(<ComposerPresetCard scopeKey={SCOPE} />);
+  await userEvent.upload(container.querySelector("input")!, new File(["x"], "cover.png"));
+  await vi.waitFor(() =>
+    expect(preset().state["picture"]).toMatchObject([{ filename: "cover.png", status: "error" }]),
+  );
+});
+
 test("fields that were added and taken away again leave nothing behind", async () => {
   addPreset(SCOPE, { presetId: "deck", initialState: { topic: "Lamps", pages: 99 } });
   expect(obstacleInPreset(preset())).toMatchObject({ inForm: expect.stringContaining("Pages") });

@@ -17,7 +17,7 @@ function SkillQuickUsePreview({ preset: { form, state }, onChange }: ComposerRen
         fields={asFormFields(variables)}
         values={values}
         around={values}
-        onChange={(change) => onChange(change(values))}
+        onChange={(change) => onChange((before) => change(valuesIn(before)))}
       />
       {promptTemplate && (
         <div>
