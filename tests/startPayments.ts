@@ -1,5 +1,5 @@
 // A payment service that takes no money, for tests and for trying out what an installation sells. By hand:
-//     node tests/startPayments.ts
+//     npx node tests/startPayments.ts
 // It prints what belongs into billing.json; each order's page has a button for whatever may become of it.
 import { createHmac, randomUUID } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
