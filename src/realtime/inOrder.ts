@@ -2,7 +2,7 @@
 export interface InOrder<Change> {
   /** Of what is held; undefined before the first reading. */
   version(): number | undefined;
-  /** Everything up to this version has been read. */
+  /** Everything up to this version has been read. Whoever answers from now on may count from another beginning. */
   start(version: number): void;
   take(change: Change): void;
   /** The answer to an own change: its event may come later, or others before it. */
@@ -39,6 +39,8 @@ export function takeInOrder<Change extends NumberedChange>({
   let isAsking = false;
   /** Asked for again while an answer was on its way. */
   let isAskedAgain = false;
+  /** What was asked for before the last one counts differently. */
+  let starts = 0;
   let failures = 0;
   let retry: ReturnType<typeof setTimeout> | undefined;
   let hasEnded = false;
@@ -72,19 +74,22 @@ export function takeInOrder<Change extends NumberedChange>({
     }
     clearTimeout(retry);
     isAsking = true;
+    const begun = starts;
     try {
       const latest = await catchUp(version);
+      if (begun !== starts) return;
       version = Math.max(version, latest);
       failures = 0;
       // events that don't say what has changed were answered just now
       waiting = waiting.filter((change) => change.latest_version > version!);
     } catch {
+      if (begun !== starts) return;
       failures++;
       if (!hasEnded)
         retry = setTimeout(() => void ask(), Math.min(failures * RETRY_STEP_MS, LONGEST_RETRY_MS));
       return;
     } finally {
-      isAsking = false;
+      if (begun === starts) isAsking = false;
     }
     if (isAskedAgain) {
       isAskedAgain = false;
@@ -95,7 +100,10 @@ export function takeInOrder<Change extends NumberedChange>({
   return {
     version: () => version,
     start(read) {
+      if (version !== undefined) waiting = [];
       version = read;
+      starts++;
+      isAsking = isAskedAgain = false;
       takeWaiting();
     },
     take,

@@ -233,16 +233,22 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
     convertField: (id, request) => changeFields(() => requests.convertField(id, request)),
     removeField: (id) => changeFields(() => requests.removeField(id)),
 
-    page: async (viewId, query) => readable()?.page(viewId, query) ?? requests.page(viewId, query),
+    async page(viewId, query) {
+      const table = readable();
+      if (table) return table.page(viewId, query);
+      const answer = await requests.page(viewId, query);
+      // a document that has come meanwhile counts for itself: the older answer would pass for the newer one
+      return live()?.page(viewId, query) ?? answer;
+    },
     statistics: async (viewId, request) =>
       readable()?.statistics(viewId, request) ?? requests.statistics(viewId, request),
     search: async (request) => readable()?.search(request) ?? requests.search(request),
     async records(query) {
-      const table = live();
+      const isCatchingUp = query.since_version !== undefined;
+      const answer = live() && isCatchingUp ? undefined : await requests.records(query);
+      const table = isCatchingUp ? live() : undefined;
       // it has told of everything already
-      if (!table || query.since_version === undefined) return requests.records(query);
-      const latest_version = table.version();
-      return { ...NO_RECORDS, latest_version };
+      return table ? { ...NO_RECORDS, latest_version: table.version() } : answer!;
     },
 
     create: (request) => write({ kind: "create", request }, (table) => table.create(request)),

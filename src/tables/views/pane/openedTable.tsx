@@ -15,7 +15,10 @@ export function OpenedTable({ children }: { children: ReactNode }) {
   const { t } = useTranslation("table");
   const { session } = useTableSurface();
   const status = useTable((state) => state.status);
-  const isThere = useTable((state) => state.table !== null && state.views.length > 0);
+  // they are asked for side by side, and columns that come later would move what somebody is pressing
+  const isThere = useTable(
+    ({ table, fields, views }) => table !== null && fields.length > 0 && views.length > 0,
+  );
   const name = useTable((state) => state.table?.name ?? "");
   const isOnline = useTable((state) => state.isOnline);
   const isTrashed = useTable(({ trashed }) => trashed !== null);
