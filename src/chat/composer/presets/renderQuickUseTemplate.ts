@@ -1,3 +1,4 @@
+import { isRecord } from "#src/bridge/values.ts";
 import type { ComposerPresetField, PresetState } from "#src/chat/runtime/presets.ts";
 import { listed } from "#src/services/phrases.ts";
 
@@ -30,5 +31,7 @@ export const renderQuickUseTemplate = (
 export function wordsOf(value: unknown): string {
   if (typeof value === "string") return value.trim();
   if (typeof value === "number" || typeof value === "boolean") return String(value);
-  return Array.isArray(value) ? listed(value.map(wordsOf).filter(Boolean)) : "";
+  if (Array.isArray(value)) return listed(value.map(wordsOf).filter(Boolean));
+  // a file goes along with the message, and is known there by its name
+  return isRecord(value) ? wordsOf(value["filename"]) : "";
 }
