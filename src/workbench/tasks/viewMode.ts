@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { create } from "zustand";
+import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { chatPositionOf } from "#src/shell/conversationScopes.ts";
 import { registeredDomains } from "#src/shell/domains.ts";
 import { useAppPageStore, useMainNavStore } from "#src/shell/navigation.ts";
@@ -11,14 +12,17 @@ import {
 } from "#src/shell/useSpaceViewPrefsStore.ts";
 import { useUIStore } from "#src/shell/useUIStore.ts";
 
+const SIDE = "side-in-sight";
+
 /**
  * A window can be too narrow to show a conversation and its files side by side. Then it shows the one that the person
  * turned to last, and both again as soon as there is room.
  */
 export const useRoomStore = create<{ isNarrow: boolean; side: "chat-focus" | "app-focus" }>()(() => ({
   isNarrow: false,
-  side: "chat-focus",
+  side: readFromWindow(SIDE) === "app-focus" ? "app-focus" : "chat-focus",
 }));
+useRoomStore.subscribe(({ side }, before) => side !== before.side && keepInWindow(SIDE, side));
 
 /** What the person chose for this conversation; until then its tabs show as soon as one was opened. */
 export function useTaskViewMode(scopeKey: string): TaskViewMode {
