@@ -3,6 +3,7 @@ import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { RESOURCE_CARD } from "#protocol/api/resource.ts";
 import { isRecord, text } from "#src/bridge/values.ts";
+import type { TextKey } from "#src/locales/textKey.ts";
 import type { ApprovalActionRequest } from "#src/chat/runtime/types.ts";
 import { apiService } from "#src/services/api.ts";
 import { Code } from "#src/ui/code.tsx";
@@ -104,7 +105,13 @@ export function ActionPreview({ toolName, input, showPath, replaces }: ActionPre
       </>
     );
   }
-  if (!path || !FILE_TOOLS.includes(toolName)) return <Arguments input={input} />;
+  if (toolName === "export_resource") {
+    const { id, ...rest } = input;
+    const isDeck = rest["format"] === "pptx" || rest["format"] === "png";
+    return <Arguments input={{ [isDeck ? "slide_id" : "exported_id"]: id, ...rest }} labels={LABELS} />;
+  }
+  if (!path || !FILE_TOOLS.includes(toolName))
+    return <Arguments input={input} labels={LABELLED.includes(toolName) ? LABELS : {}} />;
   return (
     <>
       <PlainText>{showPath(path)}</PlainText>
@@ -114,6 +121,16 @@ export function ActionPreview({ toolName, input, showPath, replaces }: ActionPre
     </>
   );
 }
+
+/** What other programs call the arguments of their tools is left as it is. */
+const LABELLED = ["import_resource", "import_table_file", "web_page_fetch", "open_in_workbench"];
+const LABELS: Labels = {
+  path: "chat:contextRef.file",
+  url: "chat:approval.field.page",
+  link: "chat:approval.field.link",
+  format: "chat:approval.field.format",
+};
+type Labels = Partial<Record<string, TextKey>>;
 
 const FILE_TOOLS = ["read_file", "write_file", "edit_file", "delete_file", "list_directory"];
 
@@ -146,7 +163,7 @@ function Proposal({ toolName, input, replaces }: Omit<ActionPreviewProps, "showP
   );
 }
 
-function Arguments({ input }: { input: ActionPreviewProps["input"] }) {
+function Arguments({ input, labels = {} }: { input: ActionPreviewProps["input"]; labels?: Labels }) {
   const { t } = useTranslation("chat");
   const { explanation: _, ...rest } = input;
   const entries = Object.entries(rest);
@@ -171,7 +188,7 @@ function Arguments({ input }: { input: ActionPreviewProps["input"] }) {
             </>
           ) : (
             <>
-              <dt className="text-muted">{name}</dt>
+              <dt className="text-muted">{labels[name] ? t(labels[name]) : name}</dt>
               <dd className="font-mono [overflow-wrap:anywhere] whitespace-pre-wrap">
                 {withoutDisguise(asText(value))}
               </dd>
@@ -207,18 +224,27 @@ function SlideEdits({ edits }: { edits: readonly ProposedEdit[] }) {
 
 /** What agents name by an id, which tells people nothing. */
 const RESOURCES = {
-  table_id: { type: "table", label: "chat:approval.field.table" },
-  document_id: { type: "document", label: "chat:approval.field.document" },
-  slide_id: { type: "slide", label: "chat:approval.field.presentation" },
-  parent_id: { type: "document", label: "chat:approval.field.parent" },
+  table_id: { types: ["table"], label: "chat:approval.field.table" },
+  document_id: { types: ["document"], label: "chat:approval.field.document" },
+  slide_id: { types: ["slide"], label: "chat:approval.field.presentation" },
+  parent_id: { types: ["document"], label: "chat:approval.field.parent" },
+  // both become PDF files
+  exported_id: { types: ["document", "slide"], label: "chat:approval.field.document" },
 } as const;
 
 /** By the name that it really has, whatever the agent calls it. */
-function HitlResourceLabel({ id, type, label }: { id: string } & (typeof RESOURCES)[keyof typeof RESOURCES]) {
+function HitlResourceLabel({
+  id,
+  types,
+  label,
+}: { id: string } & (typeof RESOURCES)[keyof typeof RESOURCES]) {
   const { t } = useTranslation("chat");
   const { data: card } = useQuery({
-    queryKey: ["resource-name", type, id],
-    queryFn: () => apiService.call(RESOURCE_CARD, { query: { card_type: type, resource_id: id } }),
+    queryKey: ["resource-name", types, id],
+    queryFn: () =>
+      Promise.any(
+        types.map((card_type) => apiService.call(RESOURCE_CARD, { query: { card_type, resource_id: id } })),
+      ),
   });
   return (
     <>
