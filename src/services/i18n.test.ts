@@ -8,6 +8,7 @@ vi.mock("#src/locales/catalogs.ts", () => {
     "zh-CN/common": { close: "关闭" },
     "zh-TW/common": { close: "關閉" },
     "ja-JP/common": { close: "閉じる" },
+    "ko-KR/common": { remove: "“{{name}}”을(를) 제거" },
     "zh-CN/settings": { title: "设置" },
   };
   return {
@@ -49,6 +50,9 @@ test("a language takes along everything that speaks it", async () => {
   expect(["close", "nowhere"].map((key) => i18n.t(key, "默认"))).toEqual(["閉じる", "默认"]);
   expect(document.documentElement.lang).toBe("ja-JP");
   expect(setLocale).toHaveBeenLastCalledWith("ja-JP");
+
+  await changeUiLanguage("ko-KR");
+  expect(i18n.t("remove", { name: "회의" })).toBe("“회의”를 제거");
 
   await changeUiLanguage("zh-TW");
   expect(i18n.t("close")).toBe("關閉");
