@@ -203,7 +203,7 @@ export default function CodeChangesPane(props: CodeChangesPaneProps) {
       value={view}
       onValueChange={go}
       options={views}
-      className="m-2 w-auto! [&>*]:flex-1"
+      className="m-2 w-auto! [&>*]:flex-auto"
     />
   );
 

@@ -7,7 +7,7 @@ export const ADD_ROW_HEIGHT = 32;
 export const SUMMARY_BAR_HEIGHT = 32;
 /** Room for the grip and the box. */
 export const ROW_HEADER_WIDTH = 64;
-export const APPEND_COLUMN_WIDTH = 100;
+export const APPEND_COLUMN_WIDTH = 32;
 /** Each level of records below others. */
 export const TREE_INDENT = 20;
 
