@@ -163,11 +163,10 @@ export function IMMessageList({ conversationId, isInSight }: IMMessageListProps)
         >
           <div
             ref={content}
-            onClickCapture={({ target, currentTarget }) => {
+            onClickCapture={({ target }) => {
               // a reaction unfolds nothing: whoever gives one to the newest message goes on following
               const pressed = target as Element;
-              const isOfText = currentTarget.contains(pressed) && !pressed.closest(ACTIONS);
-              if (isOfText) viewport.onPress(pressed);
+              if (!pressed.closest(ACTIONS)) viewport.onPress(pressed);
             }}
             className="conversation-column py-4"
           >

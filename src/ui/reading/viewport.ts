@@ -278,6 +278,8 @@ export function createViewportController<Row extends { key: string }>(
     },
     /** Nothing moves under the pointer. */
     onPress(element: Element): void {
+      // menus and dialogs of a message stand beside the list
+      if (!content?.contains(element)) return;
       clearTimeout(pressed);
       pressed = setTimeout(() => {
         pressed = undefined;
