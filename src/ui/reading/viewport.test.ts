@@ -48,3 +48,23 @@ test("rows that turn out shorter than was thought don't end the following, also 
   expect(viewport.isFollowing()).toBe(true);
   detach();
 });
+
+test("what a press opens stays in sight; a press on words, while others come, ends no following", () => {
+  const { box, inner, grow } = openBox();
+  grow(1_000);
+  const viewport = createViewportController(
+    () => 64,
+    () => undefined,
+  );
+  const detach = viewport.attach(box, inner);
+  const [words, button] = ["p", "button"].map((name) => inner.appendChild(document.createElement(name)));
+  const growAfterPress = (element: Element, height: number) => {
+    viewport.onPress(element);
+    grow(height);
+    viewport.onDrawn(viewport.arrange([{ key: "a" }]));
+    return viewport.isFollowing();
+  };
+  expect(growAfterPress(words!, 1_200)).toBe(true);
+  expect(growAfterPress(button!, 1_400)).toBe(false);
+  detach();
+});

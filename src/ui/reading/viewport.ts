@@ -278,8 +278,8 @@ export function createViewportController<Row extends { key: string }>(
     },
     /** Nothing moves under the pointer. */
     onPress(element: Element): void {
-      // menus and dialogs of a message stand beside the list
-      if (!content?.contains(element)) return;
+      // plain words open nothing, and the menus of a message stand beside the list
+      if (!content?.contains(element) || !element.closest(OPENING)) return;
       clearTimeout(pressed);
       pressed = setTimeout(() => {
         pressed = undefined;
@@ -330,6 +330,8 @@ export function createViewportController<Row extends { key: string }>(
 }
 
 export type ViewportController = ReturnType<typeof createViewportController>;
+
+const OPENING = "button, summary, [role=button]";
 
 /** Somebody may come back to what they have read. */
 const MOST_GONE = 1_000;
