@@ -13,3 +13,16 @@ test("each message that came back beside others shows its words, and can be gone
   expect(screen.getByText("Now")).toBeTruthy();
   expect(screen.getByText("Second")).toBeTruthy();
 });
+
+test("a form that came back without words is known by its title", () => {
+  const preset = {
+    instanceId: "1",
+    presetId: "p",
+    form: { labelKey: "Poster" },
+    state: {},
+    activeAddonKeys: [],
+  };
+  changeComposer("y", { returned: [{ text: "", attachments: [], contextRefs: [], preset }] });
+  render(<ReturnedNotice scopeKey="y" />);
+  expect(screen.getByText("Poster")).toBeTruthy();
+});

@@ -6,6 +6,7 @@ import {
   restoreReturned,
   useComposerContent,
 } from "#src/chat/runtime/composerState.ts";
+import { presetTitle } from "#src/chat/runtime/presets.ts";
 import { Button } from "#src/ui/button.tsx";
 import { listed } from "#src/services/phrases.ts";
 
@@ -40,6 +41,10 @@ export function ReturnedNotice({ scopeKey }: { scopeKey: string }) {
 }
 
 /** Without any, what goes along. */
-const wordsOf = ({ text, attachments, contextRefs }: MessageContent): string =>
+const wordsOf = ({ text, attachments, contextRefs, preset }: MessageContent): string =>
   text.trim() ||
-  listed([...attachments.map(({ filename }) => filename), ...contextRefs.map(({ label }) => label)]);
+  listed([
+    ...(preset ? [presetTitle(preset)] : []),
+    ...attachments.map(({ filename }) => filename),
+    ...contextRefs.map(({ label }) => label),
+  ]);
