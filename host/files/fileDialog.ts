@@ -72,7 +72,13 @@ export function createFileDialog(
   };
 }
 
+/** A folder that is missing was renamed and lies beside where it was, or came along into another home folder. */
 async function nearestFolder(wanted: string): Promise<string> {
+  const names = (await isFolder(dirname(wanted))) ? [] : wanted.split(sep);
+  for (let index = 1; index < names.length; index++) {
+    const moved = join(homedir(), ...names.slice(index));
+    if (await isFolder(moved)) return moved;
+  }
   for (let folder = wanted; folder !== dirname(folder); folder = dirname(folder))
     if (await isFolder(folder)) return folder;
   return homedir();

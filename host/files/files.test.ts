@@ -10,7 +10,7 @@ import {
 } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { CheckpointOperations } from "#protocol/host/checkpoint.ts";
 import { createFileOpener } from "../desktop/openFile.ts";
 import { createFileDialog } from "./fileDialog.ts";
@@ -287,3 +287,14 @@ test.each(["run.exe", "../run.desktop", "run.exe "])(
     });
   },
 );
+
+test("a lost folder is looked for beside where it was, and in today's home folder", async () => {
+  vi.stubEnv("HOME", at("bob"));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  mkdirSync(at("bob", "Documents", "Shop"), { recursive: true });
+  const { dialog } = open();
+  const startAt = async (...path: string[]) => (await dialog.open({ folder: at(...path) })).folder;
+  expect(await startAt("ada", "Documents", "Shop")).toBe(at("bob", "Documents", "Shop"));
+  expect(await startAt("project", "Shop")).toBe(at("project"));
+  expect(await startAt("ada", "Plans")).toBe(root);
+});
