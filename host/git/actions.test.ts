@@ -163,6 +163,11 @@ test("a new working tree is open at once, and goes only without changes, into th
     code: "WORKTREE_IN_USE",
   });
 
+  // what fails leaves no branch behind, whose name would be taken next time
+  expect(await create("next", root)).toMatchObject({ code: "ALREADY_EXISTS" });
+  expect(await create("next", `${path}3`)).toEqual({ success: true });
+  expect(await git.removeWorktree(root, `${path}3`)).toEqual({ success: true });
+
   writeFileSync(join(path, ".env"), "KEY=1");
   writeFileSync(join(path, "a"), "2");
   expect(await git.removeWorktree(root, path)).toMatchObject({ code: "WORKTREE_REMOVE_BLOCKED" });

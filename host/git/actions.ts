@@ -185,9 +185,14 @@ export const createWorktree = (
         : createBranch
           ? ["--no-track", "-b", name, folder, base]
           : [folder, name];
+    const known = name && (await findCommit(git, repository, `refs/heads/${name}`).catch(() => null));
     await act(["worktree", "add", ...what]).catch(async (error) => {
       const isThere = (await listWorktrees(git, repository)).some((worktree) => worktree.path === folder);
-      if (errorCode(error) !== "GENERIC" || !isThere) throw error;
+      if (errorCode(error) === "GENERIC" && isThere) return;
+      // git makes the branch first, whose name would then be taken at the next try
+      if (name && createBranch && !known)
+        await act(["branch", "--delete", "--force", name]).catch(() => undefined);
+      throw error;
     });
     return folder;
   });
