@@ -1,3 +1,4 @@
+import { pathToFileURL } from "node:url";
 import { gzipSync } from "node:zlib";
 import { normalizePath, type Plugin, type Rolldown } from "vite";
 import { addLonePage } from "./lonePage.ts";
@@ -13,6 +14,9 @@ const TEXTS: ShownTexts = {
   view: ["form"],
 };
 
+/** The groups of the kit's own texts that its controls need. */
+const KIT_TEXTS = ["common", "datePicker", "dateStringCellEditor", "keys", "linkRecordPicker"];
+
 /** Controls that few forms need: they load with the first field that does. */
 const LATER: Readonly<Record<string, readonly string[]>> = {
   "src/ui/datePicker.tsx": ["DatePicker"],
@@ -24,6 +28,7 @@ const LIMIT = 180;
 
 /** The page that strangers fill in. */
 export function formPage(): Plugin {
+  const leftOut = new Set<string>();
   return {
     name: "norvane-form-page",
     apply: "build",
@@ -31,8 +36,12 @@ export function formPage(): Plugin {
       const output = await addLonePage(this, bundle, {
         page: PAGE,
         target: "es2022",
-        plugins: [loadLater(), texts(TEXTS)],
+        plugins: [loadLater(), texts(TEXTS), kitTexts(leftOut)],
       });
+      const missing = [...leftOut].filter((key) =>
+        output.some((file) => file.type === "chunk" && file.code.includes(key)),
+      );
+      if (missing.length) this.error(`The page of a form lacks texts of the kit: ${missing.join(", ")}.`);
       // what is neither minified nor sent anywhere may weigh more
       if (this.environment.config.mode === "development") return;
       const kilobytes = weightOf(output);
@@ -41,6 +50,21 @@ export function formPage(): Plugin {
           `The page of a form weighs ${kilobytes} kB, more than ${LIMIT}. Load the rest with import().`,
         );
       console.log(`The page of a form: ${kilobytes} of ${LIMIT} kB.`);
+    },
+  };
+}
+
+/** Gives the kit only its texts of `KIT_TEXTS`; the keys of the others go into `leftOut`. */
+function kitTexts(leftOut: Set<string>): Plugin {
+  return {
+    name: "norvane-kit-texts",
+    enforce: "pre",
+    async load(id) {
+      if (!normalizePath(id).includes("/src/ui/texts/")) return undefined;
+      const { default: all } = (await import(pathToFileURL(id).href)) as { default: Record<string, string> };
+      const isShown = (key: string) => KIT_TEXTS.includes(key.split(".")[0]!);
+      for (const key of Object.keys(all)) if (!isShown(key)) leftOut.add(key);
+      return `export default ${JSON.stringify(Object.fromEntries(Object.entries(all).filter(([key]) => isShown(key))))}`;
     },
   };
 }
