@@ -13,6 +13,7 @@ import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { late } from "#src/ui/late.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 import { refreshNimlets } from "./nimlets/instances.ts";
+import { nimletInWords } from "./nimlets/nimletInWords.ts";
 import { LOCAL_APP, NIMLETS } from "./tabTypes.ts";
 
 const LocalAppPane = late(() => import("./center/localAppPane.tsx"));
@@ -50,6 +51,7 @@ export function start(): void {
       doing: "nimlets:tool.creating",
       done: "nimlets:tool.created",
       compactSummary: ({ name }) => text(name),
+      inWords: nimletInWords,
       View: CreatedNimletView,
     },
   });

@@ -12,6 +12,7 @@ import { registerTaskPage } from "#src/shell/taskPages.ts";
 import { registerAgentCard } from "#src/spaces/agentCards.ts";
 import { late } from "#src/ui/late.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
+import { automationInWords } from "./model/automationInWords.ts";
 import { refreshAutomations } from "./trackers.ts";
 import { AUTOMATIONS_PAGE, createAutomation, openAutomations } from "./model/useTrackerStore.ts";
 
@@ -55,6 +56,7 @@ export function start(): void {
       doing: "kivtracker:tool.creating",
       done: "kivtracker:tool.created",
       compactSummary: ({ name }) => text(name),
+      inWords: automationInWords,
       View: late(async () => ({
         default: (await import("./elsewhere/createdAutomation.tsx")).CreatedAutomation,
       })),

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { TRACKER, type TrackerRecord, type TrackerRequest } from "#protocol/api/tracker.ts";
+import { triggerOf } from "#protocol/automations/asked.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
 import type { Confirmations } from "../automations.ts";
 import type { Tool } from "../contracts.ts";
@@ -7,7 +8,6 @@ import { ToolFailure } from "./failure.ts";
 import { explainAs } from "./resources.ts";
 
 const TIME = /^([01]?\d|2[0-3]):[0-5]\d$/;
-const DAYS = { daily: "*", weekdays: "1-5", mondays: "1" };
 
 const input = z.object({
   name: z.string().min(1).max(200),
@@ -41,12 +41,14 @@ export function createAutomationTool(
       const { agentId, workspaceId = run.options.spaceId } = run.options;
       if (!workspaceId || !agentId)
         throw new ToolFailure("host_unsupported", "Automations need an agent and a workspace.");
+      const trigger = triggerOf(times);
       const body: TrackerRequest = {
         name,
         skill_params: { instructions },
         agent_id: agentId,
         activate_on_create: true,
-        ...triggerOf(times),
+        trigger_type: trigger.type,
+        trigger_config: trigger.config,
       };
       const tracker = await requests
         .call(userId, TRACKER.CREATE(organizationId, workspaceId), { method: "POST", body, signal })
@@ -56,24 +58,6 @@ export function createAutomationTool(
       const { id, next_run_at } = tracker;
       return { success: true, data: { automation_id: id, name, next_run_at } };
     },
-  };
-}
-
-function triggerOf({
-  repeat,
-  time = "09:00",
-  cron,
-  once_at,
-}: Pick<z.infer<typeof input>, "repeat" | "time" | "cron" | "once_at">) {
-  if (once_at) return { trigger_type: "at", trigger_config: { at: once_at } };
-  const [hour, minute] = time.split(":").map(Number);
-  const repeated = repeat && (repeat === "hourly" ? "0 * * * *" : `${minute} ${hour} * * ${DAYS[repeat]}`);
-  const cron_expression = cron ?? repeated;
-  if (!cron_expression) return { trigger_type: "manual", trigger_config: {} };
-  const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
-  return {
-    trigger_type: "cron",
-    trigger_config: { cron_expression, timezone, catchup_policy: "run_once" },
   };
 }
 

@@ -72,6 +72,8 @@ function parseCronForHint(expression: string) {
   const fields = text.split(/\s+/);
   if (fields.length !== 5) return undefined;
   const [minute, hour] = [Number(fields[0]), Number(fields[1])];
+  // "0 9 1 * *" is the first of each month
+  if (fields[2] !== "*" || fields[3] !== "*") return undefined;
   const preset = Object.hasOwn(DAYS, fields[4]!) ? DAYS[fields[4] as keyof typeof DAYS] : undefined;
   const isTime = minute >= 0 && minute <= 59 && hour >= 0 && hour <= 23;
   return preset && isTime ? { preset, at: clockTime(hour, minute) } : undefined;

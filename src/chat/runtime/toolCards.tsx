@@ -22,6 +22,8 @@ export interface ToolCardDefinition {
     input: Readonly<Record<string, unknown>>,
     data: Readonly<Record<string, unknown>>,
   ) => string | undefined;
+  /** The arguments as people read them before they allow the call: what each is, and what it says. */
+  inWords?: (input: Readonly<Record<string, unknown>>) => Readonly<Record<string, unknown>>;
   /** Its subject is a command or a sentence, which needs no name before it. */
   speaksForItself?: boolean;
   /** What a press on the step opens, which may load late. Without one: arguments and result as they are. */

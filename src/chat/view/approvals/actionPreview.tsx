@@ -4,6 +4,7 @@ import { useTranslation } from "react-i18next";
 import { RESOURCE_CARD } from "#protocol/api/resource.ts";
 import { isRecord, text } from "#src/bridge/values.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
+import { getToolCardDefinition } from "#src/chat/runtime/toolCards.tsx";
 import type { ApprovalActionRequest } from "#src/chat/runtime/types.ts";
 import { apiService } from "#src/services/api.ts";
 import { Code } from "#src/ui/code.tsx";
@@ -110,6 +111,8 @@ export function ActionPreview({ toolName, input, showPath, replaces }: ActionPre
     const isDeck = rest["format"] === "pptx" || rest["format"] === "png";
     return <Arguments input={{ [isDeck ? "slide_id" : "exported_id"]: id, ...rest }} labels={LABELS} />;
   }
+  const words = getToolCardDefinition(toolName)?.inWords?.(input);
+  if (words) return <Arguments input={words} />;
   if (!path || !FILE_TOOLS.includes(toolName))
     return <Arguments input={input} labels={LABELLED.includes(toolName) ? LABELS : {}} />;
   return (
