@@ -28,11 +28,14 @@ export function AgentProfile({ agent }: { agent: Agent }) {
   return (
     <>
       <AgentHeader {...props} />
-      <div className="@container min-h-0 flex-1 overflow-y-auto">
-        <div className="mx-auto grid max-w-[1120px] items-start gap-5 p-6 @3xl:grid-cols-[minmax(0,1fr)_320px] @3xl:px-10">
-          <Column column="main" {...props} />
-          <Column column="side" {...props} />
-        </div>
+      <div className="@container min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
+        {/* all at once: one after another they would push each other down */}
+        <LateParts>
+          <div className="mx-auto grid max-w-[1120px] items-start gap-5 p-6 @3xl:grid-cols-[minmax(0,1fr)_320px] @3xl:px-10">
+            <Column column="main" {...props} />
+            <Column column="side" {...props} />
+          </div>
+        </LateParts>
       </div>
     </>
   );
@@ -44,9 +47,7 @@ function Column({ column, ...props }: AgentCardProps & Pick<AgentCard, "column">
     <div className="flex min-w-0 flex-col gap-5">
       {cards.map(({ id, Card }) => (
         <PanelErrorBoundary key={id} name={id}>
-          <LateParts>
-            <Card {...props} />
-          </LateParts>
+          <Card {...props} />
         </PanelErrorBoundary>
       ))}
     </div>
