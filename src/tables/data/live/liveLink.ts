@@ -210,13 +210,14 @@ export function openLiveLink({
     if (preflight?.collab_mode !== "records") return;
     if (isAwayTooLong || status === CollabStatus.EDITS_REFUSED) return void leave({ forGood: false });
     const isLevel = status === CollabStatus.SYNCED;
+    // also for whom requests still answer: the document may have been open here since before the others wrote
+    if (isOnline && isAway) void comeTogether(ydoc);
+    isAway = !isOnline;
     if (isLevel && !isLeaving && table?.document !== ydoc) takeOver();
     if (!table) return;
     listener.onStatus(isOnline);
     onUnsent(lease.provider.mustStayOpen());
     if (!isOnline) offline ??= { writes: [...unconfirmed], fields: look().fields };
-    if (isOnline && isAway) void comeTogether(ydoc);
-    isAway = !isOnline;
     if (isLevel && !lease.provider.hasUnsyncedEdits()) confirmed();
   }
 
