@@ -8,6 +8,17 @@ export function HorizontalBar() {
   const place = useRef<HTMLDivElement>(null);
   const bar = useRef<HTMLDivElement>(null);
   const [isNeeded, setIsNeeded] = useState(false);
+  /** Of the grid; views without columns have none. */
+  const [scroller, setScroller] = useState<Element | null>(null);
+
+  useEffect(() => {
+    const table = place.current!.parentElement!;
+    const find = () => setScroller(table.querySelector("[data-grid-scroller]"));
+    const changes = new MutationObserver(find);
+    changes.observe(table, { childList: true, subtree: true });
+    find();
+    return () => changes.disconnect();
+  }, []);
 
   useEffect(() => {
     const edge = new IntersectionObserver(([entry]) => {
@@ -19,7 +30,6 @@ export function HorizontalBar() {
   }, []);
 
   useEffect(() => {
-    const scroller = place.current!.parentElement!.querySelector("[data-grid-scroller]");
     if (!isNeeded || !scroller || !bar.current) return undefined;
     const own = bar.current;
     const listening = new AbortController();
@@ -33,11 +43,11 @@ export function HorizontalBar() {
     own.addEventListener("pointerenter", follow, options);
     own.addEventListener("scroll", () => (scroller.scrollLeft = own.scrollLeft), options);
     return () => listening.abort();
-  }, [isNeeded]);
+  }, [isNeeded, scroller]);
 
   return (
     <div ref={place} aria-hidden className="pointer-events-none absolute inset-0 flex flex-col justify-end">
-      {isNeeded && (
+      {isNeeded && scroller && (
         <div ref={bar} className="pointer-events-auto sticky bottom-0 shrink-0 overflow-x-auto bg-surface">
           <div className="h-px" />
         </div>
