@@ -58,3 +58,11 @@ test("choices are found by what they are called, and so is none of them", () => 
   fireEvent.click(screen.getByRole("option"));
   expect(latest).toHaveBeenLastCalledWith("");
 });
+
+test("whoever closes the panel right after the last letter has typed all of it", () => {
+  render(<Condition field={{ field_type: "text" }} start="" />);
+  const field = screen.getByRole("textbox");
+  fireEvent.change(field, { target: { value: "boat" } });
+  fireEvent.keyDown(field, { key: "Escape" });
+  expect(latest).toHaveBeenLastCalledWith("boat");
+});

@@ -164,6 +164,10 @@ function DebouncedFilterInput({ value, normalize = String, onSettled, ...rest }:
         isComposing.current = false;
         pause.current = setTimeout(settle, PAUSE_MS, currentTarget.value);
       }}
+      // by which people close the panel to see what it has found
+      onKeyDown={({ key }) => {
+        if (key === "Escape" && typed !== null && !isComposing.current) settle(typed);
+      }}
       onBlur={() => {
         isComposing.current = false;
         if (typed !== null) settle(typed);
