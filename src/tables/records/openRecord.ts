@@ -6,8 +6,8 @@ import type { NewRecord, RecordPlace, TableSurface } from "#src/tables/data/type
 import { perSurface } from "./perSurface.ts";
 
 /**
- * What a surface shows over its rows, by its `RecordFormDialogHost`: a record whole, or the form for a new one, and over these
- * the records of other tables to which links lead.
+ * What a surface shows over its rows, by its `RecordFormDialogHost`: a record whole, or the form for a new one, and over
+ * these the records of other tables to which links lead.
  */
 
 export type OpenRecord =

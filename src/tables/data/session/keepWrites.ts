@@ -68,12 +68,20 @@ export function keepWrites({ tableId, store, pending }: OpenSession) {
     for (const { id: left, tableId: of } of await listKeptWrites()) {
       if (of !== tableId || awaited.has(left)) continue;
       awaited.add(left);
-      takeFrom(left).catch(warn);
+      // it may write again, and end another time
+      void takeFrom(left)
+        .catch(warn)
+        .finally(() => awaited.delete(left));
     }
   }
 
   const endings = [
-    pending.subscribe(() => (timer ??= setTimeout(() => void keep(), pause))),
+    pending.subscribe(() => {
+      if (pending.count > 0 || !isKept) return void (timer ??= setTimeout(() => void keep(), pause));
+      // sent again by a later window, it would take the place of what others have written since
+      clearTimeout(timer);
+      void keep();
+    }),
     store.subscribe(({ status }, before) => {
       if (status === "ready" && before.status !== status) takeLeft().catch(warn);
     }),

@@ -3,8 +3,10 @@ import type { GridProps } from "../engine/types.ts";
 import { GridCore } from "./core.ts";
 import { GridPointer } from "./pointer.ts";
 
-/** Two groups of three and two rows below a header of 36 px: each has a header of 36 px, and a line that adds a row. */
-/** `grown`: how high the active cell is. */
+/**
+ * Two groups of three and two rows below a header of 36 px: each has a header of 36 px, and a line that adds a row.
+ * `grown`: how high the active cell is.
+ */
 function openGrid(cell: [column: number, row: number], grown = 32) {
   const nothing = () => undefined;
   const onFill = vi.fn();
