@@ -167,7 +167,7 @@ async function openWindowsOrSayWhy(browser: string, starting: Promise<Programs>)
 
 function printAddress(programs: Programs) {
   console.log(`Norvane is open at ${launchAddress(programs)}`);
-  console.log("This address works once. Run `npm start` again for another one, Ctrl+C ends Norvane.");
+  console.log("This address works once. The same command again gives another one, Ctrl+C ends Norvane.");
 }
 
 function leaveTo(running: Shown): never {

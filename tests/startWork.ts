@@ -56,10 +56,12 @@ export async function startWork(
   const workingDir = join(test.dataDir, "work");
   mkdirSync(workingDir);
   for (const [name, content] of Object.entries(files)) writeFileSync(join(workingDir, name), content);
-  await grantsIn(test.dataDir).allowFolder(
-    { accountId: test.person.id, organizationId: test.organizationId },
-    workingDir,
-  );
+  const allow = (folder: string) =>
+    grantsIn(test.dataDir).allowFolder(
+      { accountId: test.person.id, organizationId: test.organizationId },
+      folder,
+    );
+  await allow(workingDir);
   const page = test.openPage();
   await page.ask.watchSession(test.sessionId);
 
@@ -75,5 +77,5 @@ export async function startWork(
     });
     return actions.map(({ tool_name }) => tool_name);
   };
-  return { test, page, workingDir, approve };
+  return { test, page, workingDir, allow, approve };
 }

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { readdir, realpath, rm, stat } from "node:fs/promises";
+import { readdir, realpath, rename, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type {
   CheckpointCommit,
@@ -7,7 +7,7 @@ import type {
   CheckpointOperations,
   CheckpointPolicy,
 } from "#protocol/host/checkpoint.ts";
-import { attempt } from "../core/failure.ts";
+import { attempt, errorCode } from "../core/failure.ts";
 import { createQueues } from "../core/queue.ts";
 import {
   compareStates,
@@ -44,6 +44,8 @@ export interface Contents {
   sizes(folder: string, blobs: readonly string[]): Promise<Map<string, number>>;
   read(folder: string, blobs: readonly string[]): Promise<Map<string, Buffer>>;
   summarize(folder: string, changes: readonly FileChange[]): Promise<CheckpointFileSummary[]>;
+  /** Takes along what was kept of a folder that has moved. False where its new place has states of its own. */
+  follow(from: string, to: string): Promise<boolean>;
 }
 
 /**
@@ -73,8 +75,12 @@ export function createCheckpoints(root: string, dataDir: string): Checkpoints {
     return {
       folder: real,
       ownData: await realpath(dataDir),
-      repository: join(root, createHash("sha256").update(real).digest("hex").slice(0, 32)),
+      repository: repositoryOf(real),
     };
+  }
+
+  function repositoryOf(realFolder: string): string {
+    return join(root, createHash("sha256").update(realFolder).digest("hex").slice(0, 32));
   }
 
   return {
@@ -147,6 +153,16 @@ export function createCheckpoints(root: string, dataDir: string): Checkpoints {
       sizes: (folder, blobs) => beside(folder, (at) => sizesOf(createGit(at), blobs)),
       read: (folder, blobs) => beside(folder, (at) => readBlobs(createGit(at), blobs)),
       summarize: (folder, changes) => beside(folder, (at) => summarizeChanges(at, changes)),
+      async follow(from, to) {
+        const { repository } = await locate(to);
+        return enqueue(repository, () =>
+          rename(repositoryOf(from), repository).then(
+            () => true,
+            // gone already, with another conversation or person
+            (error) => errorCode(error) === "ENOENT",
+          ),
+        );
+      },
     },
 
     diskUsage: (folder) => on(folder, async (_git, { repository }) => ({ bytes: await sizeOf(repository) })),

@@ -161,6 +161,12 @@ export interface TimelineOperations {
     organizationId: string;
     messageId?: string;
   }): Promise<TimelineAnswer<{ session: { id: string } }>>;
+  /** What agents did in a folder that is missing goes back from now on where the person has found it. */
+  followFolder(request: {
+    organizationId: string;
+    from: string;
+    to: string;
+  }): Promise<TimelineAnswer<object>>;
   /** What the turn of this message did to files, for the page of changes. */
   readTurnChanges(request: SessionAt & { messageId: string }): Promise<TurnFileChange[]>;
 }

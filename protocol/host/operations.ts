@@ -58,6 +58,7 @@ export const OPERATIONS = {
     rewindSession: "call",
     undoRewind: "call",
     forkLocalSession: "call",
+    followFolder: "call",
     readTurnChanges: "secret",
     readMadePicture: "secret",
     readSubagentSession: "call",

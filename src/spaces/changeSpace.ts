@@ -27,9 +27,14 @@ export async function relocateSpace(spaceId: string): Promise<boolean> {
   // a folder that was renamed lies beside where it was
   const folder = await chooseWorkFolder(before);
   if (!folder) return false;
-  await updateSpace(spaceId, { working_dir: folder.path, working_dir_type: folder.type });
   const found = before && (await norvane()?.fileSystem?.pathExists?.(before));
-  if (found && found.success && !found.exists) await followMovedFolder(before, folder.path);
+  const hasMoved = found && found.success && !found.exists;
+  const organizationId = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId)?.organization_id;
+  // first, as agents begin a history of their own there as soon as the workspace is
+  if (hasMoved && organizationId)
+    await norvane()?.agentEngine?.followFolder?.({ organizationId, from: before, to: folder.path });
+  await updateSpace(spaceId, { working_dir: folder.path, working_dir_type: folder.type });
+  if (hasMoved) await followMovedFolder(before, folder.path);
   return true;
 }
 

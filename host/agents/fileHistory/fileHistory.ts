@@ -5,13 +5,13 @@ import type { TurnSummary } from "#protocol/agent/timeline.ts";
 import type { Checkpoints } from "../../checkpoints/checkpoints.ts";
 import { isSameFile } from "../../checkpoints/contents.ts";
 import { messageOf } from "../../core/failure.ts";
-import { isInside, realPath } from "../../core/files.ts";
+import { isFolder, isInside, realPath } from "../../core/files.ts";
 import { onWritten } from "../../files/written.ts";
 import type { RunRef, TurnFiles } from "../contracts.ts";
 import { rootOf } from "../lineage.ts";
 import { canBringBack } from "./canBringBack.ts";
 import { createFolderStates, type StateAt } from "./folderStates.ts";
-import { addStep, type FileStep, readSteps, type StepChange } from "./steps.ts";
+import { addStep, type FileStep, moveSteps, readSteps, type SessionOwner, type StepChange } from "./steps.ts";
 
 /** What a call may change of an opened folder: files and folders that it names, or anything. */
 export interface Stake {
@@ -105,6 +105,13 @@ export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
     add: (session: RunRef["session"], step: FileStep) => addStep(accounts, session, step),
     summarize,
     contents,
+
+    /** The person has shown where a folder lies that was missing. */
+    async followFolder(owner: SessionOwner, from: string, to: string) {
+      const [before, after] = await Promise.all([realPath(from), realPath(to)]);
+      if ((await isFolder(before)) || !(await contents.follow(before, after))) return;
+      await moveSteps(accounts, owner, before, after);
+    },
   };
 
   /** What calls did that have ended is noted. */

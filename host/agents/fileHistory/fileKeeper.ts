@@ -27,6 +27,7 @@ export function createFileKeeper({ history, grants, allowances }: FileKeeperOpti
   return {
     steps: history.steps,
     add: history.add,
+    followFolder: history.followFolder,
 
     async plan(session, steps, { unsaved = [], leave = [] }) {
       const folders = [...new Set(steps.map(({ folder }) => folder))];

@@ -1,5 +1,5 @@
-import { mkdir } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdir, readdir } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import type { LeftReason } from "#protocol/agent/timeline.ts";
 import type { FileChange } from "../../checkpoints/contents.ts";
 import type { Contents } from "../../checkpoints/checkpoints.ts";
@@ -34,6 +34,8 @@ interface EarlierLine extends Omit<FileStep, "changes"> {
   after?: string;
 }
 
+export type SessionOwner = Omit<SessionRef, "sessionId">;
+
 /** In the folder of its conversation. */
 export const FILE_HISTORY = "file-history.jsonl";
 
@@ -50,6 +52,18 @@ export async function copySteps(accounts: string, from: SessionRef, to: SessionR
   if (copied.length === 0) return;
   await mkdir(sessionFolder(accounts, to), { recursive: true, mode: 0o700 });
   await writeAtomically(fileOf(accounts, to), copied.join("\n"), 0o600);
+}
+
+/** What was done in a folder that has moved counts for its new place, in all conversations of this person. */
+export async function moveSteps(accounts: string, owner: SessionOwner, from: string, to: string) {
+  const sessions = dirname(sessionFolder(accounts, { ...owner, sessionId: "any" }));
+  for (const name of await readdir(sessions).catch(() => [])) {
+    const file = join(sessions, name, FILE_HISTORY);
+    const lines = await readLines<FileStep | EarlierLine>(file);
+    if (lines.every(({ folder }) => folder !== from)) continue;
+    const moved = lines.map((line) => JSON.stringify(line.folder === from ? { ...line, folder: to } : line));
+    await writeAtomically(file, moved.join("\n"), 0o600);
+  }
 }
 
 /** In their order. */

@@ -28,6 +28,12 @@ export function createTimelineOperations(
       answer(async () => ({
         session: { id: await rewinds.fork(await refOf(organizationId, sourceSessionId), messageId) },
       })),
+    followFolder: ({ organizationId, from, to }) =>
+      answer(async () => {
+        const { userId } = await refOf(organizationId, "");
+        await rewinds.followFolder({ userId, organizationId }, from, to);
+        return {};
+      }),
     readTurnChanges: async ({ sessionId, organizationId, messageId }) =>
       rewinds.readTurn(await refOf(organizationId, sessionId), messageId),
   };

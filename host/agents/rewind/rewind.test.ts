@@ -104,6 +104,19 @@ it("who has signed out and in again still sees what a turn did to files, and tak
   expect(read("a.txt")).toBe("a");
 });
 
+it("what an agent did in a folder that was renamed since goes back at its new place", async () => {
+  await open({ "a.txt": "a" });
+  const target = await say("echo agent > a.txt");
+  const [from, to] = [work.workingDir, `${work.workingDir} renamed`];
+  renameSync(from, to);
+  await work.allow(to);
+  ok(await page().ask.followFolder({ organizationId: test.organizationId, from, to }));
+  const seen = await preview(target);
+  expect(seen.files).toMatchObject([{ path: join(to, "a.txt"), change: "restored" }]);
+  ok(await rewind(seen, target));
+  expect(readFileSync(join(to, "a.txt"), "utf8")).toBe("a");
+});
+
 it("takes back words and files, never what the person has changed, and undoes it all", async () => {
   const { read, save } = await open({ "a.txt": "a", "b.txt": "b", "c.txt": "c", ".gitignore": "" });
   await say("echo first > first.txt");

@@ -62,6 +62,7 @@ export function createRewinds(around: Surroundings) {
   return {
     settle,
     close: () => clearInterval(timer),
+    followFolder: files.followFolder,
 
     async preview(session: SessionRef, request: Request<"previewRewind">): Promise<RewindPreview> {
       const { messageId, keep, unsaved = [] } = request;
