@@ -2,6 +2,7 @@ import { useTranslation } from "react-i18next";
 import { useState } from "react";
 import { cx } from "#src/ui/className.ts";
 import { toLocalFileUrl } from "../localFileUrl.ts";
+import { resolvePreviewKind } from "../previewKinds.ts";
 import type { FilePreviewProps } from "./registry.ts";
 
 export type MediaKind = "image" | "video" | "audio";
@@ -22,12 +23,15 @@ export function MediaView({ kind, address, name, isInDark = false, className }: 
   const [failed, setFailed] = useState<string>();
   const onError = () => setFailed(address);
   if (failed === address) {
-    const texts = {
-      image: () => t("preview.imageLoadFailed", "图片加载失败"),
-      video: () => t("attachment.videoLoadFailed", "视频加载失败"),
-      audio: () => t("preview.typeUnsupported", "暂不支持预览此类型文件"),
-    };
-    return <p className="m-auto p-4 text-muted">{texts[kind]()}</p>;
+    // photographs of phones and old films are whole, but no browser shows them
+    const isShown = resolvePreviewKind({ filename: name })?.previewKind === kind;
+    const text =
+      !isShown || kind === "audio"
+        ? t("preview.typeUnsupported", "暂不支持预览此类型文件")
+        : kind === "image"
+          ? t("preview.imageLoadFailed", "图片加载失败")
+          : t("attachment.videoLoadFailed", "视频加载失败");
+    return <p className="m-auto p-4 text-muted">{text}</p>;
   }
   return (
     <div
