@@ -83,6 +83,33 @@ test("model, effort and permissions hold in both windows, and a model that is go
   expect(lastRequest().model).toBe("scripted");
 });
 
+test("what is chosen for a new task in one window holds for no other one", async ({
+  demo,
+  page,
+  context,
+}) => {
+  const removal = await connectThinker(demo);
+  demo.models.play(() => [{ text: "Good." }]);
+  await open(page, demo);
+  const other = await context.newPage();
+  await open(other, demo);
+  await choose(page, permissions(page), "Allow everything");
+  await press(page, "Allow everything");
+  await choose(page, modelChoice(page), "Thinker");
+  await expect(permissions(page)).toHaveText("Allow everything");
+  await composer(page).fill("Mine");
+  await expect(permissions(other)).toHaveText("Always ask");
+  await expect(modelChoice(other)).toHaveText("scripted");
+  await composer(other).fill("Hello");
+  await composer(other).press("Enter");
+  await expect(other.getByText("Good.")).toBeVisible();
+  await expect(permissions(other)).toHaveText("Always ask");
+  await inFront(page);
+  await expect(permissions(page)).toHaveText("Allow everything");
+  await expect(modelChoice(page)).toHaveText("Thinker");
+  await ask(demo, "DELETE", removal);
+});
+
 test("an agent made in a conversation answers there from the next message on, and another can take over", async ({
   demo,
   page,

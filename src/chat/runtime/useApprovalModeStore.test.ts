@@ -51,13 +51,16 @@ test("a fork is as free as its conversation, but never has full access", async (
   expect(APPROVAL_MODES.map((mode) => modeOf(`fork, ${mode}`))).toEqual(["always_ask", "auto", "always_ask"]);
 });
 
-test("a conversation that another window has bound is bound here, too", async () => {
+test("a conversation that another window has bound is bound here, too, and its new task frees none here", async () => {
   hostAnswers({ success: true, applied: true });
   await setConversationApprovalMode("s", "full_access");
-  const newValue = JSON.stringify({ state: { bySessionId: { t: "anything" }, newTask: "auto" }, version: 1 });
+  const newValue = JSON.stringify({
+    state: { bySessionId: { t: "anything" }, nextTask: "auto" },
+    version: 1,
+  });
   localStorage.setItem(KEY, newValue);
   window.dispatchEvent(new StorageEvent("storage", { key: KEY, newValue }));
-  expect([modeOf("s"), modeOf("t"), modeOf(null)]).toEqual(["always_ask", "always_ask", "auto"]);
+  expect([modeOf("s"), modeOf("t"), modeOf(null)]).toEqual(["always_ask", "always_ask", "always_ask"]);
 });
 
 test("workspace and organisation bind every mode", () => {

@@ -10,7 +10,7 @@ import { registerStoreReset } from "#src/services/resets.ts";
 interface ApprovalModeState {
   /** Where nobody has chosen, agents always ask. */
   bySessionId: ById<ApprovalMode>;
-  /** Of the new task that is being written. */
+  /** Of the new task that is being written in this window; each begins one of its own. */
   newTask: ApprovalMode;
   /** Of the one after it. Never full access, which is for one conversation alone. */
   nextTask: Exclude<ApprovalMode, "full_access">;
@@ -19,20 +19,24 @@ interface ApprovalModeState {
 export const useApprovalModeStore = create<ApprovalModeState>()(
   persist(
     (): ApprovalModeState => ({ bySessionId: {}, newTask: "always_ask", nextTask: "always_ask" }),
-    withPersistSafety<ApprovalModeState>({
+    withPersistSafety<ApprovalModeState, Omit<ApprovalModeState, "newTask">>({
       name: PERSIST_KEYS.approvalModes,
       version: 1,
-      merge(kept, initial) {
-        const { bySessionId = {}, newTask, nextTask } = (kept ?? {}) as Partial<ApprovalModeState>;
+      partialize: ({ bySessionId, nextTask }) => ({ bySessionId, nextTask }),
+      merge(kept, { newTask }) {
+        const { bySessionId = {}, nextTask } = (kept ?? {}) as Partial<ApprovalModeState>;
         return {
           bySessionId: keepEntries(bySessionId, (_id, mode) => isMode(mode)),
-          newTask: isMode(newTask) ? newTask : initial.newTask,
-          nextTask: (nextTask ?? newTask) === "auto" ? "auto" : initial.nextTask,
+          newTask,
+          nextTask: nextTask === "auto" ? "auto" : "always_ask",
         };
       },
     }),
   ),
 );
+
+const beginNext = () => useApprovalModeStore.setState(({ nextTask }) => ({ newTask: nextTask }));
+beginNext();
 
 registerStoreReset("approval-modes", useApprovalModeStore);
 
@@ -69,9 +73,8 @@ export function chooseNewTaskMode(newTask: ApprovalMode): void {
  * A new conversation goes on as its task began, and so does the next task; after full access, as before it was chosen.
  */
 export function handApprovalModeOver(sessionId: string): void {
-  const { newTask, nextTask } = useApprovalModeStore.getState();
-  keepMode(sessionId, newTask);
-  useApprovalModeStore.setState({ newTask: nextTask });
+  keepMode(sessionId, useApprovalModeStore.getState().newTask);
+  beginNext();
 }
 
 /** A fork goes on as freely as its conversation; full access is for that one alone. */

@@ -1,9 +1,10 @@
 import { create } from "zustand";
-import { persist } from "zustand/middleware";
+import { createJSONStorage, persist } from "zustand/middleware";
 import type { DraftMessage } from "#src/chat/runtime/types.ts";
 import { type ById, without } from "#src/services/byId.ts";
-import { PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
+import { PERSIST_KEYS, shareBetweenWindows, withPersistSafety } from "#src/services/persist.ts";
 import { registerResetAction, registerStoreReset } from "#src/services/resets.ts";
+import { windowNumber } from "#src/services/windowNumber.ts";
 import { draftScopeKey } from "#src/shell/conversationScopes.ts";
 
 /** What a draft is made for, as far as it is known. */
@@ -48,20 +49,19 @@ export const useDraftMessageStore = create<DraftMessageState>()(
     withPersistSafety<DraftMessageState, Pick<DraftMessageState, "draftMessages">>({
       name: PERSIST_KEYS.chatDrafts,
       version: 1,
+      // each window begins a new task of its own, and what was chosen for the first one's outlasts a restart
+      storage: createJSONStorage(() => (windowNumber() > 1 ? sessionStorage : localStorage)),
       partialize: ({ draftMessages }) => ({ draftMessages }),
     }),
   ),
 );
 
 registerStoreReset("draft-messages", useDraftMessageStore);
+// one of conversations alone has the first one's
+shareBetweenWindows(useDraftMessageStore);
 registerResetAction("draft-messages", "spaceGone", (spaceId) =>
   useDraftMessageStore.getState().forgetDraftMessage(draftScopeKey(spaceId)),
 );
-
-// a draft that became a session in another window must not lead this one's next task into that session
-window.addEventListener("storage", ({ key, newValue }) => {
-  if (key === PERSIST_KEYS.chatDrafts && newValue) void useDraftMessageStore.persist.rehydrate();
-});
 
 const hasAll = (draft: DraftMessage, context: DraftContext) =>
   Object.keys(context).every((name) => draft[name as keyof DraftContext] !== undefined);
