@@ -47,6 +47,7 @@ export function SpeakerView({
 
   const { pages } = presentation;
   const page = pages[index];
+  const notes = page?.remark?.trim();
   return createPortal(
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- its buttons are within
     <div className="kivslide-speaker" style={style} onMouseDown={keepFocus}>
@@ -59,8 +60,8 @@ export function SpeakerView({
           {next ? <FittedPage page={next} presentation={presentation} /> : <p>{t("slideshow.endTitle")}</p>}
         </div>
         <h2>{t("property.remark", "备注")}</h2>
-        <p className="kivslide-speaker-notes">
-          {page?.remark?.trim() || t("speaker.noNotes", "此页没有备注")}
+        <p className="kivslide-speaker-notes" data-empty={!notes || undefined}>
+          {notes || t("speaker.noNotes", "此页没有备注")}
         </p>
       </aside>
       <footer>
