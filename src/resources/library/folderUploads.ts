@@ -4,13 +4,14 @@ import { fileOfEntry } from "#src/services/droppedEntries.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
+import { labelled } from "#src/services/phrases.ts";
 import { useUploadQueueStore } from "#src/services/uploadQueue.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { toast } from "#src/ui/toast.tsx";
 import type { FolderTarget } from "../place.ts";
 import { tellLists } from "../serverChanges.ts";
 import { chosenFolder, countIn, droppedFolder, type LocalFolder } from "./localFolder.ts";
-import { type UploadEnd, uploadFiles } from "./uploads.ts";
+import { type Upload, uploadFiles, whenUploaded } from "./uploads.ts";
 
 /** Folders of this computer become folders of a library, with all that lies in them. */
 
@@ -30,7 +31,7 @@ export async function uploadDropped(transfer: DataTransfer, target: FolderTarget
   const pictures = items.flatMap((item, index) => (entries[index] ? [] : (item.getAsFile() ?? [])));
   try {
     const files = entries.filter((entry) => entry?.isFile) as FileSystemFileEntry[];
-    void uploadFiles([...pictures, ...(await Promise.all(files.map(fileOfEntry)))], target);
+    uploadFiles([...pictures, ...(await Promise.all(files.map(fileOfEntry)))], target);
     for (const entry of entries)
       if (entry?.isDirectory)
         await uploadFolder(await droppedFolder(entry as FileSystemDirectoryEntry), target);
@@ -51,7 +52,7 @@ async function uploadFolder(folder: LocalFolder, target: FolderTarget): Promise<
     return;
   }
   try {
-    const uploads = new Array<Promise<UploadEnd[]>>();
+    const uploads = new Array<Upload>();
     let lost = 0;
     const make = async ({ name, files, folders }: LocalFolder, parentId: string | null): Promise<string> => {
       const { organizationId, spaceId } = target;
@@ -59,7 +60,7 @@ async function uploadFolder(folder: LocalFolder, target: FolderTarget): Promise<
       const body = { ...place, name, icon: "📁", parent_id: parentId };
       const { id } = await apiService.call(COLLECTION.CREATE, { body });
       tellLists();
-      uploads.push(uploadFiles(files, { ...target, collectionId: id }));
+      uploads.push(...uploadFiles(files, { ...target, collectionId: id }));
       for (const each of folders)
         try {
           if (isSameAccount()) await make(each, id);
@@ -71,8 +72,8 @@ async function uploadFolder(folder: LocalFolder, target: FolderTarget): Promise<
       return id;
     };
     const id = await make(folder, target.collectionId);
-    const ends = (await Promise.all(uploads)).flat();
-    if (isSameAccount()) await tellEnd(folder.name, id, ends, { skipped: hidden, lost });
+    await whenUploaded(uploads);
+    if (isSameAccount()) await tellEnd(folder.name, id, uploads, { hidden, lost });
   } catch (error) {
     log.warn("a folder was not uploaded:", error);
     if (isSameAccount()) tellFailure(error);
@@ -83,21 +84,27 @@ async function uploadFolder(folder: LocalFolder, target: FolderTarget): Promise<
 async function tellEnd(
   folderName: string,
   id: string,
-  ends: readonly UploadEnd[],
-  { skipped, lost }: { skipped: number; lost: number },
+  uploads: readonly Upload[],
+  { hidden, lost }: { hidden: number; lost: number },
 ) {
   const { t } = i18n;
-  const success = ends.filter(({ isDone }) => isDone).length;
-  const counts = { folderName, success, failed: ends.length - success + lost, skipped };
+  const countOf = (end: Upload["end"]) => uploads.filter((upload) => upload.end === end).length;
+  const [success, failed, cancelled] = [countOf("done"), countOf("failed") + lost, countOf("cancelled")];
+  const counts = { folderName, success, failed, skipped: hidden + cancelled };
   log.info("a folder was uploaded", counts);
   if (success === 0) {
+    const { tasks, removeTask } = useUploadQueueStore.getState();
+    const reason = tasks.find((task) => task.error && uploads.some((upload) => upload.id === task.id))?.error;
     // nobody can try again what has no folder any more
-    for (const { id } of ends) useUploadQueueStore.getState().removeTask(id);
-    await apiService.call(COLLECTION.DELETE(id), { method: "DELETE" });
+    for (const upload of uploads) removeTask(upload.id);
+    const { trashed } = await apiService.call(COLLECTION.DELETE(id), { method: "DELETE" });
+    // somebody has put something else into it meanwhile
+    if (trashed > 0) await apiService.call(COLLECTION.RESTORE(id), { method: "POST" });
     tellLists();
+    if (failed === 0) return;
     const key = "context:home.assetBrowser.importFolderFailedDesc";
     const text = t(key, "{{failed}} 个文件上传失败，已跳过 {{skipped}} 个", counts);
-    toast.error(text, { title: whatFailed() });
+    toast.error(reason ? labelled(text, reason) : text, { title: whatFailed() });
     return;
   }
   const summary = t(

@@ -64,7 +64,7 @@ export function NewMenu({ place, target, onNewFolder }: NewMenuProps) {
   ];
   return (
     <>
-      <FileChoice inputRef={files} onChoose={(chosen) => void uploadFiles(chosen, target)} />
+      <FileChoice inputRef={files} onChoose={(chosen) => uploadFiles(chosen, target)} />
       <FileChoice inputRef={folder} isFolder onChoose={(chosen) => void importFolder(chosen, target)} />
       <FileChoice
         inputRef={imported}

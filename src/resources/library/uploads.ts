@@ -22,18 +22,16 @@ import { tellLists } from "../serverChanges.ts";
 const log = createLogger("LibraryUploads");
 const AT_ONCE = 4;
 
-interface Upload {
+export interface Upload {
+  /** In the queue. */
   id: string;
   file: File;
   target: FolderTarget;
-  /** Hears how the first try has ended. */
-  tell(isDone: boolean): void;
-}
-
-export interface UploadEnd {
-  /** In the queue. */
-  id: string;
-  isDone: boolean;
+  /** How the latest try has ended; nothing while it is under way. */
+  end: "done" | "failed" | "cancelled" | null;
+  /** Waits for that end. */
+  ended: Promise<void>;
+  hasEnded(end: "done" | "failed" | "cancelled"): void;
 }
 
 let waiting: Upload[] = [];
@@ -46,39 +44,57 @@ registerResetAction("library-uploads", "reset", () => {
 
 const queue = () => useUploadQueueStore.getState();
 
-/** Answers once each of them has arrived or failed. */
-export function uploadFiles(files: readonly File[], target: FolderTarget): Promise<UploadEnd[]> {
-  const ends = files.map((file) => {
-    const id = newId();
-    const { promise, resolve } = Promise.withResolvers<UploadEnd>();
-    const upload: Upload = { id, file, target, tell: (isDone) => resolve({ id, isDone }) };
+export function uploadFiles(files: readonly File[], target: FolderTarget): Upload[] {
+  const uploads = files.map((file) => {
+    const upload: Upload = { id: newId(), file, target, ...newTry() };
     queue().addTask({ id: upload.id, fileName: file.name, fileSize: file.size });
     queue().registerRetryCallback(upload.id, () => {
-      offerCancel(upload);
-      waiting.push(upload);
+      Object.assign(upload, newTry());
+      line(upload);
       startNext();
     });
-    offerCancel(upload);
-    waiting.push(upload);
-    return promise;
+    line(upload);
+    return upload;
   });
   startNext();
-  return Promise.all(ends);
+  return uploads;
 }
 
-function offerCancel({ id, tell }: Upload): void {
+/** Answers once none of them is on its way, those included that people have tried again meanwhile. */
+export async function whenUploaded(uploads: readonly Upload[]): Promise<void> {
+  while (uploads.some(({ end }) => end === null)) await Promise.all(uploads.map(({ ended }) => ended));
+}
+
+function newTry(): Pick<Upload, "end" | "ended" | "hasEnded"> {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  return {
+    end: null,
+    ended: promise,
+    hasEnded(end) {
+      this.end = end;
+      resolve();
+    },
+  };
+}
+
+function line(upload: Upload): void {
+  const { id } = upload;
   queue().registerCancelCallback(id, () => {
-    waiting = waiting.filter((other) => other.id !== id);
-    running.get(id)?.abort();
-    tell(false);
+    const isWaiting = waiting.includes(upload);
+    waiting = waiting.filter((other) => other !== upload);
+    // one that is under way may arrive all the same
+    if (isWaiting) upload.hasEnded("cancelled");
+    else running.get(id)?.abort();
   });
+  waiting.push(upload);
 }
 
 function startNext(): void {
   while (running.size < AT_ONCE && waiting.length > 0) void run(waiting.shift()!);
 }
 
-async function run({ id, file, target, tell }: Upload): Promise<void> {
+async function run(upload: Upload): Promise<void> {
+  const { id, file, target } = upload;
   const controller = new AbortController();
   running.set(id, controller);
   queue().updateTask(id, { status: "uploading" });
@@ -98,12 +114,13 @@ async function run({ id, file, target, tell }: Upload): Promise<void> {
       { body },
     );
     queue().updateTask(id, { status: "completed", progress: 1 });
-    tell(true);
+    upload.hasEnded("done");
     tellLists();
   } catch (error) {
-    if (error instanceof UploadCancelledError) queue().updateTask(id, { status: "cancelled" });
+    const isCancelled = error instanceof UploadCancelledError;
+    if (isCancelled) queue().updateTask(id, { status: "cancelled" });
     else fail(id, target, error);
-    tell(false);
+    upload.hasEnded(isCancelled ? "cancelled" : "failed");
   }
   running.delete(id);
   startNext();
@@ -123,7 +140,7 @@ function fail(id: string, target: FolderTarget, error: unknown): void {
   waiting = waiting.filter((other) => !isLost(other));
   for (const each of [id, ...others.map((upload) => upload.id)])
     queue().updateTask(each, { status: "failed", error: reason });
-  for (const other of others) other.tell(false);
+  for (const other of others) other.hasEnded("failed");
 }
 
 const isSamePlace = (one: FolderTarget, other: FolderTarget) =>
