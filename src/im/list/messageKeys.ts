@@ -1,6 +1,6 @@
 import { type FocusEvent, type KeyboardEvent, type RefObject, useRef } from "react";
 
-export const ACTIONS = "[data-im-message-action-bar]";
+const ACTIONS = "[data-im-message-action-bar]";
 
 /**
  * What can be done with messages is one stop for the tab key, however many there are: it leads to the lowest message in

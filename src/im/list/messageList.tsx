@@ -13,7 +13,7 @@ import { KEPT_MESSAGES, LOAD_MORE_PX, READ_EVERY_MS, ROW_PX, SPARE_MESSAGES } fr
 import { type IMMessage, summaryOf } from "../model/messages.ts";
 import { useOfConversation } from "../useConversations.ts";
 import { useIMStore } from "../useIMStore.ts";
-import { ACTIONS, useMessageKeys } from "./messageKeys.ts";
+import { useMessageKeys } from "./messageKeys.ts";
 import { IMMessageRow } from "./messageRow.tsx";
 import { buildRows, type IMRow, type UnreadSpan } from "./rows.ts";
 import { IMScrollLockProvider } from "./scrollLock.tsx";
@@ -163,11 +163,7 @@ export function IMMessageList({ conversationId, isInSight }: IMMessageListProps)
         >
           <div
             ref={content}
-            onClickCapture={({ target }) => {
-              // a reaction unfolds nothing: whoever gives one to the newest message goes on following
-              const pressed = target as Element;
-              if (!pressed.closest(ACTIONS)) viewport.onPress(pressed);
-            }}
+            onClickCapture={({ target }) => viewport.onPress(target as Element)}
             className="conversation-column py-4"
           >
             <div style={{ height: drawn.above }} />

@@ -49,7 +49,7 @@ test("rows that turn out shorter than was thought don't end the following, also 
   detach();
 });
 
-test("what a press opens stays in sight; a press on words, while others come, ends no following", () => {
+test("what a press opens stays in sight; no other press ends the following of new words", () => {
   const { box, inner, grow } = openBox();
   grow(1_000);
   const viewport = createViewportController(
@@ -57,14 +57,18 @@ test("what a press opens stays in sight; a press on words, while others come, en
     () => undefined,
   );
   const detach = viewport.attach(box, inner);
-  const [words, button] = ["p", "button"].map((name) => inner.appendChild(document.createElement(name)));
+  const [words, copy, more] = ["p", "button", "button"].map((name) =>
+    inner.appendChild(document.createElement(name)),
+  );
   const growAfterPress = (element: Element, height: number) => {
     viewport.onPress(element);
+    if (element === more) element.ariaExpanded = "true";
     grow(height);
     viewport.onDrawn(viewport.arrange([{ key: "a" }]));
     return viewport.isFollowing();
   };
   expect(growAfterPress(words!, 1_200)).toBe(true);
-  expect(growAfterPress(button!, 1_400)).toBe(false);
+  expect(growAfterPress(copy!, 1_300)).toBe(true);
+  expect(growAfterPress(more!, 1_400)).toBe(false);
   detach();
 });

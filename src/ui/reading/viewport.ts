@@ -64,8 +64,9 @@ export function createViewportController<Row extends { key: string }>(
   let hasOtherRows = false;
   /** The message that shall come into sight, once its row is drawn. */
   let sought: Sought | undefined = start && { ...start, offset: -start.offset };
-  /** What the person has just pressed: whatever it opens opens downwards. */
-  let pressed: ReturnType<typeof setTimeout> | undefined;
+  /** What the person has just pressed, as it was then: whatever it opens opens downwards. */
+  let pressed: { button: Element; state: string } | undefined;
+  let pressEnds: ReturnType<typeof setTimeout> | undefined;
   /** The first picture shows what is in sight; the rows around it follow. */
   let beyond = 0;
   /** The row at the upper edge, by which the place is found among other rows. */
@@ -143,6 +144,11 @@ export function createViewportController<Row extends { key: string }>(
     return hasChanged;
   }
 
+  /** Whoever copies an answer that is being written goes on following it. Some buttons leave with what they open. */
+  const hasOpened = () =>
+    pressed !== undefined &&
+    (!content?.contains(pressed.button) || stateOf(pressed.button) !== pressed.state);
+
   /** After every change of the text: before the next picture all is in its place. */
   function settle(): void {
     // nobody sees a pane without a height, and nothing in it has a place
@@ -150,7 +156,7 @@ export function createViewportController<Row extends { key: string }>(
     letBrowserHold();
     measure();
     if (isFollowing && distanceToEnd() > END_PX) {
-      if (pressed) follow(false);
+      if (hasOpened()) follow(false);
       // somebody scrolls up, of which the browser tells only before the next picture
       else if (isBackUp(1)) onScroll();
     }
@@ -218,7 +224,6 @@ export function createViewportController<Row extends { key: string }>(
 
   function followLatest(): void {
     sought = undefined;
-    clearTimeout(pressed);
     pressed = undefined;
     follow(true);
     settle();
@@ -279,9 +284,11 @@ export function createViewportController<Row extends { key: string }>(
     /** Nothing moves under the pointer. */
     onPress(element: Element): void {
       // plain words open nothing, and the menus of a message stand beside the list
-      if (!content?.contains(element) || !element.closest(OPENING)) return;
-      clearTimeout(pressed);
-      pressed = setTimeout(() => {
+      const button = content?.contains(element) && element.closest("button, [role=button], summary");
+      if (!button) return;
+      pressed = { button, state: stateOf(button) };
+      clearTimeout(pressEnds);
+      pressEnds = setTimeout(() => {
         pressed = undefined;
       }, PRESS_MS);
       if (scroller)
@@ -320,7 +327,7 @@ export function createViewportController<Row extends { key: string }>(
       return () => {
         cancelAnimationFrame(next);
         observer.disconnect();
-        clearTimeout(pressed);
+        clearTimeout(pressEnds);
         listening.abort();
         scroller = content = undefined;
       };
@@ -331,7 +338,7 @@ export function createViewportController<Row extends { key: string }>(
 
 export type ViewportController = ReturnType<typeof createViewportController>;
 
-const OPENING = "button, summary, [role=button]";
+const stateOf = (button: Element) => `${button.ariaExpanded} ${button.closest("details")?.open}`;
 
 /** Somebody may come back to what they have read. */
 const MOST_GONE = 1_000;
