@@ -121,7 +121,7 @@ function AccountOverviewCard({ organizationId, overview, onBuy }: AccountOvervie
   const { membership, offers, credits, wallet, scheduled_change, has_credits } = overview;
   const sells = overview.payments.methods.length > 0;
   const isFree = membership.lifecycle_state === "free" || !membership.membership_id;
-  // what isn't sold any more isn't renewed either
+  // what costs nothing, or isn't sold any more, isn't renewed either
   const renewed = offers.find(({ id }) => id === (scheduled_change?.target_tier ?? membership.tier)?.id);
   const plans = {
     membership,
@@ -173,7 +173,7 @@ function AccountOverviewCard({ organizationId, overview, onBuy }: AccountOvervie
           />
         )}
       </div>
-      {isOwner && !isFree && !membership.is_expired && renewed && (
+      {isOwner && !membership.is_expired && renewed && Number(renewed.monthly_price) > 0 && (
         <div className="border-t border-line">
           <AutoRenew
             organizationId={organizationId}
