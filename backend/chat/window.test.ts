@@ -46,6 +46,7 @@ const pages = async () => ({
   ...(await import("#src/chat/runtime/composerState.ts")),
   ...(await import("#src/chat/runtime/elsewhere.ts")),
   ...(await import("#src/chat/runtime/sessionStreams.ts")),
+  ...(await import("#src/chat/runtime/sharedSessionAccess.ts")),
   ...(await import("#src/chat/sessions/useDraftMessageStore.ts")),
 });
 let window: Awaited<ReturnType<typeof pages>>;
@@ -185,6 +186,17 @@ test("an old task in which words wait unsent is listed, too", async () => {
   expect(idsIn(workspace.id)!.at(-1)).toBe(old.id);
   await window.loadAllSessions(organizationId);
   expect(idsIn(workspace.id)).toHaveLength(51);
+});
+
+test("a colleague's task stays as it shows while words wait in it", async () => {
+  await signIn();
+  const colleague = await backend.signUp();
+  const { id } = await createElsewhere(colleague, await backend.createWorkspace(colleague));
+  window.useSharedSessionAccessStore.getState().setSharedAccess(id, { role: "grantee", shareId: "s" });
+  state().applyLoadedMessages(id, [{ id: "m", role: "user", created_at: "2027-01-01T00:00:00Z" }], false);
+  window.changeComposer(`conversation:${id}`, { text: "Half a sentence" });
+  await window.listUnsentTasks();
+  expect(state().messagesBySessionId[id]).toHaveLength(1);
 });
 
 test("a session that is deleted in another window leaves this one, whatever it was doing with it", async () => {

@@ -1,6 +1,6 @@
 import { CHAT, type ChatSession, isActiveRun, isOfNoList, type SessionQuery } from "#protocol/api/chat.ts";
 import { applySessionRunSnapshot, applySessionRunSnapshots } from "#src/chat/runtime/serverRunState.ts";
-import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
+import { guestShareOf, useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { hearRun } from "#src/chat/runtime/sessionStreams.ts";
 import { stopAgents } from "#src/chat/runtime/stopAgents.ts";
@@ -130,7 +130,9 @@ async function readAgain(sessionId: string): Promise<void> {
     if (belongs) upsertSessionInSpace(session.space_id, session);
     else removeSessionFromSpace(session.space_id, sessionId);
   } catch (error) {
-    if (isSameAccount() && isUnauthorizedSessionError(error)) forgetSession(sessionId);
+    // a colleague's is read by its share alone
+    const isGone = isUnauthorizedSessionError(error) && !guestShareOf(sessionId);
+    if (isSameAccount() && isGone) forgetSession(sessionId);
     else log.warn("a session could not be read again", sessionId.slice(0, 8), error);
   }
 }
