@@ -478,7 +478,6 @@ function wrongInput(error: z.ZodError, input: Record<string, unknown>): ToolResu
   return toolFailure("invalid_param_format", name ? `"${name}": ${issue?.message}` : (issue?.message ?? ""));
 }
 
-/** The real place of a path, in the widest folder that the permit opens: no link leads out of that one. */
 /** Nobody is asked about what can't be done. Of files that need a word to be read, even that would tell something. */
 async function checkBefore({ facts, place, run }: Judged, tool: Tool, { input }: ToolCall) {
   const [file] = facts.accesses;
@@ -491,6 +490,7 @@ async function checkBefore({ facts, place, run }: Judged, tool: Tool, { input }:
 const leavesAlone = (other: ToolCall, { input }: ToolCall): boolean =>
   typeof other.input.path === "string" && other.input.path !== input.path;
 
+/** The real place of a path, in the widest folder that the permit opens: no link leads out of that one. */
 async function findPermitted(
   named: string,
   purpose: "read" | "write" | "delete",
