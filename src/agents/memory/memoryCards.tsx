@@ -1,7 +1,12 @@
 import { NotebookPen, Search, Trash2 } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { isRecord, text } from "#src/bridge/values.ts";
-import { registerToolCards, type ToolCardProps } from "#src/chat/runtime/toolCards.tsx";
+import {
+  registerToolCards,
+  type ToolCardDefinition,
+  type ToolCardProps,
+} from "#src/chat/runtime/toolCards.tsx";
+import i18n from "#src/services/i18n.ts";
 import { openAgentMemory } from "#src/spaces/agentMemoryFocus.ts";
 
 const MOST_SHOWN = 20;
@@ -21,16 +26,24 @@ export function registerMemoryCards(): void {
       icon: NotebookPen,
       labelKey: "chat:tool.writeMemory",
       compactSummary: ({ title, content }) => text(title) ?? text(content),
+      inWords: noteInWords,
       View: MemoryCard,
     },
     memory_delete: {
       icon: Trash2,
       labelKey: "chat:tool.forgetMemory",
       compactSummary: ({ content, memory_id }) => text(content) ?? text(memory_id),
+      inWords: noteInWords,
       View: MemoryCard,
     },
   });
 }
+
+/** A note's number tells people nothing, and forgets nothing that has other words. */
+const noteInWords: ToolCardDefinition["inWords"] = (input) => {
+  const { memory_id: _, content, ...rest } = input;
+  return { ...rest, [i18n.t("chat:richContent.memory.title", "记忆")]: content };
+};
 
 /** The notes that were found, or the one that is written or forgotten; a press leads to each. */
 function MemoryCard({ call: { phase, input, data } }: ToolCardProps) {
