@@ -18,6 +18,10 @@ function write(node: Node): string {
   return (TAGS[tag] ?? TAGS[ALIASES[tag] ?? ""])?.(inner, element) ?? inner;
 }
 
+/** Signs beside a blank mark nothing. */
+const marked = (sign: string) => (inner: string) =>
+  inner.replace(/^(\s*)(.*\S)(\s*)$/s, `$1${sign}$2${sign}$3`);
+
 const heading = (level: number) => (inner: string) => `${"#".repeat(level)} ${inner.trim()}\n\n`;
 
 const TAGS: Record<string, (inner: string, element: Element) => string> = {
@@ -29,21 +33,25 @@ const TAGS: Record<string, (inner: string, element: Element) => string> = {
   h6: heading(6),
   p: (inner) => `${inner.trim()}\n\n`,
   br: () => "\n",
-  strong: (inner) => `**${inner}**`,
-  em: (inner) => `*${inner}*`,
-  del: (inner) => `~~${inner}~~`,
+  strong: marked("**"),
+  em: marked("*"),
+  del: marked("~~"),
   code: (inner) => `\`${inner}\``,
   pre(inner, element) {
     const code = element.querySelector("code")?.textContent ?? inner;
     return `\`\`\`\n${code.trim()}\n\`\`\`\n\n`;
   },
   blockquote: (inner) => `${inner.trim().replace(/^/gm, "> ")}\n\n`,
-  ul: (inner) => `${inner}\n`,
+  // within another one it begins a line of its own
+  ul: (inner, element) =>
+    element.parentElement?.tagName === "LI"
+      ? `\n${inner.trimEnd().replace(/^(?=.)/gm, "  ")}\n`
+      : `${inner}\n`,
   li(inner, element) {
     const list = element.parentElement;
     const isNumbered = list?.tagName.toLowerCase() === "ol";
     const marker = isNumbered ? `${Array.from(list.children).indexOf(element) + 1}.` : "-";
-    return `${marker} ${inner.trim()}\n`;
+    return `${marker} ${inner.trim().replace(/\n{2,}/g, "\n")}\n`;
   },
   a(inner, element) {
     const href = element.getAttribute("href");

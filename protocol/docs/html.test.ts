@@ -65,6 +65,12 @@ test("HTML from outside becomes simple Markdown", () => {
   );
 });
 
+test("lists keep their levels, and marks their words, as Markdown", () => {
+  const list =
+    "<ul><li><p>a <b>b </b>c</p><ol><li><p>d</p></li><li><p>e</p></li></ol></li><li><p>f</p></li></ul>";
+  expect(htmlToMarkdown(list)).toBe("- a **b** c\n  1. d\n  2. e\n- f");
+});
+
 test("links to headings work on pages for others, too", () => {
   const document = markdownToDocument("[Next](#das-nächste-stück)\n\n## Das nächste Stück!");
   expect(documentToHtml(document, { whole: true })).toBe(

@@ -28,4 +28,6 @@ it("reads pasted Markdown and copies it as such", () => {
   expect(editor.getHTML()).toMatch(/<ul[^>]*><li><p><strong>one<\/strong><\/p><\/li>/);
   editor.commands.selectAll();
   expect(view.serializeForClipboard(editor.state.selection.content()).text).toContain("- **one**");
+  editor.commands.setTextSelection({ from: 3, to: 6 });
+  expect(view.serializeForClipboard(editor.state.selection.content()).text).toBe("one");
 });

@@ -121,6 +121,10 @@ const markdownClipboard = Extension.create({
           return NodeParser.fromSchema(view.state.schema).parseSlice(body);
         },
         clipboardTextSerializer: ({ content }, { state }) => {
+          // some words of one paragraph are those words, however they look
+          let only = content;
+          while (only.childCount === 1 && !only.firstChild!.isTextblock) only = only.firstChild!.content;
+          if (only.childCount === 1) return only.textBetween(0, only.size, "\n", "\n");
           const holder = document.createElement("div");
           holder.append(DOMSerializer.fromSchema(state.schema).serializeFragment(content));
           return htmlToMarkdown(holder.innerHTML);
