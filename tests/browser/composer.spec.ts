@@ -26,6 +26,36 @@ test("half-written words come back with the caret behind them, and undo takes ba
   await expect(composer(page)).toHaveValue("half a thought is whole now");
 });
 
+test("who types faster than the window loads finds every word where it was meant", async ({ demo, page }) => {
+  demo.models.play(() => [{ text: "Nice." }]);
+  const wait = () => new Promise((done) => setTimeout(done, 300));
+  await page.route(/\.js/, async (route) => {
+    await wait();
+    await route.continue();
+  });
+  await page.routeWebSocket(/./, (socket) => {
+    socket.connectToServer().onMessage((message) => void wait().then(() => socket.send(message)));
+  });
+  await open(page, demo);
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("boats");
+  await expect(page.getByRole("combobox", { name: "Search" })).toHaveValue("boats");
+  await page.keyboard.press("Escape");
+  await expect(composer(page)).toBeFocused();
+
+  await page.keyboard.type("/tab");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("for Ada");
+  await expect(composer(page)).toHaveValue("/tables for Ada");
+
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("and for Ben");
+  await page.keyboard.press("Enter");
+  await expect(page.getByText("and for Ben", { exact: true })).toBeVisible();
+  await expect(page.getByText("Nice.")).toHaveCount(2);
+  await expect(composer(page)).toHaveValue("");
+});
+
 test("a file whose upload broke off goes on with the connection, without a press", async ({ demo, page }) => {
   demo.models.play(() => [{ text: "Nice." }]);
   await open(page, demo);

@@ -31,6 +31,8 @@ demoTest(
     await page.getByRole("radio", { name: "手动输入新密钥" }).click();
     await page.getByPlaceholder("输入 API Key").fill("secret-1234567890");
     await press(page, "保存");
+    // what opens over the skill is called like it, and closes once it is saved
+    await expect(page.getByPlaceholder("输入 API Key")).toHaveCount(0);
     await expect(skill).not.toContainText("需要密钥");
 
     await skill.getByRole("button", { name: "编辑" }).click();
@@ -44,6 +46,7 @@ demoTest(
       .getByRole("dialog", { name: "发布新版本" })
       .getByRole("button", { name: "保存并发布" })
       .click();
+    await expect(page.locator(".cm-content")).toHaveCount(0);
     await expect(skill).toContainText("Send it on Friday.");
     await expect(skill.getByRole("button", { name: "v0.0.2" })).toBeVisible();
     await page.keyboard.press("Escape");

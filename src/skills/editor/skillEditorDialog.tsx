@@ -65,11 +65,14 @@ export function SkillEditorDialog({ skill, organizationId, isReadOnly, onClose }
     };
     try {
       const skipped = await publishSkill({ organizationId, skill, version, save });
+      // behind the editor stands the skill, which shows what was written by then
+      await refreshSkills();
       if (skipped > 0) toast.warning(t("skills.editorDialog.skippedFilesNote", { count: skipped }));
       toast.success(t("skills.editor.saveSuccess", "Skill 已保存并发布"));
       setPublishing(undefined);
       onClose();
     } catch (error) {
+      void refreshSkills();
       if (error instanceof VersionTaken) {
         const latest = formatSkillVersionLabel(error.latest) || t("skills.versionPublish.noCurrent", "无");
         toast.error(t("skills.versionPublish.versionChanged", { latest }));
@@ -82,8 +85,6 @@ export function SkillEditorDialog({ skill, organizationId, isReadOnly, onClose }
         : t("skills.editor.saveFailed", "Skill 保存失败");
       toast.error(failureText(error, whatFailed));
       setPublishing((last) => ({ ...last!, isSaving: false }));
-    } finally {
-      void refreshSkills();
     }
   };
 

@@ -8,7 +8,6 @@ import { automationCommands } from "#src/shell/automationCommands.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Chip, ChipTabBar } from "#src/ui/chips.tsx";
-import { Dialog, DialogContent, DialogTitle } from "#src/ui/dialog.tsx";
 import { typedKey } from "#src/ui/ime.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -27,22 +26,10 @@ import { optionId, ResultList } from "./resultList.tsx";
 import { useSearchMemory } from "./searchMemory.ts";
 import { type Found, useFound } from "./useFound.ts";
 
-/** The search of the whole window: what is open, what people and agents said and made, and what can be done. */
+/** What is in the dialog of `PaletteHost`. */
 export default function Palette() {
-  const { t } = useTranslation("globalSearch");
   const { isOpen, openings, setOpen } = usePaletteStore();
-  return (
-    <Dialog open={isOpen} onOpenChange={setOpen}>
-      <DialogContent
-        aria-describedby={undefined}
-        closeClassName="hidden"
-        className="top-1.5 max-h-[min(640px,calc(100%-1rem))] max-w-160 gap-0 overflow-hidden p-0"
-      >
-        <DialogTitle className="sr-only">{t("title", "搜索")}</DialogTitle>
-        <SearchPanel key={openings} isOpen={isOpen} close={() => setOpen(false)} />
-      </DialogContent>
-    </Dialog>
-  );
+  return <SearchPanel key={openings} isOpen={isOpen} close={() => setOpen(false)} />;
 }
 
 const MOST_OF_EACH = 6;
@@ -51,7 +38,7 @@ const MOST_OF_ONE = 100;
 function SearchPanel({ isOpen, close }: { isOpen: boolean; close: () => void }) {
   const { t } = useTranslation("globalSearch");
   const organizationId = useOrganizationStore((state) => state.getEffectiveOrganizationId()) ?? "";
-  const [query, setQuery] = useState("");
+  const [query, setQuery] = useState(() => usePaletteStore.getState().firstWords);
   const [type, setType] = useState<SearchResultType | null>(null);
   const [narrowing, setNarrowing] = useState<Narrowing>({});
   const fieldRef = useRef<HTMLInputElement>(null);

@@ -8,6 +8,8 @@ interface PaletteState {
   isOpen: boolean;
   /** Each one begins anew, also while the last one is still fading away. */
   openings: number;
+  /** Typed before the search itself had loaded. */
+  firstWords: string;
   setOpen(isOpen: boolean): void;
 }
 
@@ -15,7 +17,9 @@ interface PaletteState {
 export const usePaletteStore = create<PaletteState>()((set) => ({
   isOpen: false,
   openings: 0,
-  setOpen: (isOpen) => set(({ openings }) => ({ isOpen, openings: openings + (isOpen ? 1 : 0) })),
+  firstWords: "",
+  setOpen: (isOpen) =>
+    set(({ openings }) => ({ isOpen, ...(isOpen && { openings: openings + 1, firstWords: "" }) })),
 }));
 
 registerStoreReset("palette", usePaletteStore);

@@ -22,6 +22,7 @@ import { tellObstacle } from "../send/obstacle.ts";
 import { SkillTokenHighlight } from "../slash/tokenHighlight.tsx";
 import { SlashSources, useSlash } from "../slash/useSlash.tsx";
 import { useMentions } from "./useMentions.tsx";
+import { useNextMessage } from "./useNextMessage.ts";
 import { useTypedWord } from "./useTypedWord.ts";
 
 export interface ComposerTextareaProps {
@@ -39,11 +40,13 @@ export function ComposerTextarea({ scopeKey, sessionId, spaceId, onEnter }: Comp
   const word = useTypedWord(text);
   const { follow } = word;
   const mentions = useMentions({ scopeKey, spaceId, word });
-  const slash = useSlash({ sessionId, text, word });
+  const slash = useSlash({ sessionId, text, word, onSend: onEnter });
   const offered = word.command ? slash : mentions;
   const marks = useRef<HTMLDivElement>(null);
-  const send = (event: KeyboardEvent) => {
+  const hasToWait = useNextMessage(scopeKey, onEnter);
+  const send = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     if (typedKey(event) !== "Enter" || event.shiftKey) return;
+    if (!event.repeat && hasToWait(event.currentTarget)) return;
     event.preventDefault();
     if (!event.repeat) onEnter();
   };

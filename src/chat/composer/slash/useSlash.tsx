@@ -1,5 +1,5 @@
 import { Blocks, FoldVertical } from "lucide-react";
-import { type KeyboardEvent, useMemo } from "react";
+import { type KeyboardEvent, useEffect, useEffectEvent, useMemo, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { slashSources, useSlashCommandStore } from "#src/chat/runtime/slashCommands.ts";
 import { typedKey } from "#src/ui/ime.ts";
@@ -7,18 +7,19 @@ import { LateParts } from "#src/ui/lateParts.tsx";
 import type { WritingPlace } from "../controls/turnModel.ts";
 import { useWorkingAgentId } from "../experts/useWorkingAgentId.ts";
 import { replaceWord, type TypedWord } from "../field/useTypedWord.ts";
-import { listSlashOptions, tokensIn, tokenToRemove } from "./listSlashOptions.ts";
+import { listSlashOptions, type Span, tokensIn, tokenToRemove, type Typed } from "./listSlashOptions.ts";
 
 interface SlashPlace {
   sessionId: string | null;
   text: string;
   word: TypedWord;
+  onSend: () => void;
 }
 
 const COMPACT = "/compact";
 
 /** What a "/" that somebody types offers: commands, and what the agent was taught. */
-export function useSlash({ sessionId, text, word: { command, caret } }: SlashPlace) {
+export function useSlash({ sessionId, text, word: { command, caret }, onSend }: SlashPlace) {
   const { t } = useTranslation("chat");
   const known = useSlashCommandStore();
   const commands = useMemo(() => {
@@ -34,6 +35,23 @@ export function useSlash({ sessionId, text, word: { command, caret } }: SlashPla
   const found = command ? listSlashOptions(commands, command.query) : [];
   // whoever has typed it whole wants to go on
   const isWhole = found.length > 0 && found[0]!.token === `/${command?.query}`;
+
+  /** Chosen by Enter before anybody knew what there is. */
+  const chosen = useRef<Typed>(null);
+  const isComplete = slashSources().every(([id]) => id in known);
+  const complete = useEffectEvent(() => {
+    const typed = chosen.current;
+    chosen.current = null;
+    if (!typed || !text.startsWith(`/${typed.query} `, typed.at)) return;
+    const end = typed.at + typed.query.length + 1;
+    const [best] = listSlashOptions(commands, typed.query);
+    if (best) replaceBefore({ start: typed.at, end }, best.token);
+    else if (text.length === end + 1) onSend();
+  });
+  useEffect(() => {
+    if (isComplete) complete();
+  }, [isComplete]);
+
   return {
     /** Of the commands in the text. */
     spans,
@@ -48,6 +66,12 @@ export function useSlash({ sessionId, text, word: { command, caret } }: SlashPla
     /** Nobody wants half a command. */
     readKey(event: KeyboardEvent<HTMLTextAreaElement>): boolean {
       const key = typedKey(event);
+      if (key === "Enter" && !event.shiftKey && !isComplete && command?.query && found.length === 0) {
+        event.preventDefault();
+        chosen.current = command;
+        document.execCommand("insertText", false, " ");
+        return true;
+      }
       if (
         (key !== "Backspace" && key !== "Delete") ||
         event.shiftKey ||
@@ -65,6 +89,17 @@ export function useSlash({ sessionId, text, word: { command, caret } }: SlashPla
       return true;
     },
   };
+}
+
+/** The person writes on behind it. */
+function replaceBefore({ start, end }: Span, token: string): void {
+  const field = document.activeElement;
+  if (!(field instanceof HTMLTextAreaElement)) return;
+  const behind = field.value.length - field.selectionEnd;
+  field.setSelectionRange(start, end);
+  document.execCommand("insertText", false, token);
+  const caret = field.value.length - behind;
+  field.setSelectionRange(caret, caret);
 }
 
 /** While there is a command in the text: the rooms that know them. */

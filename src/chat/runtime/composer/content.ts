@@ -199,14 +199,21 @@ export function joined(one: ComposerContent, other: ComposerContent): ComposerCo
   };
 }
 
+const textBehind = (message: MessageContent, text: string): string =>
+  text.startsWith(message.text) ? text.slice(message.text.length).trimStart() : text;
+
+/** Of a composer's text what is no part of the message that it is sending; nothing while it sends none. */
+export function writtenSince(attempt: SendAttempt | null, text: string): string {
+  if (!attempt?.isOpen) return "";
+  return attempt.isOut ? text : textBehind(attempt.message, text);
+}
+
 function withoutMessage(content: ComposerContent, message: MessageContent): ComposerContent {
   const partIds = partIdsOf(message);
   const isLeft = ({ id }: { id: string }) => !partIds.includes(id);
   return {
     ...content,
-    text: content.text.startsWith(message.text)
-      ? content.text.slice(message.text.length).trimStart()
-      : content.text,
+    text: textBehind(message, content.text),
     attachments: content.attachments.filter(isLeft),
     contextRefs: content.contextRefs.filter(isLeft),
     replyTo: content.replyTo?.messageId === message.replyTo?.messageId ? undefined : content.replyTo,
