@@ -1,3 +1,4 @@
+import { Save } from "lucide-react";
 import type { Text } from "@codemirror/state";
 import { useEffect, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
@@ -46,6 +47,7 @@ export default function FileEditor(props: TextEditorProps) {
     id: "file.save",
     keys: "Mod+S",
     label: () => t("preview.save", "保存"),
+    icon: <Save />,
     // what went wrong stands above the text
     run: () => void saveDocument(path).catch(() => undefined),
     isEnabled: () => isActive && isOpen,

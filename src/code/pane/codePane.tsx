@@ -1,3 +1,4 @@
+import { FileSearch, Search } from "lucide-react";
 import { Activity, useCallback, useEffect, useEffectEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { TextRequest } from "#src/files/textEditor.ts";
@@ -86,6 +87,7 @@ export default function CodePane({
     id: "code.quickOpen",
     keys: "Mod+P",
     label: () => t("quickOpen.placeholder", "按名称查找文件"),
+    icon: <FileSearch />,
     run: () => setFinding(true),
     isEnabled: () => isPaneActive,
   });
@@ -93,6 +95,7 @@ export default function CodePane({
     id: "code.search",
     keys: "Mod+Shift+F",
     label: () => t("keywordSearch.label", "在文件中搜索"),
+    icon: <Search />,
     run() {
       setTab("search");
       setFilesInFront(true);

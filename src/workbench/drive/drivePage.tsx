@@ -7,7 +7,7 @@ import type { LibraryPlace } from "#src/resources/place.ts";
 import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { cx } from "#src/ui/className.ts";
 import { CanvasSheet } from "../canvas/canvasSheet.tsx";
-import { useTabKeys } from "../canvas/useTabKeys.ts";
+import { useTabKeys } from "../canvas/useTabKeys.tsx";
 import { Stage } from "../layout/stage.tsx";
 import { SHEET } from "../tasks/sheets.tsx";
 import { CloudDocsSidebar } from "./cloudDocsSidebar.tsx";

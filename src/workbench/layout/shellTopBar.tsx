@@ -46,6 +46,7 @@ function StepButton({ step }: { step: 1 | -1 }) {
     keys,
     ofWindow: true,
     label: () => label,
+    icon: isBack ? <ArrowLeft /> : <ArrowRight />,
     run: go,
     isEnabled: () => isPossible,
   });

@@ -20,6 +20,7 @@ export function SidebarToggleButton() {
     keys: SIDEBAR_KEYS,
     ofWindow: true,
     label: () => label,
+    icon: <PanelLeft />,
     run: toggleSidebar,
     isEnabled: () => !isInSettings,
   });

@@ -30,7 +30,7 @@ import { Palette, PaletteHost } from "../palette/searchField.tsx";
 import { ActivityRail } from "../rail/rail.tsx";
 import { startRoomsOnceSignedIn } from "../startRooms.ts";
 import { TaskView } from "../tasks/taskView.tsx";
-import { useAreaKeys } from "./useAreaKeys.ts";
+import { useAreaKeys } from "./useAreaKeys.tsx";
 import { useKeptFocus } from "./useKeptFocus.ts";
 import { useOverlaysOfOrganization } from "./useOverlaysOfOrganization.ts";
 import { useNewTaskKey } from "../tasks/useNewTask.tsx";

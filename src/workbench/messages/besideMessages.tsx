@@ -9,7 +9,7 @@ import {
 } from "#src/shell/useSpaceContextTabsStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { CanvasSheet } from "../canvas/canvasSheet.tsx";
-import { useTabKeys } from "../canvas/useTabKeys.ts";
+import { useTabKeys } from "../canvas/useTabKeys.tsx";
 import { FilesSheet } from "../tasks/sheets.tsx";
 
 interface BesideMessagesProps {

@@ -218,7 +218,9 @@ function useCommands(): Command[] {
     keys: undefined,
     run: open,
   }));
-  return [...byId.values(), ...parts];
+  // the one that people mean most comes first, whichever part of the window was there first
+  const isNewTask = ({ id }: Command) => Number(id === "task.new");
+  return [...byId.values(), ...parts].sort((one, other) => isNewTask(other) - isNewTask(one));
 }
 
 const commandEntry = ({ id, icon, keys, run }: Command, title: string): PaletteEntry => ({

@@ -12,7 +12,7 @@ import { isProject, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { cx } from "#src/ui/className.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { CanvasSheet } from "../canvas/canvasSheet.tsx";
-import { useTabKeys } from "../canvas/useTabKeys.ts";
+import { useTabKeys } from "../canvas/useTabKeys.tsx";
 import { SidebarColumn } from "../layout/sidebarColumn.tsx";
 import { Stage } from "../layout/stage.tsx";
 import { SHEET } from "../tasks/sheets.tsx";

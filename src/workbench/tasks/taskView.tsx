@@ -20,7 +20,7 @@ import { NoWorkspace } from "./noWorkspace.tsx";
 import { ConversationSheet, FilesSheet, SHEET } from "./sheets.tsx";
 import { TaskSidebar } from "./taskSidebar.tsx";
 import { useRoomForEditor } from "./useRoomForEditor.ts";
-import { useTaskKeys } from "./useTaskKeys.ts";
+import { useTaskKeys } from "./useTaskKeys.tsx";
 import { useRoomStore, useTaskViewMode } from "./viewMode.ts";
 import { ViewModeSwitch } from "./viewModeSwitch.tsx";
 

@@ -1,3 +1,4 @@
+import { Repeat } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { AGENT_MODES, type AgentMode } from "#protocol/agent/operations.ts";
 import { notifyModeSwitched } from "#src/bridge/agentEngine.ts";
@@ -36,6 +37,7 @@ export function useAgentModeKey(place: WritingPlace): void {
     id: "chat.agentMode",
     keys: KEYS,
     label: () => label,
+    icon: <Repeat />,
     run: () => void stepAgentMode(place),
   });
 }

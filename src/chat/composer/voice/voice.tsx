@@ -76,7 +76,7 @@ export default function Voice({ scopeKey, sessionId, language }: VoiceProps) {
   const label = t("voice.inputTitle", "语音输入");
   const keys = useVoiceSettingsStore(({ voiceShortcut }) => voiceShortcut);
   const isIdle = recording.state === "idle";
-  useShortcut({ id: "chat.voice", keys, label: () => label, run: isIdle ? start : stop });
+  useShortcut({ id: "chat.voice", keys, label: () => label, icon: <Mic />, run: isIdle ? start : stop });
   if (isIdle)
     return (
       <IconButton label={label} shortcut={keys} onClick={start}>

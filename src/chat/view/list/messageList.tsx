@@ -27,7 +27,7 @@ import type { MessageViewProps } from "../messageView.tsx";
 import { Announcement } from "./announcement.tsx";
 import { buildMessageRows, isContinued, type MessageRow } from "./rows.ts";
 import { SearchBar } from "./search/searchBar.tsx";
-import { useSearchKey } from "./search/useSearchKey.ts";
+import { useSearchKey } from "./search/useSearchKey.tsx";
 import { TurnNavigatorRail, turnsIn } from "./turnNavigatorRail.tsx";
 
 const NO_MESSAGES: readonly ChatMessage[] = [];

@@ -1,3 +1,4 @@
+import { ArrowLeft, ArrowRight, FileText, RotateCw, Undo2, X } from "lucide-react";
 import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { useIsAppEnabled } from "#src/resources/appSettings.ts";
@@ -50,12 +51,14 @@ export function useTabKeys(
         id: "tabs.open",
         keys: "Mod+O",
         label: () => t("tab.openFile", "打开文件…"),
+        icon: <FileText />,
         run: () => void openChosenFile(context),
         isEnabled: canOpenFiles,
       },
       ...beginnings.map((action) => ({
         id: `tabs.begin.${action.type}`,
         label: () => t(action.labelKey),
+        icon: action.icon,
         run: () => void beginTab(action, context),
         ...(action.keys && { keys: action.keys }),
       })),
@@ -63,12 +66,14 @@ export function useTabKeys(
         id: "tabs.reopen",
         keys: "Mod+Shift+T",
         label: () => t("tab.menu.reopenClosedTab", "恢复关闭的标签"),
+        icon: <Undo2 />,
         run: () => reopenTab(tabScopeKey),
       },
       {
         id: "tabs.close",
         keys: "Mod+W",
         label: () => t("tab.menu.close", "关闭标签"),
+        icon: <X />,
         run: closeActive,
         isEnabled: () => isInSight,
       },
@@ -76,6 +81,7 @@ export function useTabKeys(
         id: "tabs.moveLeft",
         keys: "Ctrl+Shift+PageUp",
         label: () => t("tab.menu.moveLeft", "标签左移"),
+        icon: <ArrowLeft />,
         run: () => moveActiveTab(tabScopeKey, -1, hasHome),
         isEnabled: () => isInSight && tabScope(tabScopeKey).order.length > 1,
       },
@@ -83,6 +89,7 @@ export function useTabKeys(
         id: "tabs.moveRight",
         keys: "Ctrl+Shift+PageDown",
         label: () => t("tab.menu.moveRight", "标签右移"),
+        icon: <ArrowRight />,
         run: () => moveActiveTab(tabScopeKey, 1, hasHome),
         isEnabled: () => isInSight && tabScope(tabScopeKey).order.length > 1,
       },
@@ -102,6 +109,7 @@ export function useTabKeys(
         id: "tabs.refresh",
         keys: ["Mod+R", "F5"],
         label: () => t("tab.menu.refresh", "刷新标签"),
+        icon: <RotateCw />,
         run: () => refreshTab(activeTab(tabScopeKey, hasHome)),
         isEnabled: () => isInSight && canRefresh(activeTab(tabScopeKey, hasHome)),
       },

@@ -1,3 +1,4 @@
+import { Search } from "lucide-react";
 import { type RefObject, useEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { useShortcut } from "#src/ui/shortcuts.ts";
@@ -20,6 +21,7 @@ export function useSearchKey(list: RefObject<HTMLElement | null>, onSearch: () =
     id: "chat.find",
     keys: "Mod+F",
     label: () => t("find.label", "在对话中查找"),
+    icon: <Search />,
     isEnabled: () => !isElsewhere.current,
     isSure: true,
     run: onSearch,

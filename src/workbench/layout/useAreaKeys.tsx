@@ -1,3 +1,4 @@
+import { ArrowLeftToLine, ArrowRightToLine } from "lucide-react";
 import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { useShortcut } from "#src/ui/shortcuts.ts";
@@ -14,6 +15,7 @@ export function useAreaKeys(): void {
     keys: "F6",
     ofWindow: true,
     label: () => t("areas.next", "转到下一个区域"),
+    icon: <ArrowRightToLine />,
     run: () => step(1),
   });
   useShortcut({
@@ -21,6 +23,7 @@ export function useAreaKeys(): void {
     keys: "Shift+F6",
     ofWindow: true,
     label: () => t("areas.previous", "转到上一个区域"),
+    icon: <ArrowLeftToLine />,
     run: () => step(-1),
   });
   useEffect(() => {
