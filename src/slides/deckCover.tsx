@@ -29,6 +29,8 @@ export default function DeckCover({ id, updatedAt, fallback }: DeckCoverProps) {
       const { pages, ...rest } = projectToPresentation({ ...project, pages: project.pages?.slice(0, 1) }, id);
       return { ...rest, page: pages[0], fonts: themeFontVariables(project.theme_fonts) };
     },
+    // no tile is empty while it is read anew
+    placeholderData: (before) => before,
     staleTime: Infinity,
     retry: false,
   });

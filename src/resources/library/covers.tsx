@@ -101,6 +101,8 @@ function TableCoverPreview({ item }: { item: ContextItem }) {
       const query = { card_type: "kivdata", resource_id };
       return (await apiService.call(RESOURCE_CARD, { query })).preview_table;
     },
+    // no tile is empty while it is read anew
+    placeholderData: (before) => before,
     staleTime: Infinity,
     retry: false,
   });
