@@ -124,6 +124,8 @@ class BlockReader {
       blocks.push(parseHtmlTable(this.textBetween(start, end + 1, indent), this.definitions));
       return end + 1;
     }
+    const html = HTML_BLOCK.exec(text)?.[1];
+    if (html) return this.readHtml(html.toLowerCase(), start, within, blocks);
     if (text.startsWith("<!--")) {
       const end = this.findLine(start, COMMENT_END);
       const isAlone = end >= 0 && this.lines[end]!.trimEnd().endsWith("-->");
@@ -204,6 +206,50 @@ class BlockReader {
     return end;
   }
 
+  /** Headings, lists and rules, as the first pages of projects like to write them. Lists within lists become one. */
+  private readHtml(
+    name: string,
+    start: number,
+    { indent }: Place,
+    blocks: DocumentNode[],
+  ): number | undefined {
+    if (name === "hr") {
+      blocks.push({ type: "horizontalRule" });
+      return start + 1;
+    }
+    const end = this.findHtmlEnd(start, name);
+    if (end < 0) return undefined;
+    const [, inner] =
+      /^<[^>]*>([\s\S]*)<\/\w+\s*>$/.exec(this.textBetween(start, end + 1, indent).trim()) ?? [];
+    if (inner === undefined) return undefined;
+    if (name.startsWith("h")) {
+      const words = paragraph(inner.replace(/\s*\n\s*/g, " "), this.definitions);
+      blocks.push({ ...words, type: "heading", attrs: { level: Number(name[1]) } });
+      return end + 1;
+    }
+    const items = inner.split(/<li\b[^>]*>/i).slice(1);
+    if (items.length === 0) return undefined;
+    blocks.push({
+      type: name === "ol" ? "orderedList" : "bulletList",
+      content: items.map((item) => ({
+        type: "listItem",
+        content: [paragraph(item.replace(/<\/?(?:ul|ol|li|p)\b[^>]*>/gi, ""), this.definitions)],
+      })),
+    });
+    return end + 1;
+  }
+
+  /** The line that closes the element which begins in this one. */
+  private findHtmlEnd(start: number, name: string): number {
+    const tags = new RegExp(String.raw`<(/?)${name}\b`, "gi");
+    let depth = 0;
+    for (const [index, line] of this.lines.slice(start, start + MOST_HTML_LINES).entries()) {
+      for (const [, slash] of line.matchAll(tags)) depth += slash ? -1 : 1;
+      if (depth <= 0) return start + index;
+    }
+    return -1;
+  }
+
   // ---- Tables
 
   private isTable(start: number): boolean {
@@ -269,7 +315,11 @@ class BlockReader {
     if (marker) return marker.text !== "" && marker.number === 1;
     const text = line.trim();
     const isBlock =
-      FENCE.test(line) || HEADING.test(text) || RULE.test(line) || /^(>|\$\$|<table\b)/i.test(text);
+      FENCE.test(line) ||
+      HEADING.test(text) ||
+      RULE.test(line) ||
+      /^(>|\$\$|<table\b)/i.test(text) ||
+      HTML_BLOCK.test(text);
     return (
       isBlock || (opensDirective(text) && closesDirective(this.lines[place + 1] ?? "")) || this.isTable(place)
     );
@@ -359,6 +409,9 @@ class BlockReader {
 const FENCE = /^ {0,3}(`{3,}(?=[^`]*$)|~{3,})(.*)$/;
 const HEADING = /^(#{1,6})(?:[ \t]+(.*))?$/;
 const RULE = /^ {0,3}([-*_])(?:[ \t]*\1){2,}[ \t]*$/;
+const HTML_BLOCK = /^<(h[1-6]|ul|ol|hr(?=[^>]*>$))\b/i;
+/** Whoever opens thousands of lists and closes none holds nobody up. */
+const MOST_HTML_LINES = 500;
 const TABLE_END = /<\/table\s*>/i;
 const COMMENT_END = /-->/;
 const FORMULA_END = /\$\$\s*$/;

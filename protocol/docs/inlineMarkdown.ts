@@ -271,7 +271,12 @@ class InlineReader {
     const isBreak = this.text.slice(Math.max(0, this.place - 2), this.place) === "  ";
     const sides = [this.text[this.place - 1], this.text[this.place + whole.length]];
     if (isBreak) this.pieces.push({ type: "hardBreak" });
-    else if (!sides.every((sign = "") => WITHOUT_BLANKS.test(sign))) this.addText(" ");
+    // behind a tag alone nothing has begun yet
+    else if (
+      this.pieces.some(({ text }) => text !== "") &&
+      !sides.every((sign = "") => WITHOUT_BLANKS.test(sign))
+    )
+      this.addText(" ");
     return this.skip(whole);
   }
 

@@ -211,6 +211,15 @@ describe("Markdown is read", () => {
       [p("10⁻⁶ m, ", text("H₂O", "bold"), ", x<sup>y")],
     ],
     [
+      "the first page of a project",
+      '<div align="center">\n<h1 align="center">\n  Sails\n</h1>\n</div>\n\n<ul>\n  <li>fast\n  <ul><li>light</li></ul></li>\n</ul>\n<hr/>',
+      [
+        node("heading", { level: 1 }, "Sails"),
+        node("bulletList", undefined, item(p("fast")), item(p("light"))),
+        { type: "horizontalRule" },
+      ],
+    ],
+    [
       "an address in HTML",
       '<a href="https://a.example/?b=1&amp;c=2">d</a>',
       [p(linked("d", "https://a.example/?b=1&c=2"))],
@@ -297,6 +306,7 @@ test.each([
   ["wide gaps", `a${" ".repeat(200_000)}b`],
   ["pictures in the text", `![a](data:image/png;base64,${"A".repeat(8_000_000)})`],
   ["a quote to the left of its item", "  - a\n   > b"],
+  ["open lists of HTML", "<ul>\n".repeat(20_000) + "</ul>".repeat(20_000) + " a"],
   ["open blocks", "$$ a\n<table>\n".repeat(10_000)],
 ])("%s hold nobody up", (_, markdown) => {
   const started = performance.now();
