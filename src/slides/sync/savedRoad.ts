@@ -121,7 +121,12 @@ export function takeSavedRoad(
       if (!live) await sendLeftPages(projectId);
       merge(await apiService.call(SLIDE.DETAIL(projectId)));
       if (isOver) return;
-      if (!hasBegun) road.leaveLive();
+      if (!hasBegun) {
+        // what an earlier window had left is in the live copy alone, which goes now
+        await leave();
+        if (isOver) return;
+        road.leaveLive();
+      }
       hasBegun = true;
       if (isAhead()) saving.markDirty();
       saving.resume();
