@@ -106,6 +106,8 @@ test.each([
     await openQuestion();
     const { interruptId } = question()!;
     keptDrafts("answer").keep("s", { interruptId, answer: {}, words: "Like the sea", isBeingSent });
+    // that window goes on
+    vi.spyOn(navigator, "locks", "get").mockReturnValue({ request: () => new Promise(() => {}) } as never);
     handleSingleHitlResolved("s", interruptId);
     expect(composerContent("conversation:s").text).toBe(left);
   },
