@@ -139,15 +139,9 @@ function updateOf(
   const shown = content.length > longest ? `${content.slice(0, longest - 1).toWellFormed()}…` : content;
   const said = { attempt, stream_seq, content: shown };
   if (end === "completed") return { ...said, stage: "responding", summary: "", status: "succeeded" };
-  const failure = isTooLate
-    ? "not_allowed"
-    : end === "failed"
-      ? needsModel
-        ? "model"
-        : end
-      : end || isLost
-        ? "stopped"
-        : undefined;
+  const failed = needsModel ? "model" : "failed";
+  const stopped = end || isLost ? "stopped" : undefined;
+  const failure = isTooLate ? "not_allowed" : end === "failed" ? failed : stopped;
   return failure
     ? { ...said, stage: "failed", summary: "", status: "failed", failure }
     : { ...said, stage, summary, status: "working" };
