@@ -1,4 +1,5 @@
 import { BOT_TOKEN, startTelegramStandIn } from "../../backend/channels/standIn.ts";
+import { CHANNEL_WORDS } from "../../backend/channels/words.ts";
 import { startDemo } from "../startDemo.ts";
 import { expect, open } from "./demo.ts";
 import { answer, press, test } from "./norvane.ts";
@@ -36,6 +37,15 @@ test("somebody outside asks an agent by Telegram, which reads nothing for them b
   expect(texts()).toHaveLength(1);
   await answer(page.getByRole("button", { name: "Allow", exact: true }));
   await expect.poll(texts).toContain("It is a **shop**.");
+
+  // what only its person can mend, they hear of, and nobody outside learns what it is
+  demo.models.play(() => ({ status: 402, error: "Insufficient balance" }));
+  telegram.write("What does it sell?");
+  await expect.poll(texts).toContain(CHANNEL_WORDS.noModel.en);
+  expect(texts().join()).not.toContain("balance");
+  await press(page, "Notifications");
+  await page.getByRole("button", { name: /is waiting for you/ }).click();
+  await expect(page.getByText("Insufficient balance")).toBeVisible();
   await demo.close();
   telegram.close();
 });
