@@ -54,6 +54,15 @@ test("who types faster than the window loads finds every word where it was meant
   await expect(page.getByText("and for Ben", { exact: true })).toBeVisible();
   await expect(page.getByText("Nice.")).toHaveCount(2);
   await expect(composer(page)).toHaveValue("");
+
+  await page.keyboard.press("Control+n");
+  await page.keyboard.type("Count the boats");
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Control+n");
+  await page.keyboard.type("Paint them");
+  await expect.poll(() => demo.models.requests.length).toBeGreaterThan(2);
+  await expect(composer(page)).toHaveValue("Paint them");
+  await expect(page.getByText("Count the boats")).toHaveCount(0);
 });
 
 test("a file whose upload broke off goes on with the connection, without a press", async ({ demo, page }) => {

@@ -10,8 +10,14 @@ import { toast } from "#src/ui/toast.tsx";
 import { startDraftSessionForSpace } from "./sessionCore.ts";
 import { useDraftMessageStore } from "./useDraftMessageStore.ts";
 
+let asked = 0;
+
+/** How often the person has asked for a new task: they may do it again while the last one is still beginning. */
+export const newTasksAsked = (): number => asked;
+
 /** A new task in the workspace that the person works in. False while there is none. */
 export function openNewTask(): boolean {
+  asked++;
   const spaceId = resolveWorkspaceSpaceId();
   return spaceId !== null && openDraftConversation(spaceId);
 }

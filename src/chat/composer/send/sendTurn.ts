@@ -1,8 +1,9 @@
-import { changeComposer } from "#src/chat/runtime/composerState.ts";
+import { changeComposer, composerContent, writtenSince } from "#src/chat/runtime/composerState.ts";
 import type { SendResult } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { reviveSession } from "#src/chat/sessions/archiveSession.ts";
 import { ensureSessionForSpace, showSession } from "#src/chat/sessions/sessionCore.ts";
+import { newTasksAsked } from "#src/chat/sessions/newTask.ts";
 import { requestRewindPreview } from "#src/chat/sessions/timeline.ts";
 import { useDraftMessageStore } from "#src/chat/sessions/useDraftMessageStore.ts";
 import { failureText } from "#src/services/failureText.ts";
@@ -48,6 +49,7 @@ async function ensureSessionForSend({
 }: ComposerPlace): Promise<string | null> {
   const { executionWorkspaceId = spaceId } = useDraftMessageStore.getState().draftMessages[scopeKey] ?? {};
   if (!canBeginIn(executionWorkspaceId)) return null;
+  const asked = newTasksAsked();
   let sessionId: string;
   try {
     ({ sessionId } = await ensureSessionForSpace(spaceId, organizationId));
@@ -56,8 +58,22 @@ async function ensureSessionForSend({
     toast.error(failureText(error, i18n.t("chat:errors.draftMessageCommitFailed", "发送前准备失败，请重试")));
     return null;
   }
-  rehomeDraftScopeResources(scopeKey, conversationScopeKey(sessionId));
+  const rehome = () => rehomeDraftScopeResources(scopeKey, conversationScopeKey(sessionId));
+  if (asked !== newTasksAsked()) {
+    stayInNext(scopeKey, rehome);
+    return sessionId;
+  }
+  rehome();
   // somebody who has opened another conversation meanwhile stays there
   if (!useChatStore.getState().currentSessionIdBySpaceId[spaceId]) showSession(spaceId, sessionId);
   return sessionId;
+}
+
+/** The person has begun another task meanwhile, for which they write now. */
+function stayInNext(scopeKey: string, rehome: () => void): void {
+  const { attempt, text } = composerContent(scopeKey);
+  const next = writtenSince(attempt, text);
+  changeComposer(scopeKey, { text: text.slice(0, text.length - next.length) });
+  rehome();
+  changeComposer(scopeKey, { text: next });
 }
