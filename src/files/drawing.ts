@@ -1,4 +1,5 @@
 import { widgetColorStyle } from "./widgetColors.ts";
+import { widgetLetterStyle } from "./widgetLetters.ts";
 
 /** An SVG that stands by itself: as a picture its scripts don't run, and it loads nothing. */
 export interface Drawing {
@@ -55,7 +56,7 @@ export function withColors({ svg }: Drawing): string {
   const [tag = ""] = /^<svg[^>]*>/.exec(svg) ?? [];
   // a drawing that says nothing of its letters has black ones
   const letters = tag.includes(" fill=") ? "" : "svg { fill: var(--text); }";
-  const style = `${widgetColorStyle()} svg { color: var(--text); font-family: system-ui, sans-serif; } ${letters}`;
+  const style = `${widgetLetterStyle()} ${widgetColorStyle()} svg { color: var(--text); font-family: Inter, system-ui, sans-serif; } ${letters}`;
   return `${tag}<style>${style}</style>${svg.slice(tag.length)}`;
 }
 

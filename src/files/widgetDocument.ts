@@ -1,4 +1,5 @@
 import { widgetColorStyle } from "./widgetColors.ts";
+import { widgetLetterStyle } from "./widgetLetters.ts";
 
 export interface WidgetDocumentOptions {
   theme: "light" | "dark";
@@ -30,6 +31,7 @@ export function buildWidgetDocument(
 <head>
 <meta charset="utf-8">
 <style>
+${widgetLetterStyle()}
 ${widgetColorStyle()}
 html { color-scheme: ${theme}; background: var(--surface); color: var(--text); font: 13px/20px Inter, system-ui, sans-serif; }
 body { margin: 0; padding: ${lightboxViewport ? 24 : 0}px; }

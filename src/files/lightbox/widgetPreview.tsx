@@ -8,6 +8,7 @@ import { ForeignFrame } from "../foreignFrame.tsx";
 import { useSize } from "../formats/useSize.ts";
 import { type LightboxResource, useResourceLightboxStore } from "../useResourceLightboxStore.ts";
 import { buildWidgetDocument, WIDGET_RESIZE } from "../widgetDocument.ts";
+import { useWidgetLetters } from "../widgetLetters.ts";
 import { grantWidgetWish, isWidgetWish } from "../widgetWishes.ts";
 import { LightboxImageView } from "./imageView.tsx";
 import { LightboxNotice } from "./notice.tsx";
@@ -28,10 +29,12 @@ export function LightboxWidgetPreview({ item, scale }: { item: LightboxResource;
   const { t } = useTranslation("chat");
   const theme = useIsDark() ? "dark" : "light";
   const code = item.code?.trim();
+  const hasLetters = useWidgetLetters();
   const page = useMemo(
-    () => code && buildWidgetDocument(code, { theme, lightboxViewport: true }),
-    [code, theme],
+    () => (code && hasLetters ? buildWidgetDocument(code, { theme, lightboxViewport: true }) : ""),
+    [code, theme, hasLetters],
   );
+  if (code && !page) return null;
   // another page has another height
   if (page) return <MeasuredWidget key={page} page={page} item={item} scale={scale} />;
   const url = item.imageUrl ?? item.url;

@@ -2,6 +2,7 @@ import { type DragEvent, type ReactNode, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { writeDrawingDragData } from "#src/chat/runtime/dragData.ts";
 import { drawingAddress, normalizeSvgCode, withColors } from "#src/files/drawing.ts";
+import { useWidgetLetters } from "#src/files/widgetLetters.ts";
 import { useIsDark } from "#src/ui/useIsDark.ts";
 
 interface DrawingViewProps {
@@ -16,8 +17,9 @@ interface DrawingViewProps {
 /** A drawing as a picture, which can be dragged to where files go. */
 export function DrawingView({ code, title, onPress, fallback }: DrawingViewProps) {
   const { t } = useTranslation("chat");
-  // its colours are the window's, which has just changed its look
+  // its colours and letters are the window's: it is drawn anew when they change
   useIsDark();
+  useWidgetLetters();
   const drawing = useMemo(() => normalizeSvgCode(code), [code]);
   const [brokenCode, setBrokenCode] = useState<string>();
   if (!drawing || drawing.isEmpty || brokenCode === code) return fallback;

@@ -10,6 +10,7 @@ import {
   WIDGET_RESIZE,
   WIDGET_WRITE,
 } from "#src/files/widgetDocument.ts";
+import { useWidgetLetters } from "#src/files/widgetLetters.ts";
 import { grantWidgetWish } from "#src/files/widgetWishes.ts";
 import { Button } from "#src/ui/button.tsx";
 import { useIsDark } from "#src/ui/useIsDark.ts";
@@ -27,7 +28,8 @@ export function WidgetFrame({ widget, sessionId }: { widget: Widget; sessionId: 
   const theme = useIsDark() ? "dark" : "light";
   // while it is written, its code goes into the same page
   const whole = isWritten ? code : "";
-  const page = useMemo(() => buildWidgetDocument(whole, { theme }), [whole, theme]);
+  const hasLetters = useWidgetLetters();
+  const page = useMemo(() => hasLetters && buildWidgetDocument(whole, { theme }), [whole, theme, hasLetters]);
   const written = useMemo(
     () => (isWritten ? undefined : { type: WIDGET_WRITE, html: code }),
     [isWritten, code],
@@ -47,14 +49,16 @@ export function WidgetFrame({ widget, sessionId }: { widget: Widget; sessionId: 
   return (
     <div style={{ height }} className="mx-3 mb-3 flex">
       {isRunning ? (
-        <ForeignFrame
-          kind="closed"
-          html={page}
-          title={title}
-          message={written}
-          onMessage={hear}
-          className="flex-1"
-        />
+        page && (
+          <ForeignFrame
+            kind="closed"
+            html={page}
+            title={title}
+            message={written}
+            onMessage={hear}
+            className="flex-1"
+          />
+        )
       ) : (
         <Button className="m-auto" icon={<Play size={14} />} onClick={run}>
           {t("richContent.widgetRun", "运行")}
