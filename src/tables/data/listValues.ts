@@ -1,3 +1,4 @@
+import { choicesNamed } from "#protocol/tables/choiceColors.ts";
 import type { CellValue, FieldChoice } from "#protocol/tables/model.ts";
 
 /** What a cell holds, one by one. */
@@ -7,9 +8,10 @@ export const listOf = (value: CellValue | null | undefined): readonly unknown[] 
 /** With those that stand only in this cell: somebody has just written them, or they are no longer offered. */
 export const withChosen = (choices: readonly FieldChoice[], chosen: readonly string[]): FieldChoice[] => [
   ...choices,
-  ...chosen
-    .filter((one) => !choices.some(({ value }) => value === one))
-    .map((value) => ({ value, label: value })),
+  ...choicesNamed(
+    chosen.filter((one) => !choices.some(({ value }) => value === one)),
+    choices,
+  ),
 ];
 
 /** Adds a choice or takes it away; of a single one, the same again leaves none. */

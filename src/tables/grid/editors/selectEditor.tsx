@@ -1,6 +1,7 @@
 import { Check, Plus } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
+import { choicesNamed } from "#protocol/tables/choiceColors.ts";
 import { Button } from "#src/ui/button.tsx";
 import { choiceChipStyle } from "#src/ui/colors.ts";
 import { toggled, withChosen } from "#src/tables/data/listValues.ts";
@@ -47,7 +48,7 @@ export function SelectEditor({ grid, session }: SelectEditorProps) {
         <>
           <Plus size={14} aria-hidden className="text-muted" />
           {t("select.newChoice", "新选项")}
-          <Chip value={query} label={query} />
+          <Chip {...choicesNamed([query], choices)[0]!} />
         </>
       ),
       isSelected: false,
