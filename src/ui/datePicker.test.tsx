@@ -118,3 +118,35 @@ test.each([
   const locale = getDatePickerLocale(language);
   expect([dayInFigures(locale), dayInFigures(locale, "2027-01-31")]).toEqual([format, day]);
 });
+
+test.each([
+  ["presses elsewhere", true],
+  ["presses Escape", false],
+])(
+  "in a form, a time that isn't confirmed counts unless its person drops it: who %s",
+  async (_who, isTaken) => {
+    const user = userEvent.setup();
+    render(
+      <>
+        <Owner initial="2024-04-24T22:00:00.000Z" formatting={MOMENT} takesDraft />
+        <button type="button">Save</button>
+      </>,
+    );
+    await user.click(button(toggle));
+    await user.click(button(/April 26, 2024/));
+    expect(changes).toEqual([]);
+    if (isTaken) await user.click(button("Save"));
+    else await user.keyboard("{Escape}");
+    await vi.waitFor(() => expect(screen.queryByRole("grid")).toBe(null));
+    expect(changes).toEqual(isTaken ? ["2024-04-25T22:00:00.000Z"] : []);
+  },
+);
+
+test("opening and leaving a calendar changes nothing", async () => {
+  const user = userEvent.setup();
+  render(<Owner initial="2024-04-24" formatting={MOMENT} takesDraft />);
+  await user.click(button(toggle));
+  await user.click(button("Next month"));
+  await user.click(document.body);
+  expect([changes, screen.queryByRole("grid")]).toEqual([[], null]);
+});

@@ -32,6 +32,11 @@ export interface DatePickerProps {
   placeholder?: string;
   popoverAlign?: PopoverContentProps["align"];
   /**
+   * In a form: whoever goes on to another field, or saves, means the date and time that stand in the calendar. Only
+   * Escape drops them; without this all but the calendar's own buttons does.
+   */
+  takesDraft?: boolean;
+  /**
    * Lets people type the date, too: what that is stored as, or nothing where it is no date. `onChange` then gets the text
    * as it stands there.
    */
@@ -49,18 +54,21 @@ export function DatePicker({
   disableTimePicker = false,
   placeholder,
   popoverAlign = "start",
+  takesDraft = false,
   readTyped,
 }: DatePickerProps) {
   const t = useKitTexts();
   const [isOpen, setIsOpen] = useState(false);
   const popover = useRef<HTMLDivElement>(null);
   const box = useRef<HTMLDivElement>(null);
+  const draft = useRef<string>(undefined);
   const core = useDateEditorCore({
     value,
     formatting: options?.formatting,
     disableTimePicker,
     onChange,
     onComplete: () => setIsOpen(false),
+    onDraft: (next) => (draft.current = next),
   });
   const { formatting, locale } = core;
   const isPlainDay = !options && isDateOnlyValue(value);
@@ -68,7 +76,12 @@ export function DatePicker({
   const changeOpen = (open: boolean) => {
     // a draft that was left behind is not shown again
     if (open) core.resetFromValue(value);
+    draft.current = undefined;
     setIsOpen(open);
+  };
+  const leave = () => {
+    if (takesDraft && draft.current !== undefined) onChange(draft.current);
+    draft.current = undefined;
   };
 
   const field = {
@@ -88,10 +101,14 @@ export function DatePicker({
           popover={popover}
           box={box}
           text={field.text || (value ?? "")}
-          onOpenChange={changeOpen}
+          onOpenChange={(open) => {
+            leave();
+            changeOpen(open);
+          }}
           onType={(text) => {
             const stored = readTyped(text);
             core.resetFromValue(stored);
+            draft.current = undefined;
             onChange(text.trim() ? (stored ?? text) : null);
           }}
         />
@@ -105,6 +122,7 @@ export function DatePicker({
         onOpenAutoFocus={(event) => event.preventDefault()}
         onInteractOutside={(event) => {
           if (box.current?.contains(event.target as Node)) event.preventDefault();
+          else leave();
         }}
         className="w-fit p-2"
       >

@@ -186,3 +186,32 @@ test("a table's history shows what was deleted, and brings it back", async ({ no
   await panel.getByRole("button", { name: "关闭" }).click();
   await expect(cell(page, "Boats")).toBeAttached();
 });
+
+test("a day chosen for a cell counts for whoever goes on elsewhere without a word, and Escape drops it", async ({
+  norvane,
+  page,
+}) => {
+  const team = await norvane.backend.createTeam();
+  const { id } = await makePlan(norvane.backend, team.id, team.owner);
+  const formatting = { date: "YYYY-MM-DD", time: "HH:mm", timeZone: "UTC" };
+  const body = { table_id: id, name: "Due", field_type: "date", options: { formatting } };
+  await norvane.backend.request("POST", String(FIELD.CREATE), { token: team.owner.token, body });
+  await openAs(team.owner, norvane, page);
+  await openPlan(page);
+  const grid = page.locator("canvas").locator("..");
+  const choose = async (row: number, day: string) => {
+    await grid.dblclick({ position: { x: columnStart(4) + 60, y: 36 + 32 * row + 16 } });
+    await page.getByRole("button", { name: `月${day}日` }).first().click();
+  };
+  await choose(0, "15");
+  await page.getByRole("heading", { name: "文档和表格" }).click();
+  await expect(page.locator("[data-grid-overlay=date-editor]")).toHaveCount(0);
+  await expect(cell(page, ".*-15 ..:..")).toHaveCount(1);
+  await choose(1, "16");
+  await grid.click({ position: { x: columnStart(1) + 60, y: 36 + 16 } });
+  await expect(cell(page, ".*-16 ..:..")).toHaveCount(1);
+  await choose(1, "17");
+  await page.keyboard.press("Escape");
+  await expect(page.locator("[data-grid-overlay=date-editor]")).toHaveCount(0);
+  await expect(cell(page, ".*-17 ..:..")).toHaveCount(0);
+});

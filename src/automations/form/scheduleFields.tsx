@@ -19,13 +19,14 @@ export function ScheduleFields({ form, onChange }: ScheduleFieldsProps) {
   const isKept = isForeign && keepsSchedule;
   const timeLabel = t("createDialog.time", "时间");
   const hasTime = preset === "daily" || preset === "weekdays" || preset === "weekly";
+  const isElsewhere = (isKept || hasTime || preset === "hourly") && form.timeZone !== systemTimeZone();
   return (
     <>
       <div className="flex gap-4">
         <Field
           label={t("panel.columns.schedule", "执行时间")}
-          // the times count there, wherever the person is now
-          aside={form.timeZone !== systemTimeZone() && form.timeZone}
+          // the times of its days count there, wherever the person is now
+          aside={isElsewhere && form.timeZone}
           className="flex-1"
         >
           <Select<SchedulePreset | typeof KEPT>
@@ -65,6 +66,7 @@ export function ScheduleFields({ form, onChange }: ScheduleFieldsProps) {
             value={form.onceAt || null}
             onChange={(onceAt) => change({ onceAt: onceAt ?? "" })}
             options={{ formatting: { date: "YYYY-MM-DD", time: "HH:mm" } }}
+            takesDraft
           />
         </Field>
       )}

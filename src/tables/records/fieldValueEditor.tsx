@@ -87,6 +87,7 @@ export function FieldValueEditor(props: FieldValueEditorProps) {
           options={options}
           onChange={onChange}
           readTyped={(text) => parseDateInput(text, options.formatting)}
+          takesDraft
           className={bare && BARE_DATE}
         />
       );

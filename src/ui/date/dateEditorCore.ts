@@ -23,6 +23,8 @@ export interface DateEditorCoreOptions {
   onChange: (value: string | null) => void;
   /** After a change that ends the editing. */
   onComplete?: () => void;
+  /** Hears of each date and time that is chosen and not confirmed yet, as it would be stored. */
+  onDraft?: (value: string) => void;
 }
 
 /** What a date editor edits: a draft that is only written back when the person commits it. */
@@ -32,6 +34,7 @@ export function useDateEditorCore({
   disableTimePicker = false,
   onChange,
   onComplete,
+  onDraft,
 }: DateEditorCoreOptions) {
   const formatting = normalizeDateFieldFormatting(given, disableTimePicker);
   const hasTimePicker = formatting.time !== "None";
@@ -59,6 +62,11 @@ export function useDateEditorCore({
     return isUnchanged && value && !isDateOnlyValue(value) ? value : toDateStoredValue(date, formatting);
   };
 
+  const setDraft = (date: WallClock, shown: Partial<ReturnType<typeof stateOf>>) => {
+    setState((state) => ({ ...state, ...shown, draftDate: date }));
+    if (hasTimePicker) onDraft?.(storedFormOf(date));
+  };
+
   const withTime = (date: WallClock, time: string) => (hasTimePicker ? applyTimeToDate(date, time) : date);
 
   return {
@@ -72,15 +80,13 @@ export function useDateEditorCore({
     handleDaySelect: (day: WallClock | undefined) => {
       if (!day) return;
       const date = withTime(day, timeValue);
-      setState((state) => ({ ...state, draftDate: date, displayMonth: day }));
+      setDraft(date, { displayMonth: day });
       if (!hasTimePicker) commit(date);
     },
-    handleTimeChange: (time: string) =>
-      setState((state) => ({
-        ...state,
-        timeValue: time,
-        draftDate: state.draftDate && applyTimeToDate(state.draftDate, time),
-      })),
+    handleTimeChange: (time: string) => {
+      if (draftDate) setDraft(applyTimeToDate(draftDate, time), { timeValue: time });
+      else setState((state) => ({ ...state, timeValue: time }));
+    },
     handleConfirm: () => {
       if (draftDate) commit(withTime(draftDate, timeValue));
     },

@@ -63,7 +63,11 @@ export function DayField({ label, value, onChange, earliest, range, timeZone, di
           <Calendar size={14} aria-hidden className="text-muted" />
         </Button>
       </PopoverTrigger>
-      <PopoverContent aria-label={label} className="flex w-fit flex-col gap-2 p-2">
+      <PopoverContent
+        aria-label={label}
+        className="flex w-fit flex-col gap-2 p-2"
+        onInteractOutside={() => isPossible && onChange(typedDay)}
+      >
         <Input
           aria-label={label}
           placeholder={getDatePlaceholder(DAYS)}

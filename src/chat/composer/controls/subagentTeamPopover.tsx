@@ -53,9 +53,9 @@ export function SubagentTeamPopover({ sessionId, organizationId }: SubagentTeamP
           <Users size={15} strokeWidth={1.75} />
         </IconButton>
       </PopoverTrigger>
-      <PopoverContent className="w-80 p-3" align="start">
+      {isOpen && (
         <Team key={sessionId} sessionId={sessionId} helpers={helpers} onSaved={() => setOpen(false)} />
-      </PopoverContent>
+      )}
     </Popover>
   );
 }
@@ -70,6 +70,7 @@ function Team({ sessionId, helpers, onSaved }: TeamProps) {
   const { t } = useTranslation("chat");
   /** Nothing until it is known. */
   const [chosen, setChosen] = useState<readonly string[]>();
+  const [isChanged, setChanged] = useState(false);
   const [isSaving, setSaving] = useState(false);
   const tellFailure = useEffectEvent((error: unknown) => {
     log.error("加载团队配置失败", sessionId, error);
@@ -107,7 +108,12 @@ function Team({ sessionId, helpers, onSaved }: TeamProps) {
   };
 
   return (
-    <div className="flex flex-col gap-2">
+    <PopoverContent
+      className="flex w-80 flex-col gap-2 p-3"
+      align="start"
+      // whoever goes on writing means the team that stands here
+      onInteractOutside={() => isChanged && !isSaving && void save()}
+    >
       <h2 className="font-semibold">{t("subagent.team.title", "本会话协作团队")}</h2>
       <p className="text-sm text-muted">
         {t("subagent.team.hint", "勾选参与本会话的子 Agent 角色；不选则可用全部工作空间角色。")}
@@ -127,9 +133,10 @@ function Team({ sessionId, helpers, onSaved }: TeamProps) {
                 size="sm"
                 aria-label={name}
                 checked={chosen.includes(id)}
-                onCheckedChange={(isOn) =>
-                  setChosen(isOn ? [...chosen, id] : chosen.filter((other) => other !== id))
-                }
+                onCheckedChange={(isOn) => {
+                  setChosen(isOn ? [...chosen, id] : chosen.filter((other) => other !== id));
+                  setChanged(true);
+                }}
               />
             </li>
           ))}
@@ -138,6 +145,6 @@ function Team({ sessionId, helpers, onSaved }: TeamProps) {
       <Button variant="primary" className="self-end" disabled={!chosen} loading={isSaving} onClick={save}>
         {isSaving ? t("subagent.team.saving", "保存中…") : t("subagent.team.save", "保存")}
       </Button>
-    </div>
+    </PopoverContent>
   );
 }

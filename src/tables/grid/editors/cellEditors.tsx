@@ -1,4 +1,5 @@
 import { type ReactNode, useSyncExternalStore } from "react";
+import { cx } from "#src/ui/className.ts";
 import type { GridOverlaySource } from "../input/createGrid.ts";
 import { BesideElement } from "./besideElement.tsx";
 import { CellLoadingOverlay } from "./cellLoadingOverlay.tsx";
@@ -42,7 +43,9 @@ const BesideCell = ({ grid, isWide, children }: BesideCellProps) => (
     element={grid.textarea}
     follow={grid.subscribe}
     data-grid-overlay={isWide ? "date-editor" : "list-editor"}
-    className={isWide ? "w-85" : "w-70"}
+    className={cx("outline-none", isWide ? "w-85" : "w-70")}
+    // a press between its controls is no leaving
+    tabIndex={-1}
     onPointerDown={(event) => event.stopPropagation()}
   >
     {children}

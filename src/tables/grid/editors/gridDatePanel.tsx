@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
+import { formatDateStoredValue, normalizeDateFieldFormatting } from "#src/ui/dateFormats.ts";
 import { DatePanel, useDateEditorCore } from "#src/ui/datePicker.tsx";
 import type { EditSession, GridOverlaySource } from "../input/createGrid.ts";
 
@@ -21,6 +22,11 @@ export function GridDatePanel({ grid, session }: GridDatePanelProps) {
     onChange(next) {
       editing.finish("save", next === value ? undefined : { value: next });
       textarea.focus({ preventScroll: true });
+    },
+    // it stands in the cell as if it were typed: whoever goes on elsewhere means it, and Escape drops it
+    onDraft(next) {
+      textarea.value = formatDateStoredValue(next, normalizeDateFieldFormatting(formatting));
+      editing.onTyped(false);
     },
   });
 

@@ -29,7 +29,7 @@ export interface GridOverlaySource {
   subscribe(listener: () => void): () => void;
   /** Another object after each change. */
   read(): GridOverlayState;
-  readonly editing: Pick<CellEditing, "finish" | "writeOn" | "takeKeys">;
+  readonly editing: Pick<CellEditing, "finish" | "onTyped" | "writeOn" | "takeKeys">;
   readonly pointer: Pick<GridPointer, "isInsidePrefillingRow">;
   readonly textarea: HTMLTextAreaElement;
   readonly element: HTMLElement;
@@ -383,14 +383,15 @@ export function createGrid(
     if (!editing.session) event.preventDefault();
   });
   on(textarea, "focus", () => reader.announce());
-  on(textarea, "blur", () => {
-    // Another window has the keyboard, or a list that belongs to the editor.
+  const saveWhenLeft = () =>
     requestAnimationFrame(() => {
       const { activeElement } = document;
+      // Another window has the keyboard, or a list that belongs to the editor.
       if (activeElement === textarea || !document.hasFocus() || isInsideGridOverlay(activeElement)) return;
       editing.finish("save");
     });
-  });
+  on(textarea, "blur", saveWhenLeft);
+  on(document.body, "focusout", ({ target }) => isInsideGridOverlay(target) && saveWhenLeft());
   // before anybody asks whether something would be lost with the window
   window.addEventListener("beforeunload", () => editing.finish("save"), {
     capture: true,

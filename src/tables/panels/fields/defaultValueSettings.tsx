@@ -102,6 +102,7 @@ function Literal({ draft: { type, options }, value, onChange }: LiteralProps) {
           options={options}
           onChange={onChange}
           readTyped={(text) => parseDateInput(text, options.formatting)}
+          takesDraft
         />
       );
     case "checkbox":
