@@ -264,8 +264,39 @@ describe("an automation", () => {
     await ada.pass(12 * HOUR + SECOND);
     await device.order(2);
     expect(device.orders[1]).toMatchObject({ kind: "automation.stop", input: { run_id: order.run_id } });
-    await expect.poll(async () => (await ada.now()).run?.status).toBe("cancelled");
+    const ended = { status: "cancelled", error_class: "UNANSWERED" };
+    await expect.poll(async () => (await ada.now()).run).toMatchObject(ended);
+    // whoever comes back hears of it, also when the device has the last word
+    expect((await ada.bell())[0]).toBe("「Check links」等了 12 小时无人处理，已停止");
+    await device.report(order, runOf(order), "cancelled");
+    expect((await ada.now()).run).toMatchObject(ended);
+    expect(await ada.bell()).toHaveLength(1);
     device.close();
+  });
+
+  it("that is paused while it waits for its device doesn't begin any more", async () => {
+    const ada = await newPerson();
+    await ada.create();
+    await ada.pass(HOUR + SECOND);
+    const { id, run } = await ada.now();
+    expect(run).toMatchObject({ status: "waiting_device" });
+    await ada.ask("POST", TRACKER.PAUSE(id));
+    expect(await ada.now()).toMatchObject({ status: "paused", run: { status: "cancelled" } });
+    // somebody who begins it by hand wants it all the same
+    await ada.ask("POST", TRACKER.TRIGGER(id));
+    await ada.ask("POST", TRACKER.PAUSE(id));
+    expect((await ada.now()).run?.status).not.toBe("cancelled");
+  });
+
+  it("keeps its time when only what happens to missed ones changes", async () => {
+    const ada = await newPerson();
+    const interval = { interval_seconds: 3600 };
+    await ada.create({ trigger_config: interval });
+    const { id, next_run_at } = await ada.now();
+    await ada.pass(30 * MINUTE);
+    const trigger_config = { ...interval, catchup_policy: "skip" };
+    await ada.ask("PUT", TRACKER.UPDATE(id), { trigger_type: "interval", trigger_config });
+    expect(await ada.now()).toMatchObject({ next_run_at, schedule_config: trigger_config });
   });
 
   it("comes once at a time of its own, and begins anew with another one", async () => {

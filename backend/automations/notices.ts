@@ -10,6 +10,10 @@ const WORDS: Record<TrackerNoticeMetadata["about"], (name: string) => { zh: stri
   completed: (name) => ({ zh: `「${name}」执行完成`, en: `“${name}” is done` }),
   failed: (name) => ({ zh: `「${name}」执行失败`, en: `“${name}” failed` }),
   waiting: (name) => ({ zh: `「${name}」在等你处理`, en: `“${name}” is waiting for you` }),
+  unanswered: (name) => ({
+    zh: `「${name}」等了 12 小时无人处理，已停止`,
+    en: `“${name}” stopped: nobody answered for 12 hours`,
+  }),
   paused: (name) => ({ zh: `「${name}」连续失败，已暂停`, en: `“${name}” kept failing and is paused` }),
 };
 

@@ -142,7 +142,7 @@ export const automations: BackendPart = (backend) => {
       request.trigger_type && request.trigger_config
         ? readTrigger(request.trigger_type, request.trigger_config)
         : triggerOf(tracker);
-    const isOtherTime = JSON.stringify(trigger) !== JSON.stringify(triggerOf(tracker));
+    const isOtherTime = timesOf(trigger) !== timesOf(triggerOf(tracker));
     db.transaction(() => {
       db.run`UPDATE trackers SET name = ${next.name}, description = ${next.description},
         agent_id = ${next.agent_id}, workspace_id = ${next.workspace_id}, instructions = ${next.instructions},
@@ -188,6 +188,8 @@ export const automations: BackendPart = (backend) => {
 
   api.post(route(TRACKER.PAUSE, "id"), (c) => {
     const { tracker } = admitStanding(c);
+    // what was due and waits for its device doesn't begin any more, what somebody has begun by hand does
+    if (activeRun(backend, tracker.id)?.due_at) runs.drop(tracker.id);
     setStatus(tracker, "paused");
     return answer<typeof TRACKER.PAUSE>(c, current(tracker.id));
   });
@@ -310,6 +312,10 @@ export const automations: BackendPart = (backend) => {
     }
   }
 };
+
+/** Whatever happens to those that are missed. */
+const timesOf = ({ type, config: { catchup_policy: _policy, ...times } }: Trigger): string =>
+  JSON.stringify([type, times]);
 
 /** What the server itself keeps there begins with "_". */
 function readTrigger(type: string, given: Record<string, unknown>): Trigger {

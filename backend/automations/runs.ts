@@ -111,7 +111,10 @@ export function createRuns(backend: Backend) {
         WHERE status = 'running' AND waiting_since < ${limit}`;
       for (const run of forgotten)
         // a device that is away is asked again with the next look
-        void this.cancel(findTracker(backend, run.tracker_id)!, run).catch(() => undefined);
+        void this.cancel(findTracker(backend, run.tracker_id)!, run).then(
+          () => noteUnanswered(run),
+          () => undefined,
+        );
       const places = db.all<Place>`SELECT DISTINCT trackers.user_id AS userId, device_id AS deviceId
         FROM tracker_runs JOIN trackers ON trackers.id = tracker_id
         JOIN workspaces ON workspaces.id = trackers.workspace_id
@@ -225,6 +228,16 @@ export function createRuns(backend: Backend) {
     tellChange(backend, tracker, "run");
   }
 
+  /** The person who comes back after a weekend hears why there is no result. */
+  function noteUnanswered({ id, tracker_id, session_id: sessionId }: RunRow) {
+    const changes = db.run`UPDATE tracker_runs SET error_class = 'UNANSWERED'
+      WHERE id = ${id} AND status = 'cancelled'`;
+    const tracker = findTracker(backend, tracker_id);
+    if (!tracker || changes === 0) return;
+    tellPerson(backend, tracker, "unanswered", { sessionId });
+    tellChange(backend, tracker, "run");
+  }
+
   /** Of what hasn't come to an end meanwhile. */
   function setStatus(runId: string, status: TrackerRunStatus) {
     const time = isoTime(now());
@@ -259,8 +272,7 @@ export function createRuns(backend: Backend) {
       started_at: row.started_at ?? run.started_at ?? isoTime(now()),
       ended_at: isEnd ? (run.ended_at ?? isoTime(now())) : null,
       report: isEnd ? lastAnswerIn(backend, sessionId, REPORT_LENGTH) : null,
-      error_class:
-        status !== "failed" ? null : run.status === "failed" ? (run.error_class ?? null) : "INTERRUPTED",
+      error_class: classOf(run, row),
       is_fault: Number(isFault),
     };
     db.run`UPDATE tracker_runs SET status = ${next.status}, agent_run_id = ${next.agent_run_id},
@@ -304,4 +316,12 @@ export function createRuns(backend: Backend) {
     }>`SELECT device_id FROM workspaces WHERE id = ${workspace_id}`;
     return row?.device_id ? { userId, deviceId: row.device_id } : null;
   }
+}
+
+/** What ended since nobody came for it stays so when its device says it, too. */
+function classOf(run: RunState, before: RunRow): string | null {
+  const status = statusOf(run);
+  if (status === "cancelled") return before.error_class;
+  if (status !== "failed") return null;
+  return run.status === "failed" ? (run.error_class ?? null) : "INTERRUPTED";
 }

@@ -121,7 +121,10 @@ export interface TrackerRun {
   report: string | null;
   /** What its device said, where it didn't even begin. */
   error: string | null;
-  /** Why its agent failed, as runs say it; "INTERRUPTED" where Norvane ended under it. */
+  /**
+   * Why its agent failed, as runs say it; "INTERRUPTED" where Norvane ended under it, "UNANSWERED" where it was cancelled
+   * since nobody came.
+   */
   error_class: string | null;
 }
 
@@ -153,7 +156,7 @@ export type AutomationStop = Pick<AutomationOrder, "organization_id" | "session_
 
 /** Of the notice "tracker_run" in the person's bell. */
 export interface TrackerNoticeMetadata {
-  about: "completed" | "failed" | "waiting" | "paused";
+  about: "completed" | "failed" | "waiting" | "unanswered" | "paused";
   tracker_id: string;
   tracker_name: string;
   session_id: string | null;

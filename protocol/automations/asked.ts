@@ -13,11 +13,18 @@ const DAYS = { daily: "*", weekdays: "1-5", mondays: "1" };
 
 /** Without any times it begins by hand. */
 export function triggerOf({ repeat, time = "09:00", cron, once_at }: AskedTimes): Trigger {
-  if (once_at) return { type: "at", config: { at: once_at } };
+  if (once_at) return { type: "at", config: { at: momentOf(once_at, time) } };
   const [hour, minute] = time.split(":").map(Number);
   const repeated = repeat && (repeat === "hourly" ? "0 * * * *" : `${minute} ${hour} * * ${DAYS[repeat]}`);
   const cron_expression = cron ?? repeated;
   if (!cron_expression) return { type: "manual", config: {} };
   const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
   return { type: "cron", config: { cron_expression, timezone, catchup_policy: "run_once" } };
+}
+
+/** Without a zone it is the person's own time, wherever the server stands. What is no time is refused there. */
+function momentOf(text: string, time: string): string {
+  const isDay = /^\d{4}-\d\d-\d\d$/.test(text);
+  const moment = new Date(isDay ? `${text}T${time.padStart(5, "0")}` : text);
+  return Number.isNaN(moment.getTime()) ? text : moment.toISOString();
 }

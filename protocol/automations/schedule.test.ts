@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { triggerOf } from "./asked.ts";
 import { firstTime, problemIn, takeDue, type Trigger } from "./schedule.ts";
 
 const MINUTE = 60_000;
@@ -45,6 +46,15 @@ it("goes by this computer's time where a time zone is no more", () => {
   expect(firstTime(gone, now)).toBe(firstTime({ type: "cron", config: { expression: "0 7 * * *" } }, now));
 });
 
+it.each([
+  [{ once_at: "2027-01-04" }, new Date(2027, 0, 4, 9)],
+  [{ once_at: "2027-01-04", time: "7:30" }, new Date(2027, 0, 4, 7, 30)],
+  [{ once_at: "2027-01-04T07:30" }, new Date(2027, 0, 4, 7, 30)],
+  [{ once_at: "2027-01-04T07:30+01:00" }, new Date("2027-01-04T06:30Z")],
+])("takes a time without a zone for the person's own: %j", (asked, moment) =>
+  expect(triggerOf(asked)).toEqual({ type: "at", config: { at: moment.toISOString() } }),
+);
+
 describe("a time that has come", () => {
   const daily = cron("30 7 * * *");
   const monday = at("2027-01-04T06:30:00Z");
@@ -82,6 +92,13 @@ describe("a time that has come", () => {
       25 * MINUTE,
       true,
       { begins: false, missed: 3, next: "2027-01-04T07:00:00.000Z" },
+    ],
+    [
+      "waits until the last run is over where it comes only once",
+      { type: "at", config: { at: new Date(monday).toISOString() } },
+      0,
+      true,
+      { begins: false, missed: 0, next: "2027-01-04T06:31:00.000Z" },
     ],
     [
       "comes once",

@@ -62,6 +62,9 @@ export function takeDue(
   trigger: Trigger,
   { dueAt, now, isBusy }: { dueAt: number; now: number; isBusy: boolean },
 ): Due {
+  // it has no other time at which it would come
+  if (trigger.type === "at" && isBusy)
+    return { begins: false, missed: 0, lastMissed: null, next: now + MINUTE };
   const isSkipping = trigger.config["catchup_policy"] === "skip";
   const times = isBusy || isSkipping ? timesBetween(trigger, dueAt, now) : [dueAt];
   const late = times.filter((time) => time < now - MISSED_AFTER);

@@ -1,5 +1,10 @@
 import { queryOptions, useQuery } from "@tanstack/react-query";
-import { TRACKER, type TrackerRecord, type TrackerRunStatus } from "#protocol/api/tracker.ts";
+import {
+  TRACKER,
+  type TrackerRecord,
+  type TrackerRun,
+  type TrackerRunStatus,
+} from "#protocol/api/tracker.ts";
 import type { ConfirmedAutomation } from "#protocol/host/agentEngine.ts";
 import { confirmAutomation, isAutomationConfirmed } from "#src/bridge/agentEngine.ts";
 import { apiService } from "#src/services/api.ts";
@@ -88,9 +93,14 @@ export function missedSinceLastRun(tracker: TrackerRecord): ReturnType<typeof mi
 /** Without it nobody works on it. */
 export const lacksPlace = ({ agent_id, workspace_id }: TrackerRecord): boolean => !agent_id || !workspace_id;
 
+/** Its agent asked something, and nobody came for half a day. */
+export const wasUnanswered = (run: Pick<TrackerRun, "error_class"> | null): boolean =>
+  run?.error_class === "UNANSWERED";
+
 /** Why somebody should look at it. */
 export const needsAttention = (tracker: TrackerRecord): boolean =>
   tracker.last_run?.is_waiting === true ||
   tracker.last_run?.status === "failed" ||
+  wasUnanswered(tracker.last_run) ||
   lacksPlace(tracker) ||
   missedSinceLastRun(tracker) !== null;

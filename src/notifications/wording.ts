@@ -184,6 +184,10 @@ function automationTitle({ about, tracker_name: name }: TrackerNoticeMetadata, t
       return t("common:notification.automation.failed", "「{{name}}」执行失败", { name });
     case "waiting":
       return t("common:notification.automation.waiting", "「{{name}}」在等你处理", { name });
+    case "unanswered":
+      return t("common:notification.automation.unanswered", "「{{name}}」等了 12 小时无人处理，已停止", {
+        name,
+      });
     case "paused":
       return t("common:notification.automation.paused", "「{{name}}」连续失败，已暂停", { name });
   }

@@ -26,6 +26,7 @@ import {
   refreshAutomations,
   useIsConfirmed,
   useTrackerRuns,
+  wasUnanswered,
 } from "../trackers.ts";
 import { describeTriggerFrequency } from "../model/triggerFrequency.ts";
 
@@ -192,7 +193,11 @@ function RunRow({ run, tracker }: { run: TrackerRun; tracker: TrackerRecord }) {
     }
   };
   const reason = reasonOf(run);
-  const said = reason ? t(reason) : plainWords(run.error ?? run.report ?? "");
+  const said = wasUnanswered(run)
+    ? t("run.unanswered", "12 小时无人处理，已停止")
+    : reason
+      ? t(reason)
+      : plainWords(run.error ?? run.report ?? "");
   const content = (
     <>
       <RunSign run={run} />

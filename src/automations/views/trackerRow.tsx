@@ -1,9 +1,9 @@
-import { CircleAlert, CirclePause, Timer } from "lucide-react";
+import { CircleAlert, CirclePause, Clock, Timer } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { TrackerRecord } from "#protocol/api/tracker.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { formatNextRun, trackerNextRunAt } from "../model/scheduledAutomation.ts";
-import { isRunInProgress, lacksPlace, missedSinceLastRun } from "../trackers.ts";
+import { isRunInProgress, lacksPlace, missedSinceLastRun, wasUnanswered } from "../trackers.ts";
 import { TrackerTaskRowActions } from "./trackerTaskRowActions.tsx";
 import { describeTriggerFrequency } from "../model/triggerFrequency.ts";
 import { openAutomations } from "../model/useTrackerStore.ts";
@@ -61,6 +61,8 @@ export function TrackerSign({ tracker }: { tracker: TrackerRecord }) {
   const { last_run: run } = tracker;
   const sign = "shrink-0";
   if (run?.is_waiting) return <CirclePause size={16} aria-hidden className={`${sign} text-warning`} />;
+  if (run?.status === "waiting_device")
+    return <Clock size={16} aria-hidden className={`${sign} text-warning`} />;
   if (run && isRunInProgress(run.status)) return <Spinner size={16} />;
   if (run?.status === "failed" || lacksPlace(tracker))
     return <CircleAlert size={16} aria-hidden className={`${sign} text-danger`} />;
@@ -80,6 +82,8 @@ export function TrackerNote({ tracker, showsWorkspace }: Required<TrackerRowProp
   if (!agent_id) return <span className="text-danger">{t("panel.agentUnavailable", "Agent 已不可用")}</span>;
   if (run?.status === "failed")
     return <span className="text-danger">{t("run.lastFailed", "上次执行失败")}</span>;
+  if (wasUnanswered(run))
+    return <span className="text-warning">{t("run.unanswered", "12 小时无人处理，已停止")}</span>;
   if (missed)
     return (
       <span className="text-warning">
