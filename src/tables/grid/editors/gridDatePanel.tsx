@@ -23,11 +23,7 @@ export function GridDatePanel({ grid, session }: GridDatePanelProps) {
       editing.finish("save", next === value ? undefined : { value: next });
       textarea.focus({ preventScroll: true });
     },
-    // it stands in the cell as if it were typed: whoever goes on elsewhere means it, and Escape drops it
-    onDraft(next) {
-      textarea.value = formatDateStoredValue(next, normalizeDateFieldFormatting(formatting));
-      editing.onTyped(false);
-    },
+    onDraft: (next) => editing.propose(formatDateStoredValue(next, normalizeDateFieldFormatting(formatting))),
   });
 
   useEffect(() => {

@@ -29,7 +29,7 @@ export interface GridOverlaySource {
   subscribe(listener: () => void): () => void;
   /** Another object after each change. */
   read(): GridOverlayState;
-  readonly editing: Pick<CellEditing, "finish" | "onTyped" | "writeOn" | "takeKeys">;
+  readonly editing: Pick<CellEditing, "finish" | "propose" | "writeOn" | "takeKeys">;
   readonly pointer: Pick<GridPointer, "isInsidePrefillingRow">;
   readonly textarea: HTMLTextAreaElement;
   readonly element: HTMLElement;

@@ -83,6 +83,12 @@ export class CellEditing {
     } else textarea.value = "";
   }
 
+  /** As if it were typed: whoever goes on elsewhere means it, and Escape drops it. */
+  propose(text: string) {
+    this.outside.textarea.value = text;
+    this.onTyped(false);
+  }
+
   /** The only end of each edit. `value`: what a list or panel has chosen in place of the text. */
   finish(how: "save" | "cancel", value?: { value: unknown }) {
     const { session, grid } = this;
