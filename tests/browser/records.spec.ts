@@ -201,7 +201,10 @@ test("a day chosen for a cell counts for whoever goes on elsewhere without a wor
   const grid = page.locator("canvas").locator("..");
   const choose = async (row: number, day: string) => {
     await grid.dblclick({ position: { x: columnStart(4) + 60, y: 36 + 32 * row + 16 } });
-    await page.getByRole("button", { name: `月${day}日` }).first().click();
+    await page
+      .getByRole("button", { name: `月${day}日` })
+      .first()
+      .click();
   };
   await choose(0, "15");
   await page.getByRole("heading", { name: "文档和表格" }).click();

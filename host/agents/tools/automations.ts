@@ -22,7 +22,10 @@ const input = z.object({
     .describe("Without repeat, cron and once_at the person starts it by hand"),
   time: z.string().regex(TIME).optional().describe('Of the person\'s day, such as "07:30"'),
   cron: z.string().optional().describe("Five fields, only where repeat can't say it"),
-  once_at: z.string().optional().describe("ISO time of a single run, in the person's own time zone unless it names another"),
+  once_at: z
+    .string()
+    .optional()
+    .describe("ISO time of a single run, in the person's own time zone unless it names another"),
 });
 
 /** An agent prepares what shall go on after the conversation. The person always has the last word, and reads it whole. */
