@@ -90,6 +90,17 @@ test("what is said stands behind what was written, and can still change while so
   expect(text()).toBe("Please write a letter to Ada today");
 });
 
+test("who corrects what was heard while they speak keeps that, and nothing is written twice", async () => {
+  show();
+  await press("Voice input");
+  await screen.findByRole("button", { name: "Stop recording" });
+  act(() => void Recognition.last.hear("call Ada"));
+  act(() => changeComposer(SCOPE, { text: "Please call Ida," }));
+  act(() => void Recognition.last.hear("call Ada", "to morrow"));
+  act(() => void Recognition.last.hear("call Ada", "tomorrow"));
+  expect(text()).toBe("Please call Ida, tomorrow");
+});
+
 test("the person's keys begin, their words are expected and written as they want them", async () => {
   changeVoiceSettings({
     voiceShortcut: "Mod+Shift+Y",

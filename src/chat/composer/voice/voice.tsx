@@ -28,20 +28,28 @@ interface VoiceProps {
 
 const LAST_MESSAGES = 6;
 
+/**
+ * Of this recording, in which each time all that was said comes anew: `text` is what stands in the composer of it. Words
+ * that the person has changed there since are theirs, and only what came after these `settled` ones is still written.
+ */
+const NOTHING = { heard: "", settled: "", text: "" };
+
 /** The button that listens, and what it shows meanwhile. */
 export default function Voice({ scopeKey, sessionId, language }: VoiceProps) {
   const { t } = useTranslation("chat");
-  /** Of this recording: each time all of it comes anew. */
-  const written = useRef("");
+  const written = useRef(NOTHING);
   const write = (heard: string) =>
     changeComposer(scopeKey, (content) => {
-      const words = applyReplacements(heard, useVoiceSettingsStore.getState().rules);
       const { text } = content;
-      const before =
-        written.current && text.endsWith(written.current) ? text.slice(0, -written.current.length) : text;
+      const last = written.current;
+      const isChanged = !text.endsWith(last.text);
+      const settled = isChanged ? last.heard : last.settled;
+      const before = isChanged ? text : text.slice(0, text.length - last.text.length);
+      const further = heard.startsWith(settled) ? heard.slice(settled.length).trim() : heard;
+      const words = applyReplacements(further, useVoiceSettingsStore.getState().rules);
       const gap = before && !/\s$/.test(before) && words ? " " : "";
-      written.current = `${gap}${words}`;
-      return { ...content, text: `${before}${written.current}` };
+      written.current = { heard, settled, text: `${gap}${words}` };
+      return { ...content, text: `${before}${gap}${words}` };
     });
   const tell = (problem: VoiceProblem) => {
     if (problem === "silence") toast.info(t("voice.emptyResult", "未检测到语音内容"));
@@ -62,7 +70,7 @@ export default function Voice({ scopeKey, sessionId, language }: VoiceProps) {
     },
     onWords: write,
     onEnd() {
-      written.current = "";
+      written.current = NOTHING;
       focusComposer(sessionId);
     },
     onProblem: tell,
