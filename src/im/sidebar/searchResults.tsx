@@ -4,11 +4,12 @@ import { useTranslation } from "react-i18next";
 import { useShallow } from "zustand/react/shallow";
 import { IM, type MessageSearchPage } from "#protocol/api/im.ts";
 import { plainWords } from "#protocol/plainWords.ts";
+import { buildHighlightedSnippet, hasAll, termsOf } from "#protocol/search/terms.ts";
 import { useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import { apiService } from "#src/services/api.ts";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
-import { MarkedWords } from "#src/ui/highlightedText.tsx";
+import { HighlightedText } from "#src/ui/highlightedText.tsx";
 import { LoadFailure } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
@@ -160,9 +161,8 @@ function Hit({ message, words }: { message: IMMessage; words: string }) {
         <IMTime iso={message.created_at} format="conversation" />
       </span>
       <span className="line-clamp-2 text-sm text-muted [overflow-wrap:anywhere]">
-        <MarkedWords
-          text={partWith(foundIn([plainWords(message.content), name ?? ""], words), words)}
-          words={words}
+        <HighlightedText
+          html={buildHighlightedSnippet(foundIn([plainWords(message.content), name ?? ""], words), words)}
         />
       </span>
     </button>
@@ -170,13 +170,8 @@ function Hit({ message, words }: { message: IMMessage; words: string }) {
 }
 
 /** What somebody has looked for may stand in the name of a file that came with other words. */
-const foundIn = (texts: readonly string[], words: string): string =>
-  texts.find((text) => text.toLowerCase().includes(words.toLowerCase())) ?? (texts.find(Boolean) || "");
-
-const BEFORE = 24;
-
-/** The words are in sight, wherever in a long text they stand. */
-function partWith(text: string, words: string): string {
-  const at = text.toLowerCase().indexOf(words.toLowerCase());
-  return at > BEFORE * 2 ? `…${text.slice(at - BEFORE)}` : text;
+function foundIn(texts: readonly string[], words: string): string {
+  const terms = termsOf(words);
+  const found = texts.find((text) => terms.some((term) => hasAll(text, [term])));
+  return found ?? texts.find(Boolean) ?? "";
 }
