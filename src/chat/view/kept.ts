@@ -1,22 +1,25 @@
 import { useState } from "react";
 import { KEPT_CHOICES } from "./constants.ts";
 
-const choices = new Map<string, boolean>();
+const choices = new Map<string, unknown>();
 
 /**
- * Whether something long is open: as the person has chosen, else as `initial` says at the time. A conversation draws only
- * what is in sight, and what somebody has opened is open again when it comes back.
+ * What the person has chosen last, else `initial` as it is at the time. A conversation draws only what is in sight, and
+ * what comes back looks as it was left.
  */
-export function useKeptOpen(
+export function useKept<Choice>(
   key: string,
-  initial = false,
-): [isOpen: boolean, setOpen: (isOpen: boolean) => void] {
-  const [chosen, setChosen] = useState(() => choices.get(key));
-  const choose = (next: boolean) => {
+  initial: Choice,
+): [chosen: Choice, choose: (next: Choice) => void] {
+  const [chosen, setChosen] = useState(() => choices.get(key) as Choice | undefined);
+  const choose = (next: Choice) => {
     choices.delete(key);
     choices.set(key, next);
     if (choices.size > KEPT_CHOICES) choices.delete(choices.keys().next().value!);
-    setChosen(next);
+    setChosen(() => next);
   };
   return [chosen ?? initial, choose];
 }
+
+/** Whether something long is open. */
+export const useKeptOpen = (key: string, initial = false) => useKept(key, initial);

@@ -1,5 +1,5 @@
 import { Bot, PanelRight } from "lucide-react";
-import { createContext, useContext, useState } from "react";
+import { createContext, useContext } from "react";
 import { useTranslation } from "react-i18next";
 import { isBlock, type ToolResultBlock } from "#protocol/agent/messages.ts";
 import { hasSubagentEnded } from "#protocol/agent/subagents.ts";
@@ -12,7 +12,7 @@ import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import type { TurnEntry } from "../bubbles/groupToolEntries.ts";
 import { StepLine } from "../bubbles/stepLine.tsx";
-import { useKeptOpen } from "../kept.ts";
+import { useKept, useKeptOpen } from "../kept.ts";
 import { openSubagentTab, SUBAGENT_TAB } from "./openSubagentTab.ts";
 import { subagentRowProgressText } from "./subagentRowProgressText.ts";
 import { runsOfCall, type ShownSubagent } from "./runsOfCall.ts";
@@ -49,7 +49,7 @@ export function SubagentDispatchGroup({
   const known = useSubagents(sessionId);
   const [isOpen, setOpen] = useKeptOpen(`subagents:${id}`, true);
   const [isWhole, setWhole] = useKeptOpen(`subagents-whole:${id}`);
-  const [shownId, setShownId] = useState<string>();
+  const [shownId, setShownId] = useKept<string | null>(`subagents-shown:${id}`, null);
   const runs = calls.flatMap(({ entry: { block } }) =>
     isBlock(block, "tool_use")
       ? runsOfCall({ block, result: results.get(block.id), isLive }, known).map((run) => ({
@@ -89,7 +89,7 @@ export function SubagentDispatchGroup({
               sessionId={sessionId}
               tabScopeKey={tabScopeKey}
               isOpen={run.subagentRunId !== undefined && run.subagentRunId === shownId}
-              onToggle={() => setShownId(run.subagentRunId === shownId ? undefined : run.subagentRunId)}
+              onToggle={() => setShownId(run.subagentRunId === shownId ? null : (run.subagentRunId ?? null))}
             />
           ))}
           {runs.length > MOST_SHOWN && (
