@@ -29,6 +29,8 @@ export default function AgentLabPane({ tabScopeKey }: { tabScopeKey: string }) {
   const [question, setQuestion] = useState("");
   const [isReady, setReady] = useState(false);
   const open = steps.find((step) => step.isOpen);
+  // it has been sent
+  if (isBusy && isReady) setReady(false);
   useReadAloud(steps, isBusy);
 
   const ask = () => {
@@ -95,7 +97,7 @@ export default function AgentLabPane({ tabScopeKey }: { tabScopeKey: string }) {
               {t("rescue.toComposer", "放入聊天框")}
             </Button>
             <p role="status" className="text-sm text-muted">
-              {isReady && !isBusy && t("agentLab.ready", "在聊天框里按「发送」，它就开始。")}
+              {isReady && t("agentLab.ready", "在聊天框里按「发送」，它就开始。")}
             </p>
           </div>
         </section>
