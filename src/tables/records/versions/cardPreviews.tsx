@@ -1,14 +1,20 @@
 import { useTranslation } from "react-i18next";
-import type { TableField, TableRecord } from "#protocol/tables/model.ts";
-import { choiceOf, formatCellDisplayText } from "#src/tables/data/cellDisplay.ts";
+import { canHaveDays, dayInField } from "#protocol/tables/calendarDays.ts";
+import type { CellValue, TableField, TableRecord } from "#protocol/tables/model.ts";
+import { groupPath } from "#protocol/tables/groupPath.ts";
+import { isEmptyValue } from "#protocol/tables/rules.ts";
+import { formattingOf } from "#protocol/tables/shownText.ts";
+import { formatCellDisplayText } from "#src/tables/data/cellDisplay.ts";
 import { CellValueContent } from "#src/tables/data/cellValueContent.tsx";
 import { fieldsOnCards } from "#src/tables/data/fieldLayout.ts";
-import { listOf } from "#src/tables/data/listValues.ts";
 import { cx } from "#src/ui/className.ts";
+import { formatDateStoredValue } from "#src/ui/dateFormats.ts";
 import { HistoryRowChangeTag } from "./changeMarks.tsx";
 import { cardTitle, fieldNamed, isChanged, type PreviewProps } from "./previewRows.ts";
 
 const isPrimary = ({ is_primary }: TableField) => is_primary;
+
+const UNFILLED = groupPath([null]);
 
 /** The columns of a board, each with its cards. */
 export function HistoryKanbanPreview(props: PreviewProps) {
@@ -20,22 +26,25 @@ export function HistoryKanbanPreview(props: PreviewProps) {
   );
   const title = fieldNamed(fields, card_title_field, isPrimary);
   const details = fieldsOnCards(fields, view).filter((field) => field !== title && field !== grouping);
-  const columns = Map.groupBy(rows, (record) =>
-    grouping ? String(listOf(record.fields[grouping.id])[0] ?? "") : "",
-  );
-  const choices = grouping?.options.choices?.map(({ value }) => value) ?? [];
-  const places = [...choices, "", ...columns.keys()];
+  const valueIn = ({ fields: values }: TableRecord) => {
+    const value = grouping && values[grouping.id];
+    // what was never filled counts as unchecked
+    return grouping?.field_type === "checkbox" ? value === true : value;
+  };
+  const columns = Map.groupBy(rows, (record) => groupPath([valueIn(record)]));
+  const choices = grouping?.options.choices?.map(({ value }) => groupPath([value])) ?? [];
+  const places = [...choices, ...[...columns.keys()].filter((key) => key !== UNFILLED), UNFILLED];
   const ordered = [...columns].toSorted(([one], [other]) => places.indexOf(one) - places.indexOf(other));
+  const nameOf = (value: CellValue | null | undefined) =>
+    grouping?.field_type === "checkbox"
+      ? `${grouping.name} ${value ? "✓" : "✗"}`
+      : (grouping && formatCellDisplayText(value, grouping, words)) || t("labels.ungrouped", "未分组");
   return (
     <div className="flex min-h-0 flex-1 gap-3 overflow-auto pb-2">
-      {ordered.map(([value, own]) => (
-        <section key={value} className="flex w-60 shrink-0 flex-col gap-2">
+      {ordered.map(([key, own]) => (
+        <section key={key} className="flex w-60 shrink-0 flex-col gap-2">
           <h4 className="flex gap-2 font-semibold">
-            <span className="truncate">
-              {value && grouping
-                ? formatCellDisplayText(value, grouping, words) || choiceOf(grouping, value).label
-                : t("labels.ungrouped", "未分组")}
-            </span>
+            <span className="truncate">{nameOf(valueIn(own[0]!))}</span>
             <span className="text-muted tabular-nums">{own.length}</span>
           </h4>
           {own.map((record, index) => (
@@ -81,11 +90,14 @@ export function HistoryGalleryPreview(props: PreviewProps) {
 export function HistoryCalendarPreview(props: PreviewProps) {
   const { t } = useTranslation("view");
   const { fields, rows, view, group, deletedIds, words } = props;
-  const date = fieldNamed(fields, view.config.date_field, ({ field_type }) =>
-    ["date", "created_time", "last_modified_time"].includes(field_type),
-  );
+  const date = fieldNamed(fields.filter(canHaveDays), view.config.date_field, () => true);
   const title = fieldNamed(fields, view.config["title_field"], isPrimary);
-  const dayOf = (record: TableRecord) => date && formatCellDisplayText(record.fields[date.id], date, words);
+  const dayOf = (record: TableRecord) => {
+    const value = date && record.fields[date.id];
+    return isEmptyValue(value)
+      ? ""
+      : formatDateStoredValue(dayInField(date!, String(value)), { ...formattingOf(date!), time: "None" });
+  };
   const days = Map.groupBy(rows, (record) => dayOf(record) || t("calendar.unsetDate", "未设置日期"));
   return (
     <div className="min-h-0 flex-1 overflow-auto pb-2">
