@@ -61,5 +61,8 @@ function withDevice(devices: readonly Device[], device: Device): Device[] {
 registerResetAction("devices", "reset", () => {
   useDeviceStore.setState(EMPTY);
 });
+registerResetAction("devices", "reconnected", (organizationId) =>
+  useDeviceStore.getState().loadDevices(organizationId),
+);
 
 fillAccountsPort({ deviceId: () => useDeviceStore.getState().currentDevice?.id ?? null });

@@ -3,7 +3,6 @@ import { ORGANIZATION, type OrganizationServices } from "#protocol/api/organizat
 import { apiService } from "#src/services/api.ts";
 import { createLogger } from "#src/services/log.ts";
 import { queryClient } from "#src/services/queryClient.ts";
-import { registerResetAction } from "#src/services/resets.ts";
 
 export interface ServiceSwitch {
   enabled: boolean;
@@ -73,6 +72,3 @@ async function readServices(organizationId: string): Promise<Services> {
     throw error;
   }
 }
-
-// whoever starts the server anew may offer other services
-registerResetAction(KEY, "reconnected", () => queryClient.invalidateQueries({ queryKey: [KEY] }));

@@ -1,4 +1,4 @@
-import { QueryClient } from "@tanstack/react-query";
+import { QueryClient, type QueryObserver } from "@tanstack/react-query";
 import { ApiError } from "./api/error.ts";
 import { registerResetAction } from "./resets.ts";
 
@@ -8,6 +8,8 @@ const FRESH_MS = 30_000;
 /** The server has understood the request and says no: it would say so again. */
 const isFinal = (error: unknown) =>
   error instanceof ApiError && error.status >= 400 && error.status < 500 && error.status !== 429;
+
+const isForGood = ({ options }: QueryObserver) => options.staleTime === Infinity;
 
 /** The page's one cache of server answers. */
 export const queryClient = new QueryClient({
@@ -27,7 +29,9 @@ registerResetAction("query-cache", "reset", () => queryClient.clear());
 registerResetAction("query-cache", "organizationLost", (organizationId) =>
   queryClient.removeQueries({ predicate: ({ queryKey }) => queryKey.includes(organizationId) }),
 );
-// what a screen could not load during an interruption comes by itself afterwards
+// events that would have marked an answer stale may have been lost, and what could not be loaded comes by itself
 registerResetAction("query-cache", "reconnected", () =>
-  queryClient.refetchQueries({ type: "active", predicate: ({ state }) => state.status === "error" }),
+  queryClient.invalidateQueries({
+    predicate: ({ state, observers }) => state.status === "error" || !observers.some(isForGood),
+  }),
 );

@@ -106,3 +106,6 @@ function tellHandled(): void {
 }
 
 registerResetAction("invitation-inbox", "reset", resetInvitationInbox);
+registerResetAction("invitation-inbox", "reconnected", async () => {
+  await useInvitationInboxStore.getState().refreshPending();
+});

@@ -5,7 +5,6 @@ import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
 import { apiService } from "#src/services/api.ts";
 import { queryClient } from "#src/services/queryClient.ts";
-import { registerResetAction } from "#src/services/resets.ts";
 
 const TOPIC = "organization-models";
 
@@ -44,5 +43,3 @@ export async function reloadModels(organizationId: string): Promise<void> {
   await queryClient.invalidateQueries({ queryKey: queryKeyFor(organizationId) });
   await useModelStore.getState().refreshModelsIfStale({ force: true });
 }
-
-registerResetAction(TOPIC, "reconnected", () => queryClient.invalidateQueries({ queryKey: [TOPIC] }));

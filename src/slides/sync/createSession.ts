@@ -28,6 +28,8 @@ export interface SlideSession {
   saveAtLeaving(): Promise<void>;
   /** For the button beside a failure. */
   retry(): void;
+  /** Something may have happened without a word. */
+  catchUp(): void;
   end(): Promise<void>;
 }
 
@@ -213,14 +215,17 @@ export function createSession(
     void load();
   }
 
-  const endEvents = onResourceEvent("kivslide", ({ resource_id, type }) => {
-    if (resource_id !== projectId) return;
-    if (type === "resource_updated")
-      return void saved?.heard().catch((error: unknown) => log.warn("newer pages wait:", error));
-    // who may do what with it has changed, or it is back from the trash
+  const readPages = () => void saved?.heard().catch((error: unknown) => log.warn("newer pages wait:", error));
+  /** Who may do what with it may have changed, or it is back from the trash. */
+  const readRights = () => {
     const isClosed = !["loading", "ready"].includes(store.getState().status);
     if (isClosed) retry();
     else void load();
+  };
+  const endEvents = onResourceEvent("kivslide", ({ resource_id, type }) => {
+    if (resource_id !== projectId) return;
+    if (type === "resource_updated") readPages();
+    else readRights();
   });
   const lateness = setTimeout(() => {
     if (!store.getState().document && store.getState().project) void live?.giveWay();
@@ -235,6 +240,10 @@ export function createSession(
     settled,
     saveAtLeaving: async () => saved?.saveAtLeaving(),
     retry,
+    catchUp() {
+      readPages();
+      readRights();
+    },
     async end() {
       isOver = true;
       clearTimeout(lateness);

@@ -154,3 +154,6 @@ function connectDeck(deck: Deck, { projectId, store, people }: SlideSession): ()
 registerResetAction("open-decks", "reset", async () => {
   await Promise.all([...panes.keys()].map(close));
 });
+registerResetAction("open-decks", "reconnected", () => {
+  for (const { session } of sessions.values()) session.catchUp();
+});
