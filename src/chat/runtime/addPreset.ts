@@ -1,5 +1,6 @@
 import { createLogger } from "#src/services/log.ts";
-import { changeComposer } from "./composerState.ts";
+import { withPresetChanged } from "./composer/content.ts";
+import { changeComposer, composerContent, useComposerStore } from "./composerState.ts";
 import { type ComposerPresetEntry, isUntouched, newPreset, type PresetActivation } from "./presets.ts";
 
 const log = createLogger("ComposerPreset");
@@ -17,12 +18,15 @@ export function addPreset(scopeKey: string, activation: PresetActivation): void 
 
 export const removePreset = (scopeKey: string): void => changeComposer(scopeKey, { preset: undefined });
 
-/** Unless another one stands there by now. */
-export const changePreset = (
+/** Wherever it stands by now: a file may arrive after its new task has become a conversation. */
+export function changePreset(
   scopeKey: string,
   instanceId: string,
   change: (preset: ComposerPresetEntry) => ComposerPresetEntry,
-): void =>
-  changeComposer(scopeKey, (content) =>
-    content.preset?.instanceId === instanceId ? { ...content, preset: change(content.preset) } : content,
-  );
+): void {
+  for (const key of [scopeKey, ...Object.keys(useComposerStore.getState().byScope)]) {
+    const before = composerContent(key);
+    changeComposer(key, (content) => withPresetChanged(content, instanceId, change));
+    if (composerContent(key) !== before) return;
+  }
+}

@@ -101,10 +101,10 @@ async function settle(
     const { status } = await send(question);
     if (status === "not_found")
       return fail(i18n.t("chat:approval.answerElsewhere", "请在 Agent 正在运行的设备上处理"));
-    const words = takeHalfAnswer(sessionId, interruptId, true);
+    const left = takeHalfAnswer(sessionId, interruptId, true);
     if (status === "already_handled") {
       toast.info(i18n.t("chat:askUser.alreadyHandled", "这条请求已由其它设备处理"));
-      returnAnswer(sessionId, words);
+      returnAnswer(sessionId, left);
     }
     handleSingleHitlResolved(sessionId, interruptId);
   } catch (error) {

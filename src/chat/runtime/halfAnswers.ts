@@ -2,13 +2,16 @@ import { keptDrafts } from "#src/services/keptDrafts.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { beginWork, endWork, whenWorkIsOver } from "#src/services/workOfWindows.ts";
 import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
-import { returnToComposer } from "./composerState.ts";
+import { type MessageContent, returnToComposer } from "./composerState.ts";
+import type { ChatAttachment } from "./types.ts";
 
 interface HalfAnswer {
   interruptId: string;
   answer: object;
   /** What of it the person has written, as one text. */
   words: string;
+  /** Those among it that have arrived. */
+  files?: readonly ChatAttachment[];
   /** It is on its way to the agent from one of the windows, which alone hears whether it was the one that counts. */
   isBeingSent?: boolean;
 }
@@ -36,15 +39,16 @@ export function readHalfAnswer(sessionId: string, interruptId: string): object |
   return half?.interruptId === interruptId ? half.answer : undefined;
 }
 
-/** Answers the words that are left of it: those that another window is sending are that one's, unless `isSender`. */
-export function takeHalfAnswer(sessionId: string, interruptId: string, isSender = false): string {
+/** Answers what is left of it: what another window is sending is that one's, unless `isSender`. */
+export function takeHalfAnswer(sessionId: string, interruptId: string, isSender = false): MessageContent {
   const [written, kept] = [own.get(sessionId), drafts.read(sessionId)];
   const isOwn = written?.interruptId === interruptId;
   const isKept = kept?.interruptId === interruptId && (isSender || !kept.isBeingSent);
   if (isOwn) own.delete(sessionId);
   if (isKept) drafts.keep(sessionId, null);
   if (isSender) endWork(interruptId);
-  return (isOwn ? written.words : isKept && kept.words) || "";
+  const { words = "", files = [] } = (isOwn ? written : isKept && kept) || {};
+  return { text: words, attachments: files, contextRefs: [] };
 }
 
 /** The question has closed. A window that was sending an answer may have ended before it heard what became of it. */
@@ -57,6 +61,6 @@ export function returnHalfAnswer(sessionId: string, interruptId: string): void {
     );
 }
 
-/** The agent doesn't wait for them any more: the person finds them where they write. */
-export const returnAnswer = (sessionId: string, text: string): void =>
-  returnToComposer(conversationScopeKey(sessionId), { text, attachments: [], contextRefs: [] });
+/** The agent doesn't wait for it any more: the person finds it where they write. */
+export const returnAnswer = (sessionId: string, answer: MessageContent): void =>
+  returnToComposer(conversationScopeKey(sessionId), answer);

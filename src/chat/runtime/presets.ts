@@ -144,6 +144,17 @@ function storedEntry(entry: unknown): unknown[] {
   return stored["fileId"] ? [stored] : [];
 }
 
+/** With the files of a form that only this window has, as they haven't arrived. */
+export function withComingFiles(state: PresetState, own: PresetState): PresetState {
+  const coming = Object.entries(own).flatMap(([key, value]) => {
+    const stored = state[key];
+    if (isRecord(value)) return isRecord(stored) ? [[key, withComingFiles(stored, value)]] : [];
+    const files = Array.isArray(value) ? value.filter((entry) => isRecord(entry) && !entry["fileId"]) : [];
+    return files.length > 0 ? [[key, [...(Array.isArray(stored) ? stored : []), ...files]]] : [];
+  });
+  return { ...state, ...Object.fromEntries(coming) };
+}
+
 /** Whether there is nothing in it but what it came with. */
 export function isUntouched({ form, state }: ComposerPresetEntry): boolean {
   const defaults = defaultsOf(form);

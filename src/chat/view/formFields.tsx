@@ -12,4 +12,5 @@ export {
   shownFields,
   valuesInSight,
 } from "./questions/formAnswers.ts";
+export { stopFormUpload } from "./questions/formUploads.ts";
 export { type FormField, readFields } from "./questions/formFields.ts";

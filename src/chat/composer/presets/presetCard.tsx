@@ -15,8 +15,10 @@ import {
   FieldBox,
   FieldGroupList,
   type FieldValues,
+  filesIn,
   ProblemsShown,
   shownFields,
+  stopFormUpload,
 } from "#src/chat/view/formFields.tsx";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { ToggleChip } from "#src/ui/chips.tsx";
@@ -52,7 +54,10 @@ function Card({ scopeKey, preset }: { scopeKey: string; preset: ComposerPresetEn
     body.current?.querySelector<HTMLElement>("[aria-invalid=true]")?.focus();
   }, [refusals]);
   const kept = keptWords(preset);
-  const remove = () => removeForm(scopeKey, kept);
+  const remove = () => {
+    for (const { id } of filesIn(valuesIn(preset.state))) stopFormUpload(id);
+    removeForm(scopeKey, kept);
+  };
   return (
     <section aria-labelledby={titleId} className="border-b border-line">
       <header className="flex items-center gap-1 py-1 pr-1 pl-3">

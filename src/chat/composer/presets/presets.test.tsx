@@ -3,11 +3,12 @@ import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
 import { fromFrame, toFrame } from "#protocol/host/frames.ts";
-import { addPreset } from "#src/chat/runtime/addPreset.ts";
+import { addPreset, changePreset } from "#src/chat/runtime/addPreset.ts";
 import {
   changeComposer,
   composerContent,
   contentOfMessage,
+  moveComposer,
   useComposerStore,
 } from "#src/chat/runtime/composerState.ts";
 import { registerComposerPreset, wordsOfPreset } from "#src/chat/runtime/presets.ts";
@@ -121,6 +122,33 @@ test("a file that somebody chooses in the midst of a text stays there, whatever 
   await vi.waitFor(() =>
     expect(preset().state["picture"]).toMatchObject([{ filename: "cover.png", status: "error" }]),
   );
+});
+
+test("a file on its way into a form arrives there, wherever the form has gone meanwhile", () => {
+  const file = { id: "a", filename: "cover.png", status: "uploading", file: new File(["x"], "cover.png") };
+  addPreset(SCOPE, { presetId: "deck", initialState: { topic: "Lamps", picture: [file] } });
+  const { instanceId } = preset();
+  const arrive = (status: string) =>
+    changePreset(SCOPE, instanceId, (before) => ({
+      ...before,
+      state: { ...before.state, picture: [{ ...file, status }] },
+    }));
+
+  // another window writes into the same form, and knows nothing of the file
+  const [key, kept] = Object.entries(localStorage)[0]!;
+  const newValue = (kept as string).replace("Lamps", "Tall lamps");
+  window.dispatchEvent(new StorageEvent("storage", { key, newValue }));
+  expect(preset().state).toMatchObject({ topic: "Tall lamps", picture: [file] });
+
+  addPreset(SCOPE, { presetId: "poster" });
+  arrive("ready");
+  expect(composerContent(SCOPE).returned[0]?.preset?.state).toMatchObject({ picture: [{ status: "ready" }] });
+
+  moveComposer(SCOPE, "conversation:next");
+  arrive("error");
+  expect(composerContent("conversation:next").returned[0]?.preset?.state).toMatchObject({
+    picture: [{ status: "error" }],
+  });
 });
 
 test("fields that were added and taken away again leave nothing behind", async () => {

@@ -1,5 +1,5 @@
 import type { ExpertSelection } from "../experts.ts";
-import type { ComposerPresetEntry } from "../presets.ts";
+import { type ComposerPresetEntry, withComingFiles } from "../presets.ts";
 import type { ChatAttachment, ComposerContextRef, ReplyTarget } from "../types.ts";
 
 export interface MessageContent {
@@ -171,12 +171,28 @@ export function withAttachment(
     : changed(content);
 }
 
+/** Where the form stands by now: above the words, or in a message that waits beside them. */
+export function withPresetChanged(
+  content: ComposerContent,
+  instanceId: string,
+  change: (preset: ComposerPresetEntry) => ComposerPresetEntry,
+): ComposerContent {
+  const isIn = ({ preset }: MessageContent) => preset?.instanceId === instanceId;
+  const changed = <Message extends MessageContent>(message: Message): Message =>
+    isIn(message) ? { ...message, preset: change(message.preset!) } : message;
+  if (isIn(content)) return changed(content);
+  return content.returned.some(isIn) ? { ...content, returned: content.returned.map(changed) } : content;
+}
+
 /** What another window has written, with what only this one knows of: files and messages on their way. */
 export function withOwnWork(content: ComposerContent, own: ComposerContent): ComposerContent {
   const coming = own.attachments.filter(({ fileId }) => !fileId);
   const attempt = content.attempt && { ...content.attempt, isOpen: false };
+  const { preset } = content;
+  const isSameForm = preset && preset.instanceId === own.preset?.instanceId;
   return {
     ...content,
+    preset: isSameForm ? { ...preset, state: withComingFiles(preset.state, own.preset!.state) } : preset,
     attachments: [...content.attachments, ...coming],
     attempt: own.attempt?.isOpen ? own.attempt : attempt,
   };

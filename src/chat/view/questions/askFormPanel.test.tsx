@@ -2,7 +2,7 @@ import { act, fireEvent, render, screen } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
 import { submitAskUserFieldValuesForSession } from "#src/chat/runtime/answerQuestion.ts";
 import { uploadChatAttachment } from "#src/chat/runtime/chatAttachments.ts";
-import { composerContent } from "#src/chat/runtime/composerState.ts";
+import { changeComposer, composerContent } from "#src/chat/runtime/composerState.ts";
 import { handleSingleHitlResolved } from "#src/chat/runtime/sessionQuestions.ts";
 import type { PendingAskUser } from "#src/chat/runtime/types.ts";
 import { AskFormPanel } from "./askFormPanel.tsx";
@@ -68,6 +68,27 @@ test("a file in a group is awaited and goes along with the group's other answers
   expect(sent).toHaveBeenCalledWith("s", { pet: { picture: "/cat", name: "Tom" } }, [
     expect.objectContaining({ fileId: "f", filename: "cat.png" }),
   ]);
+});
+
+test("a file arrives while its person looks at another conversation, and is offered there once nobody waits for it", async () => {
+  const arrival = Promise.withResolvers<Awaited<ReturnType<typeof uploadChatAttachment>>>();
+  upload.mockReturnValue(arrival.promise);
+  const form = { interruptId: "cat", fields: [PICTURE] };
+  const { choose, unmount } = ask(form);
+  choose();
+  unmount();
+  const again = ask(form);
+  expect(screen.getByText("cat.png")).toBeTruthy();
+  again.unmount();
+  await act(async () =>
+    arrival.resolve({ fileId: "f", filename: "cat.png", mimeType: "image/png", size: 1, remoteUrl: "/cat" }),
+  );
+  ask(form).send();
+  expect(sent).toHaveBeenCalledWith("s", { picture: "/cat" }, [expect.objectContaining({ fileId: "f" })]);
+
+  handleSingleHitlResolved("s", "cat");
+  expect(composerContent("conversation:s").attachments).toMatchObject([{ fileId: "f", status: "ready" }]);
+  changeComposer("conversation:s", { attachments: [] });
 });
 
 test("an add-on that is taken away blocks nothing, sends nothing and keeps what was written", async () => {

@@ -50,8 +50,13 @@ export function AskFormPanel({ question }: { question: FormQuestion }) {
     }),
     (answer) => {
       const kept = { ...answer, values: keptValues(possible, answer.values) };
-      return { answer: kept, words: answer.words.trim() || writtenIn(possible, kept.values) };
+      const words = answer.words.trim() || writtenIn(possible, kept.values);
+      return { answer: kept, words, files: filesIn(kept.values) };
     },
+    (answer) =>
+      isUploading(answer.values)
+        ? { ...answer, values: keptValues(possible, answer.values, true) }
+        : undefined,
   );
   if (question.formMode === "text_fallback")
     return (

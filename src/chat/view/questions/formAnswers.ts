@@ -116,14 +116,21 @@ const answersIn = (fields: readonly FormField[], seen: FieldValues): Record<stri
     }),
   );
 
-/** What may wait on this computer until it is sent: no secrets, and no files that are still on their way. */
-export const keptValues = (fields: readonly FormField[], values: FieldValues): FieldValues =>
+/**
+ * What may wait on this computer until it is sent: no secrets, and no files that are still on their way, unless they stay
+ * in this window (`withComing`).
+ */
+export const keptValues = (
+  fields: readonly FormField[],
+  values: FieldValues,
+  withComing = false,
+): FieldValues =>
   Object.fromEntries(
     fields.flatMap(({ key, type, look, fields: nested }): [string, FieldValue | undefined][] => {
       const value = values[key];
       if (look.isSecret) return [];
-      if (type === "group") return [[key, keptValues(nested, groupOf(value))]];
-      if (type !== "upload") return [[key, value]];
+      if (type === "group") return [[key, keptValues(nested, groupOf(value), withComing)]];
+      if (type !== "upload" || withComing) return [[key, value]];
       const stored = attachmentsOf(value).filter(({ fileId }) => fileId);
       return [[key, stored.map(({ file: _file, ...facts }) => facts)]];
     }),

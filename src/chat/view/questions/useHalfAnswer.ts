@@ -1,31 +1,49 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
+import { create } from "zustand";
 import { keepHalfAnswer, readHalfAnswer } from "#src/chat/runtime/halfAnswers.ts";
-import type { PendingAskUser } from "#src/chat/runtime/types.ts";
+import { isSettled } from "#src/chat/runtime/sessionQuestions.ts";
+import type { ChatAttachment, PendingAskUser } from "#src/chat/runtime/types.ts";
+import { type ById, without } from "#src/services/byId.ts";
+import { registerResetAction } from "#src/services/resets.ts";
 
 interface Kept<Answer> {
   /** What may lie on this computer. */
   answer: Answer;
   /** What the person has written, as one text. */
   words: string;
+  files?: readonly ChatAttachment[];
 }
+
+/** By the question. They belong to no panel: a file arrives while the person looks at another conversation. */
+const useAnswers = create<ById<object>>(() => ({}));
+registerResetAction("answers-in-work", "reset", () => useAnswers.setState({}, true));
 
 /**
  * An answer as far as it has got: it outlasts a look at another conversation, and a reload. When the question goes
- * away without it, its words go to the composer.
+ * away without it, its words and files go to the composer. `unseenOf` says what this window alone has to remember of it
+ * while it is out of sight.
  */
 export function useHalfAnswer<Answer extends object>(
   { sessionId, interruptId }: PendingAskUser,
   initial: () => Answer,
   keptOf: (answer: Answer) => Kept<Answer>,
+  unseenOf: (answer: Answer) => Answer | undefined = () => undefined,
 ) {
-  const [answer, setAnswer] = useState<Answer>(
-    () => (readHalfAnswer(sessionId, interruptId) as Answer | undefined) ?? initial(),
-  );
-  const kept = useRef(answer);
-  useEffect(() => {
-    if (kept.current === answer) return;
-    kept.current = answer;
-    keepHalfAnswer(sessionId, { interruptId, ...keptOf(answer) });
+  const [begun] = useState(() => (readHalfAnswer(sessionId, interruptId) as Answer | undefined) ?? initial());
+  const answer = (useAnswers((answers) => answers[interruptId]) as Answer | undefined) ?? begun;
+  const setAnswer = (change: (before: Answer) => Answer) => {
+    if (isSettled(sessionId, interruptId)) return;
+    const next = change((useAnswers.getState()[interruptId] as Answer | undefined) ?? begun);
+    useAnswers.setState({ [interruptId]: next });
+    keepHalfAnswer(sessionId, { interruptId, ...keptOf(next) });
+  };
+  const leave = useEffectEvent(() => {
+    const unseen = isSettled(sessionId, interruptId) ? undefined : unseenOf(answer);
+    useAnswers.setState((answers) => {
+      const others = without(answers, interruptId);
+      return unseen ? { ...others, [interruptId]: unseen } : others;
+    }, true);
   });
+  useEffect(() => () => leave(), []);
   return [answer, setAnswer] as const;
 }
