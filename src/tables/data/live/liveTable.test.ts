@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { applyUpdate, Doc, encodeStateAsUpdate, Map as SharedMap, snapshot } from "yjs";
 import type { BulkAnswer, TableDeltaPayload } from "#protocol/api/table.ts";
 import { LIVE_POSITION, LIVE_RECORDS } from "#protocol/tables/liveTable.ts";
@@ -138,6 +138,25 @@ test("undo takes back only what was done in this window, quick edits together", 
   expect(ann.table.cell("r1", "f0")).toBe("B");
   go("undo");
   expect([ann.table.cell("r1", "f0"), ann.table.cell("r2", "f0")]).toEqual(["r1", "Ben"]);
+  release();
+});
+
+test("what one gesture does goes back at once, however slowly its parts were written", async () => {
+  const { ann } = await openTogether();
+  const { go, begin, release } = acquireTableUndoManager(ann.document, () => []);
+  vi.useFakeTimers({ toFake: ["Date"] });
+  for (const [gesture, record_id] of [
+    ["earlier", "r1"],
+    ["carried", "r2"],
+    ["carried", "r3"],
+  ] as const) {
+    begin(record_id, gesture);
+    ann.table.update({ updates: [{ record_id, fields: { f0: "Ann" } }] });
+    vi.advanceTimersByTime(5_000);
+  }
+  vi.useRealTimers();
+  go("undo");
+  expect(IDS.map((id) => ann.table.cell(id, "f0"))).toEqual(["Ann", "r2", "r3"]);
   release();
 });
 

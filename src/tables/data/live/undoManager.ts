@@ -62,31 +62,37 @@ function manage(document: Doc, fields: () => readonly TableField[]): Shared {
   const records = document.getMap<SharedMap<unknown>>(LIVE_RECORDS);
   const markers = createUndoMarkerStack();
   const steps: Record<"undo" | "redo", Step[]> = { undo: [], redo: [] };
-  let last = { step: "", gesture: "", at: 0 };
+  let last: { step: string; gesture: string | undefined; until: number } = {
+    step: "",
+    gesture: undefined,
+    until: 0,
+  };
   let taken: Step | undefined;
 
   const note = (events: readonly YEvent<SharedMap<unknown>>[], transaction: Transaction) => {
     if (transaction.origin === STEP) taken = joined(taken ?? new Map(), stepIn(records, events, transaction));
     if (transaction.origin !== LOCAL) return;
     const step = withLostLinks(records, stepIn(records, events, transaction), fields());
-    const isNew = Date.now() - last.at >= ONE_STEP_MS || steps.undo.length === 0;
+    const isNew = Date.now() >= last.until || steps.undo.length === 0;
     steps.undo.push(isNew ? step : joined(steps.undo.pop()!, step));
     steps.redo = [];
-    last.at = Date.now();
+    last.until = Date.now() + ONE_STEP_MS;
     if (isNew) markers.push(COLLAB);
   };
   records.observeDeep(note as never);
 
   const shared: Shared = {
     markers,
-    begin(step, gesture = step) {
-      const belongs = step === last.step || gesture === last.gesture;
-      last = { step, gesture, at: belongs ? last.at : 0 };
+    begin(step, gesture) {
+      const isOneGesture = gesture !== undefined && gesture === last.gesture && last.until > 0;
+      // its parts may follow each other slowly
+      const until = isOneGesture ? Infinity : step === last.step ? last.until : 0;
+      last = { step, gesture, until };
     },
     go(direction) {
       const step = steps[direction].pop();
       taken = undefined;
-      last.at = 0;
+      last.until = 0;
       const [changed, others] = partition(step ?? new Map());
       // records that come bring links, which changes of the other ends would take away again
       for (const part of [changed, others])
