@@ -104,7 +104,11 @@ it("draws lying bars from below, each in the colour of its series", () => {
 it.each([
   ["a title above and a legend below", {}, { center: [150, 61.5], radius: 26 }],
   ["both above", { options: { legendPosition: "t" } }, { center: [150, 87.5], radius: 26 }],
-  ["a legend beside", { options: { legendPosition: "l" } }, { center: [180, 74.5], radius: 39 }],
+  [
+    "a legend beside",
+    { options: { legendPosition: "l" } },
+    { left: 46.6, center: [126.7, 74.5], radius: 39 },
+  ],
 ])("leaves room for %s a round chart", (_what, more, place) => {
   const data = { labels: ["A", "B"], legends: ["S1"], series: [[1, 2]] };
   const looks = { chartTitle: "Sales", themeColors: [], width: 300, height: 120 };

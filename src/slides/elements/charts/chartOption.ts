@@ -8,7 +8,7 @@ import {
 } from "#protocol/slides/model.ts";
 import { defaultThemeColors, normalizeHexColor } from "#protocol/slides/themeColors.ts";
 import { FALLBACK_FONTS } from "../fonts.ts";
-import { legendRoom } from "./legendRoom.ts";
+import { legendRoom, longestWord, widthOfWords } from "./legendRoom.ts";
 
 export interface ChartOptionInput {
   chartType: SlideChartType;
@@ -208,14 +208,13 @@ export const isLineOver = ({ chartType, data, options }: SlideChartElement, seri
 export const chartHasData = ({ data: { series } }: SlideChartElement): boolean =>
   series.some((row) => row.some((value) => Number.isFinite(value)));
 
-/** How far from its side of the chart the middle of a pie lies that has a legend at the other one. */
-const BESIDE_LEGEND = 0.4;
 const TITLE_HEIGHT = 28;
-/** Around a radar chart. */
-const NAMES_HEIGHT = 22;
-const WORDS_WIDTH = 30;
+/** Above and below a radar chart, and between it and the names at its sides. */
+const [NAMES_HEIGHT, NAMES_GAP] = [28, 15];
 /** Around a pie, and as a share of a small one. */
 const [VALUES_HEIGHT, MOST_FOR_VALUES] = [14, 1 / 16];
+/** From a pie to its words. */
+const LINE_LENGTH = 14;
 
 /** Nothing where none shows. */
 function roomOfLegend(element: SlideChartElement) {
@@ -225,23 +224,32 @@ function roomOfLegend(element: SlideChartElement) {
   return { side: options?.legendPosition ?? "b", ...legendRoom(names, width) };
 }
 
-/** Where a round chart lies, and its radius: as large as its kind usually is, unless its title or legend needs the room. */
-function roundPlace(element: SlideChartElement, share: number, around = 0) {
+/**
+ * Where a round chart lies, and its radius: as large as its kind usually is, unless its title, its legend or the words
+ * around it need the room.
+ */
+function roundPlace(element: SlideChartElement, share: number, words = { height: 0, width: 0 }) {
   const { width, height, chartTitle } = element;
   const legend = roomOfLegend(element);
-  const top = (chartTitle ? TITLE_HEIGHT : 0) + (legend?.side === "t" ? legend.height : 0) + around;
-  const bottom = height - (legend?.side === "b" ? legend.height : 0) - around;
-  const isBeside = legend?.side === "l" || legend?.side === "r";
-  const across = isBeside ? (width - legend.width) / 2 : width / 2;
+  const taken = (side: string) => {
+    if (legend?.side !== side) return 0;
+    return side === "l" || side === "r" ? legend.width : legend.height;
+  };
+  const top = (chartTitle ? TITLE_HEIGHT : 0) + taken("t") + words.height;
+  const bottom = height - taken("b") - words.height;
+  const [left, right] = [taken("l"), taken("r")];
+  const across = (width - left - right) / 2;
   const usual = (share * Math.min(width, height)) / 2;
-  // words beside it may break into more lines, but need some room
-  const reach = around > 0 ? Math.max(usual / 2, across - WORDS_WIDTH) : across;
+  const reach = Math.max(usual / 2, across - words.width);
   const radius = Math.round(Math.max(8, Math.min(usual, (bottom - top) / 2, reach)));
-  const fromSide = Math.min(across, isBeside ? width * BESIDE_LEGEND : width / 2);
   return {
     radius,
-    x: legend?.side === "l" ? width - fromSide : fromSide,
+    /** Between the legend and the other side. */
+    across,
     y: Math.max(top + radius, Math.min(height / 2, bottom - radius)),
+    left,
+    right,
+    hasRoomForWords: reach <= across - words.width,
   };
 }
 
@@ -253,6 +261,12 @@ export function chartElementToOption(element: SlideChartElement): EChartsCoreOpt
   });
   // by itself it would stand lower, on the legend and the chart
   if (option["title"]) option["title"] = { ...option["title"], top: 0, padding: 5 };
+  const legend = roomOfLegend(element);
+  if (legend?.side === "l" || legend?.side === "r") {
+    const own = option["legend"] as { textStyle?: object };
+    const textStyle = { ...own.textStyle, width: legend.wordsWidth, overflow: "break" };
+    option["legend"] = { ...own, textStyle };
+  }
   if (option["grid"]) option["grid"] = besideLegend(element, option["grid"] as { top: number });
   for (const name of ["xAxis", "yAxis"]) {
     const axis = option[name] as { axisLabel?: object } | undefined;
@@ -283,24 +297,31 @@ function partsAsInOffice(element: SlideChartElement, option: EChartsCoreOption):
   switch (chartType) {
     case "pie":
     case "ring": {
-      const { x, y, radius } = roundPlace(
-        element,
-        0.7,
-        showsValues(element) ? Math.min(VALUES_HEIGHT, element.height * MOST_FOR_VALUES) : 0,
-      );
+      const words = {
+        height: Math.min(VALUES_HEIGHT, element.height * MOST_FOR_VALUES),
+        width: LINE_LENGTH + longestWord(["00.00%", ...element.data.labels.map((name) => `${name}:`)]),
+      };
+      const roomy = roundPlace(element, 0.7, showsValues(element) ? words : undefined);
+      // the legend says which is which
+      const isWithin = !roomy.hasRoomForWords && showsLegend(element);
+      const { across, y, radius, left, right } = isWithin ? roundPlace(element, 0.7) : roomy;
       const looks = {
         radius: chartType === "ring" ? [(radius * 4) / 7, radius] : radius,
-        center: [x, y],
-        // beside a pie there is little room: names go on in a second line in place of being cut off
-        labelLine: { length: 8, length2: 6 },
+        center: [across, y],
+        left,
+        right,
+        labelLine: { length: 8, length2: LINE_LENGTH - 8 },
+        ...(isWithin && { minShowLabelAngle: 20 }),
       };
-      return {
-        series: series.map((each) => ({ ...each, ...looks, label: { ...each.label, overflow: "break" } })),
-      };
+      // beside a pie there is little room: names go on in a second line in place of being cut off
+      const label = isWithin ? { position: "inside", formatter: "{d}%" } : { overflow: "break" };
+      return { series: series.map((each) => ({ ...each, ...looks, label: { ...each.label, ...label } })) };
     }
     case "radar": {
-      const { y, radius } = roundPlace(element, 0.5, NAMES_HEIGHT);
-      return { radar: { ...(option["radar"] as object), radius, center: ["50%", y], clockwise: true } };
+      const width = NAMES_GAP + Math.max(0, ...element.data.labels.map(widthOfWords));
+      const { left, across, y, radius } = roundPlace(element, 0.5, { height: NAMES_HEIGHT, width });
+      const center = [left + across, y];
+      return { radar: { ...(option["radar"] as object), radius, center, clockwise: true } };
     }
     case "bar": {
       if (!series.some((_, at) => isLineOver(element, at))) return {};
