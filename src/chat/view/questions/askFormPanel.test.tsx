@@ -91,6 +91,15 @@ test("a file arrives while its person looks at another conversation, and is offe
   changeComposer("conversation:s", { attachments: [] });
 });
 
+test("what is filled in above another page stands in the task, too, when that page's panel closes", () => {
+  const form = { interruptId: "twice", fields: [{ key: "shop", type: "input", label: "Shop" }] };
+  ask(form);
+  const above = ask(form);
+  fireEvent.change(screen.getAllByLabelText("Shop")[1]!, { target: { value: "Bakery" } });
+  above.unmount();
+  expect(screen.getByLabelText("Shop")).toHaveProperty("value", "Bakery");
+});
+
 test("an add-on that is taken away blocks nothing, sends nothing and keeps what was written", async () => {
   upload.mockImplementation(
     (_file, signal) =>

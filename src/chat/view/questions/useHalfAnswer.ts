@@ -18,6 +18,9 @@ interface Kept<Answer> {
 const useAnswers = create<ById<object>>(() => ({}));
 registerResetAction("answers-in-work", "reset", () => useAnswers.setState({}, true));
 
+/** How many panels show a question: a conversation may stand in its task and above another page at once. */
+const panels = new Map<string, number>();
+
 /**
  * An answer as far as it has got: it outlasts a look at another conversation, and a reload. When the question goes
  * away without it, its words and files go to the composer. `unseenOf` says what this window alone has to remember of it
@@ -44,6 +47,14 @@ export function useHalfAnswer<Answer extends object>(
       return unseen ? { ...others, [interruptId]: unseen } : others;
     }, true);
   });
-  useEffect(() => () => leave(), []);
+  useEffect(() => {
+    panels.set(interruptId, (panels.get(interruptId) ?? 0) + 1);
+    return () => {
+      const others = panels.get(interruptId)! - 1;
+      if (others > 0) return void panels.set(interruptId, others);
+      panels.delete(interruptId);
+      leave();
+    };
+  }, [interruptId]);
   return [answer, setAnswer] as const;
 }
