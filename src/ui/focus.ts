@@ -82,3 +82,12 @@ const QUIET_FOCUS = "data-quiet-focus";
 
 const FOCUSABLE =
   "a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [tabindex], [contenteditable=true]";
+
+/** For `onBlur`: the person goes on elsewhere, and not only to another part of the same thing or another window. */
+export const isLeft = ({
+  currentTarget,
+  relatedTarget,
+}: {
+  currentTarget: Element;
+  relatedTarget: EventTarget | null;
+}): boolean => !currentTarget.contains(relatedTarget as Node | null) && document.hasFocus();

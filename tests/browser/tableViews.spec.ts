@@ -133,6 +133,25 @@ test("a calendar shows what lasts several days, and takes a record on the day th
   ).toBeVisible();
 });
 
+test("a password that somebody has written for a form protects it, though they went on without a press on its button", async ({
+  norvane,
+  page,
+}) => {
+  const { ask, view, team } = await prepareBoats(norvane);
+  const form = await view({ name: "Request", view_type: "form" });
+  await ask("POST", FORM_SHARE.CREATE(form.id), {});
+  const isProtected = async () =>
+    (await ask<{ share: FormShareRecord }>("GET", FORM_SHARE.DETAIL(form.id))).share.has_password;
+  await openAs(team.owner, norvane, page);
+  await openBoats(page);
+  await press(page, "Request");
+  await press(page, "分享表单");
+  await page.getByText("需要密码").click();
+  await page.getByLabel("链接密码").fill("船");
+  await page.getByRole("heading", { name: "文档和表格" }).click();
+  await expect.poll(isProtected).toBe(true);
+});
+
 test("a stranger fills in a form in a browser of their own, in their language, and a reload keeps what they wrote", async ({
   browser,
   norvane,

@@ -7,6 +7,7 @@ import { failureText } from "#src/services/failureText.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { CopyButton } from "#src/ui/copy.tsx";
+import { isLeft } from "#src/ui/focus.ts";
 import { Input } from "#src/ui/input.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { Switch } from "#src/ui/switch.tsx";
@@ -183,13 +184,14 @@ function PasswordLine({ share, busy, change }: LinkPartProps) {
   const [password, setPassword] = useState("");
   const label = t("share.dialog.link.password", "需要密码");
   const save = async () => {
-    if (!password) return;
+    if (!password || busy) return;
     await change({ password });
     setPassword("");
     setIsSetting(false);
   };
   return (
-    <>
+    // whoever has written a password takes the link for protected
+    <div className="contents" onBlur={(event) => isLeft(event) && void save()}>
       <Line label={label}>
         <Switch
           aria-label={label}
@@ -220,7 +222,7 @@ function PasswordLine({ share, busy, change }: LinkPartProps) {
           </Button>
         </div>
       )}
-    </>
+    </div>
   );
 }
 

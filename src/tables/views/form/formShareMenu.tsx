@@ -8,6 +8,7 @@ import { failureText } from "#src/services/failureText.ts";
 import { useTable } from "#src/tables/data/scope.tsx";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { copyText } from "#src/ui/copy.tsx";
+import { isLeft } from "#src/ui/focus.ts";
 import { Field, Input } from "#src/ui/input.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 import { Switch } from "#src/ui/switch.tsx";
@@ -153,10 +154,11 @@ function PasswordSwitch({ share, isBusy, save }: PasswordSwitchProps) {
   const [isOn, setIsOn] = useState(share.has_password);
   const [typed, setTyped] = useState("");
   const submit = async () => {
-    if (typed && (await save(typed))) setTyped("");
+    if (typed && !isBusy && (await save(typed))) setTyped("");
   };
   return (
-    <div className="flex flex-col gap-2">
+    // whoever has written a password takes the form for protected
+    <div className="flex flex-col gap-2" onBlur={(event) => isLeft(event) && void submit()}>
       <label className="flex items-center justify-between">
         {t("share.dialog.link.password", "需要密码")}
         <Switch
