@@ -139,7 +139,7 @@ function Card({ record, title, description, details, ...props }: CardProps) {
     <article
       className={cx(
         "flex min-w-0 flex-col gap-1.5 rounded-card border border-line bg-raised p-3",
-        isChanged(record, group) && "border-warning-mark ring-1 ring-warning-mark",
+        isChanged(record, group) && "border-warning-mark ring-1 ring-warning-mark ring-inset",
       )}
     >
       <h5 className={cx("truncate font-semibold", deletedIds.has(record.id) && DELETED)} title={title}>
