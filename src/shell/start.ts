@@ -1,11 +1,13 @@
 import { guardExit } from "./exitGuard.ts";
 import { installExitGuardListener } from "./exitGuardListener.ts";
+import { leaveFieldAtClosing } from "./leaveField.ts";
 import { followUiSettings } from "./uiSettingsSync.ts";
 import { followUpdates } from "./useUpdateStore.ts";
 
 /** Called once, when the window starts. */
 export function start(): void {
   followUiSettings();
+  leaveFieldAtClosing();
   guardExit();
   installExitGuardListener();
   followUpdates();

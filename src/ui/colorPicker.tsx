@@ -144,7 +144,11 @@ function HexField({ color, onCommit }: { color: string; onCommit: (color: string
       aria-label={t("colorPicker.hex")}
       value={typed ?? color}
       spellCheck={false}
-      onChange={(event) => setTyped(event.target.value)}
+      onChange={({ target }) => {
+        setTyped(target.value);
+        // whole, it shows at once as every other choice here does
+        if (/^#?[\da-f]{6}$/i.test(target.value)) onCommit(normalizeHexPanel(target.value)!);
+      }}
       onBlur={commit}
       onEnter={commit}
       className="font-mono uppercase"

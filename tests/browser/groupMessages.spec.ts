@@ -158,6 +158,39 @@ test("whoever reacts to the newest message goes on following, and its tools leav
   await expect(toLatest).toBeHidden();
 });
 
+test("words stay under the mouse that marks them while new ones come", async ({ norvane, page }) => {
+  const { say, open } = await openGroup(norvane, page);
+  for (const name of ["first", "second", "third"])
+    await say(`The ${name} offer. ${"Many words. ".repeat(200)}`);
+  await open();
+  const third = said(page, "The third");
+  await expect(third).toBeInViewport();
+  const { x, y, width, height } = (await third.boundingBox())!;
+  await page.mouse.move(x + width / 3, y + height - 60);
+  await page.mouse.down();
+  await page.mouse.move(x + width / 2, y + height - 60, { steps: 5 });
+  const marked = () => page.evaluate(() => String(document.getSelection()));
+  const words = await marked();
+  expect(words).not.toBe("");
+  await say("Which one?");
+  await expect(said(page, "Which one?")).toBeAttached();
+  await page.mouse.move(x + width / 2 + 1, y + height - 60);
+  await page.mouse.up();
+  expect((await marked()).length - words.length).toBeLessThan(2);
+  await page.getByRole("button", { name: "To the latest message" }).click();
+  await expect(said(page, "Which one?")).toBeInViewport();
+});
+
+test("a name that somebody writes while the window loads anew is kept", async ({ norvane, page }) => {
+  const { open } = await openGroup(norvane, page);
+  await open();
+  await page.getByRole("button", { name: "Conversation details" }).click();
+  await page.getByRole("button", { name: "Change group name" }).click();
+  await page.getByRole("textbox", { name: "Group name" }).fill("Relaunch");
+  await page.reload();
+  await expect(page.getByRole("heading", { name: "Relaunch" })).toBeVisible();
+});
+
 test("a document goes from Drive to a colleague and a group, with a note", async ({ norvane, page }) => {
   const { team, ann, messages, open } = await openGroup(norvane, page);
   await norvane.backend.request("POST", String(DOCUMENT.CREATE), {

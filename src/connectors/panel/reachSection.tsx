@@ -1,5 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
-import { useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { McpConnection, McpReach } from "#protocol/connectors/records.ts";
 import { norvane } from "#src/bridge/host.ts";
@@ -35,6 +35,9 @@ export function ReachSection({ connection, disabled }: { connection: McpConnecti
   const savePorts = () => {
     if (readPorts().join() !== reach.ports.join()) void save({ ports: readPorts() });
   };
+  const saveLast = useEffectEvent(savePorts);
+  // Escape closes the sheet around it
+  useEffect(() => () => saveLast(), []);
   return (
     <section
       aria-label={t("mcpConnections.reach.title", "可以访问")}

@@ -24,14 +24,7 @@ export function DocumentTitle({ session, canEdit, titleRef }: DocumentTitleProps
   /** While somebody writes in it; what others call it meanwhile comes afterwards. */
   const [written, setWritten] = useState<string | null>(null);
   const [saver] = useState(() => createTitleSaver(session));
-  useEffect(() => {
-    // a window that closes still sends it
-    window.addEventListener("beforeunload", saver.flush);
-    return () => {
-      window.removeEventListener("beforeunload", saver.flush);
-      saver.flush();
-    };
-  }, [saver]);
+  useEffect(() => saver.flush, [saver]);
   const change = (text: string, isComposing: boolean) => {
     // a name has one line
     const title = text.replace(/\s*\n\s*/g, " ");

@@ -72,3 +72,29 @@ test("what a press opens stays in sight; no other press ends the following of ne
   expect(growAfterPress(more!, 1_400)).toBe(false);
   detach();
 });
+
+test("words that somebody marks with the mouse stay under it; those that are left marked end nothing", () => {
+  const { box, inner, grow } = openBox();
+  document.body.append(box);
+  grow(1_000);
+  const viewport = createViewportController(
+    () => 64,
+    () => undefined,
+  );
+  const detach = viewport.attach(box, inner);
+  inner.append("words");
+  document.getSelection()!.selectAllChildren(inner);
+  const growTo = (height: number) => {
+    grow(height);
+    viewport.onDrawn(viewport.arrange([{ key: "a" }]));
+    return [viewport.isFollowing(), box.scrollTop];
+  };
+  expect(growTo(1_010)).toEqual([true, 510]);
+  inner.dispatchEvent(new Event("pointerdown"));
+  expect(growTo(1_020)).toEqual([false, 510]);
+  window.dispatchEvent(new Event("pointerup"));
+  viewport.followLatest();
+  expect(growTo(1_030)).toEqual([true, 530]);
+  detach();
+  box.remove();
+});

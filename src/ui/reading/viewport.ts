@@ -67,6 +67,8 @@ export function createViewportController<Row extends { key: string }>(
   /** What the person has just pressed, as it was then: whatever it opens opens downwards. */
   let pressed: { button: Element; state: string } | undefined;
   let pressEnds: ReturnType<typeof setTimeout> | undefined;
+  /** A button of the mouse is down on the words. */
+  let isPressed = false;
   /** The first picture shows what is in sight; the rows around it follow. */
   let beyond = 0;
   /** The row at the upper edge, by which the place is found among other rows. */
@@ -149,13 +151,19 @@ export function createViewportController<Row extends { key: string }>(
     pressed !== undefined &&
     (!content?.contains(pressed.button) || stateOf(pressed.button) !== pressed.state);
 
+  /** Words that moved under the pointer would mark others. */
+  const isMarking = () => isPressed && document.getSelection()?.isCollapsed === false;
+
   /** After every change of the text: before the next picture all is in its place. */
   function settle(): void {
     // nobody sees a pane without a height, and nothing in it has a place
     if (!scroller?.clientHeight) return;
     letBrowserHold();
     measure();
-    if (isFollowing && distanceToEnd() > END_PX) {
+    if (isFollowing && distanceToEnd() > 1 && isMarking()) {
+      follow(false);
+      anchor = pickViewportAnchor(scroller, content!);
+    } else if (isFollowing && distanceToEnd() > END_PX) {
       if (hasOpened()) follow(false);
       // somebody scrolls up, of which the browser tells only before the next picture
       else if (isBackUp(1)) onScroll();
@@ -319,6 +327,9 @@ export function createViewportController<Row extends { key: string }>(
       scroller.addEventListener("scroll", scrolled, options);
       scroller.addEventListener("scrollend", onScrollEnd, options);
       scroller.addEventListener("wheel", onWheel, options);
+      content.addEventListener("pointerdown", () => (isPressed = true), options);
+      for (const end of ["pointerup", "pointercancel"])
+        window.addEventListener(end, () => (isPressed = false), options);
       settle();
       const next = requestAnimationFrame(() => {
         beyond = DRAWN_BEYOND_PX;
