@@ -63,6 +63,14 @@ test("who types faster than the window loads finds every word where it was meant
   await expect.poll(() => demo.models.requests.length).toBeGreaterThan(2);
   await expect(composer(page)).toHaveValue("Paint them");
   await expect(page.getByText("Count the boats")).toHaveCount(0);
+
+  await page.getByTestId(/^space-tree-header/).hover();
+  await composer(page).press("Enter");
+  await page.getByRole("button", { name: "New task in this Workspace" }).click();
+  await composer(page).pressSequentially("Sell them");
+  await expect.poll(() => demo.models.requests.length).toBeGreaterThan(3);
+  await expect(composer(page)).toHaveValue("Sell them");
+  await expect(page.getByText("Paint them")).toHaveCount(0);
 });
 
 test("a file whose upload broke off goes on with the connection, without a press", async ({ demo, page }) => {

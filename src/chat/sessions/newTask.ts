@@ -10,14 +10,13 @@ import { toast } from "#src/ui/toast.tsx";
 import { startDraftSessionForSpace } from "./sessionCore.ts";
 import { useDraftMessageStore } from "./useDraftMessageStore.ts";
 
-let asked = 0;
+const asked = new Map<string, number>();
 
-/** How often the person has asked for a new task: they may do it again while the last one is still beginning. */
-export const newTasksAsked = (): number => asked;
+/** How often the person has asked for a new task there: they may do it again while the last one is still beginning. */
+export const newTasksAsked = (spaceId: string): number => asked.get(spaceId) ?? 0;
 
 /** A new task in the workspace that the person works in. False while there is none. */
 export function openNewTask(): boolean {
-  asked++;
   const spaceId = resolveWorkspaceSpaceId();
   return spaceId !== null && openDraftConversation(spaceId);
 }
@@ -31,6 +30,7 @@ export function openDraftConversation(
   options: { executionWorkspaceId?: string } = {},
 ): boolean {
   if (!useSpaceListStore.getState().selectSpaceBySpaceId(spaceId)) return false;
+  asked.set(spaceId, newTasksAsked(spaceId) + 1);
   useSettingsSpaceStore.getState().closeSettings();
   useAppPageStore.getState().closeAppPage();
   startDraftSessionForSpace(spaceId, true, options);

@@ -49,7 +49,7 @@ async function ensureSessionForSend({
 }: ComposerPlace): Promise<string | null> {
   const { executionWorkspaceId = spaceId } = useDraftMessageStore.getState().draftMessages[scopeKey] ?? {};
   if (!canBeginIn(executionWorkspaceId)) return null;
-  const asked = newTasksAsked();
+  const asked = newTasksAsked(spaceId);
   let sessionId: string;
   try {
     ({ sessionId } = await ensureSessionForSpace(spaceId, organizationId));
@@ -59,7 +59,7 @@ async function ensureSessionForSend({
     return null;
   }
   const rehome = () => rehomeDraftScopeResources(scopeKey, conversationScopeKey(sessionId));
-  if (asked !== newTasksAsked()) {
+  if (asked !== newTasksAsked(spaceId)) {
     stayInNext(scopeKey, rehome);
     return sessionId;
   }
