@@ -209,6 +209,8 @@ export const chartHasData = ({ data: { series } }: SlideChartElement): boolean =
   series.some((row) => row.some((value) => Number.isFinite(value)));
 
 const TITLE_HEIGHT = 28;
+/** What a round chart takes of the shorter side. */
+const ROUND_SHARE = 0.7;
 /** Above and below a radar chart, and between it and the names at its sides. */
 const [NAMES_HEIGHT, NAMES_GAP] = [28, 15];
 /** Around a pie, and as a share of a small one. */
@@ -224,11 +226,8 @@ function roomOfLegend(element: SlideChartElement) {
   return { side: options?.legendPosition ?? "b", ...legendRoom(names, width) };
 }
 
-/**
- * Where a round chart lies, and its radius: as large as its kind usually is, unless its title, its legend or the words
- * around it need the room.
- */
-function roundPlace(element: SlideChartElement, share: number, words = { height: 0, width: 0 }) {
+/** Where a round chart lies, and its radius: as large as usual, unless title, legend or words around it need the room. */
+function roundPlace(element: SlideChartElement, words = { height: 0, width: 0 }) {
   const { width, height, chartTitle } = element;
   const legend = roomOfLegend(element);
   const taken = (side: string) => {
@@ -239,7 +238,7 @@ function roundPlace(element: SlideChartElement, share: number, words = { height:
   const bottom = height - taken("b") - words.height;
   const [left, right] = [taken("l"), taken("r")];
   const across = (width - left - right) / 2;
-  const usual = (share * Math.min(width, height)) / 2;
+  const usual = (ROUND_SHARE * Math.min(width, height)) / 2;
   const reach = Math.max(usual / 2, across - words.width);
   const radius = Math.round(Math.max(8, Math.min(usual, (bottom - top) / 2, reach)));
   return {
@@ -301,10 +300,10 @@ function partsAsInOffice(element: SlideChartElement, option: EChartsCoreOption):
         height: Math.min(VALUES_HEIGHT, element.height * MOST_FOR_VALUES),
         width: LINE_LENGTH + longestWord(["00.00%", ...element.data.labels.map((name) => `${name}:`)]),
       };
-      const roomy = roundPlace(element, 0.7, showsValues(element) ? words : undefined);
+      const roomy = roundPlace(element, showsValues(element) ? words : undefined);
       // the legend says which is which
       const isWithin = !roomy.hasRoomForWords && showsLegend(element);
-      const { across, y, radius, left, right } = isWithin ? roundPlace(element, 0.7) : roomy;
+      const { across, y, radius, left, right } = isWithin ? roundPlace(element) : roomy;
       const looks = {
         radius: chartType === "ring" ? [(radius * 4) / 7, radius] : radius,
         center: [across, y],
@@ -319,7 +318,7 @@ function partsAsInOffice(element: SlideChartElement, option: EChartsCoreOption):
     }
     case "radar": {
       const width = NAMES_GAP + Math.max(0, ...element.data.labels.map(widthOfWords));
-      const { left, across, y, radius } = roundPlace(element, 0.5, { height: NAMES_HEIGHT, width });
+      const { left, across, y, radius } = roundPlace(element, { height: NAMES_HEIGHT, width });
       const center = [left + across, y];
       return { radar: { ...(option["radar"] as object), radius, center, clockwise: true } };
     }
