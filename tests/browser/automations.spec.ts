@@ -19,6 +19,9 @@ test("an agent works by itself, waits for its person, and reports", async ({ pag
   await expect(page.getByRole("alert")).toHaveText("请填写任务名称");
   await page.getByLabel("名称").fill("Check links");
   await page.getByLabel("任务指令").fill("Check all links.");
+  // what was written outlives a press beside it
+  await page.mouse.click(5, 5);
+  await press(page, "继续编辑");
   await page.getByTestId("tracker-at").click();
   await page.locator("input[type=time]").fill("07:30");
   // the time counts without a press on its own button
