@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiProxyRequest } from "#protocol/host/http.ts";
 import { accounts, fillAccountsPort } from "#src/services/accountsPort.ts";
 import { PERSIST_KEYS } from "#src/services/persist.ts";
-import { runAllResetActions } from "#src/services/resets.ts";
+import { runAllResetActions, runResetActions } from "#src/services/resets.ts";
 import { followOtherWindows } from "./organization/otherWindows.ts";
 import {
   normalizeOrganization,
@@ -250,6 +250,16 @@ test.each([
 });
 
 const record = () => JSON.parse(localStorage.getItem(PERSIST_KEYS.organization)!);
+
+test("who joined and which role one got while the connection was gone shows once it is back", async () => {
+  await select("a");
+  answers["GET /a/members"] = () => ({
+    members: [member("me", "viewer"), member("boss", "owner"), member("new", "editor")],
+    total: 3,
+  });
+  await runResetActions("reconnected", "a", ["organization"]);
+  expect(shown().slice(0, 3)).toEqual(["a", "viewer", 3]);
+});
 
 test("another window's switch is followed with one's own eyes, and not told back", async () => {
   const setSelected = vi.fn(async () => undefined);

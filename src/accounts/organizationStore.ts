@@ -83,10 +83,12 @@ registerResetAction("organization", "reset", () => {
   resetPersistedOrganizationState();
 });
 
-registerResetAction("organization", "reconnected", async () => {
+registerResetAction("organization", "reconnected", async (organizationId) => {
   await useOrganizationStore.getState().loadOrganizations();
-  const { lastLoadError } = useOrganizationStore.getState();
+  const { lastLoadError, refreshOrganizationAccess } = useOrganizationStore.getState();
   if (lastLoadError) throw new Error(lastLoadError);
+  // people may have joined or left, and this person may have another role
+  await refreshOrganizationAccess(organizationId);
 });
 
 fillAccountsPort({
