@@ -24,6 +24,7 @@ export function start(): void {
     icon: Timer,
     label: "sidebar:primaryNav.automation",
     Page: preloadable(() => import("./page/automationsPage.tsx")),
+    showStart: () => openAutomations(),
   });
   registerAgentCard({
     id: "automations",

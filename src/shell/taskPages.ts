@@ -16,6 +16,8 @@ export interface TaskPage {
   Page: Preloadable;
   /** At the end of its row, when something waits there. */
   Hint?: ComponentType;
+  /** Its row, pressed while the page is open, leads back to what it begins with. */
+  showStart?(): void;
 }
 
 const pages: TaskPage[] = [];

@@ -48,6 +48,9 @@ test("an agent works by itself, waits for its person, and reports", async ({ pag
   await expect(page.getByRole("button", { name: /^Check links/ })).toHaveCount(0);
 
   await press(page, "自动化");
+  await expect(page.getByText("第 1 次执行")).toBeVisible();
+  await press(page, "自动化");
+  await expect(row).toContainText("每天 07:30 自动执行一次");
   await press(page, "任务操作");
   await page.getByRole("menuitem", { name: "删除" }).click();
   await press(page, "删除");

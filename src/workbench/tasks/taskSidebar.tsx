@@ -80,7 +80,8 @@ function NewTaskRow() {
   );
 }
 
-function PageRow({ page: { id, icon: Icon, label, Page, Hint } }: { page: TaskPage }) {
+function PageRow({ page }: { page: TaskPage }) {
+  const { id, icon: Icon, label, Page, Hint } = page;
   const { i18n } = useTranslation();
   const isCurrent = useAppPageStore((state) => state.activePage === id);
   const preload = () => void Page.preload().catch(() => undefined);
@@ -98,7 +99,10 @@ function PageRow({ page: { id, icon: Icon, label, Page, Hint } }: { page: TaskPa
       active={isCurrent}
       onPointerEnter={preload}
       onFocus={preload}
-      onClick={() => openTaskPage(id)}
+      onClick={() => {
+        if (isCurrent) page.showStart?.();
+        openTaskPage(id);
+      }}
     />
   );
 }
