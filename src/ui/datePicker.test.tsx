@@ -121,10 +121,11 @@ test.each([
 
 test.each([
   ["presses elsewhere", true],
+  ["closes the calendar", true],
   ["presses Escape", false],
 ])(
   "in a form, a time that isn't confirmed counts unless its person drops it: who %s",
-  async (_who, isTaken) => {
+  async (who, isTaken) => {
     const user = userEvent.setup();
     render(
       <>
@@ -135,8 +136,8 @@ test.each([
     await user.click(button(toggle));
     await user.click(button(/April 26, 2024/));
     expect(changes).toEqual([]);
-    if (isTaken) await user.click(button("Save"));
-    else await user.keyboard("{Escape}");
+    if (who === "presses Escape") await user.keyboard("{Escape}");
+    else await user.click(button(who === "closes the calendar" ? toggle : "Save"));
     await vi.waitFor(() => expect(screen.queryByRole("grid")).toBe(null));
     expect(changes).toEqual(isTaken ? ["2024-04-25T22:00:00.000Z"] : []);
   },

@@ -67,7 +67,10 @@ export function DatePicker({
     formatting: options?.formatting,
     disableTimePicker,
     onChange,
-    onComplete: () => setIsOpen(false),
+    onComplete: () => {
+      draft.current = undefined;
+      setIsOpen(false);
+    },
     onDraft: (next) => (draft.current = next),
   });
   const { formatting, locale } = core;
@@ -76,12 +79,9 @@ export function DatePicker({
   const changeOpen = (open: boolean) => {
     // a draft that was left behind is not shown again
     if (open) core.resetFromValue(value);
+    else if (takesDraft && draft.current !== undefined) onChange(draft.current);
     draft.current = undefined;
     setIsOpen(open);
-  };
-  const leave = () => {
-    if (takesDraft && draft.current !== undefined) onChange(draft.current);
-    draft.current = undefined;
   };
 
   const field = {
@@ -101,10 +101,7 @@ export function DatePicker({
           popover={popover}
           box={box}
           text={field.text || (value ?? "")}
-          onOpenChange={(open) => {
-            leave();
-            changeOpen(open);
-          }}
+          onOpenChange={changeOpen}
           onType={(text) => {
             const stored = readTyped(text);
             core.resetFromValue(stored);
@@ -122,8 +119,8 @@ export function DatePicker({
         onOpenAutoFocus={(event) => event.preventDefault()}
         onInteractOutside={(event) => {
           if (box.current?.contains(event.target as Node)) event.preventDefault();
-          else leave();
         }}
+        onEscapeKeyDown={() => (draft.current = undefined)}
         className="w-fit p-2"
       >
         <DatePanel core={core} value={value} />
