@@ -112,3 +112,33 @@ test("two windows that edit one automation overwrite nothing, and show both word
   await page.getByRole("menuitem", { name: "编辑" }).click();
   await expect(page.getByLabel("任务指令")).toHaveValue("Check the blog.");
 });
+
+test("a single time counts as it stands in the calendar, also when it is changed later", async ({
+  page,
+  demo,
+}) => {
+  await open(page, demo);
+  await press(page, "自动化");
+  await press(page, "创建第一个自动化任务");
+  await page.getByLabel("名称").fill("Moving day");
+  await page.getByLabel("任务指令").fill("Order boxes.");
+  await page.getByRole("combobox", { name: "执行时间", exact: true }).click();
+  await page.getByRole("option", { name: "仅一次" }).click();
+  const choose = async (day: string) => {
+    await page.getByRole("button", { name: /日期和时间/ }).click();
+    await press(page, "下个月");
+    await page
+      .getByRole("button", { name: `月${day}日` })
+      .first()
+      .click();
+  };
+  await choose("15");
+  await press(page, "创建并启用");
+  const row = page.getByRole("listitem").filter({ hasText: "Moving day" });
+  await expect(row).toContainText(/-15 \d\d:\d\d/);
+  await press(page, "任务操作");
+  await page.getByRole("menuitem", { name: "编辑" }).click();
+  await choose("16");
+  await press(page, "保存");
+  await expect(row).toContainText(/-16 \d\d:\d\d/);
+});
