@@ -8,11 +8,11 @@ import { openTaskWith } from "#src/chat/sessions/openTaskWith.ts";
 import { apiService } from "#src/services/api.ts";
 import { errorCodeOf, failureText } from "#src/services/failureText.ts";
 import { createLogger } from "#src/services/log.ts";
+import { useUnsavedQuestion } from "#src/shell/useUnsavedQuestion.tsx";
 import { AgentAvatar } from "#src/spaces/agentAvatar.tsx";
 import { agentsOf, useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
-import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import {
   Dialog,
   DialogContent,
@@ -55,11 +55,11 @@ export default function CreateTrackerDialog({
   open,
   onClose,
 }: CreateTrackerDialogProps) {
-  const { t } = useTranslation(["kivtracker", "common", "settings"]);
+  const { t } = useTranslation(["kivtracker", "common"]);
   const organizationId = useOrganizationStore((state) => state.getEffectiveOrganization()?.id);
   const [form, setForm] = useState(() => (editTask ? formOf(editTask) : newForm(withPlace(initial))));
   const [begun] = useState(form);
-  const [isAsking, setIsAsking] = useState(false);
+  const unsaved = useUnsavedQuestion(form !== begun, onClose);
   /** What the person began from, and what another window has made of it since. */
   const [base, setBase] = useState(editTask);
   const [other, setOther] = useState<TrackerRecord | null>(null);
@@ -118,15 +118,7 @@ export default function CreateTrackerDialog({
   }
 
   return (
-    <Dialog
-      open={open}
-      onOpenChange={(next) => {
-        if (next || isBusy) return;
-        // a press beside the form must not cost what was written there
-        if (form === begun) onClose();
-        else setIsAsking(true);
-      }}
-    >
+    <Dialog open={open} onOpenChange={(next) => !next && !isBusy && unsaved.leave()}>
       <DialogContent closeLabel={t("common:close", "关闭")} className="flex max-w-[560px] flex-col">
         <form onSubmit={(event) => void submit(event)} noValidate className="flex min-h-0 flex-col gap-4">
           <DialogHeader>
@@ -225,16 +217,7 @@ export default function CreateTrackerDialog({
             </Button>
           </DialogFooter>
         </form>
-        <ConfirmDialog
-          open={isAsking}
-          onOpenChange={setIsAsking}
-          variant="destructive"
-          title={t("settings:unsavedChanges.title", "有未保存的更改")}
-          description={t("settings:unsavedChanges.description", "离开后，尚未保存的更改将丢失。")}
-          confirmText={t("settings:unsavedChanges.discard", "放弃更改")}
-          cancelText={t("settings:unsavedChanges.stay", "继续编辑")}
-          onConfirm={onClose}
-        />
+        {unsaved.question}
       </DialogContent>
     </Dialog>
   );

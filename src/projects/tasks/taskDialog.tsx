@@ -10,6 +10,7 @@ import {
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { useUnsavedQuestion } from "#src/shell/useUnsavedQuestion.tsx";
 import { Button } from "#src/ui/button.tsx";
 import {
   Dialog,
@@ -54,6 +55,8 @@ export function TaskDialog({ project, task, onClose, onSaved }: TaskDialogProps)
 
   const words = { title: title.trim(), description: description.trim(), priority };
   const changes = base ? changedWords(base, words) : words;
+  const isChanged = task ? Object.keys(changes).length > 0 : Boolean(words.title || words.description);
+  const unsaved = useUnsavedQuestion(isChanged, onClose);
   const isOvertaken =
     task !== undefined && base !== undefined && isContested(changes, changedWords(base, task));
   const takeTheirs = () => {
@@ -89,7 +92,7 @@ export function TaskDialog({ project, task, onClose, onSaved }: TaskDialogProps)
   };
 
   return (
-    <Dialog open onOpenChange={() => !isBusy && onClose()}>
+    <Dialog open onOpenChange={() => !isBusy && unsaved.leave()}>
       <DialogContent closeLabel={t("common:close", "关闭")}>
         <form onSubmit={(event) => void submit(event)} className="flex flex-col gap-4">
           <DialogHeader>
@@ -164,6 +167,7 @@ export function TaskDialog({ project, task, onClose, onSaved }: TaskDialogProps)
             </Button>
           </DialogFooter>
         </form>
+        {unsaved.question}
       </DialogContent>
     </Dialog>
   );
