@@ -1,6 +1,9 @@
 import { applyUpdate, type Doc, snapshot } from "yjs";
+import { createLogger } from "#src/services/log.ts";
 import { type CopyContent, holdsUnsentEdits } from "./collab/cache.ts";
 import { readCopyOf } from "./collabCopies.ts";
+
+const log = createLogger("Collab");
 
 /**
  * Brings into a document that is open here what another window wrote without a connection and left on this computer when
@@ -11,10 +14,15 @@ export async function takeLeft(
   userId: string,
   shared: Doc,
 ): Promise<CopyContent | undefined> {
-  const copy = await readCopyOf(documentName, userId).catch(() => undefined);
-  if (!copy || !holdsUnsentEdits(copy)) return undefined;
-  const left = { ...copy, known: snapshot(shared) };
-  if (!holdsUnsentEdits(left)) return undefined;
-  for (const update of left.updates) applyUpdate(shared, update, left);
-  return left;
+  try {
+    const copy = await readCopyOf(documentName, userId);
+    if (!copy || !holdsUnsentEdits(copy)) return undefined;
+    const left = { ...copy, known: snapshot(shared) };
+    if (!holdsUnsentEdits(left)) return undefined;
+    for (const update of left.updates) applyUpdate(shared, update, left);
+    return left;
+  } catch (error) {
+    log.warn("what another window has left can't be read:", error);
+    return undefined;
+  }
 }

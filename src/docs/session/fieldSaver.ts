@@ -41,7 +41,7 @@ export function createFieldSaver({ waiting, send, onWaiting, onRefused }: FieldS
       toast.error(failureText(error, i18n.t("kivdoc:saveFailed", "保存失败")));
       onRefused();
     }
-    waiting.letGo(Object.keys(fields));
+    waiting.letGo(fields);
     onWaiting();
   }
 
@@ -49,18 +49,19 @@ export function createFieldSaver({ waiting, send, onWaiting, onRefused }: FieldS
     sendWaiting,
     /** Fails when the server doesn't want them. */
     async save(fields: UpdateDocumentRequest): Promise<void> {
-      waiting.letGo(Object.keys(fields));
+      // whether it is archived, the server alone can say; all else may outlast this window
+      const isHeld = !fields.status;
+      if (isHeld) waiting.hold(fields);
       try {
         await send(fields);
+        waiting.letGo(fields);
       } catch (error) {
-        // whether it is archived, the server alone can say
-        if (fields.status || !mayPass(error)) {
-          onRefused();
-          throw error;
-        }
-        waiting.hold(fields);
+        if (isHeld && mayPass(error)) return retryLater();
+        waiting.letGo(fields);
+        onRefused();
+        throw error;
+      } finally {
         onWaiting();
-        retryLater();
       }
     },
     end() {

@@ -3,7 +3,7 @@ import { answerTo } from "#src/services/indexedDb.ts";
 import { createLogger } from "#src/services/log.ts";
 import { changeKept, readKept } from "./offlineStore.ts";
 
-/** Title, icon and the like of a document, as somebody has changed them without a connection. */
+/** Title, icon and the like of a document, as somebody has changed them and the server hasn't answered yet. */
 interface WaitingFields {
   documentId: string;
   organizationId: string;
@@ -39,10 +39,13 @@ export function holdFields(documentId: string, organizationId: () => string) {
       fields = { ...fields, ...added };
       keep();
     },
-    /** They are on the server, or later ones are on their way. */
-    letGo(names: readonly string[]) {
-      if (!names.some((name) => name in fields)) return;
-      fields = Object.fromEntries(Object.entries(fields).filter(([name]) => !names.includes(name)));
+    /** They are on the server, or refused. What has been changed again since goes on waiting. */
+    letGo(sent: UpdateDocumentRequest) {
+      const left = Object.entries(fields).filter(
+        ([name, value]) => value !== sent[name as keyof typeof sent],
+      );
+      if (left.length === Object.keys(fields).length) return;
+      fields = Object.fromEntries(left);
       keep();
     },
   };
