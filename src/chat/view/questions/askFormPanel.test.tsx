@@ -5,6 +5,7 @@ import { uploadChatAttachment } from "#src/chat/runtime/chatAttachments.ts";
 import { changeComposer, composerContent } from "#src/chat/runtime/composerState.ts";
 import { handleSingleHitlResolved } from "#src/chat/runtime/sessionQuestions.ts";
 import type { PendingAskUser } from "#src/chat/runtime/types.ts";
+import { runResetActions } from "#src/services/resets.ts";
 import { AskFormPanel } from "./askFormPanel.tsx";
 
 vi.mock("#src/chat/runtime/answerQuestion.ts", () => ({
@@ -89,6 +90,21 @@ test("a file arrives while its person looks at another conversation, and is offe
   handleSingleHitlResolved("s", "cat");
   expect(composerContent("conversation:s").attachments).toMatchObject([{ fileId: "f", status: "ready" }]);
   changeComposer("conversation:s", { attachments: [] });
+});
+
+test("a file whose upload broke off arrives with the connection, without a press", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  upload.mockRejectedValueOnce(new Error("cut off"));
+  const { choose, send } = ask({ fields: [PICTURE] });
+  await act(async () => choose());
+  expect(screen.getByText("cut off")).toBeTruthy();
+  send();
+  expect(sent).not.toHaveBeenCalled();
+  const stored = { fileId: "f", filename: "cat.png", mimeType: "image/png", size: 1, remoteUrl: "/cat" };
+  upload.mockResolvedValueOnce(stored);
+  await act(async () => void (await runResetActions("reconnected", undefined, ["form-uploads"])));
+  send();
+  expect(sent).toHaveBeenCalledWith("s", { picture: "/cat" }, [expect.objectContaining({ fileId: "f" })]);
 });
 
 test("what is filled in above another page stands in the task, too, when that page's panel closes", () => {

@@ -8,7 +8,13 @@ import { registerResetAction } from "#src/services/resets.ts";
 const log = createLogger("AskFormPanel");
 
 const uploads = new Map<string, AbortController>();
-registerResetAction("form-uploads", "reset", () => uploads.forEach((upload) => upload.abort()));
+/** Those that broke off, and how they begin anew. */
+const broken = new Map<string, () => Promise<void>>();
+registerResetAction("form-uploads", "reset", () => {
+  broken.clear();
+  uploads.forEach((upload) => upload.abort());
+});
+registerResetAction("form-uploads", "reconnected", () => broken.forEach((again) => void again()));
 askBeforeLoss(() => uploads.size > 0);
 
 /** A file on its way into a form, whatever the screen shows. `change` reaches its record wherever the form is kept. */
@@ -19,6 +25,7 @@ export async function uploadIntoForm(
   const { id } = attachment;
   const upload = new AbortController();
   uploads.set(id, upload);
+  broken.delete(id);
   change({ status: "uploading", error: undefined });
   try {
     change({ ...(await uploadChatAttachment(attachment, upload.signal)), status: "ready" });
@@ -26,9 +33,13 @@ export async function uploadIntoForm(
     if (upload.signal.aborted) return;
     log.error("a file was not uploaded:", error);
     change({ status: "error", error: messageOf(error) });
+    broken.set(id, () => uploadIntoForm(attachment, change));
   } finally {
     uploads.delete(id);
   }
 }
 
-export const stopFormUpload = (id: string): void => uploads.get(id)?.abort();
+export function stopFormUpload(id: string): void {
+  broken.delete(id);
+  uploads.get(id)?.abort();
+}
