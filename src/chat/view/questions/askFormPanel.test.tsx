@@ -102,7 +102,7 @@ test("a file whose upload broke off arrives with the connection, without a press
   expect(sent).not.toHaveBeenCalled();
   const stored = { fileId: "f", filename: "cat.png", mimeType: "image/png", size: 1, remoteUrl: "/cat" };
   upload.mockResolvedValueOnce(stored);
-  await act(async () => void (await runResetActions("reconnected", undefined, ["form-uploads"])));
+  await act(async () => void (await runResetActions("reconnected", "", ["form-uploads"])));
   send();
   expect(sent).toHaveBeenCalledWith("s", { picture: "/cat" }, [expect.objectContaining({ fileId: "f" })]);
 });
