@@ -1,14 +1,12 @@
-/** Fields save what stands in them when they are left: a window that closes tells the one that has the keyboard. */
-export function leaveFieldAtClosing(): void {
-  // ahead of those who ask what is unsaved
-  window.addEventListener(
-    "beforeunload",
-    () => {
-      const field = document.activeElement;
-      // the keyboard stays there, in case the window does
-      if (field?.matches("input, textarea"))
-        field.dispatchEvent(new FocusEvent("focusout", { bubbles: true }));
-    },
-    { capture: true },
-  );
+/**
+ * Fields save what stands in them when they are left. One that goes away under the keyboard's hands, with its tab or
+ * the whole window, is told of it first. The keyboard stays there, in case the window does.
+ */
+export function leaveField(): void {
+  const field = document.activeElement;
+  if (field?.matches("input, textarea")) field.dispatchEvent(new FocusEvent("focusout", { bubbles: true }));
 }
+
+/** Ahead of those who ask what is unsaved. */
+export const leaveFieldAtClosing = (): void =>
+  window.addEventListener("beforeunload", leaveField, { capture: true });

@@ -48,4 +48,11 @@ test("A deck is made, written on and put in order, and is there after a reload",
   await expect(page.getByRole("application", { name: /^Slide \d/ })).toBeFocused();
   await page.keyboard.press("F6");
   await expect(panel).toBeFocused();
+
+  // a name counts also when its tab closes by a key
+  await page.getByRole("button", { name: "Launch", exact: true }).last().click();
+  await page.keyboard.type("Relaunch");
+  await page.keyboard.press("ControlOrMeta+w");
+  await expect(pages).toHaveCount(0);
+  await expect(page.getByRole("row").filter({ hasText: "Relaunch" })).toBeVisible();
 });

@@ -7,6 +7,7 @@ import { failureText } from "#src/services/failureText.ts";
 import { showBillingErrorToast } from "#src/shell/billingToast.ts";
 import i18n from "#src/services/i18n.ts";
 import { closeContextTab } from "#src/shell/closeContextTab.ts";
+import { leaveField } from "#src/shell/leaveField.ts";
 import {
   type ContextTabItem,
   contextRegistry,
@@ -25,6 +26,7 @@ import { moveTabBlock } from "./stripOrder.ts";
 
 /** Asks once about the unsaved files among them; other types ask one after the other. What the person keeps stays open. */
 export async function closeTabs(tabKeys: readonly string[], context: TabContext): Promise<void> {
+  leaveField();
   const { items } = tabScope(context.tabScopeKey);
   const isFile = (tabKey: string) => tabKeys.length > 1 && items[tabKey]?.type === "file";
   const files = tabKeys.filter(isFile).map((tabKey) => [items[tabKey]!.id, 1] as const);
