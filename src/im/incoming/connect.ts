@@ -13,6 +13,11 @@ fillIMPort({
   onChatSubscribed(conversationId) {
     void im().loadMessages(conversationId);
     void im().loadAgentReplies(conversationId);
+    // people may have come and gone while the connection was away
+    if (im().conversationMembers[conversationId])
+      im()
+        .refreshConversationMembers(conversationId)
+        .catch(() => undefined);
   },
   onConnected() {
     im().sendWaitingMessages();
