@@ -1,4 +1,5 @@
-import { useEffect, useState } from "react";
+import { useQuery } from "@tanstack/react-query";
+import { useEffect } from "react";
 import {
   type CollaboratorList,
   type InviteAnswer,
@@ -12,32 +13,27 @@ import { useResourceAccessRequestStore } from "../useResourceAccessRequestStore.
 
 /** With whom a resource is shared by name. What the changes throw, their caller says. */
 export function useCollaborators(type: ResourceType, id: string) {
-  const [people, setPeople] = useState<CollaboratorList>();
-  const [error, setError] = useState<unknown>();
-  const [reads, setReads] = useState(0);
   const approvals = useResourceAccessRequestStore((state) => state.approvals);
+  const {
+    data: people,
+    error,
+    refetch,
+  } = useQuery<CollaboratorList>({
+    queryKey: ["collaborators", type, id],
+    queryFn: () => apiService.call(RESOURCE_SHARING.COLLABORATORS(type, id)),
+    gcTime: 0,
+  });
+  const reload = () => void refetch();
   useEffect(() => {
-    let isCurrent = true;
-    apiService.call(RESOURCE_SHARING.COLLABORATORS(type, id)).then(
-      (answer) => {
-        if (!isCurrent) return;
-        setPeople(answer);
-        setError(undefined);
-      },
-      (reason: unknown) => isCurrent && setError(reason),
-    );
-    return () => {
-      isCurrent = false;
-    };
-  }, [type, id, reads, approvals]);
-  const reload = () => setReads((count) => count + 1);
+    if (approvals > 0) void refetch();
+  }, [approvals, refetch]);
   useEffect(
     () =>
       onResourceEvent(type, ({ type: change, resource_id }) => {
         // this person may do more now, or less
-        if (resource_id === id && change.startsWith("resource_access_")) setReads((count) => count + 1);
+        if (resource_id === id && change.startsWith("resource_access_")) void refetch();
       }),
-    [type, id],
+    [type, id, refetch],
   );
 
   return {
