@@ -18,7 +18,7 @@ test.each([
   await user.click(screen.getByRole("button", { name: /Ink/ }));
   const field = screen.getAllByRole("textbox").at(-1)!;
   await user.clear(field);
-  await user.type(field, "00ff00");
+  await user.type(field, "0f0");
   if (how === "presses Escape") await user.keyboard("{Escape}");
   else await user.click(screen.getByRole("button", { name: "Save" }));
   await vi.waitFor(() => expect(screen.queryByRole("dialog")).toBe(null));

@@ -87,7 +87,7 @@ test("an editor has its own colours after a reload, and the shell below it has n
   await open(page, demo);
   await openTerminal(page);
   // the last colour is that in which it goes on
-  await type(page, "printf '\\e[?1049h\\e[Hplain \\e[34mblue'; read _; printf '\\e[?1049l'; echo below");
+  await type(page, "printf '\\e[?1049h\\e[Hplain \\e[34mblue'; read _; printf '\\e[?1049l'; echo b''elow");
   await expect(screen(page)).toContainText("plain blue");
   await page.reload();
   await expect(screen(page).getByText("blue", { exact: true })).toHaveClass(/xterm-fg-4/);
