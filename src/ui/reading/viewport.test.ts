@@ -98,3 +98,25 @@ test("words that somebody marks with the mouse stay under it; those that are lef
   detach();
   box.remove();
 });
+
+test("a jump arrives also while the list still moves", () => {
+  const { box, inner, grow } = openBox();
+  grow(9_000);
+  const viewport = createViewportController(
+    () => 4_500,
+    () => undefined,
+  );
+  const rows = [{ key: "first" }, { key: "last" }];
+  viewport.onDrawn(viewport.arrange(rows));
+  const detach = viewport.attach(box, inner);
+  const first = inner.appendChild(document.createElement("div"));
+  first.dataset.messageEnterKey = "first";
+  first.getBoundingClientRect = () => new DOMRect(0, -box.scrollTop, 100, 4_500);
+
+  box.scrollTop = 8_000;
+  box.dispatchEvent(new Event("scroll"));
+  viewport.show("first", "", false);
+  viewport.onDrawn(viewport.arrange(rows));
+  expect(box.scrollTop).toBe(0);
+  detach();
+});

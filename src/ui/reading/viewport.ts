@@ -191,9 +191,9 @@ export function createViewportController<Row extends { key: string }>(
   }
 
   function onScroll(): void {
-    isMoving = true;
     // still from before the jump
     if (sought) return;
+    isMoving = true;
     const { scrollTop } = scroller!;
     const isUp = isBackUp(0);
     lastTop = scrollTop;
@@ -312,6 +312,8 @@ export function createViewportController<Row extends { key: string }>(
       place = { key, offset: -SHOWN_BELOW_PX };
       anchor = null;
       isFollowing = false;
+      // a jump ends it
+      isMoving = false;
       onChange();
     },
     attach(newScroller: HTMLElement, newContent: HTMLElement): () => void {
