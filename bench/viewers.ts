@@ -29,7 +29,8 @@ const measureViewers: Measure = async ({ browser }) => {
     await page.locator("[data-chat-input-textarea]").waitFor();
     const opened: number[] = [];
     for (let run = 0; run < RUNS; run++) {
-      await leaveTabs(page, demo, ["README.md", PDF, WORKBOOK]);
+      if (run === 0) await leaveTabs(page, demo, ["README.md", PDF, WORKBOOK]);
+      else await page.getByRole("tab", { name: "README.md" }).click();
       await page.reload();
       await page.getByText("Prices of a small shop").waitFor();
       // what a window loads ahead comes behind its first drawing
