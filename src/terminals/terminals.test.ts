@@ -67,15 +67,20 @@ test("terminals beside each other are told apart, and a name is free again once 
   expect([second.title, open().title]).toEqual([`${first.title} 2`, first.title]);
 });
 
-test("a pane closes once, with its shell, and the others stay in use", async () => {
-  const paneId = openSplit()!;
+test("a pane closes once, with its shell, and the one that shows then has the keyboard", async () => {
+  openSplit();
+  splitOff("left");
+  layouts().setActivePane("t", splitKeys(layouts().getLayout("t")!.layout)[0]!);
+  splitOff("left");
+  const paneId = splitOff()!;
   const { sessionId } = layouts().getLayout("t")!.panes[paneId]!;
   layouts().toggleMaximize("t", paneId);
   const request = { rootSessionId: "t", paneId, sessionId, spaceId: SCOPE };
   await Promise.all([closeTerminalPane(request), closeTerminalPane(request)]);
   expect(kill.mock.calls).toEqual([[sessionId]]);
   const { layout, activePaneId, maximizedPaneId } = layouts().getLayout("t")!;
-  expect([activePaneId, maximizedPaneId]).toEqual([...splitKeys(layout), ...splitKeys(layout)]);
+  const [first] = splitKeys(layout);
+  expect([activePaneId, maximizedPaneId]).toEqual([first, first]);
   expect(sessions().getSessionEntry(sessionId)).toBeNull();
 });
 

@@ -78,3 +78,23 @@ test("keeps to the cell that is looked at while others work, and ends with the w
   expect(searches(server.requests)).toBe(asked);
   stopAgain();
 });
+
+test("words that are put right where they were found lead nobody away, and the next hit is the one behind them", async () => {
+  const { server, cells, find, state } = await open(100);
+  await find("订单");
+  const { hits } = cells.store.getState();
+  const led = () => cells.store.getState().led;
+  const putRight = async ({ id, field_id }: (typeof hits)[number]) => {
+    const before = led();
+    server.editAsOther(id, field_id, "fine");
+    await vi.advanceTimersByTimeAsync(3_000);
+    expect(led()).toBe(before);
+  };
+  await putRight(hits[0]!);
+  await cells.go(1);
+  expect(state().at).toBe(hits[1]!.id);
+  await cells.go(1);
+  await putRight(hits[2]!);
+  await cells.go(1);
+  expect(state().at).toBe(hits[3]!.id);
+});

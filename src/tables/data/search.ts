@@ -1,6 +1,5 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
 import type { SearchHit } from "#protocol/api/table.ts";
-import { changeOnly } from "#src/services/changeOnly.ts";
 import { latestOnly } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { insideOf } from "./session/inside.ts";
@@ -11,8 +10,10 @@ export interface FoundCells {
   /** Those that were read, in the order of the view; `total` counts all. */
   hits: readonly SearchHit[];
   total: number;
-  /** The place of the one that the person looks at; -1 when nothing is found. */
+  /** The place of the one that the person looks at; -1 when it stands before the first, or nothing is found. */
   current: number;
+  /** Grows whenever the person is to see the current one. What is changed meanwhile leads nobody away. */
+  led: number;
   isLoading: boolean;
 }
 
@@ -24,7 +25,7 @@ export interface CellSearch {
   follow(): () => void;
 }
 
-const NOTHING: FoundCells = { hits: [], total: 0, current: -1, isLoading: false };
+const NOTHING: FoundCells = { hits: [], total: 0, current: -1, led: 0, isLoading: false };
 const PAGE = 200;
 /** Whoever comes so near to the last hit that was read will soon want more. */
 const NEAR = 20;
@@ -87,8 +88,13 @@ export function createCellSearch(surface: TableSurface): CellSearch {
       const same = looked
         ? hits.findIndex(({ id, field_id }) => id === looked.id && field_id === looked.field_id)
         : -1;
-      const current = hits.length === 0 ? -1 : isNew || same < 0 ? 0 : same;
-      store.setState({ hits, total, current, isLoading: false });
+      if (isNew) {
+        const current = hits.length === 0 ? -1 : 0;
+        return store.setState({ hits, total, current, led: before.led + 1, isLoading: false });
+      }
+      // where the words were changed that somebody looked at, the next hit is the one that followed
+      const current = same < 0 ? Math.min(before.current, hits.length) - 1 : same;
+      store.setState({ hits, total, current: Math.max(current, -1), isLoading: false });
     } catch (error) {
       if (!isLatest()) return;
       log.warn("the table isn't searched:", error);
@@ -126,14 +132,15 @@ export function createCellSearch(surface: TableSurface): CellSearch {
     async go(step) {
       const isCurrent = runs.watch();
       const { current, hits, total } = store.getState();
-      if (current < 0) return;
+      if (hits.length === 0) return;
       const hasMore = hits.length < total;
       if (hasMore && step === 1 && current === hits.length - 1) await readMore();
       else if (hasMore && current + step >= hits.length - NEAR) void readMore();
       if (!isCurrent()) return;
       store.setState((state) => {
         const count = state.hits.length;
-        return changeOnly(state, { current: (state.current + step + count) % count });
+        const from = step === 1 ? state.current : Math.max(state.current, 0);
+        return { current: (from + step + count) % count, led: state.led + 1 };
       });
     },
     follow() {

@@ -76,14 +76,14 @@ export const useTerminalSplitLayoutStore = create<TerminalSplitLayoutState>()(
           const layout = get().layouts[root];
           const rest = layout && keepParts(layout.layout, (id) => id !== paneId);
           if (!layout || !rest) return get().removeLayout(root);
-          const panes = without(layout.panes, paneId);
-          const { activePaneId, maximizedPaneId } = layout;
+          const activePaneId = layout.activePaneId === paneId ? splitKeys(rest)[0]! : layout.activePaneId;
           put(root, {
             ...layout,
             layout: rest,
-            panes,
-            activePaneId: activePaneId === paneId ? splitKeys(rest)[0]! : activePaneId,
-            maximizedPaneId: maximizedPaneId === paneId ? Object.keys(panes)[0]! : maximizedPaneId,
+            panes: without(layout.panes, paneId),
+            activePaneId,
+            // the one that gets the keyboard is the one that shows
+            maximizedPaneId: layout.maximizedPaneId === paneId ? activePaneId : layout.maximizedPaneId,
           });
         },
 

@@ -184,13 +184,12 @@ export function GridViewBody({ ref, recordId, openedAt, found, onSelectionChange
     [found?.hits],
   );
   const hit = found?.hits[found.current];
-  const hitKey = hit && `${hit.id}-${hit.field_id}`;
   const showHit = useEffectEvent(() => {
     if (!hit) return;
     // the focus stays with the words
     void rows.find(hit.id).then((row) => row !== null && grid.current?.reveal(hit.id, hit.field_id));
   });
-  useEffect(() => showHit(), [hitKey]);
+  useEffect(() => showHit(), [found?.led]);
 
   // ---- Records
 

@@ -4,6 +4,7 @@ import type { ConversionPreview, ConversionResult } from "#protocol/api/table.ts
 import type { FieldType } from "#protocol/tables/fieldTypes.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { latestOnly } from "#src/services/flow.ts";
 import { type FieldSettings, convertField, previewConversion, updateField } from "#src/tables/data/fields.ts";
 import { useTableSurface } from "#src/tables/data/scope.tsx";
 import { toast } from "#src/ui/toast.tsx";
@@ -29,8 +30,10 @@ export function useFieldConversion({ onSuccess }: { onSuccess: (result: Conversi
   const [plan, setPlan] = useState<Plan | null>(null);
   const [preview, setPreview] = useState<ShownPreview | null>(null);
   const [converting, setConverting] = useState(false);
+  const [previews] = useState(latestOnly);
 
   const cancelPreview = () => {
+    previews.cancel();
     setPlan(null);
     setPreview(null);
   };
@@ -42,6 +45,7 @@ export function useFieldConversion({ onSuccess }: { onSuccess: (result: Conversi
     converting,
     cancelPreview,
     async startPreview(field: TableField, type: FieldType, settings: Plan["settings"]) {
+      const isLatest = previews.start();
       setPlan({ field, type, settings });
       setPreview(null);
       const request = { target_type: type, target_options: settings.options ?? {}, sample_size: SAMPLES };
@@ -50,7 +54,8 @@ export function useFieldConversion({ onSuccess }: { onSuccess: (result: Conversi
         field_name: field.name,
         error: "preview_load_failed",
       }));
-      setPreview(found);
+      // it says what would be lost: one for another type must not stand in for it
+      if (isLatest()) setPreview(found);
     },
     async executeConversion() {
       if (!plan || converting) return;
