@@ -259,7 +259,11 @@ class BlockReader {
     return cellsOf(header, columns).length === columns;
   }
 
-  private readTable(start: number, { indent }: Place, blocks: DocumentNode[]): number {
+  private readTable(start: number, { indent, depth }: Place, blocks: DocumentNode[]): number {
+    // in a list no blank line stands between a table and the words below it
+    const isClosed = depth > 0 && this.lines[start]!.trimStart().startsWith("|");
+    const isRow = (line: string) =>
+      (isClosed ? line.trimStart().startsWith("|") : line.includes("|")) && indentOf(line) >= indent;
     const alignments = cellsOf(this.lines[start + 1]!).map((cell) => {
       const sides = `${cell.startsWith(":") ? "<" : ""}${cell.endsWith(":") ? ">" : ""}`;
       return { "<": "left", "<>": "center", ">": "right" }[sides];
@@ -275,11 +279,7 @@ class BlockReader {
     };
     const rows = [row(this.lines[start]!, "tableHeader")];
     let end = start + 2;
-    while (
-      end < this.lines.length &&
-      this.lines[end]!.includes("|") &&
-      indentOf(this.lines[end]!) >= indent
-    ) {
+    while (end < this.lines.length && isRow(this.lines[end]!)) {
       rows.push(row(this.lines[end]!, "tableCell"));
       end += 1;
     }

@@ -41,6 +41,20 @@ test.each<[what: string, block: DocumentNode, markdown: string]>([
     ),
     "- a\n    - b\n          - c\n  d",
   ],
+  [
+    "a table in a list, and words with its sign below it",
+    node(
+      "bulletList",
+      undefined,
+      item(
+        p("a"),
+        node("table", undefined, node("tableRow", undefined, node("tableHeader", undefined, p("b")))),
+        p("c | d"),
+        p("| e"),
+      ),
+    ),
+    "- a\n  | b |\n  | --- |\n  c | d\n  \\| e",
+  ],
   ["code with a fence in it", node("codeBlock", { language: "md" }, "`````"), "``````md\n`````\n``````"],
   ["a quote", node("blockquote", undefined, p("a"), p("b")), "> a\n>\n> b"],
   [
