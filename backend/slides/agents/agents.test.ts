@@ -165,6 +165,10 @@ it.each<[object, object]>([
   [{ type: "rect", content: "Hi" }, { text: { content: "Hi", align: "center", verticalAlign: "middle" } }],
   [{ type: "rect", text: "- a\n- b" }, { text: { align: "left", verticalAlign: "top" } }],
   [{ type: "rect", text: { content: "Hi", align: "right" } }, { text: { align: "right" } }],
+  [
+    { type: "image", left: 40, top: "60px" },
+    { x: 40, y: 60 },
+  ],
   [{ type: "line", x: 10, y: 20, width: 0, height: 300 }, { height: 302.667 }],
   [
     { type: "table", headers: ["A"], rows: [["1"]] },

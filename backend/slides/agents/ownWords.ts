@@ -34,7 +34,7 @@ const FIELDS_OF_TEXT: Readonly<Record<string, string>> = {
  * lost without a sound, and those on several lines would run together.
  */
 export function inOwnWords(loose: Fields): Fields {
-  const fields = withOwnKind(loose);
+  const fields = withOwnKind(placeFields(loose));
   switch (fields["type"]) {
     case "text":
       return withUsualSize(withLines(nameFields(fields), "content"));
@@ -52,13 +52,20 @@ export function inOwnWords(loose: Fields): Fields {
 }
 
 /** The same for some fields of an element that is there. */
-export function changesInOwnWords(type: SlideElementType, fields: Fields): Fields {
+export function changesInOwnWords(type: SlideElementType, loose: Fields): Fields {
+  const fields = placeFields(loose);
   if (type === "text") return withLines(nameFields(fields), "content");
   if (type === "shape") return withLines(shapeInOwnWords(fields), "text");
   if (type === "chart" && fields["data"]) return chartInOwnWords(fields);
   return type === "table" && (fields["data"] ?? fields["rows"])
     ? { ...fields, data: cellsOf(fields).map((row) => row.map(markedCell)) }
     : fields;
+}
+
+/** Web pages say "left" and "top" of what stands in a place of its own, and give the numbers a unit. */
+function placeFields({ left, top, ...fields }: Fields): Fields {
+  const [x, y] = [left, top].map((place) => (typeof place === "string" ? parseFloat(place) : place));
+  return { ...(x !== undefined && { x }), ...(y !== undefined && { y }), ...fields };
 }
 
 function nameFields(fields: Fields): Fields {
