@@ -365,6 +365,23 @@ it("an agent works no more freely than workspace and organisation allow", async 
   expect(await change("anything")).toMatchObject({ success: false });
 });
 
+it("a limit that is lowered binds the agent that is at work", async () => {
+  const page = await open([[{ text: "I" }, "hang"]]);
+  const { backend, person, workspace, sessionId } = test;
+  const limit = async (approval_grant: string) => {
+    const body = { approval_grant };
+    await backend.request("PATCH", WORKSPACE.APPROVAL_GRANT(workspace.id), { token: person.token, body });
+    await page.ask.invalidateAgentConfigCache();
+  };
+  await limit("full_access");
+  await page.ask.startRun(test.request("Hi", { approvalMode: "full_access" }));
+  await expect.poll(page.text).toBe("I");
+  const mode = () => test.engine.context.modes.approvalMode(test.engine.find(sessionId)!.ref);
+  expect(mode()).toBe("full_access");
+  await limit("always_ask");
+  expect(mode()).toBe("always_ask");
+});
+
 it("a clock that was ahead for a moment leaves no later answer in the future", async () => {
   const page = await open([[{ text: "One" }], [{ text: "Two" }]]);
   const minutes = 10;

@@ -197,8 +197,12 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
       context.changeTurn(state);
       return { success: true };
     },
-    // each run reads the configuration anew
-    invalidateAgentConfigCache: async () => ({ success: true }),
+    /** Each run reads the configuration as it begins; limits that have changed bind those at work, too. */
+    async invalidateAgentConfigCache() {
+      const atWork = engine.all().filter((session) => session.state().busy || session.state().hasSubagents);
+      await Promise.all(atWork.map(({ ref }) => engine.ceilings.refresh(ref)));
+      return { success: true };
+    },
 
     async confirmAutomation(automation) {
       await confirmations.confirm(await accountId(), automation);

@@ -30,6 +30,13 @@ export async function notifyApprovalModeChanged(change: {
   }
 }
 
+/** Settles when agents at work go by what has changed. */
+export async function invalidateAgentConfigCache(): Promise<void> {
+  await norvane()
+    ?.agentEngine?.invalidateAgentConfigCache?.()
+    .catch(() => undefined);
+}
+
 /** Whether an automation follows these words on this computer without asking at each step. */
 export async function isAutomationConfirmed(automation: ConfirmedAutomation): Promise<boolean> {
   return (

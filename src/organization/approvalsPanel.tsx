@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { invalidateAgentConfigCache } from "#src/bridge/agentEngine.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { Card, Page } from "#src/ui/page.tsx";
@@ -36,6 +37,7 @@ function OrganizationMemberYoloSetting({ organization }: { organization: Organiz
       await useOrganizationStore
         .getState()
         .updateOrganization(organization.id, { settings: { allow_member_yolo } });
+      await invalidateAgentConfigCache();
       toast.success(t("settings:settings.actions.saved", "设置已保存"));
     } catch (error) {
       toast.error(failureText(error, t("settings:settings.errors.updateFailed", "设置保存失败")));

@@ -1,4 +1,5 @@
 import type { ApprovalMode } from "#protocol/agent/operations.ts";
+import { invalidateAgentConfigCache } from "#src/bridge/agentEngine.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { WorkspaceApiService } from "#src/spaces/workspaceApi.ts";
@@ -76,6 +77,8 @@ async function allowMode(mode: ApprovalMode, { workspaceId, sessionId }: ModePla
 
 export async function setWorkspaceGrant(workspaceId: string, grant: ApprovalMode): Promise<void> {
   const fresh = await WorkspaceApiService.updateApprovalGrant(workspaceId, grant);
+  // agents at work there go by it from their next step
+  await invalidateAgentConfigCache();
   const renewed = (space: SpaceRecord) => (space.id === fresh.id ? fresh : space);
   useSpaceStore.setState(({ spaces, selectedSpace }) => ({
     spaces: spaces.map(renewed),
