@@ -10,6 +10,6 @@ export function openLocalApp(
   { id, name }: { id: string; name: string },
   silent = false,
 ): string {
-  openTab(scopeKey, { type: LOCAL_APP, id, title: name, silent });
+  openTab(scopeKey, { type: LOCAL_APP, id, title: name, silent, isAskedFor: true });
   return contextRegistry.buildTabKey(LOCAL_APP, id);
 }

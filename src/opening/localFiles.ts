@@ -28,11 +28,14 @@ export interface OpenFileOptions {
   line?: number | undefined;
   part?: string | undefined;
   silent?: boolean | undefined;
+  isAskedFor?: boolean | undefined;
   /** In the program that the person has for such files. */
   outside?: boolean | undefined;
 }
 
-export type OpenFileResult = { ok: true; in: "tab" | "program" } | { ok: false; message: string };
+export type OpenFileResult =
+  | { ok: true; in: "tab" | "program"; tabKey?: string }
+  | { ok: false; message: string };
 
 type FileOpener = (path: string, at: { tabScopeKey: string; line: number | undefined }) => boolean;
 
@@ -59,7 +62,16 @@ export function registerForeignFiles(open: ForeignOpener): void {
 export async function openLocalFileInSpace(
   spaceId: string | null,
   path: string,
-  { rootPath, tabScopeKey, title, line, part, silent = false, outside = false }: OpenFileOptions = {},
+  {
+    rootPath,
+    tabScopeKey,
+    title,
+    line,
+    part,
+    silent = false,
+    isAskedFor = !silent,
+    outside = false,
+  }: OpenFileOptions = {},
 ): Promise<OpenFileResult> {
   const scopeKey = tabScopeKey ?? (spaceId && resolveSpaceTabScopeKey(spaceId));
   if (scopeKey && foreignOpeners.some((open) => open(path, { tabScopeKey: scopeKey, title })))
@@ -87,8 +99,8 @@ export async function openLocalFileInSpace(
     ...(part && { part }),
   };
   const tab = localFileTab(target, facts);
-  openTab(scopeKey, { ...tab, title: title || tab.title, silent });
-  return { ok: true, in: "tab" };
+  openTab(scopeKey, { ...tab, title: title || tab.title, silent, isAskedFor });
+  return { ok: true, in: "tab", tabKey: contextRegistry.buildTabKey(tab.type, tab.id) };
 }
 
 /** The tab that shows a file of this computer. */

@@ -51,7 +51,10 @@ test.each([
   ["C:%5Cwork%5Ca.ts:4", "C:/work/a.ts", 4],
   ["norvane://resource/file/docs%2Fplan.md?title=Plan&line=3", "/work/docs/plan.md", 3],
 ])("%s shows the file %s at line %s", async (link, path, line) => {
-  expect(await openResourceUrlInSpace(link, SCOPE)).toEqual({ outcome: "in_space_opened" });
+  expect(await openResourceUrlInSpace(link, SCOPE)).toEqual({
+    outcome: "in_space_opened",
+    tabKey: `file:${path}`,
+  });
   expect(activeTab()).toMatchObject({ type: "file", id: path, meta: { path, working_dir: "/work" } });
   expect(activeTab()?.meta?.["line"]).toBe(line);
 });

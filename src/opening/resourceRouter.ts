@@ -19,11 +19,17 @@ export interface ResourceOpenOptions {
   modifierExternal?: boolean;
   /** The tab waits in its strip. */
   registerOnly?: boolean;
+  /** It waits there also when the person had closed it. */
+  isAskedFor?: boolean;
 }
 
 /** A refusal is an answer, never a rejection. */
 export type ResourceOpenOutcome =
-  | { outcome: "in_space_opened" | "opened_outside" }
+  | {
+      outcome: "in_space_opened" | "opened_outside";
+      /** Missing where the kind of resource chose its tab itself. */
+      tabKey?: string;
+    }
   | { outcome: "error"; errorMessage: string };
 
 const log = createLogger("ResourceRouter");
@@ -141,13 +147,14 @@ async function openFile(
   spaceId: string | null,
   { path, line }: NamedFile,
   { meta }: ResourcePointer,
-  { tabScopeKey, modifierExternal, registerOnly }: ResourceOpenOptions,
+  { tabScopeKey, modifierExternal, registerOnly, isAskedFor }: ResourceOpenOptions,
 ): Promise<ResourceOpenOutcome> {
   const title = meta?.["title"];
   const openPath = (named: string, part?: string) =>
     openLocalFileInSpace(spaceId, named, {
       outside: modifierExternal,
       silent: registerOnly,
+      isAskedFor,
       tabScopeKey,
       line,
       part,
@@ -157,15 +164,14 @@ async function openFile(
   const { whole, part } = /^(?<whole>.+)#(?<part>[^/\\]*)$/.exec(path)?.groups ?? {};
   const named = await openPath(path);
   const result = named.ok || !whole ? named : await openPath(whole, part);
-  return result.ok
-    ? { outcome: result.in === "tab" ? "in_space_opened" : "opened_outside" }
-    : refused(result.message);
+  if (!result.ok) return refused(result.message);
+  return result.in === "tab" ? inTab(result.tabKey) : OUTSIDE;
 }
 
 async function openResource(
   spaceId: string | null,
   { type, id, hint, meta }: ResourcePointer,
-  { tabScopeKey, registerOnly = false }: ResourceOpenOptions,
+  { tabScopeKey, registerOnly = false, isAskedFor }: ResourceOpenOptions,
 ): Promise<ResourceOpenOutcome> {
   const handler =
     (hint && contextRegistry.getHandlerByAppId(hint)) ||
@@ -187,8 +193,14 @@ async function openResource(
   const item = { ...tab, tabKey: contextRegistry.buildTabKey(tab.type, id) };
   const isOpened =
     !registerOnly && (await contextRegistry.dispatchSelect(item, { spaceId, tabScopeKey: scopeKey }));
-  if (!isOpened) openTab(scopeKey, { ...tab, silent: registerOnly });
-  return { outcome: "in_space_opened" };
+  if (isOpened) return inTab();
+  openTab(scopeKey, { ...tab, silent: registerOnly, ...(isAskedFor && { isAskedFor }) });
+  return inTab(item.tabKey);
 }
+
+const inTab = (tabKey?: string): ResourceOpenOutcome => ({
+  outcome: "in_space_opened",
+  ...(tabKey && { tabKey }),
+});
 
 const refused = (errorMessage: string): ResourceOpenOutcome => ({ outcome: "error", errorMessage });

@@ -44,6 +44,8 @@ export interface OpenTab {
   meta?: Readonly<Record<string, unknown>>;
   /** Stays in the background, and does not bring back what the person has closed. */
   silent?: boolean;
+  /** Brings it back silently, too: somebody has asked for it since. */
+  isAskedFor?: boolean;
 }
 
 interface SetActiveOptions {
@@ -158,11 +160,11 @@ export const useSpaceContextTabsStore = create<TabsState>()((set, get) => {
   return {
     scopes: {},
 
-    openResourceTab(scopeKey, { silent = false, type, id, title, meta }) {
+    openResourceTab(scopeKey, { silent = false, isAskedFor = !silent, type, id, title, meta }) {
       const item = readTabItem(buildTabKey(type, id), { title, meta });
       if (!item) return log.warn("openResourceTab: invalid tabKey, skipping", { scopeKey, type, id });
       const scope = tabScope(scopeKey);
-      if (silent && scope.closedKeys.includes(item.tabKey)) return;
+      if (!isAskedFor && scope.closedKeys.includes(item.tabKey)) return;
       if (!silent && scope.activeKey !== item.tabKey) decide(scopeKey, "user", item.tabKey);
 
       change(scopeKey, (current) => {

@@ -10,6 +10,7 @@ const SCOPE = "conversation:s1";
 let mayClose = true;
 for (const type of ["kivweb", "note"])
   contextRegistry.register({ type, appId: type, renderPane: () => null, beforeClose: () => mayClose });
+contextRegistry.register({ type: "file", appId: "file", persistOnly: true, renderPane: () => null });
 
 const ask = (action: WorkbenchAction) =>
   carryOut({ requestId: "r", sessionId: "s1", spaceId: "w1", ...action });
@@ -58,6 +59,26 @@ test("an agent learns which tab shows where nobody has chosen one, and when ther
   expect(await openBeside("https://c.example/")).toMatchObject({
     data: { in_sight: false, note: expect.stringContaining("no room") },
   });
+});
+
+test("an agent opens files that the person had closed, and learns the tab of each", async () => {
+  const workspace = { id: "w1", type: "workspace", working_dir: "/shop" } as SpaceRecord;
+  useSpaceStore.setState({ spaces: [workspace], selectedSpace: workspace });
+  const pathExists = async () => ({ success: true as const, exists: true, isFile: true, isDirectory: false });
+  window.Norvane = { fileSystem: { pathExists } };
+  open("a");
+  const openBoth = () => Promise.all(["x.md", "y.md"].map((link) => ask({ action: "open", link })));
+  const both = ["x", "y"].map((name) => ({
+    success: true,
+    data: { tab: `file:/shop/${name}.md`, in_sight: false },
+  }));
+  expect(await openBoth()).toEqual(both);
+  // also those that are open already
+  expect(await openBoth()).toEqual(both);
+  await ask({ action: "close", tab: "file:/shop/x.md" });
+  expect(await openBoth()).toEqual(both);
+  expect(tabScope(SCOPE).order).toContain("file:/shop/x.md");
+  expect(tabScope(SCOPE).activeKey).toBe("note:a");
 });
 
 test("a terminal that an agent opens begins where the agent works", async () => {

@@ -128,11 +128,13 @@ async function open(
     const opened = await resourceRouter.open(spaceId, parseResourcePointer(link), {
       tabScopeKey: scopeKey,
       registerOnly: silent,
+      isAskedFor: true,
     });
     if (opened.outcome === "error") return refused(opened.errorMessage);
     if (opened.outcome === "opened_outside") return done({ tab: link, in_sight: true });
     const { order, activeKey } = tabScope(scopeKey);
-    tabKey = order.find((key) => !before.order.includes(key)) ?? tabOf(link, order) ?? activeKey;
+    tabKey =
+      opened.tabKey ?? order.find((key) => !before.order.includes(key)) ?? tabOf(link, order) ?? activeKey;
   }
   if (!tabKey) return refused("It did not open.");
   const isBeside = beside !== undefined && tabs().splitTab(scopeKey, beside, tabKey, "right");
