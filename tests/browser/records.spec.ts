@@ -121,6 +121,9 @@ test("two people work on a record: neither loses a word, and who is mentioned fi
   await openPlan(page);
   await openFirst(page);
   await record(page).getByLabel("Pieces").fill("12");
+  await press(page, "修改记录");
+  const history = page.getByRole("dialog", { name: "修改记录" });
+  await expect(history.getByText("新增记录")).toBeVisible();
 
   const other = await startNorvane(backend);
   const theirs = await (await browser.newContext({ locale: "zh-CN" })).newPage();
@@ -134,6 +137,8 @@ test("two people work on a record: neither loses a word, and who is mentioned fi
   await expect(theirs.getByRole("dialog")).toHaveCount(0);
 
   await inFront(page);
+  await expect(history.getByText("Ships")).toBeVisible();
+  await page.keyboard.press("Escape");
   await expect(record(page).getByRole("textbox", { name: "Name" })).toHaveValue("Ships");
   await press(page, "评论");
   await record(page).getByRole("textbox", { name: /评论/ }).click();

@@ -1,6 +1,6 @@
 import { keepPreviousData, useInfiniteQuery, useQuery } from "@tanstack/react-query";
 import { Bot } from "lucide-react";
-import { useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { UNDO_REDO } from "#protocol/api/table.ts";
 import { apiService } from "#src/services/api.ts";
@@ -52,7 +52,11 @@ export function RecordHistory({ recordId, container, onClose }: RecordHistoryPro
       }),
     initialPageParam: "",
     getNextPageParam: ({ next_cursor }) => next_cursor,
+    // the record may have changed since somebody looked last
+    staleTime: 0,
   });
+  const readAgain = useEffectEvent(() => void history.refetch());
+  useEffect(() => session.records.subscribe((ids) => ids.has(recordId) && readAgain()), [session, recordId]);
   const groups = groupOperations(history.data?.pages.flatMap(({ operations }) => operations) ?? []);
 
   const restore = async () => {
