@@ -37,7 +37,7 @@ import {
 } from "./composer/keptComposer.ts";
 
 export type { ComposerContent, MessageContent, SendAttempt } from "./composer/content.ts";
-export { isBlank, writtenSince } from "./composer/content.ts";
+export { isBlank, parted, writtenSince } from "./composer/content.ts";
 export { contentOfMessage };
 
 /**

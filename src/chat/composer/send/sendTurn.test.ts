@@ -2,13 +2,16 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { changeComposer, composerContent } from "#src/chat/runtime/composerState.ts";
 import { createStandInEngine } from "#src/chat/runtime/testing/standInEngine.ts";
+import type { ChatAttachment } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { openDraftConversation } from "#src/chat/sessions/newTask.ts";
 import { showSession, startDraftSessionForSpace } from "#src/chat/sessions/sessionCore.ts";
 import { apiService } from "#src/services/api.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { useSpaceListStore } from "#src/spaces/useSpaceListStore.ts";
 import { submitComposerMessage } from "./submitComposerMessage.ts";
 import { sendTurn } from "./sendTurn.ts";
 
@@ -71,6 +74,23 @@ test("what stands in the conversation already stays when the new task's words co
   };
   await sendFirst();
   expect(composerContent(SCOPE).text).toMatch(/Written in another window[^]*And then/);
+});
+
+test("whoever begins another task meanwhile keeps there what they put into it", async () => {
+  useSpaceListStore.setState({ selectSpaceBySpaceId: () => true });
+  const file = { id: "f", filename: "next.txt", fileId: "f1" } as ChatAttachment;
+  meanwhile = () => {
+    openDraftConversation("w");
+    changeComposer(DRAFT, ({ text, ...content }) => ({
+      ...content,
+      text: `${text} Next`,
+      attachments: [file],
+    }));
+  };
+  await sendFirst();
+  expect(composerContent(SCOPE)).toMatchObject({ text: "", attachments: [] });
+  expect(composerContent(DRAFT)).toMatchObject({ text: "Next", attachments: [file], attempt: null });
+  expect(useChatStore.getState().messagesBySessionId.new).toMatchObject([{ content: "Hello" }]);
 });
 
 test("whoever has opened another conversation meanwhile stays there", async () => {

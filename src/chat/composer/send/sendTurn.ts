@@ -1,4 +1,4 @@
-import { changeComposer, composerContent, writtenSince } from "#src/chat/runtime/composerState.ts";
+import { changeComposer, composerContent, parted } from "#src/chat/runtime/composerState.ts";
 import type { SendResult } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { reviveSession } from "#src/chat/sessions/archiveSession.ts";
@@ -50,6 +50,7 @@ async function ensureSessionForSend({
   const { executionWorkspaceId = spaceId } = useDraftMessageStore.getState().draftMessages[scopeKey] ?? {};
   if (!canBeginIn(executionWorkspaceId)) return null;
   const asked = newTasksAsked(spaceId);
+  const { expert } = composerContent(scopeKey);
   let sessionId: string;
   try {
     ({ sessionId } = await ensureSessionForSpace(spaceId, organizationId));
@@ -60,20 +61,15 @@ async function ensureSessionForSend({
   }
   const rehome = () => rehomeDraftScopeResources(scopeKey, conversationScopeKey(sessionId));
   if (asked !== newTasksAsked(spaceId)) {
-    stayInNext(scopeKey, rehome);
+    // the person has begun another task meanwhile, for which they write now
+    const { sent, next } = parted(composerContent(scopeKey), expert);
+    changeComposer(scopeKey, sent);
+    rehome();
+    changeComposer(scopeKey, next);
     return sessionId;
   }
   rehome();
   // somebody who has opened another conversation meanwhile stays there
   if (!useChatStore.getState().currentSessionIdBySpaceId[spaceId]) showSession(spaceId, sessionId);
   return sessionId;
-}
-
-/** The person has begun another task meanwhile, for which they write now. */
-function stayInNext(scopeKey: string, rehome: () => void): void {
-  const { attempt, text } = composerContent(scopeKey);
-  const next = writtenSince(attempt, text);
-  changeComposer(scopeKey, { text: text.slice(0, text.length - next.length) });
-  rehome();
-  changeComposer(scopeKey, { text: next });
 }

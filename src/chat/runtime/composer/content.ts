@@ -224,6 +224,20 @@ export function writtenSince(attempt: SendAttempt | null, text: string): string 
   return attempt.isOut ? text : textBehind(attempt.message, text);
 }
 
+/** What a composer is sending, and what the person has put there since for another task. */
+export function parted(
+  content: ComposerContent,
+  sentExpert: ExpertSelection | undefined,
+): { sent: ComposerContent; next: ComposerContent } {
+  const { attempt, expert } = content;
+  if (!attempt?.isOpen) return { sent: content, next: EMPTY_COMPOSER };
+  const next = attempt.isOut ? content : withoutMessage(content, attempt.message);
+  return {
+    sent: { ...content, ...(attempt.isOut ? EMPTY_MESSAGE : attempt.message), expert: sentExpert },
+    next: { ...EMPTY_COMPOSER, ...messageIn(next), expert: expert === sentExpert ? undefined : expert },
+  };
+}
+
 function withoutMessage(content: ComposerContent, message: MessageContent): ComposerContent {
   const partIds = partIdsOf(message);
   const isLeft = ({ id }: { id: string }) => !partIds.includes(id);
