@@ -91,6 +91,10 @@ export function attachMainStream(sessionId: string, { shareId }: { shareId?: str
   };
 }
 
+/** Conversations and subagents, also those beside the one that the person works in. */
+export const shownSessionIds = (): string[] =>
+  [...streams.values()].flatMap(({ sessionId, panels }) => (panels > 0 ? sessionId : []));
+
 /**
  * An agent may have begun before this window was there, or at another window's word: it is heard to its end, so that
  * its row, the bell and the next window title know of it.

@@ -1,3 +1,4 @@
+import { subagentOf } from "#protocol/agent/subagents.ts";
 import { GATEWAY_TOPIC } from "#protocol/gateway.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
@@ -6,7 +7,7 @@ import { toast } from "#src/ui/toast.tsx";
 import { reconcileSessionMessages } from "../sessionMessages.ts";
 import { requestRunStateReconcile } from "./reconcileRun.ts";
 import { getStreamingSessionIds, isSessionBusy } from "../runState.ts";
-import { useChatStore } from "../useChatStore.ts";
+import { shownSessionIds } from "../sessionStreams.ts";
 
 const NOTICE_MS = 8_000;
 /** The server has just let everybody in again. */
@@ -28,11 +29,10 @@ async function tellGap(): Promise<void> {
   toast.warning(text, { duration: NOTICE_MS });
 }
 
-/** What has happened meanwhile in the conversation on screen and wherever an agent works, told in one line. */
+/** What has happened meanwhile in the conversations on screen and wherever an agent works, told in one line. */
 async function catchUp(): Promise<void> {
   const { suspendedSessionIds, setSessionsSuspended, setLastSyncCount } = useConnectionStateStore.getState();
-  const current = useChatStore.getState().currentSessionId ?? [];
-  const sessionIds = [...new Set([...suspendedSessionIds, ...getStreamingSessionIds()].concat(current))];
+  const sessionIds = [...new Set([...suspendedSessionIds, ...followedSessionIds()])];
   await Promise.all(sessionIds.map((sessionId) => requestRunStateReconcile(sessionId, "reconnect")));
   const results = await Promise.all(
     sessionIds.map((sessionId) =>
@@ -63,8 +63,10 @@ async function tellNews(msgCount: number, agentCount: number): Promise<void> {
 }
 
 function reloadShownSessions(): void {
-  const streaming = getStreamingSessionIds();
-  const current = useChatStore.getState().currentSessionId;
-  for (const sessionId of streaming.length > 0 ? streaming : current ? [current] : [])
+  for (const sessionId of followedSessionIds())
     void reconcileSessionMessages(sessionId, { force: true, silentOnError: true, reason: "replay-gap" });
 }
+
+/** On screen, or at work. A subagent's messages never leave this computer, and miss nothing. */
+const followedSessionIds = () =>
+  [...new Set([...getStreamingSessionIds(), ...shownSessionIds()])].filter((id) => !subagentOf(id));
