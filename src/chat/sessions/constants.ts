@@ -19,6 +19,9 @@ export const READ_ELSEWHERE_MS = 2_000;
 /** What another device writes comes in several messages at once: a question, its step, and what came of it. */
 export const MESSAGES_SETTLE_MS = 200;
 
+/** A window that shows a conversation deleted elsewhere has saved the words in it by then. */
+export const WORDS_SAVED_MS = 10_000;
+
 /** Among the pages of the tasks. */
 export const IMPORT_PAGE = "import";
 /** Enough to look first at what was brought back. */

@@ -13,7 +13,7 @@ import i18n from "#src/services/i18n.ts";
 import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { MESSAGES_SETTLE_MS } from "./constants.ts";
+import { MESSAGES_SETTLE_MS, WORDS_SAVED_MS } from "./constants.ts";
 import { isArchiving } from "./archive/pendingArchives.ts";
 import { forgetSession } from "./forgetSession.ts";
 import { noteListChange } from "./lists/listChanges.ts";
@@ -88,7 +88,11 @@ function applyChange({ session_id, space_id, action }: ChatGatewayEvents["chat.s
   forgetSession(session_id);
   const scopeKey = conversationScopeKey(session_id);
   useSpaceContextTabsStore.getState().clearSpaceTabs(scopeKey);
-  if (!wasOnScreen) return forgetComposer(scopeKey);
+  if (!wasOnScreen) {
+    // somebody may be writing in it in another window, which hears of this only now
+    setTimeout(forgetComposer, WORDS_SAVED_MS, scopeKey);
+    return;
+  }
   // whoever was writing in it can still use the words
   moveComposer(scopeKey, draftScopeKey(space_id));
   startDraftSessionForSpace(space_id, true);
