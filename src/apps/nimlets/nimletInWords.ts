@@ -4,6 +4,8 @@ import { listed } from "#src/services/phrases.ts";
 
 /** What a helper that an agent wants to install may do, and its texts, for the person who decides on it. */
 export function nimletInWords({
+  name,
+  description,
   sites,
   panel_html,
   content_script,
@@ -12,6 +14,8 @@ export function nimletInWords({
   ...rest
 }: Readonly<Record<string, unknown>>): Record<string, unknown> {
   const parts = {
+    name,
+    [i18n.t("nimlets:editor.description", "说明")]: description,
     [i18n.t("nimlets:editor.tabs.sites")]:
       strings(sites).length > 0 && i18n.t("nimlets:install.sites", { sites: listed(strings(sites)) }),
     [i18n.t("nimlets:editor.tabs.panelHtml")]: panel_html,
