@@ -329,6 +329,7 @@ describe("subagents", () => {
     test.restart();
     work.page = test.openPage();
     await expect.poll(async () => (await results()).flatMap(runsIn)).toMatchObject([{ status: "cancelled" }]);
+    expect(JSON.stringify(await results())).toContain("was cut off when Norvane ended");
     expect(await read(id)).toMatchObject([{ content: "cut: x" }, { content: "Half an answer" }]);
 
     await work.page.ask.watchSession(test.sessionId);

@@ -7,6 +7,8 @@ export interface SubagentRun {
   /** Its name for people. */
   label: string;
   status: SubagentStatus;
+  /** Nobody has stopped it: it was "cancelled" because Norvane ended. */
+  killed_reason?: "app_exit";
   /** Its name for people, too. */
   model: string;
   /** Milliseconds, like `ended_at`. */

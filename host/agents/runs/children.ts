@@ -27,7 +27,7 @@ import type {
 import { lineageOf, rootOf } from "../lineage.ts";
 import { modeOfRole } from "../roles.ts";
 import { answerAbout } from "../tools/agent.ts";
-import { ToolFailure } from "../tools/failure.ts";
+import { NORVANE_ENDS, ToolFailure } from "../tools/failure.ts";
 import { taskNotification } from "../tools/notification.ts";
 import { finish } from "../tools/result.ts";
 import { answerOf, deliverablesOf, summaryOf } from "./childAnswer.ts";
@@ -111,7 +111,7 @@ export async function openChildren(around: ChildrenSurroundings) {
     async goOn(id, prompt, { run, callId }) {
       const { parentId: _parentId, ...known } = find(id, run);
       if (works.has(id)) throw new ToolFailure("host_unsupported", "It is still at work. Wait for it first.");
-      const { ended_at: _, summary: __, ...last } = known.run;
+      const { ended_at: _, summary: __, killed_reason: ___, ...last } = known.run;
       await begin(
         {
           ...known,
@@ -232,7 +232,7 @@ export async function openChildren(around: ChildrenSurroundings) {
         await mendRun(runRefOf(session, record, "agent"), record, { ...own, tools });
       }
       for (const record of left) {
-        await records.put(ended(record, "cancelled", ""));
+        await records.put(ended(record, "cancelled", "", NORVANE_ENDS));
         const { parentId, callId, run } = record;
         const parent = await (parentId ? records.openTranscript(parentId) : openTranscript());
         const { block } = finish(callOf(callId), answerAbout([await report(run.subagentRunId)]));
@@ -331,8 +331,9 @@ export async function openChildren(around: ChildrenSurroundings) {
       places.leave(id);
     }
     const summary = failure || summaryOf(await work.transcript.read());
-    await records.put(ended(work.record, end, summary)).catch((error) => {
-      records.note(ended(work.record, end, summary));
+    const last = ended(work.record, end, summary, stop.signal.reason);
+    await records.put(last).catch((error) => {
+      records.note(last);
       log.write("error", "agents", `a subagent's end can't be kept: ${messageOf(error)}`, { run: id });
     });
     works.delete(id);
@@ -538,12 +539,23 @@ export async function openChildren(around: ChildrenSurroundings) {
   }
 }
 
-function ended(record: ChildRecord, status: SubagentEnd, summary: string): ChildRecord {
+function ended(record: ChildRecord, status: SubagentEnd, summary: string, stoppedBy: unknown): ChildRecord {
   const { run } = record;
   const ended_at = Date.now();
   // one that still waited for its turn has taken no time
   const started_at = run.status === "queued" ? ended_at : run.started_at;
-  return { ...record, run: { ...run, status, started_at, ended_at, ...(summary && { summary }) } };
+  const isCutOff = status === "cancelled" && stoppedBy === NORVANE_ENDS;
+  return {
+    ...record,
+    run: {
+      ...run,
+      status,
+      started_at,
+      ended_at,
+      ...(summary && { summary }),
+      ...(isCutOff && { killed_reason: "app_exit" }),
+    },
+  };
 }
 
 const callOf = (id: string) => ({ id, name: "agent", input: {} });

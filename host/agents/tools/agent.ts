@@ -75,6 +75,7 @@ export function answerAbout(reports: readonly SubagentReport[], kind = "subagent
     id: run.subagentRunId,
     label: run.label,
     status: run.status,
+    killed_reason: run.killed_reason,
     answer: hasSubagentEnded(run.status) ? words : "",
   }));
   return {

@@ -1,6 +1,6 @@
 import type { FinishedCall, FoundPage, SessionRef, ToolCall } from "../contracts.ts";
 import type { TodoItem } from "#protocol/agent/todo.ts";
-import type { SubagentStatus } from "#protocol/agent/subagents.ts";
+import type { SubagentRun, SubagentStatus } from "#protocol/agent/subagents.ts";
 import { type KeptPicture, pictureIn } from "#protocol/agent/pictures.ts";
 import type { DrawingFault } from "#protocol/slides/drawing.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
@@ -347,12 +347,13 @@ export interface AgentAnswer {
   id: string;
   label: string;
   status: SubagentStatus;
+  killed_reason?: SubagentRun["killed_reason"];
   answer: string;
 }
 
-function describeAgent({ id, label, status, answer }: AgentAnswer): string {
-  const name = `"${label}" (${id})`;
-  return answer ? `${name} ${STATES[status]}:\n${answer}` : `${name} ${STATES[status]}.`;
+function describeAgent({ id, label, status, killed_reason, answer }: AgentAnswer): string {
+  const state = killed_reason ? "was cut off when Norvane ended" : STATES[status];
+  return answer ? `"${label}" (${id}) ${state}:\n${answer}` : `"${label}" (${id}) ${state}.`;
 }
 
 const STATES: Record<SubagentStatus, string> = {
