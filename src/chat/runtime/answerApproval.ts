@@ -4,8 +4,9 @@ import { messageOf } from "#src/bridge/values.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { returnHalfReason } from "./halfAnswers.ts";
 import { getSessionController, type SessionController } from "./sessionController.ts";
-import { handleApprovalResolved } from "./sessionQuestions.ts";
+import { handleApprovalResolved, isSettled } from "./sessionQuestions.ts";
 import type { PendingApproval } from "./types.ts";
 import { useChatStore } from "./useChatStore.ts";
 
@@ -38,11 +39,14 @@ async function answer(
       const submitError = i18n.t("chat:approval.answerElsewhere", "请在 Agent 正在运行的设备上处理");
       return writeAnswering(sessionId, approval.batchId, { isSubmitting: false, submitError });
     }
-    if (status === "already_handled")
+    if (status === "already_handled") {
       toast.info(i18n.t("chat:askUser.alreadyHandled", "这条请求已由其它设备处理"));
+      returnHalfReason(approval);
+    }
     handleApprovalResolved(sessionId, approval.batchId);
   } catch (error) {
     log.error("an approval was not sent", sessionId.slice(0, 8), error);
+    if (isSettled(sessionId, approval.batchId)) returnHalfReason(approval);
     const submitError = i18n.t("chat:messages.submitFailed", "提交失败：{{message}}", {
       message: messageOf(error),
     });

@@ -1,12 +1,17 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { keptDrafts } from "#src/services/keptDrafts.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
+import { submitApprovalDecisionsForSession } from "./answerApproval.ts";
 import { skipAskUserForSession, submitAskUserAnswerForSession } from "./answerQuestion.ts";
 import { composerContent } from "./composerState.ts";
-import { keepHalfAnswer } from "./halfAnswers.ts";
+import { keepHalfAnswer, keepHalfReason } from "./halfAnswers.ts";
 import { getSessionController } from "./sessionController.ts";
 import { setSessionMessageSource } from "./sessionMessages.ts";
-import { handleSingleHitlResolved } from "./sessionQuestions.ts";
+import {
+  handleApprovalRequested,
+  handleApprovalResolved,
+  handleSingleHitlResolved,
+} from "./sessionQuestions.ts";
 import { createStandInEngine } from "./testing/standInEngine.ts";
 import { useChatStore } from "./useChatStore.ts";
 
@@ -112,3 +117,22 @@ test.each([
     expect(composerContent("conversation:s").text).toBe(left);
   },
 );
+
+test.each<[string, "resolved" | "already_handled" | null, string]>([
+  ["another window answers", null, "Too dear"],
+  ["had another answer first", "already_handled", "Too dear"],
+  ["has got this one", "resolved", ""],
+])("why somebody says no to an approval that %s is lost to nobody", async (_what, status, left) => {
+  const engine = createStandInEngine();
+  window.Norvane = { agentEngine: engine.operations };
+  const action = { request_id: "a", tool_call_id: "c", tool_name: "buy", tool_input: {} };
+  handleApprovalRequested("s", { batch_id: "b", action_requests: [action] } as never);
+  keepHalfReason(useChatStore.getState().pendingApprovalBySessionId.s!, "Too dear");
+  vi.spyOn(engine.operations, "resolveApproval").mockImplementation(async () => {
+    handleApprovalResolved("s", "b");
+    return { success: status === "resolved", status: status! };
+  });
+  if (status) await submitApprovalDecisionsForSession("s", []);
+  else handleApprovalResolved("s", "b");
+  expect(composerContent("conversation:s").text).toBe(left);
+});

@@ -3,7 +3,7 @@ import { registerResetAction } from "#src/services/resets.ts";
 import { beginWork, endWork, whenWorkIsOver } from "#src/services/workOfWindows.ts";
 import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { type MessageContent, returnToComposer } from "./composerState.ts";
-import type { ChatAttachment } from "./types.ts";
+import type { ApprovalActionRequest, ChatAttachment, PendingApproval } from "./types.ts";
 
 interface HalfAnswer {
   interruptId: string;
@@ -60,6 +60,16 @@ export function returnHalfAnswer(sessionId: string, interruptId: string): void {
       returnAnswer(sessionId, takeHalfAnswer(sessionId, interruptId, true)),
     );
 }
+
+/** By the actions that an approval asks for, why the person says no to them, as far as they have written it. */
+const reasons = new WeakMap<readonly ApprovalActionRequest[], string>();
+
+export const keepHalfReason = ({ actionRequests }: PendingApproval, words: string): void =>
+  void reasons.set(actionRequests, words);
+
+/** The approval was settled without this window's word. */
+export const returnHalfReason = ({ sessionId, actionRequests }: PendingApproval): void =>
+  returnAnswer(sessionId, { text: reasons.get(actionRequests) ?? "", attachments: [], contextRefs: [] });
 
 /** The agent doesn't wait for it any more: the person finds it where they write. */
 export const returnAnswer = (sessionId: string, answer: MessageContent): void =>

@@ -10,7 +10,7 @@ import type { StoredInteraction } from "#protocol/agent/messages.ts";
 import { without } from "#src/services/byId.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
-import { returnHalfAnswer } from "./halfAnswers.ts";
+import { returnHalfAnswer, returnHalfReason } from "./halfAnswers.ts";
 import type { ApprovalActionRequest, PendingApproval, PendingAskUser } from "./types.ts";
 import { useChatStore } from "./useChatStore.ts";
 
@@ -85,7 +85,11 @@ export function showQuestion(question: PendingAskUser): boolean {
 /** Whoever answered it, wherever. */
 export function handleApprovalResolved(sessionId: string, batchId: string): void {
   settle(sessionId, batchId);
-  if (useChatStore.getState().pendingApprovalBySessionId[sessionId]?.batchId !== batchId) return;
+  const { pendingApprovalBySessionId, approvalSubmittingBySessionId } = useChatStore.getState();
+  const approval = pendingApprovalBySessionId[sessionId];
+  if (approval?.batchId !== batchId) return;
+  // whoever sends an answer right now hears whether it was the one that counts
+  if (!approvalSubmittingBySessionId[sessionId]) returnHalfReason(approval);
   useChatStore.getState().changeQuestions((maps) => ({
     pendingApprovalBySessionId: without(maps.pendingApprovalBySessionId, sessionId),
     approvalSubmittingBySessionId: without(maps.approvalSubmittingBySessionId, sessionId),

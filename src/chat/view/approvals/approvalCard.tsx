@@ -2,6 +2,7 @@ import { ArrowDown, Check, ChevronDown, CirclePause, Timer, X } from "lucide-rea
 import { type ReactNode, useEffect, useId, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ApprovalDecision } from "#protocol/agent/interactions.ts";
+import { keepHalfReason } from "#src/chat/runtime/halfAnswers.ts";
 import type { ApprovalActionRequest, PendingApproval } from "#src/chat/runtime/types.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -10,7 +11,15 @@ import { clockText } from "#src/ui/times.ts";
 import { AnswerKeys } from "../answerKeys.tsx";
 import { useRipe } from "../ripe.tsx";
 import { ApprovalActionRow, ReasonField, ScopeMenu } from "./approvalActionRow.tsx";
-import { allowRest, areAllDecided, type Choice, type Choices, decideAll, decisionsOf } from "./decisions.ts";
+import {
+  allowRest,
+  areAllDecided,
+  type Choice,
+  type Choices,
+  decideAll,
+  decisionsOf,
+  reasonsIn,
+} from "./decisions.ts";
 import { ApprovalTierUpgradeButton } from "./tierUpgrade.tsx";
 import { useApprovalCountdown } from "./useApprovalCountdown.ts";
 import { useSeenWhole } from "./useSeenWhole.ts";
@@ -44,7 +53,10 @@ export function ApprovalCard({
   const { checkRipe, tellTooSoon, notice } = useRipe();
   const { actionRequests: actions, message, submitError } = approval;
   const [choices, setChoices] = useState<Choices>(() => begun.get(actions) ?? {});
-  useEffect(() => void begun.set(actions, choices), [actions, choices]);
+  useEffect(() => {
+    begun.set(actions, choices);
+    keepHalfReason(approval, reasonsIn(choices));
+  }, [approval, actions, choices]);
   const [single] = actions.length === 1 ? actions : [];
   const hasOneChoice = isElsewhere || single !== undefined;
   const remaining = useApprovalCountdown(approval.expiresAt);

@@ -31,6 +31,12 @@ export const allowRest = (actions: readonly Asked[], choices: Choices): Choices 
     ]),
   );
 
+/** All that the person has written, as one text. */
+export const reasonsIn = (choices: Choices): string =>
+  Object.values(choices)
+    .flatMap(({ reason }) => reason?.trim() || [])
+    .join("\n\n");
+
 /** An action without a choice is rejected. What belongs to the other outcome stays out. */
 export function decisionsOf(actions: readonly Asked[], choices: Choices): ApprovalDecision[] {
   return actions.map(({ request_id: requestId }) => {
