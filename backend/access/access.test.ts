@@ -241,6 +241,20 @@ describe("a link", () => {
     expect(heard).toEqual(["resource_access_granted", "resource_access_revoked"]);
   });
 
+  it("that was changed is news to whoever may have it before their eyes, and to nobody else", async () => {
+    const heard = new Array<string>();
+    backend.events.subscribe(({ type, audience }) => {
+      const person = [ann, bob].find(
+        ({ id }) => "topic" in audience && audience.topic === RESOURCE_TOPIC.user(id),
+      );
+      if (person) heard.push(`${person === ann ? "Ann" : "Bob"} ${type}`);
+    });
+    await set({ share_type: "public" });
+    await ask(ann, "POST", RESOURCE_SHARING.REFRESH_LINK("doc", plan));
+    await ask(ann, "DELETE", RESOURCE_SHARING.REMOVE_LINK("doc", plan));
+    expect(heard).toEqual(Array.from({ length: 3 }, () => "Ann resource_access_changed"));
+  });
+
   it("for the organisation that ends by itself leaves its members' lists at once", async () => {
     vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
     onTestFinished(() => void vi.useRealTimers());

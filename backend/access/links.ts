@@ -85,6 +85,7 @@ export function links(backend: Backend, passwords: ReturnType<typeof createPassw
       WHERE resource_type = ${facts.type} AND resource_id = ${facts.id}`;
     const link = find(facts);
     if (!link) throw failure("NOT_FOUND");
+    tellAccess(backend, facts, peopleOn(backend, facts), "resource_access_changed");
     return answer<typeof RESOURCE_SHARING.REFRESH_LINK>(c, { share: toShareLink(link) });
   });
 
@@ -96,16 +97,19 @@ export function links(backend: Backend, passwords: ReturnType<typeof createPassw
     return link?.share_type === "organization" && !(link.expires_at && link.expires_at <= isoTime(now()));
   };
 
-  /** The organisation's members may do more now, or less: their lists and open windows hear of it. */
+  /**
+   * Whoever has it by name may have the link before their eyes. Where the organisation's members may do more now, or less,
+   * their lists and open windows hear of it, too.
+   */
   function tellMembers(facts: ResourceFacts, wasOpen: boolean) {
     reviewTopicsOf(backend, facts.type, facts.id);
     const isOpen = isForMembers(facts);
-    if (!wasOpen && !isOpen) return;
     const named = new Set(peopleOn(backend, facts));
-    const members = Map.groupBy(sessions.membersOf(facts.organization_id), (id) => named.has(id));
+    tellAccess(backend, facts, [...named], "resource_access_changed");
+    if (!wasOpen && !isOpen) return;
+    const others = sessions.membersOf(facts.organization_id).filter((id) => !named.has(id));
     const change = !isOpen ? "revoked" : wasOpen ? "changed" : "granted";
-    tellAccess(backend, facts, members.get(true) ?? [], "resource_access_changed");
-    tellAccess(backend, facts, members.get(false) ?? [], `resource_access_${change}`);
+    tellAccess(backend, facts, others, `resource_access_${change}`);
   }
 
   let looked = isoTime(now());

@@ -17,8 +17,9 @@ test("a document is shared, the colleague asks to edit it, and writes as soon as
   const team = await backend.createTeam();
   const ben = await team.add("editor");
   await rename(backend, { Ada: team.owner, Ben: ben });
-  await backend.request("POST", String(DOCUMENT.CREATE), {
-    token: team.owner.token,
+  const { token } = team.owner;
+  const made = await backend.request<{ document: { id: string } }>("POST", String(DOCUMENT.CREATE), {
+    token,
     body: { organization_id: team.id, title: "Plan", space_id: null },
   });
 
@@ -61,6 +62,9 @@ test("a document is shared, the colleague asks to edit it, and writes as soon as
   const link = page.getByRole("textbox", { name: "链接" });
   await expect(link).toBeVisible();
   expect(await (await fetch(await link.inputValue())).text()).toContain("Ben was here");
+  // in another window, say
+  await backend.request("DELETE", RESOURCE_SHARING.REMOVE_LINK("doc", made.data!.document.id), { token });
+  await expect(link).toBeHidden();
 
   await press(theirs, "申请查看");
   await press(page, "通知");
