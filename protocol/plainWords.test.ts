@@ -12,4 +12,5 @@ test.each([
   ["5*3*2 = 5 * 6, *really*", "5*3*2 = 5 * 6, really"],
   ["C:\\_temp\\*.log", "C:\\_temp\\*.log"],
   ["> ## Head\n* item", "Head item"],
+  ["x_(y) and __init__(self), _so_.", "x_(y) and init(self), so."],
 ])("%j reads as one line", (markdown, line) => expect(plainWords(markdown)).toBe(line));
