@@ -13,6 +13,8 @@ interface ChangeCounts {
   unstagedCount: number;
   dirtyFileCount?: number;
   untrackedCount?: number;
+  /** Files that a merge has left for the person to solve: git neither leaves them nor puts them away. */
+  conflictCount?: number;
 }
 
 export interface CheckoutRequest extends ChangeCounts {
@@ -67,6 +69,10 @@ export async function checkoutSessionBranch(request: CheckoutRequest): Promise<C
   const branch = request.branch.trim();
   if (!branch) {
     const error = markLocalized(localizeGitErrorText("branch is required"));
+    return { success: false, phase: "checkout", stashed: false, error };
+  }
+  if (request.conflictCount) {
+    const error = markLocalized(formatGitError({ code: "MERGE_CONFLICT" }));
     return { success: false, phase: "checkout", stashed: false, error };
   }
   const isDirty = dirtyCount(request) > 0;

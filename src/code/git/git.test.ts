@@ -128,6 +128,14 @@ test.each([
   ["changes", CHANGED, false, { success: true }, { needsStashConfirm: true }, []],
   ["changes, confirmed", CHANGED, true, { success: true }, { success: true }, ["stash"]],
   ["only new files", ONLY_NEW, false, { success: true }, { success: true }, []],
+  [
+    "a conflict, which no stash takes",
+    { ...CLEAN, dirtyFileCount: 1, conflictCount: 1 },
+    false,
+    DIRTY,
+    { phase: "checkout", stashed: false },
+    [],
+  ],
   ["new files in the way", ONLY_NEW, false, DIRTY, { needsStashConfirm: true }, []],
   ["changes since it was looked at", CLEAN, false, DIRTY, { needsStashConfirm: true }, []],
   [

@@ -64,6 +64,7 @@ function BranchSection({ rootPath, onDone }: { rootPath: string; onDone: () => v
           unstagedCount: count(({ unstaged }) => unstaged),
           dirtyFileCount: files.length,
           untrackedCount: count(({ untracked }) => untracked),
+          conflictCount: count(({ conflict }) => conflict),
           confirmedStash,
         });
         if (result.success) return { success: true };
