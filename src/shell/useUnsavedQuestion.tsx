@@ -6,11 +6,11 @@ import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
  * For a dialog in which people write: a press beside it, or Escape, must not cost what stands there. `leave` closes it, or
  * brings up the `question`, which is drawn inside of it.
  */
-export function useUnsavedQuestion(isChanged: boolean, onClose: () => void) {
+export function useUnsavedQuestion(isChanged: () => boolean, onClose: () => void) {
   const { t } = useTranslation("settings");
   const [isAsking, setIsAsking] = useState(false);
   return {
-    leave: () => (isChanged ? setIsAsking(true) : onClose()),
+    leave: () => (isChanged() ? setIsAsking(true) : onClose()),
     question: (
       <ConfirmDialog
         open={isAsking}

@@ -59,7 +59,7 @@ export default function CreateTrackerDialog({
   const organizationId = useOrganizationStore((state) => state.getEffectiveOrganization()?.id);
   const [form, setForm] = useState(() => (editTask ? formOf(editTask) : newForm(withPlace(initial))));
   const [begun] = useState(form);
-  const unsaved = useUnsavedQuestion(form !== begun, onClose);
+  const unsaved = useUnsavedQuestion(() => form !== begun, onClose);
   /** What the person began from, and what another window has made of it since. */
   const [base, setBase] = useState(editTask);
   const [other, setOther] = useState<TrackerRecord | null>(null);

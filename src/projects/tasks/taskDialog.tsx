@@ -56,7 +56,7 @@ export function TaskDialog({ project, task, onClose, onSaved }: TaskDialogProps)
   const words = { title: title.trim(), description: description.trim(), priority };
   const changes = base ? changedWords(base, words) : words;
   const isChanged = task ? Object.keys(changes).length > 0 : Boolean(words.title || words.description);
-  const unsaved = useUnsavedQuestion(isChanged, onClose);
+  const unsaved = useUnsavedQuestion(() => isChanged, onClose);
   const isOvertaken =
     task !== undefined && base !== undefined && isContested(changes, changedWords(base, task));
   const takeTheirs = () => {

@@ -7,6 +7,7 @@ import type { LinkedRecord, TableField, TableRecord } from "#protocol/tables/mod
 import { accounts } from "#src/services/accountsPort.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { withTimeout } from "#src/services/flow.ts";
+import { useUnsavedQuestion } from "#src/shell/useUnsavedQuestion.tsx";
 import { formatCellDisplayText } from "#src/tables/data/cellDisplay.ts";
 import { createRecords, dropDraft, editCells } from "#src/tables/data/changes.ts";
 import { tellConflicts } from "#src/tables/data/notices.ts";
@@ -14,7 +15,6 @@ import { useReadRecord, useTable, useTableSurface } from "#src/tables/data/scope
 import { holdUnsaved } from "#src/tables/data/session.ts";
 import type { ChangeAnswer, TableSession } from "#src/tables/data/types.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
-import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { Dialog, DialogContent, DialogTitle, focusBox } from "#src/ui/dialog.tsx";
 import { caretToEnd } from "#src/ui/editing.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
@@ -367,19 +367,11 @@ interface RecordFrameProps {
 function RecordFrame(props: RecordFrameProps) {
   const { leavingRef, onClose, place, actions, aside, bodyRef, children } = props;
   const { isNew = false, beginsWithComment = false } = props;
-  const { t } = useTranslation("record");
-  const [isAsking, setIsAsking] = useState(false);
+  const unsaved = useUnsavedQuestion(() => leavingRef.current?.isChanged === true, onClose);
   const tableName = useTable(({ table }) => table?.name ?? "");
   const title = props.title ?? tableName;
   return (
-    <Dialog
-      open
-      onOpenChange={(isOpen) => {
-        if (isOpen) return;
-        if (leavingRef.current?.isChanged) setIsAsking(true);
-        else onClose();
-      }}
-    >
+    <Dialog open onOpenChange={(isOpen) => !isOpen && unsaved.leave()}>
       <DialogContent
         aria-describedby={undefined}
         // who only looks is done by one Escape; a new record begins with its first field
@@ -401,16 +393,7 @@ function RecordFrame(props: RecordFrameProps) {
             </aside>
           )}
         </div>
-        <ConfirmDialog
-          open={isAsking}
-          onOpenChange={setIsAsking}
-          variant="destructive"
-          title={t("form.discardTitle", "放弃未保存的更改？")}
-          description={t("form.discardHint", "你在此记录中填写的内容还没有保存。")}
-          confirmText={t("form.discard", "放弃更改")}
-          cancelText={t("form.keepEditing", "继续编辑")}
-          onConfirm={onClose}
-        />
+        {unsaved.question}
       </DialogContent>
     </Dialog>
   );
