@@ -15,6 +15,19 @@ export const sharedFrom = (connection: McpConnection, shared: readonly OrgMcpCon
     ? shared.find(({ id }) => id === connection.source.orgConnectionId)
     : shared.find(({ endpoint }) => isAt(connection, endpoint));
 
+/** An address is shared once: of several connectors that reach it, the one by whose name it was. */
+export function isSharedBy(
+  userId: string | undefined,
+  connection: McpConnection,
+  connections: readonly McpConnection[],
+  shared: readonly OrgMcpConnection[],
+): boolean {
+  const known = sharedFrom(connection, shared);
+  if (!known || known.created_by !== userId) return false;
+  const namesake = connections.find((each) => each.name === known.name && isAt(each, known.endpoint));
+  return !namesake || namesake.id === connection.id;
+}
+
 function isAt(connection: McpConnection, endpoint: string): boolean {
   const own = endpointUrlOf(connection);
   return own !== undefined && normalizeEndpointUrl(own) === normalizeEndpointUrl(endpoint);

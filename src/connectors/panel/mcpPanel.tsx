@@ -27,7 +27,7 @@ import {
   useDiscovery,
   useOrganizationConnections,
 } from "../data/queries.ts";
-import { mirrorOf, personalFor, sharedFrom } from "../data/relations.ts";
+import { isSharedBy, mirrorOf, personalFor, sharedFrom } from "../data/relations.ts";
 import { attach, carry, useBusyConnector } from "../flow/actions.ts";
 import { needIn } from "../flow/probe.ts";
 import { useConnectorFlow, useIdsOf } from "../flow/useConnectorFlow.tsx";
@@ -132,7 +132,7 @@ export function McpPanel({ canManage, leads, organizationId, agent = null }: Mcp
             agent={agent}
             agents={agents}
             manageable={manageable}
-            isShared={sharedFrom(connection, shared)?.created_by === userId}
+            isShared={isSharedBy(userId, connection, connections, shared)}
             canManage={canManage}
             onOpen={() => setSelection({ kind: "mine", connectionId: connection.id })}
             onSignIn={() => void flow.test(connection)}
