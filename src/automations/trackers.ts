@@ -1,4 +1,4 @@
-import { queryOptions, useQuery } from "@tanstack/react-query";
+import { queryOptions, useQueries, useQuery } from "@tanstack/react-query";
 import {
   TRACKER,
   type TrackerRecord,
@@ -9,6 +9,7 @@ import type { ConfirmedAutomation } from "#protocol/host/agentEngine.ts";
 import { confirmAutomation, isAutomationConfirmed } from "#src/bridge/agentEngine.ts";
 import { apiService } from "#src/services/api.ts";
 import { queryClient } from "#src/services/queryClient.ts";
+import { resolveSpaceExecutionControl } from "#src/spaces/runLocation.ts";
 
 const KEY = "automations";
 
@@ -44,15 +45,25 @@ export const useTrackerRuns = (trackerId: string) =>
     queryFn: async () => (await apiService.call(TRACKER.RUNS(trackerId))).runs,
   });
 
-/** Whether its agent works on this computer without asking at each step. */
-export const useIsConfirmed = (tracker: TrackerRecord) => {
-  const automation = confirmedOf(tracker);
-  return useQuery({
-    queryKey: [KEY, "confirmed", automation],
-    enabled: automation !== null,
-    queryFn: () => isAutomationConfirmed(automation!),
+/** Those that were changed elsewhere: on this computer their agents ask at each step until the person has read them. */
+export function useUnconfirmed(trackers: readonly TrackerRecord[]): ReadonlySet<TrackerRecord> {
+  const answers = useQueries({
+    queries: trackers.map((tracker) => {
+      const automation = confirmedOf(tracker);
+      return {
+        queryKey: [KEY, "confirmed", automation ?? tracker.id],
+        enabled: automation !== null,
+        queryFn: () => isAutomationConfirmed(automation!),
+      };
+    }),
   });
-};
+  return new Set(
+    trackers.filter(
+      ({ workspace_id }, at) =>
+        answers[at]?.data === false && !resolveSpaceExecutionControl(workspace_id).isRemoteViewer,
+    ),
+  );
+}
 
 /** Something has happened to them, here or elsewhere. */
 export const refreshAutomations = (): Promise<void> => queryClient.invalidateQueries({ queryKey: [KEY] });

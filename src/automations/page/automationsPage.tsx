@@ -54,6 +54,12 @@ export default function AutomationsPage() {
     );
 
   const View = VIEWS[viewMode];
+  const views = [
+    { value: "overview", label: t("panel.overview", "概览"), icon: <LayoutList size={14} aria-hidden /> },
+    { value: "list", label: t("panel.viewList", "列表"), icon: <List size={14} aria-hidden /> },
+    { value: "agenda", label: t("panel.viewAgenda", "时间线"), icon: <ListTodo size={14} aria-hidden /> },
+    { value: "kanban", label: t("panel.viewKanban", "看板"), icon: <Columns3 size={14} aria-hidden /> },
+  ] as const;
   return (
     <>
       <header className="flex h-10 shrink-0 items-center gap-4 border-b border-line pr-2 pl-5">
@@ -65,24 +71,7 @@ export default function AutomationsPage() {
               aria-label={t("panel.view", "视图")}
               value={viewMode}
               onValueChange={setViewMode}
-              options={[
-                {
-                  value: "overview",
-                  label: t("panel.overview", "概览"),
-                  icon: <LayoutList size={14} aria-hidden />,
-                },
-                { value: "list", label: t("panel.viewList", "列表"), icon: <List size={14} aria-hidden /> },
-                {
-                  value: "agenda",
-                  label: t("panel.viewAgenda", "时间线"),
-                  icon: <ListTodo size={14} aria-hidden />,
-                },
-                {
-                  value: "kanban",
-                  label: t("panel.viewKanban", "看板"),
-                  icon: <Columns3 size={14} aria-hidden />,
-                },
-              ]}
+              options={views}
             />
             <Button
               variant="primary"
@@ -98,6 +87,7 @@ export default function AutomationsPage() {
       {trackers?.length ? (
         <div className="min-h-0 flex-1 overflow-auto">
           <div className="mx-auto flex max-w-[1120px] flex-col gap-5 px-5 py-6">
+            <h2 className="sr-only">{views.find(({ value }) => value === viewMode)?.label}</h2>
             <View trackers={trackers} />
             <DeletedAutomations trackers={deleted} />
           </div>

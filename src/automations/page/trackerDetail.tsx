@@ -9,7 +9,6 @@ import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
-import { resolveSpaceExecutionControl } from "#src/spaces/runLocation.ts";
 import { Button } from "#src/ui/button.tsx";
 import { ListCard, TitledCard } from "#src/ui/page.tsx";
 import { systemTimeZone } from "#src/ui/dateFormats.ts";
@@ -24,8 +23,8 @@ import {
   isRunInProgress,
   missedRunsNotice,
   refreshAutomations,
-  useIsConfirmed,
   useTrackerRuns,
+  useUnconfirmed,
   wasUnanswered,
 } from "../trackers.ts";
 import { describeTriggerFrequency } from "../model/triggerFrequency.ts";
@@ -53,9 +52,7 @@ export function TrackerDetail({ tracker }: { tracker: TrackerRecord }) {
 /** What was changed elsewhere, or by others, waits for the person's word on this computer. */
 function Confirmation({ tracker }: { tracker: TrackerRecord }) {
   const { t } = useTranslation("kivtracker");
-  const { data: isConfirmed } = useIsConfirmed(tracker);
-  const { isRemoteViewer } = resolveSpaceExecutionControl(tracker.workspace_id);
-  if (isConfirmed !== false || isRemoteViewer) return null;
+  if (!useUnconfirmed([tracker]).has(tracker)) return null;
   const confirm = async () => {
     if (!(await confirmHere(tracker))) toast.error(t("toast.error", "操作失败，请重试"));
   };

@@ -2,12 +2,15 @@ import { useTranslation } from "react-i18next";
 import type { TrackerRecord } from "#protocol/api/tracker.ts";
 import { ListCard } from "#src/ui/page.tsx";
 import { TrackerRow } from "./trackerRow.tsx";
-import { isRunInProgress, needsAttention } from "../trackers.ts";
+import { isRunInProgress, needsAttention, useUnconfirmed } from "../trackers.ts";
 
 /** What somebody has to look at first, then what works, what comes, and what rests. */
 export function TrackerOverview({ trackers }: { trackers: readonly TrackerRecord[] }) {
   const { t } = useTranslation("kivtracker");
-  const groups = Map.groupBy(trackers, groupOf);
+  const unconfirmed = useUnconfirmed(trackers);
+  const groups = Map.groupBy(trackers, (tracker) =>
+    tracker.status === "active" && unconfirmed.has(tracker) ? "attention" : groupOf(tracker),
+  );
   const attention = groups.get("attention") ?? [];
   const active = trackers.filter(({ status }) => status === "active").length;
   const sections = [

@@ -3,7 +3,13 @@ import { useTranslation } from "react-i18next";
 import type { TrackerRecord } from "#protocol/api/tracker.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { formatNextRun, trackerNextRunAt } from "../model/scheduledAutomation.ts";
-import { isRunInProgress, lacksPlace, missedSinceLastRun, wasUnanswered } from "../trackers.ts";
+import {
+  isRunInProgress,
+  lacksPlace,
+  missedSinceLastRun,
+  useUnconfirmed,
+  wasUnanswered,
+} from "../trackers.ts";
 import { TrackerTaskRowActions } from "./trackerTaskRowActions.tsx";
 import { describeTriggerFrequency } from "../model/triggerFrequency.ts";
 import { openAutomations } from "../model/useTrackerStore.ts";
@@ -74,6 +80,7 @@ export function TrackerNote({ tracker, showsWorkspace }: Required<TrackerRowProp
   const { t } = useTranslation("kivtracker");
   const { last_run: run, agent_id, workspace_id, trigger_type, schedule_config, space_name } = tracker;
   const missed = missedSinceLastRun(tracker);
+  const isUnconfirmed = useUnconfirmed([tracker]).has(tracker);
   if (run?.is_waiting) return <span className="text-warning">{t("run.waitsForYou", "在等你处理")}</span>;
   if (run?.status === "waiting_device") return t("run.status.waiting_device");
   if (run && isRunInProgress(run.status)) return t("run.status.running");
@@ -90,6 +97,8 @@ export function TrackerNote({ tracker, showsWorkspace }: Required<TrackerRowProp
         {t("run.missed", "已跳过错过的执行：{{count}} 次", { count: missed.count })}
       </span>
     );
+  if (isUnconfirmed && tracker.status === "active")
+    return <span className="text-warning">{t("panel.unconfirmed", "在别处修改过，待你确认")}</span>;
   const { summary } = describeTriggerFrequency(trigger_type, schedule_config, t);
   return [tracker.description || summary, showsWorkspace && space_name].filter(Boolean).join(" · ");
 }
