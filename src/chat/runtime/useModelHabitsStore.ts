@@ -3,7 +3,7 @@ import { persist } from "zustand/middleware";
 import type { AgentMode, ModelChoices } from "#protocol/agent/operations.ts";
 import type { ById } from "#src/services/byId.ts";
 import { PERSIST_KEYS, shareBetweenWindows, withPersistSafety } from "#src/services/persist.ts";
-import { registerStoreReset } from "#src/services/resets.ts";
+import { registerResetAction, registerStoreReset } from "#src/services/resets.ts";
 
 interface ModelHabits {
   byAgentAndModel: ById<ModelChoices>;
@@ -24,6 +24,10 @@ const useModelHabitsStore = create<ModelHabits>()(
 registerStoreReset("model-habits", useModelHabitsStore);
 shareBetweenWindows(useModelHabitsStore);
 
+/** As this window found them and has changed them: a choice in another one changes no task that is begun here. */
+const useModesHere = create<ById<AgentMode>>(() => useModelHabitsStore.getState().modeByAgent);
+registerResetAction("mode-habits", "reset", () => useModesHere.setState({}, true));
+
 type Id = string | null | undefined;
 
 export const readStoredModelParamOverrides = (agentId: Id, modelId: Id): ModelChoices | undefined =>
@@ -39,17 +43,17 @@ export function keepHabit(agentId: string, modelId: string, choices: ModelChoice
   }));
 }
 
-export const modeHabit = (agentId: Id): AgentMode =>
-  useModelHabitsStore.getState().modeByAgent[agentId ?? ""] ?? USUAL_MODE;
+export const modeHabit = (agentId: Id): AgentMode => useModesHere.getState()[agentId ?? ""] ?? USUAL_MODE;
 
 /** The same for a screen. */
 export const useModeHabit = (agentId: Id): AgentMode =>
-  useModelHabitsStore(({ modeByAgent }) => modeByAgent[agentId ?? ""] ?? USUAL_MODE);
+  useModesHere((modes) => modes[agentId ?? ""] ?? USUAL_MODE);
 
 /** Whom an agent leads is chosen for each task anew. */
 export function keepModeHabit(agentId: string, mode: AgentMode): void {
-  if (mode !== "group")
-    useModelHabitsStore.setState(({ modeByAgent }) => ({ modeByAgent: { ...modeByAgent, [agentId]: mode } }));
+  if (mode === "group") return;
+  useModesHere.setState({ [agentId]: mode });
+  useModelHabitsStore.setState(({ modeByAgent }) => ({ modeByAgent: { ...modeByAgent, [agentId]: mode } }));
 }
 
 const USUAL_MODE: AgentMode = "agent";
