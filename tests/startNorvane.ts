@@ -60,6 +60,8 @@ export async function startNorvane(
   };
   return {
     backend,
+    /** Of the host. */
+    dataDir,
     /** Over it the pages reach the backend. */
     link,
     stopBackend,

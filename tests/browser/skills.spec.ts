@@ -1,3 +1,6 @@
+import { globSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import type { Page } from "@playwright/test";
 import { SKILLS } from "#protocol/api/skills.ts";
 import { startNorvane } from "../startNorvane.ts";
@@ -39,8 +42,14 @@ demoTest(
     await page.locator(".cm-content").fill(skillMd("weekly-report", "", "Send it on Friday."));
     // what was written waits for whoever closes the editor
     await page.keyboard.press("Escape");
+    const { dataDir } = demo.norvane;
+    const [file] = globSync("**/weekly-report/SKILL.md", { cwd: dataDir });
+    await writeFile(join(dataDir, file!), skillMd("weekly-report", "", "An agent knows better."));
     await skill.getByRole("button", { name: "编辑" }).click();
     await expect(page.locator(".cm-content")).toContainText("Friday");
+    await expect(page.getByRole("alert").filter({ hasText: "文件已在别处更改" })).toBeVisible();
+    await press(page, "保留我的");
+    await expect(page.getByRole("button", { name: "采用新的" })).toHaveCount(0);
     await press(page, "保存并发布");
     await page
       .getByRole("dialog", { name: "发布新版本" })

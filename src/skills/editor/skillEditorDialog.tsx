@@ -15,6 +15,7 @@ import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import { openOutside } from "#src/ui/linkContext.ts";
 import { Markdown } from "#src/ui/markdown.tsx";
+import { StatusNotice } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { SidebarRow } from "#src/ui/sidebarRow.tsx";
@@ -40,7 +41,7 @@ type Files = ReturnType<typeof useSkillFiles>;
 
 /** The files of a skill. What was written in them waits, also after the dialog was closed, until it is published. */
 export function SkillEditorDialog({ skill, organizationId, isReadOnly, onClose }: SkillEditorDialogProps) {
-  const { t } = useTranslation("context");
+  const { t } = useTranslation(["context", "kivcode"]);
   const files = useSkillFiles(organizationId, skill);
   const [name, setName] = useState(getSkillDisplayName(skill));
   const [publishing, setPublishing] = useState<{ current: string; isSaving: boolean }>();
@@ -49,6 +50,8 @@ export function SkillEditorDialog({ skill, organizationId, isReadOnly, onClose }
 
   const askForVersion = async () => {
     try {
+      if (await files.showOvertaken())
+        return void toast.warning(t("kivcode:changed.title", "文件已在别处更改"));
       const [current = ""] = await readPublishedLabels(skill.skill_id!);
       setPublishing({ current, isSaving: false });
     } catch (error) {
@@ -247,7 +250,7 @@ function FileList({ files, isReadOnly }: { files: Files; isReadOnly: boolean }) 
 }
 
 function OpenFile({ files, isReadOnly, onSave }: { files: Files; isReadOnly: boolean; onSave: () => void }) {
-  const { t } = useTranslation("context");
+  const { t } = useTranslation(["context", "kivcode"]);
   const [isPreview, setIsPreview] = useState(isReadOnly);
   const { path, text, saved } = files;
   if (text === undefined)
@@ -266,6 +269,25 @@ function OpenFile({ files, isReadOnly, onSave }: { files: Files; isReadOnly: boo
   const body = isMarkdown ? parseSkillFrontmatter(text).body : "";
   return (
     <div className="flex min-w-0 flex-1 flex-col">
+      {files.isOvertaken && (
+        <StatusNotice
+          tone="warning"
+          size="sm"
+          className="m-2 shrink-0 flex-wrap"
+          title={t("kivcode:changed.title", "文件已在别处更改")}
+          description={t("kivcode:changed.hint", "你还有未保存的改动，两边的内容都还在。")}
+          actions={
+            <>
+              <Button size="small" onClick={() => files.settle("theirs")}>
+                {t("kivcode:changed.takeTheirs", "采用新的")}
+              </Button>
+              <Button size="small" onClick={() => files.settle("mine")}>
+                {t("kivcode:changed.keepMine", "保留我的")}
+              </Button>
+            </>
+          }
+        />
+      )}
       {isMarkdown && (
         <div className="flex h-9 shrink-0 items-center justify-end border-b border-line px-2">
           <SegmentedControl

@@ -11,6 +11,8 @@ import { skillKeyOf } from "../catalog/records.ts";
 
 /** What somebody has written and not published: by the file's path. */
 const drafts = keptDrafts<Record<string, string>>("skill");
+/** What stood in these files when the person began to write. */
+const draftBases = keptDrafts<Record<string, string>>("skill-base");
 
 /** The files of a skill, with what the person has written in them since they were saved. */
 export function useSkillFiles(organizationId: string, skill: SkillRecord) {
@@ -23,6 +25,7 @@ export function useSkillFiles(organizationId: string, skill: SkillRecord) {
   });
   const [path, setPath] = useState(SKILL_MD);
   const [written, setWritten] = useState<Record<string, string>>(() => drafts.read(skillKey) ?? {});
+  const [bases, setBases] = useState<Record<string, string>>(() => draftBases.read(skillKey) ?? {});
   const saved = useQuery({
     queryKey: [...skillQueryKeys.files(organizationId, skillKey), path],
     queryFn: (): Promise<SkillFileContent> => norvane()!.skill!.readFile!({ ...place, path }),
@@ -30,10 +33,16 @@ export function useSkillFiles(organizationId: string, skill: SkillRecord) {
     staleTime: 0,
   });
 
-  const keep = (next: Record<string, string>) => {
+  const keep = (next: Record<string, string>, nextBases = bases) => {
+    const left = Object.fromEntries(Object.entries(nextBases).filter(([each]) => each in next));
     setWritten(next);
+    setBases(left);
     drafts.keep(skillKey, Object.keys(next).length > 0 ? next : null);
+    draftBases.keep(skillKey, Object.keys(left).length > 0 ? left : null);
   };
+  /** Somebody else has written to the file since, as an agent does, or another version has taken its place. */
+  const isOvertaken = (each: string, file: SkillFileContent | undefined) =>
+    file?.kind === "text" && each in bases && file.content !== bases[each] && file.content !== written[each];
   const listed = files.data?.files.map((file) => file.path) ?? [];
   return {
     files,
@@ -46,8 +55,29 @@ export function useSkillFiles(organizationId: string, skill: SkillRecord) {
     written,
     write(text: string) {
       const { [path]: _, ...others } = written;
-      const isSaved = saved.data?.kind === "text" && saved.data.content === text;
-      keep(isSaved ? others : { ...others, [path]: text });
+      const there = saved.data?.kind === "text" ? saved.data.content : undefined;
+      if (there === text) return keep(others);
+      const isNew = there !== undefined && !(path in written);
+      keep({ ...others, [path]: text }, isNew ? { ...bases, [path]: there } : bases);
+    },
+    /** The open file has other words now than those that the person began from. */
+    isOvertaken: isOvertaken(path, saved.data),
+    settle(whose: "mine" | "theirs") {
+      const { [path]: _, ...others } = written;
+      if (whose === "theirs") keep(others);
+      else if (saved.data?.kind === "text") keep(written, { ...bases, [path]: saved.data.content });
+    },
+    /** Shows the first file that was overtaken; false where there is none. */
+    async showOvertaken(): Promise<boolean> {
+      for (const each of Object.keys(bases)) {
+        // one that is gone comes back with what was written
+        const file = await norvane()!.skill!.readFile!({ ...place, path: each }).catch(() => undefined);
+        if (!isOvertaken(each, file)) continue;
+        if (each === path) await saved.refetch();
+        setPath(each);
+        return true;
+      }
+      return false;
     },
     add(newPath: string) {
       if (!listed.includes(newPath)) keep({ ...written, [newPath]: written[newPath] ?? "" });
