@@ -22,6 +22,7 @@ import { ConversionPreviewDialog } from "./conversionPreview.tsx";
 import { DateTimeFormatSettings } from "./dateTimeFormatSettings.tsx";
 import { DefaultValueSettings } from "./defaultValueSettings.tsx";
 import {
+  changedSettings,
   draftOfField,
   type FieldDraft,
   type FieldDraftProblem,
@@ -89,20 +90,22 @@ export function FieldSettingPanel({ at, ...request }: FieldSettingsRequest & { a
     if (opened && !now)
       return void toast.error(failed, { description: t("fieldSettingPanel.fieldGone", "该字段已被删除") });
 
-    const name = draft.name.trim() || freeName(names[offeredType(draft.type)], others);
-    const settings = { name, ...settingsOf(draft, opened, now) };
-    if (now && draft.type !== now.field_type) return conversion.startPreview(now, draft.type, settings);
+    const changes = opened && now ? changedSettings(draft, opened, now) : undefined;
+    // somebody else may have given it another type, which concerns only what belongs to a type
+    if (now && changes?.options && draft.type !== now.field_type)
+      return conversion.startPreview(now, draft.type, changes);
     setIsSaving(true);
     try {
-      if (now) {
-        await updateField(session, now.id, settings);
+      if (now && changes) {
+        await updateField(session, now.id, changes);
         toast.success(t("fieldSettingPanel.updateSuccess", "字段已更新"));
       } else {
         const place = request.operator === "insert" && {
           reference_field_id: request.referenceFieldId,
           insert_position: request.insertPosition,
         };
-        await addField(surface, { ...settings, ...place, field_type: draft.type });
+        const name = draft.name.trim() || freeName(names[offeredType(draft.type)], others);
+        await addField(surface, { name, ...settingsOf(draft), ...place, field_type: draft.type });
       }
       close();
     } catch (error) {

@@ -1,6 +1,13 @@
 import { expect, test } from "vitest";
 import type { FieldChoice, TableField } from "#protocol/tables/model.ts";
-import { draftOfField, newFieldDraft, problemsOf, settingsOf, withType } from "./fieldSettings.ts";
+import {
+  changedSettings,
+  draftOfField,
+  newFieldDraft,
+  problemsOf,
+  settingsOf,
+  withType,
+} from "./fieldSettings.ts";
 
 const choice = (value: string): FieldChoice => ({ value, label: value });
 
@@ -31,6 +38,20 @@ test("a renamed choice says what it was, and what others have added meanwhile st
     { value: "Done", label: "Done", was: "Done" },
     choice("Waiting"),
   ]);
+});
+
+test("what somebody leaves as it was goes back for nobody", () => {
+  const opened = field({ default_value: { mode: "literal", value: "Open" } });
+  const now = field({ name: "State", options: { choices: [choice("Opened"), choice("Done")] } });
+  const draft = draftOfField(opened);
+  expect(changedSettings({ ...draft, description: "How far it is" }, opened, now)).toEqual({
+    description: "How far it is",
+  });
+  expect(changedSettings(withType(draft, "number"), opened, now)).toEqual({
+    options: {},
+    default_value: null,
+    validation_rules: null,
+  });
 });
 
 test("of a type's settings only what another type knows, too, goes along", () => {

@@ -110,6 +110,24 @@ export function settingsOf(
   };
 }
 
+const OF_TYPE = new Set(["options", "default_value", "validation_rules"]);
+
+/** What the person has changed since the form of a field opened: the rest stays as others have made it meanwhile. */
+export function changedSettings(draft: FieldDraft, opened: TableField, now: TableField) {
+  const settingsIn = (form: FieldDraft, current: TableField) => ({
+    name: form.name.trim(),
+    ...settingsOf(form, opened, current),
+  });
+  const textsOf = (form: FieldDraft) =>
+    new Map(Object.entries(settingsIn(form, opened)).map(([key, value]) => [key, JSON.stringify(value)]));
+  const [before, after] = [textsOf(draftOfField(opened)), textsOf(draft)];
+  const isOtherType = draft.type !== opened.field_type;
+  const changed = Object.entries(settingsIn(draft, now)).filter(
+    ([key]) => (isOtherType && OF_TYPE.has(key)) || before.get(key) !== after.get(key),
+  );
+  return Object.fromEntries(changed) as Partial<ReturnType<typeof settingsIn>>;
+}
+
 /** Those without a name were only begun. */
 const namedChoices = ({ choices = [] }: FieldOptions): FieldChoice[] =>
   choices

@@ -16,7 +16,7 @@ export type ShownPreview = Pick<ConversionPreview, "can_convert" | "field_name">
 interface Plan {
   field: TableField;
   type: FieldType;
-  settings: Omit<FieldSettings, "field_type">;
+  settings: Partial<Omit<FieldSettings, "field_type">>;
 }
 
 export type FieldConversion = ReturnType<typeof useFieldConversion>;
