@@ -36,6 +36,7 @@ test("changes show as they happen, and what is discarded lies in the trash", asy
   writeFileSync(join(demo.folder, "new.txt"), "one\ntwo\n");
   await expect(section(page, "price.js")).toContainText("export const price = () => 1;");
   await expect(section(page, "new.txt")).toContainText("+2");
+  await expect(page.getByText("+3 −5")).toBeVisible();
   await expect(page.getByRole("button", { name: /master/ })).toContainText("+1 −5");
   expect(existsSync(`${program}.ran`)).toBe(false);
   git(demo, "config", "--unset", "core.fsmonitor");

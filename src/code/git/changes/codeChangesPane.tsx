@@ -31,6 +31,7 @@ import { diffRequestOf, type ShownChange } from "./changedFiles.ts";
 import { CommitList, useCommits } from "./commitList.tsx";
 import { ContinuousChangesDiff } from "./continuousChangesDiff.tsx";
 import { type ChangesPageSearch, useChangesPageSearch } from "./useChangesPageSearch.ts";
+import { useLineSum } from "./useLineSum.ts";
 import {
   type ShownChanges,
   useAgentChanges,
@@ -253,6 +254,7 @@ export default function CodeChangesPane(props: CodeChangesPaneProps) {
       }
     >
       <ChangesHeader
+        rootPath={rootPath}
         files={files}
         search={search}
         lead={
@@ -358,6 +360,7 @@ function FileTree({ nodes, selectedPath, onSelect, actionsOf }: FileTreeProps) {
 }
 
 interface ChangesHeaderProps {
+  rootPath: string;
   files: readonly ShownChange[];
   search: ChangesPageSearch;
   lead: ReactNode;
@@ -369,6 +372,7 @@ interface ChangesHeaderProps {
 }
 
 function ChangesHeader({
+  rootPath,
   files,
   search,
   lead,
@@ -379,7 +383,7 @@ function ChangesHeader({
 }: ChangesHeaderProps) {
   const { t } = useTranslation("context");
   const { hits, activeIndex, isIndexing, progress, hasQuery } = search;
-  const sum = (name: "added" | "deleted") => files.reduce((total, file) => total + file[name], 0);
+  const sum = useLineSum(rootPath, files);
   const isEmpty = files.length === 0;
   if (isEmpty && !lead) return null;
   return (
@@ -391,7 +395,7 @@ function ChangesHeader({
             <span className={cx("truncate", title ? "font-semibold" : "text-muted")}>
               {title ?? t("codeWorkspace.fileCount", "文件：{{count}}", { count: files.length })}
             </span>
-            {!title && <ChangedLineCount added={sum("added")} deleted={sum("deleted")} />}
+            {!title && sum && <ChangedLineCount {...sum} />}
           </span>
           <Input
             value={search.query}
