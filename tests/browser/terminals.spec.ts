@@ -65,6 +65,27 @@ test("a terminal begins in the workspace's folder, splits, and survives a reload
   await expect(page.getByTitle(`${demo.folder}/deep`)).toBeVisible();
 });
 
+test("a terminal says why it can't be split again, and why nothing was pasted", async ({ demo, page }) => {
+  await open(page, demo);
+  await openTerminal(page);
+  for (let count = 2; count <= 6; count++) {
+    await page.keyboard.press("Control+Shift+D");
+    await expect(slots(page)).toHaveCount(count);
+    await expect(page.locator(".xterm.focus")).toHaveCount(1);
+  }
+  await page.keyboard.press("Control+Shift+D");
+  await expect(page.getByText("Maximum panes reached (6)")).toBeVisible();
+  await expect(slots(page)).toHaveCount(6);
+
+  await page.evaluate(() => {
+    navigator.clipboard.read = () => Promise.reject(new DOMException("refused", "NotAllowedError"));
+  });
+  // however narrow they are, none lies over another
+  await slots(page).first().click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Paste" }).click();
+  await expect(page.getByText("Text can still be pasted with Ctrl Shift V")).toBeVisible();
+});
+
 test("a new shell begins below what was there before an editor that was ended", async ({ demo, page }) => {
   await open(page, demo);
   await openTerminal(page);

@@ -1,8 +1,10 @@
 import { norvane } from "#src/bridge/host.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
+import { formatKeys } from "#src/ui/keys.tsx";
 import { message, toast } from "#src/ui/toast.tsx";
 import { pasteToTerminal, quoteShellPath, quoteShellPaths } from "../screen/paste.ts";
+import { terminalKeys } from "./terminalKeys.ts";
 
 const MAX_PICTURE_BYTES = 10 * 1024 * 1024;
 const MAX_FILE_BYTES = 50 * 1024 * 1024;
@@ -21,13 +23,24 @@ export function pasteFrom(sessionId: string, data: DataTransfer): Promise<void> 
 
 /** For the menu. The browser may ask the person first. */
 export async function pasteCopied(sessionId: string): Promise<void> {
-  const items = await navigator.clipboard.read().catch(() => []);
+  const items = await navigator.clipboard.read().catch((error: unknown) => {
+    if (error instanceof DOMException && error.name === "NotAllowedError") tellClosedClipboard();
+    return [];
+  });
   for (const item of items) {
     if (item.types.includes("text/plain"))
       return pasteToTerminal(sessionId, await (await item.getType("text/plain")).text());
     const type = item.types.find((candidate) => candidate.startsWith("image/"));
     if (type) return pastePicture(sessionId, new File([await item.getType(type)], "", { type }));
   }
+}
+
+function tellClosedClipboard(): void {
+  const keys = formatKeys(terminalKeys().paste);
+  toast.error(
+    i18n.t("terminal:clipboardClosed", "浏览器不允许读取剪贴板。文字仍可用 {{keys}} 粘贴。", { keys }),
+    { id: "terminal-clipboard" },
+  );
 }
 
 /** Programs take pictures by their path: the host keeps it, and the terminal gets to know where. */

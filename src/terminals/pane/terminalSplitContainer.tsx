@@ -112,7 +112,8 @@ function TerminalPane({ pane, layout, rootSessionId }: TerminalPaneProps) {
       onContextMenu={openMenu}
       style={placeOf(isMaximized ? {} : box)}
       className={cx(
-        "absolute flex flex-col border-line",
+        // a screen never gets narrower than a few words, and the keyboard's place would scroll what is merely hidden
+        "absolute flex flex-col overflow-clip border-line",
         !isMaximized && box.left > 0 && "border-l",
         !isMaximized && box.top > 0 && "border-t",
         isHidden && "invisible",

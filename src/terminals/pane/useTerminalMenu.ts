@@ -2,6 +2,7 @@ import { useTranslation } from "react-i18next";
 import type { SplitSide } from "#src/shell/splits.ts";
 import { copyText } from "#src/ui/copy.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
+import { toast } from "#src/ui/toast.tsx";
 import { mayEndPrograms } from "../guardPrograms.ts";
 import { clearTerminal, getTerminalSelection, scrollTerminalToBottom } from "../screen/terminalCache.ts";
 import { closeTerminalPane, splitTerminalPane } from "../splits/terminalSplitActions.ts";
@@ -21,8 +22,8 @@ export interface TerminalPlace {
 export function useTerminalCommands(place: TerminalPlace, openSearch: () => void) {
   const { t } = useTranslation("terminal");
   const { rootSessionId, paneId, sessionId, spaceId } = place;
-  const split = (side: SplitSide) => () =>
-    void splitTerminalPane({
+  const split = (side: SplitSide) => () => {
+    const newPaneId = splitTerminalPane({
       rootSessionId,
       targetPaneId: paneId,
       side,
@@ -30,6 +31,12 @@ export function useTerminalCommands(place: TerminalPlace, openSearch: () => void
       defaultTitle: t("title", "终端"),
       inheritFromSessionId: sessionId,
     });
+    // the key is there also where the buttons aren't
+    if (!newPaneId)
+      toast.info(t("split.maxPanesReached", "已达最大面板数 ({{max}})", { max: MAX_TERMINAL_PANES }), {
+        id: "terminal-panes",
+      });
+  };
   return {
     copy: () => void copyText(tidySelection(getTerminalSelection(sessionId))),
     paste: () => void pasteCopied(sessionId),
