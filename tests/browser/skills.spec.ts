@@ -48,6 +48,8 @@ demoTest(
     await skill.getByRole("button", { name: "编辑" }).click();
     await expect(page.locator(".cm-content")).toContainText("Friday");
     await expect(page.getByRole("alert").filter({ hasText: "文件已在别处更改" })).toBeVisible();
+    await press(page, "比较");
+    await expect(page.getByRole("deletion").filter({ hasText: "An agent" })).toBeVisible();
     await press(page, "保留我的");
     await expect(page.getByRole("button", { name: "采用新的" })).toHaveCount(0);
     await press(page, "保存并发布");

@@ -20,6 +20,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { toast } from "#src/ui/toast.tsx";
+import { VersionDiffView } from "#src/versions/versionDiffView.tsx";
 import { refreshSkills } from "../catalog/keys.ts";
 import { getSkillDisplayName, skillKeyOf } from "../catalog/records.ts";
 import { publishSkill, readPublishedLabels, VersionTaken } from "./publish.ts";
@@ -252,7 +253,8 @@ function FileList({ files, isReadOnly }: { files: Files; isReadOnly: boolean }) 
 function OpenFile({ files, isReadOnly, onSave }: { files: Files; isReadOnly: boolean; onSave: () => void }) {
   const { t } = useTranslation(["context", "kivcode"]);
   const [isPreview, setIsPreview] = useState(isReadOnly);
-  const { path, text, saved } = files;
+  const [isComparing, setIsComparing] = useState(false);
+  const { path, text, saved, theirs } = files;
   if (text === undefined)
     return saved.isPending ? (
       <Spinner late className="m-auto text-muted" />
@@ -269,7 +271,7 @@ function OpenFile({ files, isReadOnly, onSave }: { files: Files; isReadOnly: boo
   const body = isMarkdown ? parseSkillFrontmatter(text).body : "";
   return (
     <div className="flex min-w-0 flex-1 flex-col">
-      {files.isOvertaken && (
+      {theirs !== undefined && (
         <StatusNotice
           tone="warning"
           size="sm"
@@ -278,6 +280,9 @@ function OpenFile({ files, isReadOnly, onSave }: { files: Files; isReadOnly: boo
           description={t("kivcode:changed.hint", "你还有未保存的改动，两边的内容都还在。")}
           actions={
             <>
+              <Button size="small" aria-pressed={isComparing} onClick={() => setIsComparing(!isComparing)}>
+                {t("kivcode:changed.compare", "比较")}
+              </Button>
               <Button size="small" onClick={() => files.settle("theirs")}>
                 {t("kivcode:changed.takeTheirs", "采用新的")}
               </Button>
@@ -301,7 +306,11 @@ function OpenFile({ files, isReadOnly, onSave }: { files: Files; isReadOnly: boo
           />
         </div>
       )}
-      {isMarkdown && isPreview ? (
+      {isComparing && theirs !== undefined ? (
+        <div className="min-h-0 flex-1 overflow-auto px-4 py-2">
+          <VersionDiffView previous={theirs} current={text} />
+        </div>
+      ) : isMarkdown && isPreview ? (
         <div className="min-h-0 flex-1 overflow-y-auto px-6 py-4">
           {body ? (
             <Markdown text={body} onLink={(address) => openLink(address, files)} />

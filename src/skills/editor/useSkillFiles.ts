@@ -60,8 +60,8 @@ export function useSkillFiles(organizationId: string, skill: SkillRecord) {
       const isNew = there !== undefined && !(path in written);
       keep({ ...others, [path]: text }, isNew ? { ...bases, [path]: there } : bases);
     },
-    /** The open file has other words now than those that the person began from. */
-    isOvertaken: isOvertaken(path, saved.data),
+    /** What stands in the open file now, where the person began from other words. */
+    theirs: saved.data?.kind === "text" && isOvertaken(path, saved.data) ? saved.data.content : undefined,
     settle(whose: "mine" | "theirs") {
       const { [path]: _, ...others } = written;
       if (whose === "theirs") keep(others);
