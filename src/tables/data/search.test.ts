@@ -97,4 +97,12 @@ test("words that are put right where they were found lead nobody away, and the n
   await putRight(hits[2]!);
   await cells.go(1);
   expect(state().at).toBe(hits[3]!.id);
+
+  // Enter may come before the answer, which counts all the same
+  server.delayMs = 500;
+  await find("1");
+  await cells.go(1);
+  const before = led();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect([state().current, led()]).toEqual([0, before + 1]);
 });

@@ -90,7 +90,7 @@ export function createCellSearch(surface: TableSurface): CellSearch {
         : -1;
       if (isNew) {
         const current = hits.length === 0 ? -1 : 0;
-        return store.setState({ hits, total, current, led: before.led + 1, isLoading: false });
+        return store.setState(({ led }) => ({ hits, total, current, led: led + 1, isLoading: false }));
       }
       // where the words were changed that somebody looked at, the next hit is the one that followed
       const current = same < 0 ? Math.min(before.current, hits.length) - 1 : same;
