@@ -4,6 +4,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { resolveMarkdownAssetUrl } from "../markdownAssets.ts";
 import { MarkdownViewer } from "../markdownViewer.tsx";
 import { HtmlFilePreview } from "./htmlFilePreview.tsx";
+import { MediaView } from "./mediaView.tsx";
 import { readText } from "./readText.ts";
 import { buildSandboxedHtmlDocument } from "./sandboxedHtml.ts";
 
@@ -104,4 +105,31 @@ test.each([
 test("texts of older programs can be read, packed files can't", () => {
   expect(readText(Uint8Array.of(0xc4, 0xe3, 0xba, 0xc3))).toEqual({ text: "你好", isCut: false });
   expect(readText(Uint8Array.of(0x50, 0x4b, 3, 4, 0, 0))).toBeUndefined();
+});
+
+test("a film whose address is renewed goes on where it was, and another one begins at its start", () => {
+  const play = vi.spyOn(HTMLMediaElement.prototype, "play").mockResolvedValue();
+  const film = (address: string) => <MediaView kind="video" name="a.mp4" address={address} />;
+  const { rerender } = render(film("http://host/a?expires=1"));
+  const shown = screen.getByLabelText<HTMLVideoElement>("a.mp4");
+  const state = { readyState: 4, paused: false, currentTime: 0 };
+  for (const name of ["readyState", "paused", "currentTime"] as const)
+    Object.defineProperty(shown, name, {
+      get: () => state[name],
+      set: (value: never) => (state[name] = value),
+    });
+  const load = (address: string) => {
+    rerender(film(address));
+    Object.assign(state, { readyState: 0, paused: true, currentTime: 0 });
+    fireEvent.timeUpdate(shown);
+    state.readyState = 4;
+    fireEvent.loadedMetadata(shown);
+  };
+  state.currentTime = 70;
+  fireEvent.timeUpdate(shown);
+  load("http://host/a?expires=2");
+  expect(state.currentTime).toBe(70);
+  expect(play).toHaveBeenCalledOnce();
+  load("http://host/b?expires=2");
+  expect(state.currentTime).toBe(0);
 });

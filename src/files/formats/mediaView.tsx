@@ -1,5 +1,5 @@
 import { useTranslation } from "react-i18next";
-import { useState } from "react";
+import { type SyntheticEvent, useRef, useState } from "react";
 import { cx } from "#src/ui/className.ts";
 import { toLocalFileUrl } from "../localFileUrl.ts";
 import { resolvePreviewKind } from "../previewKinds.ts";
@@ -22,6 +22,7 @@ export function MediaView({ kind, address, name, isInDark = false, className }: 
   const { t } = useTranslation("chat");
   const [failed, setFailed] = useState<string>();
   const onError = () => setFailed(address);
+  const playing = useKeptPlace(address);
   if (failed === address) {
     // photographs of phones and old films are whole, but no browser shows them
     const isShown = resolvePreviewKind({ filename: name })?.previewKind === kind;
@@ -57,6 +58,7 @@ export function MediaView({ kind, address, name, isInDark = false, className }: 
           controlsList="nodownload"
           aria-label={name}
           onError={onError}
+          {...playing}
           className="m-auto max-h-full max-w-full"
         />
       ) : (
@@ -69,12 +71,35 @@ export function MediaView({ kind, address, name, isInDark = false, className }: 
             controlsList="nodownload"
             aria-label={name}
             onError={onError}
+            {...playing}
             className="w-full"
           />
         </div>
       )}
     </div>
   );
+}
+
+/** Addresses run out: a film or recording that gets a new one goes on where it was. */
+function useKeptPlace(address: string) {
+  const [file] = address.split("?");
+  const last = useRef({ file, seconds: 0, isPlaying: false });
+  const note = ({ currentTarget: media }: SyntheticEvent<HTMLMediaElement>) => {
+    // one that has just got its address tells of its beginning
+    if (media.readyState > 0)
+      last.current = { file, seconds: media.currentTime, isPlaying: !media.paused };
+  };
+  return {
+    onTimeUpdate: note,
+    onPlay: note,
+    onPause: note,
+    onLoadedMetadata({ currentTarget: media }: SyntheticEvent<HTMLMediaElement>) {
+      const { seconds, isPlaying } = last.current;
+      if (last.current.file !== file || seconds === 0) return;
+      media.currentTime = seconds;
+      if (isPlaying) void media.play().catch(() => {});
+    },
+  };
 }
 
 /** From this computer. Drawn anew, it shows the file as it is then. */
