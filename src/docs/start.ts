@@ -8,6 +8,7 @@ import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { late } from "#src/ui/late.ts";
+import { keepTyping } from "#src/ui/typedAhead.ts";
 import { mayCloseDocument } from "./session/closing.ts";
 import { registerOfflineDraftsBucket } from "./session/offlineDraftsBucket.ts";
 import { sendWaitingDocuments } from "./session/waitingDocuments.ts";
@@ -62,7 +63,12 @@ export function start(): void {
       const organization_id = accounts().organizationId();
       if (!organization_id) return undefined;
       const body = { organization_id, space_id: spaceId, title };
-      const { document } = await apiService.call(DOCUMENT.CREATE, { body });
+      // who begins a document often goes on to type its title at once
+      const endTyping = title ? undefined : keepTyping({ withLines: true });
+      const { document } = await apiService.call(DOCUMENT.CREATE, { body }).catch((error: unknown) => {
+        endTyping?.();
+        throw error;
+      });
       return { id: document.id, title: document.title };
     },
     quickAction: {

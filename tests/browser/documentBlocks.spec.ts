@@ -26,6 +26,26 @@ async function dropFiles(page: Page, onto: string, files: { name: string; type: 
   });
 }
 
+test("what is typed before a new document is there becomes its title and its first words", async ({
+  demo,
+  page,
+}) => {
+  await open(page, demo);
+  await page.getByRole("radio", { name: "对话和文件" }).click();
+  let create = () => {};
+  const typed = new Promise<void>((resolve) => (create = resolve));
+  await page.route("**/documents*", async (route) => {
+    if (route.request().method() === "POST") await typed;
+    await route.continue();
+  });
+  await page.getByRole("button", { name: "文档", exact: true }).first().click();
+  await page.keyboard.type("Harbour\nTwo boats");
+  create();
+  await expect(page.getByRole("textbox", { name: "标题" })).toHaveValue("Harbour");
+  await expect(page.locator(".kivdoc-text")).toHaveText("Two boats");
+  await expect(page.getByRole("tab", { name: "Harbour" })).toBeVisible();
+});
+
 test("a new document takes a title, words, pictures and a page that runs, and has them after a reload", async ({
   demo,
   page,

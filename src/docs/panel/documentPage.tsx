@@ -1,3 +1,4 @@
+import type { Editor } from "@tiptap/core";
 import { ImageIcon } from "lucide-react";
 import { useEffect, useEffectEvent, useRef } from "react";
 import { useTranslation } from "react-i18next";
@@ -12,6 +13,7 @@ import { useResourceVersionPanel } from "#src/versions/useResourceVersionPanel.t
 import { Button } from "#src/ui/button.tsx";
 import { printable } from "#src/ui/print.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { takeTypedAhead } from "#src/ui/typedAhead.ts";
 import { useKeptScroll } from "#src/ui/useKeptScroll.ts";
 import "../blocks/blocks.css";
 import { chooseFiles } from "../blocks/chooseFiles.ts";
@@ -201,7 +203,9 @@ function Body({ session, focusTitle, canEdit, canComment, scrollerRef, titleRef 
   });
   const begin = useEffectEvent(() => {
     const isNew = editor.isEmpty && !session.store.getState().document?.title;
-    if (canEdit && (focusTitle || isNew)) titleRef.current?.focus();
+    if (!canEdit || !(focusTitle || isNew)) return;
+    titleRef.current?.focus();
+    writeTypedAhead(editor);
   });
   useEffect(() => {
     begin();
@@ -232,6 +236,18 @@ function Body({ session, focusTitle, canEdit, canComment, scrollerRef, titleRef 
 }
 
 const SAVE_MS = 10_000;
+
+/** Into the title, where the caret is; further lines are the text's. */
+function writeTypedAhead(editor: Editor): void {
+  const [title, ...lines] = takeTypedAhead().split("\n");
+  // as if it were typed now: the title hears of it, and it can be taken back
+  if (title) window.document.execCommand("insertText", false, title);
+  if (lines.length > 0) editor.view.focus();
+  for (const [at, line] of lines.entries()) {
+    if (at > 0) editor.commands.splitBlock();
+    editor.view.dispatch(editor.state.tr.insertText(line));
+  }
+}
 
 /** For a pane that only shows the document, whatever the person may do elsewhere. */
 function useReadonly({ store, editor }: DocumentSession, isReadonly: boolean): void {

@@ -11,7 +11,7 @@ import { ShapeElementView } from "./shapes/shapeElementView.tsx";
 import { TableElementView } from "./tables/tableElementView.tsx";
 import { FittedText } from "./text/fittedText.tsx";
 import { TextElementView } from "./text/textElementView.tsx";
-import { WritingParts } from "./typedAhead.tsx";
+import { WritingParts } from "./writingParts.tsx";
 import { TextElementEditor } from "./writing.ts";
 
 export interface ElementContentProps {

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { SlideTextElement } from "#protocol/slides/model.ts";
 import { projectToPresentation } from "#protocol/slides/record.ts";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
-import { WritingParts } from "../elements/typedAhead.tsx";
+import { WritingParts } from "../elements/writingParts.tsx";
 import { createDeck, type Deck } from "../store/deck.ts";
 import { DeckScope, useSlideEditorStore } from "../store/deckScope.tsx";
 import { FLUSH_TEXT_EVENT } from "./flushEvent.ts";

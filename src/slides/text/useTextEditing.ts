@@ -3,7 +3,7 @@ import { Selection } from "@tiptap/extensions";
 import type { Node } from "@tiptap/pm/model";
 import { type Editor, useEditor } from "@tiptap/react";
 import { type KeyboardEvent, type SyntheticEvent, useEffect, useEffectEvent, useRef } from "react";
-import { takeTypedAhead } from "../elements/typedAhead.tsx";
+import { takeTypedAhead } from "#src/ui/typedAhead.ts";
 import { useDeck } from "../store/deckScope.tsx";
 import { goThroughSteps } from "../store/editInStep.ts";
 import { FLUSH_TEXT_EVENT } from "./flushEvent.ts";

@@ -9,7 +9,7 @@ import { outlineStroke } from "../strokes.ts";
 import { GradientDefinition } from "./gradient.tsx";
 import { ShapeAdjustHandles } from "./shapeAdjustHandles.tsx";
 import { ShapeText } from "./shapeText.tsx";
-import { WritingParts } from "../typedAhead.tsx";
+import { WritingParts } from "../writingParts.tsx";
 import { ShapeTextEditor } from "../writing.ts";
 
 export interface ShapeElementViewProps {

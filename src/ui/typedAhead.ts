@@ -1,0 +1,47 @@
+/** Letters that somebody types for an editor which is still on its way. */
+
+/** Longer than anybody types without seeing a letter. */
+const LONGEST_MS = 10_000;
+
+let typed = "";
+let end: (() => void) | undefined;
+
+/**
+ * From now on keeps what is typed into no field, until an editor takes it or the answered function is called. With
+ * `withLines`, Enter begins a line and Backspace takes a letter back.
+ */
+export function keepTyping({ withLines = false } = {}): () => void {
+  end?.();
+  const keep = (event: KeyboardEvent) => {
+    const { key, target, repeat } = event;
+    const isLetter = key.length === 1;
+    const isKept = isLetter || (withLines && (key === "Enter" || key === "Backspace"));
+    const isInField =
+      target instanceof Element && target.closest("input, textarea, select, [contenteditable]");
+    if (!isKept || event.ctrlKey || event.metaKey || event.altKey || isInField) return;
+    if (isLetter) typed += key;
+    else if (key === "Backspace") typed = typed.slice(0, -1);
+    // the key that asked for the editor may still be down
+    else if (!repeat) typed += "\n";
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  const own = () => {
+    if (end !== own) return;
+    clearTimeout(timer);
+    window.removeEventListener("keydown", keep, true);
+    typed = "";
+    end = undefined;
+  };
+  const timer = setTimeout(own, LONGEST_MS);
+  window.addEventListener("keydown", keep, true);
+  end = own;
+  return own;
+}
+
+/** What somebody has typed before the editor was there. */
+export function takeTypedAhead(): string {
+  const taken = typed;
+  end?.();
+  return taken;
+}
