@@ -116,7 +116,9 @@ test("a film whose address is renewed goes on where it was, and another one begi
   for (const name of ["readyState", "paused", "currentTime"] as const)
     Object.defineProperty(shown, name, {
       get: () => state[name],
-      set: (value: never) => (state[name] = value),
+      set(value: never) {
+        state[name] = value;
+      },
     });
   const load = (address: string) => {
     rerender(film(address));
