@@ -86,8 +86,7 @@ function useKeptPlace(address: string) {
   const last = useRef({ file, seconds: 0, isPlaying: false });
   const note = ({ currentTarget: media }: SyntheticEvent<HTMLMediaElement>) => {
     // one that has just got its address tells of its beginning
-    if (media.readyState > 0)
-      last.current = { file, seconds: media.currentTime, isPlaying: !media.paused };
+    if (media.readyState > 0) last.current = { file, seconds: media.currentTime, isPlaying: !media.paused };
   };
   return {
     onTimeUpdate: note,
