@@ -213,3 +213,47 @@ test("“/” names a skill of the agent, which is taken away as a whole and com
   await page.keyboard.press("Control+z");
   await expect(composer(page)).toHaveValue("/tables for /home/ada");
 });
+
+test("who presses Enter twice leaves the agent at its work, with the message waiting behind it", async ({
+  demo,
+  page,
+}) => {
+  const read = Promise.withResolvers<void>();
+  demo.models.play([
+    [{ text: "Once upon" }, { until: read.promise }, { text: " a time." }],
+    [{ text: "La la la." }],
+  ]);
+  await open(page, demo);
+  await composer(page).fill("Tell me a story");
+  await composer(page).press("Enter");
+  await expect(page.getByText("Once upon")).toBeVisible();
+  await composer(page).fill("Then sing");
+  await composer(page).press("Enter");
+  await page.waitForFunction(() => document.querySelector("textarea")?.value === "");
+  await page.keyboard.press("Enter");
+  await expect(page.getByText("Queued messages: 1")).toBeVisible();
+  read.resolve();
+  await expect(page.getByText("Once upon a time.")).toBeVisible();
+  await expect(page.getByText("La la la.")).toBeVisible();
+});
+
+test("a double click sends, and doesn't stop the agent that begins", async ({ demo, page }) => {
+  const pressed = Promise.withResolvers<void>();
+  demo.models.play([
+    [{ text: "Hello." }],
+    [{ text: "Once upon" }, { until: pressed.promise }, { text: " a time." }],
+  ]);
+  await open(page, demo);
+  await composer(page).fill("Hello");
+  await composer(page).press("Enter");
+  await expect(page.getByText("Hello.", { exact: true })).toBeVisible();
+  await composer(page).fill("Tell me a story");
+  const { x, y, width, height } = (await page.getByRole("button", { name: "Send (Enter)" }).boundingBox())!;
+  const middle = [x + width / 2, y + height / 2] as const;
+  await page.mouse.click(...middle);
+  await expect(page.getByRole("button", { name: "Stop the Agent" })).toBeVisible();
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  pressed.resolve();
+  await expect(page.getByText("Once upon a time.")).toBeVisible();
+});

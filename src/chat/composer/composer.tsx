@@ -6,6 +6,7 @@ import { addFiles } from "#src/chat/runtime/chatAttachments.ts";
 import { changeComposer, endRewrite, isBlank, useComposerContent } from "#src/chat/runtime/composerState.ts";
 import { isForChildren, listExperts } from "#src/chat/runtime/experts.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
+import type { HostPendingSend } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { AgentChoice } from "#src/chat/sessions/agentChoice.tsx";
 import { WorkspaceChoice } from "#src/chat/sessions/workspaceChoice.tsx";
@@ -35,7 +36,7 @@ import { sendTurn } from "./send/sendTurn.ts";
 import { ComposerSendBar } from "./controls/composerSendBar.tsx";
 import { SnapshotButton } from "./snapshots/snapshotButton.tsx";
 import { stopFromComposer } from "./send/stopFromComposer.ts";
-import { submitComposerMessage } from "./send/submitComposerMessage.ts";
+import { hasJustSent, submitComposerMessage } from "./send/submitComposerMessage.ts";
 import { TodoProgressStrip } from "./todo/todoProgressStrip.tsx";
 import { VoiceButton } from "./voice/voiceButton.tsx";
 import { useWhyNotContinue } from "./todo/useWhyNotContinue.ts";
@@ -106,8 +107,10 @@ function Sheet(place: ComposerPlace) {
         .catch(() => undefined);
   }, [isFirstMessage]);
   const [waiting] = useWaitingMessages(sessionId).slice(isBusy ? -1 : 0);
-  const sendWaiting =
-    waiting && isEmpty && !isSending ? () => void interruptAndPromoteHostPending(waiting) : undefined;
+  const promote = (message: HostPendingSend) => {
+    if (!hasJustSent()) void interruptAndPromoteHostPending(message);
+  };
+  const sendWaiting = waiting && isEmpty && !isSending ? () => promote(waiting) : undefined;
   const send = () => void submitComposerMessage(scopeKey, sessionId, (...turn) => sendTurn(place, ...turn));
   const stop = () => {
     if (sessionId) void stopFromComposer(sessionId);

@@ -51,7 +51,10 @@ export function ComposerSendBar(props: ComposerSendBarProps) {
         <IconButton
           label={t("input.stopTitle", "停止 Agent")}
           className="bg-selected text-foreground"
-          onClick={onStop}
+          // it has come to where the button was that sends: a double click there means that one
+          onClick={({ detail }) => {
+            if (detail < 2) onStop();
+          }}
         >
           <Square size={12} fill="currentColor" />
         </IconButton>

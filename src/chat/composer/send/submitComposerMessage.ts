@@ -8,6 +8,7 @@ import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { DOUBLE_PRESS_MS } from "../constants.ts";
 import { focusOfCompact, handleManualCompact } from "./compactCommand.ts";
 import { hasNoModel } from "../controls/connectModel.tsx";
 import { obstacleTo, tellObstacle } from "./obstacle.ts";
@@ -19,6 +20,11 @@ export type SendTurn = (
   contextBlocks: readonly ContentBlock[],
   options: SendOptions,
 ) => Promise<SendResult>;
+
+let sentAt = -Infinity;
+
+/** Whoever presses Enter twice means the message that has gone, and doesn't stop the agent for it. */
+export const hasJustSent = (): boolean => performance.now() - sentAt < DOUBLE_PRESS_MS;
 
 /** Sends what stands in a composer. It stays there until an agent has it. */
 export async function submitComposerMessage(
@@ -69,6 +75,7 @@ export async function submitComposerMessage(
     isAccepted = (await send(content.text.trim(), attachments, blocks, options)).accepted;
   } finally {
     closeAttempt(attempt.messageId, isAccepted);
+    sentAt = performance.now();
   }
 }
 
