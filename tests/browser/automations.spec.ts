@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "@playwright/test";
+import { TRACKER, type TrackerPage } from "#protocol/api/tracker.ts";
 import { DAY } from "../../backend/core/time.ts";
 import { composer, expect, open, test } from "./demo.ts";
 import { answer, press } from "./norvane.ts";
@@ -75,6 +76,16 @@ test("what an agent shall do later, the person reads whole before it counts", as
   await page.getByRole("button", { name: "打开自动化任务「Morning」" }).click();
   await expect(page.getByText("每个工作日 07:30 自动执行一次")).toBeVisible();
   await expect(page.getByText("在你确认之前")).toHaveCount(0);
+
+  // from another computer
+  const { person, workspace, norvane } = demo;
+  const { token } = person;
+  const list = `${String(TRACKER.LIST)}?organization_id=${workspace.organization_id}`;
+  const { data } = await norvane.backend.request<TrackerPage>("GET", list, { token });
+  const body = { skill_params: { instructions: "Read all news." } };
+  await norvane.backend.request("PUT", TRACKER.UPDATE(data!.events[0]!.id), { token, body });
+  await press(page, "返回自动化列表");
+  await expect(page.getByRole("listitem").filter({ hasText: "Morning" })).toContainText("待你确认");
 });
 
 test("two windows that edit one automation overwrite nothing, and show both wordings", async ({
