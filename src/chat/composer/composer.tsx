@@ -108,7 +108,7 @@ function Sheet(place: ComposerPlace) {
   }, [isFirstMessage]);
   const [waiting] = useWaitingMessages(sessionId).slice(isBusy ? -1 : 0);
   const promote = (message: HostPendingSend) => {
-    if (!hasJustSent()) void interruptAndPromoteHostPending(message);
+    if (!isBusy || !hasJustSent()) void interruptAndPromoteHostPending(message);
   };
   const sendWaiting = waiting && isEmpty && !isSending ? () => promote(waiting) : undefined;
   const send = () => void submitComposerMessage(scopeKey, sessionId, (...turn) => sendTurn(place, ...turn));
