@@ -55,7 +55,11 @@ function openWindow({ draws = true } = {}) {
       window.position = answer.position;
       return answer;
     },
-    sees: (words: string | RegExp) => vi.waitFor(() => expect(window.text).toMatch(words)),
+    // says only the end of the text: to repeat millions of letters at each look takes longer than the looks are apart
+    sees: (words: string | RegExp) =>
+      vi.waitFor(() => {
+        if (window.text.search(words) < 0) throw new Error(`No ${words} in …${window.text.slice(-500)}`);
+      }),
   };
   heard.set(page, (channel, payload) => {
     if (channel === "pty:onExit") window.exitCode = (payload as { exitCode: number }).exitCode;
