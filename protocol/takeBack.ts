@@ -25,3 +25,16 @@ export function planTakeBack<Value>(
   );
   return isUnbroken ? { to: steps[0]!.before } : { reason: "changed_between" };
 }
+
+/**
+ * Those of the steps that still stand: where the piece is as an earlier one left it, the later ones have been taken back
+ * already. For contents alone, which nobody hits upon by chance; a cell's history tells itself what was taken back.
+ */
+export function standingSteps<Value, Step extends PieceStep<Value>>(
+  steps: readonly Step[],
+  now: Value,
+  isSame: (one: Value, other: Value) => boolean = Object.is,
+): readonly Step[] {
+  const last = steps.findLastIndex(({ after }) => isSame(now, after));
+  return last < 0 ? steps : steps.slice(0, last + 1);
+}

@@ -162,16 +162,19 @@ export function createResourceDesk() {
     readsWithin: (_userId: string, _documentId: string, _type: ResourceType, _id: string): boolean => false,
     /** Filled in by the chat: who these agents were, and where they worked. */
     workOf: (_userId: string, _runs: readonly AgentRun[]): AgentWork => ({ agent_name: "" }),
-    /** What these runs of agents changed, over all kinds. */
+    /** What these runs of agents changed and still stands, over all kinds. */
     impactOf: (_who: Actor, _runIds: readonly string[]): Promise<RewindRecord[]> => Promise.resolve([]),
-    /** Takes it back, of these kinds or all. Those that couldn't are named; all others did. */
+    /**
+     * Takes it back, of these kinds or all. Answers what it was about, with the reason for each that stays, and the kinds
+     * that couldn't; all others did.
+     */
     takeBack: (
       _who: Actor,
       _runIds: readonly string[],
       _leave?: readonly string[],
       _kinds?: readonly ResourceType[],
-    ): Promise<{ taken: Partial<Record<ResourceType, unknown>>; failed: ResourceType[] }> =>
-      Promise.resolve({ taken: {}, failed: [] }),
+    ): Promise<{ records: RewindRecord[]; failed: ResourceType[] }> =>
+      Promise.resolve({ records: [], failed: [] }),
   };
 }
 

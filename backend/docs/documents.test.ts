@@ -417,6 +417,37 @@ describe("what an agent did", () => {
     expect((await read(made.id)).document.trashed_at).toBeNull();
     expect(await textsIn(made.id)).toEqual(["Aims", "Budget", "Calendar"]);
   });
+
+  it("stays whole in the trash, where its person has put it already", async () => {
+    const { id } = await create({}, "run");
+    backend.resources.trash({ userId: ann.id }, "kivdoc", id);
+    expect(await impactOf(ann, "run")).toEqual([]);
+    await takeBack(["run"], "rewind");
+    backend.resources.restore({ userId: ann.id }, "kivdoc", id);
+    expect(await textsIn(id)).toEqual(["Aims", "Budget", "Calendar"]);
+  });
+
+  it("goes back further, over what was taken back before", async () => {
+    const { id } = await create();
+    const made = await create({}, "first");
+    for (const one of [id, made.id]) {
+      await writeAs("first", one, line("a", "Aims 1"), line("b", "Budget"), line("c", "Calendar"));
+      await writeAs("second", one, line("a", "Aims 2"), line("b", "Budget"), line("d", "Dates"));
+    }
+    await takeBack(["second"], "alone");
+    expect(await textsIn(made.id)).toEqual(["Aims 1", "Budget", "Calendar"]);
+    await takeBack(["first", "second"], "rewind");
+    expect(await textsIn(id)).toEqual(["Aims", "Budget", "Calendar"]);
+    expect((await read(made.id)).document.trashed_at).not.toBeNull();
+  });
+
+  it("stays as a whole when its person has deleted a part of it", async () => {
+    const { id } = await create({}, "run");
+    const { document } = await read(id);
+    const shorter = save(document.latest_version, doc(line("a", "Aims"), line("b", "Budget")));
+    await ask(ann, "POST", DOCUMENT.SAVE_CONTENT(id), shorter);
+    expect(await impactOf(ann, "run")).toMatchObject([{ id, reason: "changed_since" }]);
+  });
 });
 
 describe("pictures and pages", () => {

@@ -1,8 +1,9 @@
+import type { RewindRecord } from "#protocol/agent/timeline.ts";
 import type { ResourceType } from "#protocol/api/resource.ts";
 import { reviewTopicsOf, roleOn } from "../access/roles.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
-import type { Actor, ResourceKind, ResourceState } from "../core/resourceDesk.ts";
+import type { Actor, RecordImpact, ResourceKind, ResourceState } from "../core/resourceDesk.ts";
 import { memberIds } from "../projects/records.ts";
 import { placeLeft, relocate } from "./arrange.ts";
 import { archiveItem, restoreItem, trashItem } from "./bin.ts";
@@ -64,17 +65,52 @@ export function fillDesk(backend: Backend) {
     const { done, failed, reason } = await eachKind((agents) => agents.impactOf(who, runIds));
     // half an answer would say that nothing else changed
     if (failed.length > 0) throw reason;
-    return done.flatMap(([type, records]) => records.map((record) => ({ ...record, type })));
+    return judge(done, []);
   };
 
-  resources.takeBack = async (who, runIds, leave, kinds) => {
-    const { done, failed, reason } = await eachKind((agents) => agents.takeBack(who, runIds, leave), kinds);
-    if (failed.length > 0) console.error(`[backend] ${failed.join(", ")} could not be taken back:`, reason);
-    return { taken: Object.fromEntries(done), failed };
+  resources.takeBack = async (who, runIds, leave = [], kinds) => {
+    const seen = await eachKind((agents) => agents.impactOf(who, runIds));
+    const records = judge(seen.done, leave).filter(({ type }) => kinds?.includes(type) !== false);
+    const done = await eachKind(async (agents, type) => {
+      // what is to stay there, nobody knows
+      if (seen.failed.includes(type)) throw seen.reason;
+      const staying = records.filter((record) => record.type === type && record.reason);
+      await agents.takeBack(
+        who,
+        runIds,
+        staying.map(({ id }) => id),
+      );
+    }, kinds);
+    if (done.failed.length > 0)
+      console.error(`[backend] ${done.failed.join(", ")} could not be taken back:`, done.reason);
+    return { records, failed: done.failed };
   };
+
+  /**
+   * What goes and what stays. A page takes along to the trash all that stands below it: it stays where something of that
+   * does, as people's own pages do.
+   */
+  function judge(
+    found: readonly (readonly [ResourceType, readonly RecordImpact[]])[],
+    leave: readonly string[],
+  ): RewindRecord[] {
+    const records = found.flatMap(([type, own]) => own.map((record) => ({ ...record, type })));
+    const isLeft = ({ id }: RecordImpact) => leave.includes(id);
+    const going = new Set(records.flatMap((one) => (one.isRemoved && !isLeft(one) ? [one.id] : [])));
+    const holdsOthers = ({ type, id }: RewindRecord) =>
+      subtreeOf(db, findItemOf(db, type, id)?.id ?? "").some(
+        ({ resource_id, state }) => state !== "trashed" && !going.has(resource_id),
+      );
+    return records.map((record): RewindRecord => {
+      const { isRemoved = false, ...stays } = record;
+      if (record.reason) return record;
+      if (isLeft(record)) return { ...stays, reason: "left_out" };
+      return isRemoved && holdsOthers(record) ? { ...stays, reason: "changed_since" } : record;
+    });
+  }
 
   async function eachKind<Answer>(
-    work: (agents: NonNullable<ResourceKind["agents"]>) => Answer,
+    work: (agents: NonNullable<ResourceKind["agents"]>, type: ResourceType) => Answer,
     kinds?: readonly ResourceType[],
   ) {
     const done: [ResourceType, Awaited<Answer>][] = [];
@@ -82,7 +118,7 @@ export function fillDesk(backend: Backend) {
     let reason: unknown;
     for (const [type, { agents }] of resources.kinds())
       try {
-        if (agents && kinds?.includes(type) !== false) done.push([type, await work(agents)]);
+        if (agents && kinds?.includes(type) !== false) done.push([type, await work(agents, type)]);
       } catch (error) {
         failed.push(type);
         reason = error;

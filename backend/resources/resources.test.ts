@@ -437,10 +437,7 @@ it("tells which agent's run changed something, and takes back what runs did, kin
   const agents = {
     impactOf: (_who: object, runIds: readonly string[]) =>
       runIds.map((id) => ({ id, title: "Plan", changes: 1 })),
-    takeBack: async (_who: object, runIds: readonly string[], leave: readonly string[] = []) => [
-      runIds,
-      leave,
-    ],
+    takeBack: vi.fn(),
   };
   const broken = { ...agents, takeBack: () => Promise.reject(new Error("no")) };
   createPages(backend.resources, "kivdoc", { agents });
@@ -449,8 +446,34 @@ it("tells which agent's run changed something, and takes back what runs did, kin
   expect(await backend.resources.impactOf(who, ["run-1"])).toEqual(
     ["kivdoc", "kivdata"].map((type) => ({ type, id: "run-1", title: "Plan", changes: 1 })),
   );
-  expect(await backend.resources.takeBack(who, ["run-1"], [plan])).toEqual({
-    taken: { kivdoc: [["run-1"], [plan]] },
-    failed: ["kivdata"],
-  });
+  const done = await backend.resources.takeBack(who, ["run-1", "run-2"], ["run-2"]);
+  expect(done.failed).toEqual(["kivdata"]);
+  expect(done.records.map(({ id, reason }) => [id, reason])).toEqual([
+    ["run-1", undefined],
+    ["run-2", "left_out"],
+    ["run-1", undefined],
+    ["run-2", "left_out"],
+  ]);
+  expect(agents.takeBack).toHaveBeenCalledWith(who, ["run-1", "run-2"], ["run-2"]);
+});
+
+it("keeps an agent's page with somebody's own page below it, of whichever kind", async () => {
+  const made = new Array<string>();
+  const takeBack = vi.fn();
+  const impactOf = () => made.map((id) => ({ id, title: "Page", changes: 1, isRemoved: true }));
+  const pages = createPages(backend.resources, "kivdoc", { agents: { impactOf, takeBack } });
+  const tables = createPages(backend.resources, "kivdata", { agents: { impactOf: () => [], takeBack } });
+  const place = { organization_id: organizationId, owner_id: ann.id };
+  const below = (parent_id: string) => ({ ...place, parent_id });
+  const [trip, plan] = [pages.add(place), pages.add(place)];
+  const [day, costs] = [pages.add(below(plan)), pages.add(below(trip))];
+  tables.add(below(costs));
+  made.push(trip, plan, day, costs);
+
+  const who = { userId: ann.id };
+  const stays = { reason: "changed_since" };
+  const goes = { isRemoved: true };
+  expect(await backend.resources.impactOf(who, ["run"])).toMatchObject([stays, goes, goes, stays]);
+  await backend.resources.takeBack(who, ["run"], [day]);
+  expect(takeBack).toHaveBeenCalledWith(who, ["run"], [trip, plan, day, costs]);
 });

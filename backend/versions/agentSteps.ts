@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import type { LeftReason } from "#protocol/agent/timeline.ts";
 import type { ResourceType } from "#protocol/api/resource.ts";
-import { planTakeBack } from "#protocol/takeBack.ts";
+import { planTakeBack, standingSteps } from "#protocol/takeBack.ts";
 import { isAtLeast, roleOn, standingOn } from "../access/roles.ts";
 import type { Backend } from "../core/backend.ts";
 import type { Database } from "../core/database.ts";
@@ -139,8 +139,16 @@ export function agentChanges(
       if (!mayWrite) return [];
       const now = new Map(pieces.read(id));
       if (!facts.trashed_at) now.set(WHOLE, THERE);
-      return [{ facts, ...planPieces(steps, now) }];
+      const plan = planPieces(steps, now, (piece) => isTakenBack(id, piece));
+      return plan ? [{ facts, ...plan }] : [];
     });
+  }
+
+  /** Whether a piece that is gone went with agents' work. Else somebody has deleted it. */
+  function isTakenBack(id: string, piece: string): boolean {
+    const last = db.get<{ after_hash: string | null }>`SELECT after_hash FROM agent_steps
+      WHERE resource_type = ${type} AND resource_id = ${id} AND piece = ${piece} ORDER BY id DESC LIMIT 1`;
+    return last?.after_hash === null;
   }
 
   /** One that an agent has made goes to the trash, and comes out of it again. */
@@ -156,32 +164,35 @@ export function agentChanges(
 }
 
 /**
- * Which pieces go back. A resource that was made in these steps goes as a whole or stays as a whole: nobody wants what
- * they wrote in it to be left standing among holes.
+ * Which pieces go back; nothing where all is as it was. A resource that was made in these steps goes as a whole or stays
+ * as a whole: nobody wants what they wrote in it to be left standing among holes.
  */
 function planPieces(
   steps: readonly Omit<StepRow, "id" | "resource_id">[],
   now: ReadonlyMap<string, string>,
-): { back: PieceBack[]; count: number; reason?: LeftReason } {
+  isTakenBack: (piece: string) => boolean,
+): { back: PieceBack[]; count: number; reason?: LeftReason } | undefined {
   const byPiece = Map.groupBy(steps, ({ piece }) => piece);
   const back: PieceBack[] = [];
   let reason: LeftReason | undefined;
   for (const [piece, own] of byPiece) {
     const from = now.get(piece) ?? null;
     const { before: to, behind } = own[0]!;
-    const plan = planTakeBack(
-      own.map(({ before, after_hash }) => ({ before: hashOf(before), after: after_hash })),
-      hashOf(from),
-    );
+    if (to === from) continue;
+    const hashed = own.map(({ before, after_hash }) => ({ before: hashOf(before), after: after_hash }));
+    const plan = planTakeBack(standingSteps(hashed, hashOf(from)), hashOf(from));
     if ("reason" in plan) reason = plan.reason;
-    // what was made and removed again in these steps is as it was
-    else if (to !== from) back.push({ piece, from, to, behind });
+    else back.push({ piece, from, to, behind });
   }
+  const count = byPiece.size;
+  if (!byPiece.has(WHOLE))
+    return back.length > 0 || reason ? { back, count, ...(reason && { reason }) } : undefined;
   const whole = back.find(({ piece }) => piece === WHOLE);
-  if (!whole) return { back, count: byPiece.size, ...(reason && { reason }) };
-  const hasOthersWork = reason || (whole.to === null && [...now.keys()].some((piece) => !byPiece.has(piece)));
-  if (hasOthersWork) return { back: [], count: byPiece.size, reason: reason ?? "changed_since" };
-  return { back, count: byPiece.size };
+  // it lies in the trash already, or has come out of it
+  if (!whole) return undefined;
+  const isOthers = (piece: string) => (now.has(piece) ? !byPiece.has(piece) : !isTakenBack(piece));
+  if (whole.to === null && [...now.keys(), ...byPiece.keys()].some(isOthers)) reason ??= "changed_since";
+  return reason ? { back: [], count, reason } : { back, count };
 }
 
 /** What a piece became is only ever compared. */

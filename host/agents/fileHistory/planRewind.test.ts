@@ -29,6 +29,7 @@ const RULES: [
   ["deleted", [change("1", null)], null, "1"],
   ["made and deleted", [change(null, "2"), change("2", null)], null, undefined],
   ["put back by the person already", [change("1", "2")], "1", undefined],
+  ["brought back to an earlier turn", [change("1", "2"), change("2", "3")], "2", "1"],
   ["changed since", [change("1", "2")], "3", "changed_since"],
   ["deleted since", [change("1", "2")], null, "changed_since"],
   ["changed by somebody in between", [change("1", "2"), change("p", "3")], "3", "changed_between"],

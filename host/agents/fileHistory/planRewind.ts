@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { LeftReason, RewindFile } from "#protocol/agent/timeline.ts";
-import { planTakeBack } from "#protocol/takeBack.ts";
+import { planTakeBack, standingSteps } from "#protocol/takeBack.ts";
 import { isSameFile, type Kept } from "../../checkpoints/contents.ts";
 import type { FileStep, StepChange } from "./steps.ts";
 
@@ -30,7 +30,7 @@ export interface FilesNow {
 
 /**
  * What becomes of the files that these steps changed, given in their order: each goes back to before the first of them
- * when it is exactly as the last one left it. What is already so isn't named.
+ * when it is exactly as one of them left it. What is already so isn't named.
  */
 export function planRewind(steps: readonly FileStep[], files: FilesNow): PlannedFile[] {
   return [...Map.groupBy(steps, ({ folder }) => folder)].flatMap(([folder, own]) => {
@@ -60,7 +60,7 @@ function planFile(
   if (fixed) return stays(fixed);
   if (files.isUnsaved(file)) return stays("changed_since");
   if (isSameFile(now, to)) return [];
-  const planned = planTakeBack(changes, now, isSameFile);
+  const planned = planTakeBack(standingSteps(changes, now, isSameFile), now, isSameFile);
   if ("reason" in planned) return stays(planned.reason);
   if (to && !files.isKept(folder, to.blob)) return stays("not_kept");
   if (files.isLeftOut(file)) return stays("left_out");
