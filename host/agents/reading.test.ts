@@ -61,11 +61,10 @@ describe("what people attach", () => {
         { call: "run_terminal_command", input: { command: `tail -n 1 "$ATTACHMENTS/${basename(file)}"` } },
       ];
     };
-    const { page, workingDir, approve } = await open(script);
+    const { page, workingDir } = await open(script);
     const lines = Array.from({ length: 3_000 }, (_, line) => `${line},sold`);
     const attachments = [await test.upload("sales.csv", "text/csv", lines.join("\n"))];
     await page.ask.startRun(test.request("Sum it up", { workingDir, attachments }));
-    await approve(1);
     await page.ended();
     const request = await lastRequest();
     expect(request.slice(2)).toEqual([
@@ -77,7 +76,6 @@ describe("what people attach", () => {
     for (const folder of globSync(join(test.dataDir, "accounts/**/attachments")))
       rmSync(folder, { recursive: true });
     await page.ask.startRun(test.request("Once more", { workingDir }));
-    await approve(2);
     await page.ended(2);
     expect((await lastRequest()).at(-1)).toBe("tool: 2999,sold");
   });

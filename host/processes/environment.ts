@@ -26,6 +26,8 @@ export async function commandEnvironment({ boxed }: { boxed: boolean }): Promise
     GIT_TERMINAL_PROMPT: "0",
     // a program must not wait for an editor that nobody sees
     GIT_EDITOR: "true",
+    // people would be asked about the address where it looks for a newer one
+    npm_config_update_notifier: "false",
     // looking at a repository starts none of its programs
     ...(!boxed && { GIT_CONFIG_COUNT: "1", GIT_CONFIG_KEY_0: "core.fsmonitor", GIT_CONFIG_VALUE_0: "false" }),
     ...(process.platform === "win32" && { NoDefaultCurrentDirectoryInExePath: "1" }),
