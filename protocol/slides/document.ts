@@ -17,6 +17,7 @@ import { isSame } from "./same.ts";
  * - "pages": by id a map of each page, with `elements` (by id a map of each element's fields), `order` (their ids) and the
  *   page's own fields, as far as it has them;
  * - "pageOrder": the ids of the pages;
+ * - "files": by the address that the pages have of a file, the one under which it is stored by now;
  * - "meta": `name`, `theme`, `canvas`, `fonts` and `version`.
  *
  * Records within an element or a page are maps again, so that two people can change different fields; lists are single
@@ -27,6 +28,7 @@ export function slideDocument(document: Y.Doc) {
   return {
     pages: document.getMap<SharedPage>("pages"),
     pageOrder: document.getArray<string>("pageOrder"),
+    files: document.getMap<string>("files"),
     meta: document.getMap("meta"),
   };
 }
@@ -94,7 +96,7 @@ export function readPage(
     ),
   };
   for (const field of PAGE_FIELDS) {
-    const value = plain(shared.get(field));
+    const value = withFiles(shared, plain(shared.get(field)));
     const isEmpty = !value || (Array.isArray(value) && value.length === 0);
     if (!isEmpty) page[field] = value;
   }
@@ -102,7 +104,7 @@ export function readPage(
 }
 
 function readElement(shared: SharedMap): SlideElement {
-  const element = shared.toJSON() as SlideElement;
+  const element = withFiles(shared, shared.toJSON()) as SlideElement;
   if (element.type !== "table") return element;
   const { rows, cells, ...fields } = element as typeof element & { rows?: unknown; cells?: unknown };
   return { ...fields, data: readCells(rows, cells) };
@@ -125,6 +127,19 @@ function readCells(rows: unknown, cells: unknown): SlideTableCell[][] {
     // the same ids in every window, which may write there at once
     ...Array.from({ length: width - row.length }, (_, at) => ({ id: `${row[0]!.id}-${at + 1}`, text: "" })),
   ]);
+}
+
+/** What was read in this part of the document, with its files where they are stored by now. */
+function withFiles(part: SharedMap, value: unknown): unknown {
+  const files = part.doc && slideDocument(part.doc).files;
+  if (!files?.size) return value;
+  const stored = (each: unknown): unknown => {
+    if (typeof each === "string") return files.get(each) ?? each;
+    if (Array.isArray(each)) return each.map(stored);
+    if (!isRecord(each)) return each;
+    return Object.fromEntries(Object.entries(each).map(([name, field]) => [name, stored(field)]));
+  };
+  return stored(value);
 }
 
 export const readMeta = (document: Y.Doc): SlideDocumentMeta => slideDocument(document).meta.toJSON();
@@ -247,17 +262,40 @@ function withUnknownKinds(
   return all;
 }
 
-/** Every field that isn't a record itself, with the map in which it stands. */
-export function* fieldsBelow(map: SharedMap): Generator<[map: SharedMap, key: string, value: unknown]> {
+/** Every field that isn't a record itself. */
+export function* fieldsBelow(map: SharedMap): Generator<[key: string, value: unknown]> {
   for (const [key, value] of map)
     if (value instanceof Y.Map) yield* fieldsBelow(value as SharedMap);
-    else yield [map, key, value];
+    else yield [key, value];
 }
 
-/** A picture, film or font lies elsewhere now, wherever the deck shows it. */
+/**
+ * A picture or film lies elsewhere now, wherever the deck shows it. The pages stay as people left them: else this
+ * would lie between them and what they want to take back.
+ */
 export function replaceAddress(document: Y.Doc, address: string, next: string): void {
-  for (const [map, key, value] of fieldsBelow(slideDocument(document).pages as SharedMap))
-    if (value === address) map.set(key, next);
+  const { files } = slideDocument(document);
+  const stored = files.get(next) ?? next;
+  document.transact(() => {
+    for (const [from, to] of files) if (to === address) files.set(from, stored);
+    files.set(address, stored);
+  });
+}
+
+/** By the ids of the pages that name one of these files, those of the elements in which they do. */
+export function placesOfFiles(document: Y.Doc, addresses: Iterable<string>): Map<string, string[]> {
+  const names = [...addresses];
+  const isNamedIn = (value: unknown) => {
+    const text = JSON.stringify(value) ?? "";
+    return names.some((name) => text.includes(name));
+  };
+  const places = new Map<string, string[]>();
+  for (const [id, page] of slideDocument(document).pages) {
+    const elements = [...((page.get("elements") as Y.Map<SharedMap> | undefined) ?? [])];
+    const found = elements.filter(([, element]) => isNamedIn(element)).map(([elementId]) => elementId);
+    if (found.length > 0 || PAGE_FIELDS.some((field) => isNamedIn(page.get(field)))) places.set(id, found);
+  }
+  return places;
 }
 
 function createPageCollabMap(page: SlidePage): SharedPage {

@@ -4,6 +4,7 @@ export {
   isResting,
   isWaiting,
   keepPicture,
+  readFormerPicture,
   readWaitingPicture,
   restPicture,
 } from "./blocks/images/waitingPictures.ts";

@@ -1,6 +1,12 @@
 import { AbstractType, type Doc, Map as SharedMap, type Transaction } from "yjs";
 import { ASSET_PREFIX } from "#protocol/docs/nodes.ts";
-import { editSlideDocument, readMeta, replaceAddress, slideDocument } from "#protocol/slides/document.ts";
+import {
+  editSlideDocument,
+  placesOfFiles,
+  readMeta,
+  replaceAddress,
+  slideDocument,
+} from "#protocol/slides/document.ts";
 import { roleOn } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
 import { ApiFailure } from "../../core/failure.ts";
@@ -52,7 +58,7 @@ export function followEdits(backend: Backend) {
       if (transaction.changedParentTypes.has(slideDocument(document).meta as never))
         takeMeta(project, document, who);
       if (!who) return;
-      takeFiles(project, who.userId, transaction);
+      takeFiles(project, document, who.userId, transaction);
       if (who.run && write) noteSteps(db, who.run, { ...project, type: "kivslide" }, write.steps);
       const isAgent = who.run && write?.origin === "agent";
       noteWork(backend, placeOf(project), { userId: who.userId, ...(isAgent && { run: who.run! }) });
@@ -86,9 +92,11 @@ export function followEdits(backend: Backend) {
   }
 
   /** The deck takes what somebody has put in, if it is theirs. */
-  function takeFiles(project: SlideProjectRow, userId: string, transaction: Transaction) {
+  function takeFiles(project: SlideProjectRow, document: Doc, userId: string, transaction: Transaction) {
+    const { files } = slideDocument(document);
     for (const fileId of filesNamed(transaction))
       try {
+        if (files.has(ASSET_PREFIX + fileId)) continue;
         backend.storage.claim(fileId, userId, FILE_CONTEXT, project.id);
       } catch (error) {
         if (!(error instanceof ApiFailure)) throw error;
@@ -112,9 +120,10 @@ export function followEdits(backend: Backend) {
 
 /** The ids of the pages in which something has changed. */
 function pagesTouched(document: Doc, { changed }: Transaction): Set<string> {
-  const pages: unknown = slideDocument(document).pages;
+  const { pages, files }: Record<string, unknown> = slideDocument(document);
   const ids = new Set<string>();
   for (const [part, keys] of changed) {
+    if (part === files) for (const id of placesOfFiles(document, keys as Set<string>).keys()) ids.add(id);
     if (part === pages) for (const key of keys) ids.add(key!);
     for (let item = part._item; item; item = (item.parent as typeof part)._item)
       if (item.parent === pages) ids.add(item.parentSub!);

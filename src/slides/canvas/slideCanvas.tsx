@@ -8,7 +8,7 @@ import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { isFocusLost } from "#src/ui/focus.ts";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { useElementSize } from "#src/ui/useElementSize.ts";
-import { PictureUpload } from "../elements/assets.ts";
+import { PictureUpload, type UploadPicture } from "../elements/assets.ts";
 import { SlidePageView } from "../elements/slidePageView.tsx";
 import { preloadWriting } from "../elements/writing.ts";
 import { markDeckUsed, useDeck, useSlideEditorStore } from "../store/deckScope.tsx";
@@ -37,7 +37,7 @@ export interface SlideCanvasProps {
   isReadOnly?: boolean;
   peers?: readonly SlidePeer[];
   /** Answers the stored file's address. Where it fails, the picture stays with the deck as data until later. */
-  onUploadImage?: (file: File) => Promise<string>;
+  onUploadImage?: UploadPicture;
   onImageError?: SlideImageErrorHandler;
   /** More for the menu of what is selected, such as adding it to a conversation. */
   menuEntries?: (elementIds: readonly string[]) => readonly MenuEntry[];

@@ -1,4 +1,5 @@
 import { createContext, use } from "react";
+import type { SlideImageElement } from "#protocol/slides/model.ts";
 
 /** Where a picture, film or font can be loaded; nothing for what mustn't load by itself, such as other sites. */
 export type AssetAddress = (src: string) => string | undefined;
@@ -8,8 +9,14 @@ export const STORED_ASSET = "norvane-file://asset/";
 /** Data stands for itself. */
 export const dataAddress: AssetAddress = (src) => (/^(?:data:image\/|blob:)/i.test(src) ? src : undefined);
 
-/** Stores a picture and answers what an element names; the canvas hands it to what it draws. */
-export const PictureUpload = createContext<((file: File) => Promise<string>) | undefined>(undefined);
+/**
+ * Stores a picture and answers what an element names. Should the server refuse it, the one in whose place it came is there
+ * again.
+ */
+export type UploadPicture = (file: File, instead?: SlideImageElement) => Promise<string>;
+
+/** The canvas hands it to what it draws. */
+export const PictureUpload = createContext<UploadPicture | undefined>(undefined);
 
 /** `DeckScope` fills it in for the window, the hidden page for itself. */
 export const SlideAssets = createContext<AssetAddress>(dataAddress);

@@ -173,7 +173,7 @@ function OpenedDeck({ deck, session, isPaneActive, isVisible, showHistory }: Ope
           tabKey={contextRegistry.buildTabKey("kivslide", projectId)!}
           fonts={fonts}
           remotePeers={peers}
-          onUploadImage={async (file) => addPicture(session, file)}
+          onUploadImage={async (...picture) => addPicture(session, ...picture)}
           onImageError={tellMediaError}
           menuEntries={(elementIds) =>
             place

@@ -1,9 +1,11 @@
 import { expect, it } from "vitest";
 import { applyUpdate, Doc, encodeStateAsUpdate } from "yjs";
-import { readPages, writePages } from "#protocol/slides/document.ts";
+import { readPages, replaceAddress, writePages } from "#protocol/slides/document.ts";
+import type { SlideImageElement } from "#protocol/slides/model.ts";
 import { chance, randomElement, randomPage } from "#protocol/slides/testing.ts";
 import { createDeck, type Deck } from "../store/deck.ts";
 import { bindDeck } from "./binding.ts";
+import { refuse } from "./pictures.ts";
 
 /** Windows with a deck each, whose documents hear each other once `meet` is called. */
 function openWindows(count: number, mayEdit = () => true) {
@@ -123,4 +125,60 @@ it("puts back what somebody does who may only read", () => {
   expect(pagesOf(deck)).toEqual(before);
   expect(stateOf(deck).presentation!.name).toBe("");
   expect(readPages(document)).toEqual(before);
+});
+
+const file = (id: string) => `norvane-file://asset/${id}`;
+const [OLD, NEW, WAITING] = [file("old"), file("new"), file("local:new")];
+const frame = { x: 10, y: 20, width: 300, height: 200, rotate: 0, opacity: 1, locked: false };
+const photo: SlideImageElement = {
+  ...frame,
+  id: "photo",
+  type: "image",
+  src: OLD,
+  altText: "Harbour",
+  fixedRatio: true,
+};
+const behind = (src: string) => ({ type: "image", image: { src, size: "cover" } }) as const;
+
+type Steps = Record<"replace" | "remove" | "upload" | "refuse" | "undo" | "redo" | "choose", () => void>;
+
+it.each<[string, (steps: Steps) => void, Partial<SlideImageElement>[], string?]>([
+  ["replaced, stored, taken back", (does) => (does.replace(), does.upload(), does.undo()), [photo]],
+  [
+    "replaced, taken back, stored, and replaced again",
+    (does) => (does.replace(), does.undo(), does.upload(), does.redo()),
+    [{ src: NEW }],
+  ],
+  [
+    "deleted while it was stored, and brought back",
+    (does) => (does.replace(), does.remove(), does.upload(), does.undo()),
+    [{ src: NEW }],
+  ],
+  ["refused: the former one is back", (does) => (does.replace(), does.refuse()), [photo]],
+  [
+    "behind the page: the former one is back",
+    (does) => (does.choose(), does.upload(), does.undo()),
+    [photo],
+    OLD,
+  ],
+])("a picture's way to the server is nobody's step: %s", (_, act, elements, background = OLD) => {
+  const { windows } = openWindows(2);
+  const [{ deck, document }] = windows as [(typeof windows)[0]];
+  writePages(document, { changed: [{ id: "one", elements: [photo], background: behind(OLD) }] });
+  const { history } = deck;
+  const step = (edit: () => void) => () => {
+    history.getState().pushSnapshot(pagesOf(deck));
+    edit();
+  };
+  act({
+    replace: step(() => stateOf(deck).updateElement("photo", { src: WAITING, altText: undefined })),
+    remove: step(() => stateOf(deck).deleteElements(["photo"])),
+    choose: step(() => stateOf(deck).updatePageBackground(0, behind(WAITING))),
+    upload: () => replaceAddress(document, WAITING, NEW),
+    refuse: () => refuse(document, WAITING, photo),
+    undo: () => void history.getState().undo(pagesOf(deck)),
+    redo: () => void history.getState().redo(pagesOf(deck)),
+  });
+  expect(pagesOf(deck)[0]).toMatchObject({ elements, background: behind(background) });
+  expect(readPages(document)).toEqual(pagesOf(deck));
 });

@@ -1,7 +1,8 @@
-import type { Doc, Transaction, YEvent } from "yjs";
+import type { Doc, Transaction, YEvent, YMapEvent } from "yjs";
 import { diffPages, pushElementChanges, pushPageFieldChanges } from "#protocol/slides/diff.ts";
 import {
   editSlideDocument,
+  placesOfFiles,
   readMeta,
   readPage,
   readPageOrder,
@@ -26,7 +27,7 @@ export function bindDeck(
   document: Doc,
   { projectId, mayEdit }: { projectId: string; mayEdit(): boolean },
 ): () => void {
-  const { pages, pageOrder, meta } = slideDocument(document);
+  const { pages, pageOrder, meta, files } = slideDocument(document);
   /** By this the document knows what comes from this pane: another one may show the same deck. */
   const origin = {};
   /** What both have. */
@@ -69,6 +70,12 @@ export function bindDeck(
       }
     }
   };
+  const noteFiles = ({ keysChanged }: YMapEvent<string>) => {
+    isTouched = true;
+    for (const [pageId, ids] of placesOfFiles(document, keysChanged))
+      if (!touched.has(pageId)) touched.set(pageId, new Set(ids));
+      else for (const id of ids) touched.get(pageId)?.add(id);
+  };
   const noteRest = (_event: unknown, transaction: Transaction) => {
     if (transaction.origin !== origin) isTouched = true;
   };
@@ -92,6 +99,7 @@ export function bindDeck(
   };
 
   pages.observeDeep(notePages as never);
+  files.observe(noteFiles);
   pageOrder.observe(noteRest);
   meta.observeDeep(noteRest);
   document.on("afterTransaction", take);
@@ -101,6 +109,7 @@ export function bindDeck(
     endSteps();
     endStore();
     pages.unobserveDeep(notePages as never);
+    files.unobserve(noteFiles);
     pageOrder.unobserve(noteRest);
     meta.unobserveDeep(noteRest);
     document.off("afterTransaction", take);

@@ -1,10 +1,18 @@
 import { type Doc, Map as SharedMap } from "yjs";
-import { editSlideDocument, fieldsBelow, replaceAddress, slideDocument } from "#protocol/slides/document.ts";
+import {
+  editSlideDocument,
+  fieldsBelow,
+  replaceAddress,
+  slideDocument,
+  writePages,
+} from "#protocol/slides/document.ts";
+import type { SlideImageElement } from "#protocol/slides/model.ts";
 import {
   dropPicture,
   isResting,
   isWaiting,
   keepPicture,
+  readFormerPicture,
   readWaitingPicture,
   restPicture,
 } from "#src/docs/waitingPictures.ts";
@@ -39,14 +47,16 @@ const upload = async (projectId: string, file: File): Promise<string> => {
 };
 
 /** Answers at once under which address the deck shows it. */
-export function addPicture(session: SlideSession, file: File): string {
-  const id = keepPicture(session.projectId, file);
+export function addPicture(session: SlideSession, file: File, instead?: SlideImageElement): string {
+  const id = keepPicture(session.projectId, file, instead);
   showOwnPicture(id, file);
   void send(session, id, file);
   return STORED_ASSET + id;
 }
 
 const underWay = new Set<string>();
+/** Where those lie that were uploaded since the window started: somebody may paste one into another deck later. */
+const stored = new Map<string, string>();
 
 async function send(session: SlideSession, id: string, file: File): Promise<void> {
   if (underWay.has(id) || isResting(id)) return;
@@ -57,13 +67,15 @@ async function send(session: SlideSession, id: string, file: File): Promise<void
     // whoever brings it back from before still finds it
     showOwnPicture(address.slice(STORED_ASSET.length), file);
     const { document } = store.getState();
-    document?.transact(() => replaceAddress(document, STORED_ASSET + id, address));
+    stored.set(id, address);
+    if (document) replaceAddress(document, STORED_ASSET + id, address);
     await dropPicture(id).catch(() => undefined);
   } catch (error) {
     if (mayPass(error)) log.info("a picture waits for the server:", error);
     else {
       if (isFileRefused(error)) {
-        removeFrom(store.getState().document, STORED_ASSET + id);
+        const former = (await readFormerPicture(id)) as SlideImageElement | undefined;
+        refuse(store.getState().document, STORED_ASSET + id, former);
         void dropPicture(id).catch(() => undefined);
       } else restPicture(id);
       const title = i18n.t("kivdoc:imageUploadFailed");
@@ -82,12 +94,21 @@ export function sendWaitingPictures(deck: Deck, session: SlideSession): () => vo
     const { document, canEdit } = session.store.getState();
     if (!document || !canEdit) return;
     for (const id of waitingIn(document)) {
+      const address = stored.get(id);
+      if (address) replaceAddress(document, STORED_ASSET + id, address);
       const file = await readWaitingPicture(id);
       if (!file) continue;
       showOwnPicture(id, file);
       void send(session, id, file);
     }
-    await reuploadOfflineImages((file) => upload(session.projectId, file), undefined, deck.store);
+    await reuploadOfflineImages((file) => upload(session.projectId, file), undefined, {
+      getState: deck.store.getState,
+      setState({ presentation }) {
+        const before = new Set(deck.store.getState().presentation?.pages);
+        const changed = presentation?.pages.filter((page) => !before.has(page)) ?? [];
+        document.transact(() => writePages(document, { changed }));
+      },
+    });
   };
   const again = () => void sendAll().catch((error: unknown) => log.warn("pictures wait:", error));
   const endOpening = session.store.subscribe(({ canEdit }, before) => {
@@ -106,21 +127,26 @@ export function sendWaitingPictures(deck: Deck, session: SlideSession): () => vo
 // ---- In the shared document: it is nothing that a person could undo
 
 function waitingIn(document: Doc): Set<string> {
+  const { pages, files } = slideDocument(document);
   const ids = new Set<string>();
-  for (const [, , value] of fieldsBelow(slideDocument(document).pages as SharedMap<unknown>)) {
+  for (const [, value] of fieldsBelow(pages as SharedMap<unknown>)) {
     const id =
       typeof value === "string" && value.startsWith(STORED_ASSET) && value.slice(STORED_ASSET.length);
-    if (id && isWaiting(id)) ids.add(id);
+    if (id && isWaiting(id) && !files.has(value)) ids.add(id);
   }
   return ids;
 }
 
-function removeFrom(document: Doc | null, address: string) {
+/** What the server never takes goes away again, and the picture in whose place it came is back. */
+export function refuse(document: Doc | null, address: string, former: SlideImageElement | undefined) {
   if (!document) return;
   const edits = editSlideDocument(document);
   document.transact(() => {
     for (const [pageId, page] of slideDocument(document).pages)
       for (const [id, element] of (page.get("elements") as SharedMap<SharedMap<unknown>> | undefined) ?? [])
-        if (element.get("src") === address) edits.removeElement(pageId, id);
+        if (element.get("src") !== address) continue;
+        else if (former) edits.updateElement(pageId, id, { clip: former.clip, altText: former.altText });
+        else edits.removeElement(pageId, id);
+    if (former) replaceAddress(document, address, former.src);
   });
 }

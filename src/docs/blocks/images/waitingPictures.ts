@@ -12,21 +12,23 @@ interface WaitingPicture {
   documentId: string;
   file: File;
   keptAt?: number;
+  /** What stood in its place, for editors that put it back should the server refuse the picture. */
+  instead?: unknown;
 }
 
 const PREFIX = "local:";
 const log = createLogger("KivDoc");
 /** What was put in since the window started, also where the disk takes nothing more. */
-const here = new Map<string, File>();
+const here = new Map<string, WaitingPicture>();
 
 export const isWaiting = (fileId: unknown): fileId is string =>
   typeof fileId === "string" && fileId.startsWith(PREFIX);
 
 /** Answers its id. */
-export function keepPicture(documentId: string, file: File): string {
+export function keepPicture(documentId: string, file: File, instead?: unknown): string {
   const id = PREFIX + newId();
-  const picture: WaitingPicture = { id, documentId, file, keptAt: Date.now() };
-  here.set(id, file);
+  const picture: WaitingPicture = { id, documentId, file, keptAt: Date.now(), instead };
+  here.set(id, picture);
   changeKept("pictures", (pictures) => pictures.put(picture)).catch((error: unknown) =>
     log.warn("a picture is in this window alone until it is uploaded:", error),
   );
@@ -34,12 +36,17 @@ export function keepPicture(documentId: string, file: File): string {
 }
 
 /** Nothing when somebody put it in on another computer. */
-export async function readWaitingPicture(id: string): Promise<File | undefined> {
-  const kept = await readKept("pictures", (pictures) =>
-    answerTo<WaitingPicture | undefined>(pictures.get(id)),
-  ).catch(() => undefined);
-  return here.get(id) ?? kept?.file;
-}
+export const readWaitingPicture = async (id: string): Promise<File | undefined> =>
+  (await readKeptPicture(id))?.file;
+
+/** What a picture that waits has taken the place of. */
+export const readFormerPicture = async (id: string): Promise<unknown> => (await readKeptPicture(id))?.instead;
+
+const readKeptPicture = async (id: string): Promise<WaitingPicture | undefined> =>
+  here.get(id) ??
+  (await readKept("pictures", (pictures) => answerTo<WaitingPicture | undefined>(pictures.get(id))).catch(
+    () => undefined,
+  ));
 
 /** All that this computer has, of whichever documents. */
 export const listWaitingPictures = (): Promise<Omit<WaitingPicture, "file">[]> =>

@@ -2,6 +2,8 @@ import { Circle, Crop, ImageUp, Square, Trash2 } from "lucide-react";
 import { type RefObject, use, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import type { SlideImageElement } from "#protocol/slides/model.ts";
+import { validateUploadFile } from "#src/services/uploadRules.ts";
+import { tellMediaError } from "../../host/tellMediaError.ts";
 import { useDeck } from "../../store/deckScope.tsx";
 import { isImageFile, storeImage } from "../../canvas/images/insertImages.ts";
 import { editInStep } from "../../store/editInStep.ts";
@@ -23,7 +25,9 @@ export function ImageToolbar({ element, anchorRef }: ImageToolbarProps) {
   const chooser = useRef<HTMLInputElement>(null);
   const { id, clip } = element;
   const replace = async (file: File) => {
-    const { src, fallback } = await storeImage(file, upload);
+    const verdict = validateUploadFile(file, "IMAGE");
+    if (!verdict.valid) return tellMediaError("validation", verdict.reason);
+    const { src, fallback } = await storeImage(file, upload && (() => upload(file, element)));
     const offlinePendingUpload = fallback || undefined;
     editInStep(deck, (edit) =>
       edit.updateElement(id, { src, offlinePendingUpload, clip: undefined, altText: undefined }),
