@@ -1,3 +1,5 @@
+import type { TableField } from "./model.ts";
+
 export const FIELD_TYPES = [
   "text",
   "long_text",
@@ -103,6 +105,14 @@ export const canBeKey = ({ field_type }: { field_type: FieldType }) =>
 /** Of a link field: a cell holds one record at most. */
 export const linksOne = (options: { relationship?: string | undefined } | null | undefined): boolean =>
   options?.relationship === "OneOne" || options?.relationship === "ManyOne";
+
+/** Of a link field: each linked record belongs to one record, and whoever else gets it takes it away there. */
+export const linksOwn = (options: { relationship?: string | undefined } | null | undefined): boolean =>
+  options?.relationship === "OneOne" || options?.relationship === "OneMany";
+
+/** Whether another record can have the same in its cell, while this one keeps it. */
+export const canBeCopied = ({ field_type, options }: Pick<TableField, "field_type" | "options">) =>
+  !isSystemField(field_type) && !(field_type === "link" && linksOwn(options));
 
 /** Undefined for what no table offers. */
 export function normalizeFieldType(type: unknown): FieldType | undefined {

@@ -1,4 +1,4 @@
-import { linksOne } from "#protocol/tables/fieldTypes.ts";
+import { linksOne, linksOwn } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue, LinkedRecord } from "#protocol/tables/model.ts";
 import type { Database } from "../../core/database.ts";
 import { type StoredField, toField } from "../fields.ts";
@@ -50,7 +50,7 @@ export function writeLinks(
       text: `DELETE FROM record_links WHERE link = ? AND ${here} = ? AND ${there} = ?`,
       values: [field.link, n, one],
     });
-  const robbed = belongsToOne(field) ? rob(db, field, added) : [];
+  const robbed = linksOwn(field.options) ? rob(db, field, added) : [];
   touch(
     touched,
     field.table_id,
@@ -64,10 +64,6 @@ export function writeLinks(
   if (!isOneWay) touch(touched, other.id, [...gone, ...added]);
   return robbed;
 }
-
-/** Each linked record belongs to one record here. */
-const belongsToOne = ({ options: { relationship } }: StoredField) =>
-  relationship === "OneOne" || relationship === "OneMany";
 
 function rob(db: Database, field: StoredField, linked: readonly number[]): Robbed[] {
   const [here, there] = endsOf(field);
@@ -124,7 +120,7 @@ export function restoreLinksInto(
       findTable(db, field.table_id)!,
       ids.map((id) => ({ id })),
     );
-    for (const one of belongsToOne(field) ? ns.slice(0, 1) : ns) {
+    for (const one of linksOwn(field.options) ? ns.slice(0, 1) : ns) {
       const [last] = db.query<{ place: number | null }>({
         text: `SELECT max(place) AS place FROM record_links WHERE link = ? AND ${here} = ?`,
         values: [field.link, one],
@@ -148,7 +144,7 @@ export function takenLinks(
   linkedIds: readonly string[],
 ): { id: string; holder: string }[] {
   const [own, other] = [findTable(db, field.table_id), findTable(db, field.options.foreignTableId ?? "")];
-  if (!own || !other || !belongsToOne(field) || linkedIds.length === 0) return [];
+  if (!own || !other || !linksOwn(field.options) || linkedIds.length === 0) return [];
   const [here, there] = endsOf(field);
   return db.query({
     text: `SELECT linked.id, own.id AS holder FROM record_links

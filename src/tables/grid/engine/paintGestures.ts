@@ -78,7 +78,7 @@ export function paintColumnDragIndicator({ ctx, frame }: Brush): void {
     height,
   };
   paintBox(ctx, moved, { fill: theme.columnDraggingPlaceholderBg });
-  const target = dropIndexAt(coordInstance, mouseState, scrollState, "Columns");
+  const target = dropIndexAt(frame, mouseState, "Columns");
   const x = coordInstance.getColumnRelativeOffset(target, scrollState.scrollLeft) - 1;
   paintBox(ctx, { x, y: 0, width: 2, height }, { fill: theme.interactionLineColorHighlight });
 }
@@ -97,7 +97,7 @@ export function paintRowDragIndicator({ ctx, frame }: Brush): void {
   };
   paintBox(ctx, moved, { fill: theme.columnDraggingPlaceholderBg });
 
-  const { dropIndex, mode, targetIndex } = rowDropTargetAt(coordInstance, mouseState, scrollState);
+  const { dropIndex, mode, targetIndex } = rowDropTargetAt(frame, mouseState);
   const target = getLinearRow(targetIndex);
   const tree = target?.kind === "Row" ? frame.getRowTreeData?.(target.realIndex) : undefined;
   if (mode === "inside" && tree) {

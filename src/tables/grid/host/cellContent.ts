@@ -20,6 +20,8 @@ export interface CellScene {
   /** In place of a name that nobody knows. */
   unknownPerson: string;
   untitledRecord: string;
+  /** Whoever only reads gets no signs that would change something. */
+  isReadOnly?: boolean;
 }
 
 type Field = Pick<TableField, "id" | "field_type" | "options">;
@@ -36,7 +38,7 @@ export function createCellContents(scene: CellScene) {
     let cell = cells.get(field);
     if (!cell) {
       cell = { ...cellContent(field, record.fields[field.id], scene), id: `${record.id}-${field.id}` };
-      if (isSystemField(field.field_type)) cell = { ...cell, readonly: true };
+      if (scene.isReadOnly || isSystemField(field.field_type)) cell = { ...cell, readonly: true };
       cells.set(field, cell);
     }
     return cell;

@@ -57,12 +57,10 @@ export function cellEditor(record: TableRecord, field: TableField, scene: Editor
     case "currency":
     case "percent":
       return { kind: "text", base, text: exactNumber(type, value, getCurrentLanguage()), align: "right" };
-    default:
-      return {
-        kind: "text",
-        base,
-        text: value === undefined ? "" : String(value as string),
-        isMultiline: type === "long_text",
-      };
+    default: {
+      const text = value === undefined ? "" : String(value as string);
+      // others may have written or pasted several lines where one is usual: they stay what they are
+      return { kind: "text", base, text, isMultiline: type === "long_text" || text.includes("\n") };
+    }
   }
 }

@@ -5,10 +5,12 @@ import { exactNumber } from "#src/tables/data/cellDisplay.ts";
 import { openTestTable } from "#src/tables/data/testing.ts";
 import { typedValue } from "../input/editing.ts";
 import { clearSelection } from "./clipboard/clipboard.ts";
-import { copiedCells } from "./clipboard/copyCells.ts";
+import { copiedCells, wasCut } from "./clipboard/copyCells.ts";
 import { planPaste } from "./clipboard/planPaste.ts";
 import { parseTsv, readPaste } from "#src/services/pastedRows.ts";
+import { fillSelection } from "./fillSelection.ts";
 import { fillValues } from "./fillValues.ts";
+import { duplicateRecord } from "./rowCommands.ts";
 import { normalizeOpenableUrl } from "#src/tables/data/openableUrl.ts";
 import { readCellText } from "#src/tables/data/readCellText.ts";
 
@@ -137,6 +139,30 @@ test("copied links go into fields that lead to the same table", () => {
   expect(pasted("boats")).toMatchObject({ updates: [], skipped: { invalid: 1 } });
 });
 
+test("linked records that belong to one record stay there, unless they alone are pasted", () => {
+  const orders = field("link", { options: { foreignTableId: "orders", relationship: "OneMany" } });
+  const copy = (isCut: boolean) =>
+    copiedCells({
+      fields: [field("text"), orders],
+      records: [record("acme", { text: "Acme", link: [{ id: "o1", title: "O1" }] })],
+      hasHeader: false,
+      isCut,
+      textOf: ({ id }) => (id === "text" ? "Acme" : "O1"),
+    });
+  const paste = (mayTakeLinks: boolean) =>
+    planPaste({
+      rows: readPaste(copy(false), false),
+      fields: [field("text"), orders],
+      records: [],
+      maxCreates: 1,
+      mayTakeLinks,
+      personNamed: nobody,
+    });
+  expect(paste(false)).toMatchObject({ creates: [{ text: "Acme" }], skipped: { invalid: 1 } });
+  expect(paste(true).creates).toMatchObject([{ link: [{ id: "o1" }] }]);
+  expect([wasCut(copy(true).html), wasCut(copy(false).html)]).toEqual([true, false]);
+});
+
 test("a pasted column is read as all of it is written", () => {
   const rows = [
     ["1.234", "5/1/2027"],
@@ -168,6 +194,36 @@ test("a paste fills the rows that show, then makes new ones, and counts what it 
     skipped: { readonly: 0, invalid: 2, rows: 1 },
   });
 });
+
+test.each([
+  ["ManyMany", true],
+  ["ManyOne", true],
+  ["OneMany", false],
+  ["OneOne", false],
+] as const)(
+  "a copy of a row has its %s links: %s, and the original keeps them",
+  async (relationship, isCopied) => {
+    const options = { foreignTableId: "orders", relationship };
+    const { session, server } = openTestTable({ records: 2, fields: [{}, { field_type: "link", options }] });
+    const surface = session.surface("pane");
+    await vi.waitFor(() => expect(surface.rows.count).toBe(2));
+    const { fields } = session.store.getState();
+    const link = fields[1]!.id;
+    server.editAsOther("r0", link, [{ id: "o1", title: "O1" }]);
+    server.editAsOther("r1", link, []);
+    await vi.waitFor(() => expect(session.records.get("r0")?.fields[link]).toMatchObject([{ id: "o1" }]));
+    const copy = duplicateRecord(surface, session.records.get("r0")!);
+    await vi.waitFor(() => expect(server.ids).toContain(copy));
+    const source = [
+      [0, 0],
+      [1, 0],
+    ] as const;
+    await fillSelection({ surface, fields } as never, source, 2);
+    await vi.waitFor(() => expect(server.requests).toContain("update"));
+    const linked = (id: string) => (server.cell(id, link) as unknown[] | undefined)?.length === 1;
+    expect(["r0", copy, "r1"].map(linked)).toEqual([true, isCopied, isCopied]);
+  },
+);
 
 test.each([
   [

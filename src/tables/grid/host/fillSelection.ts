@@ -1,5 +1,5 @@
 import { isSameCell } from "#protocol/tables/cells.ts";
-import { isSystemField } from "#protocol/tables/fieldTypes.ts";
+import { canBeCopied } from "#protocol/tables/fieldTypes.ts";
 import { editCells } from "#src/tables/data/changes.ts";
 import { readRecords } from "#src/tables/data/readRecords.ts";
 import type { CellEdit } from "#src/tables/data/types.ts";
@@ -26,7 +26,7 @@ export async function fillSelection(
   // the nearest to the selection first
   if (direction === "up") records.reverse();
 
-  const columns = fields.slice(left, right + 1).filter(({ field_type }) => !isSystemField(field_type));
+  const columns = fields.slice(left, right + 1).filter(canBeCopied);
   const edits = columns.flatMap((field): CellEdit[] => {
     const values = fillValues(
       source.map((record) => record.fields[field.id] ?? null),

@@ -455,7 +455,7 @@ export function GridViewBody({ ref, recordId, openedAt, found, onSelectionChange
       onWriteBelow: newRows.writeBelow,
       onFill: (source, row) => void fillSelection(place, source, row).catch(warn),
       onCut(selection, event) {
-        const copied = copySelection(place, selection, event);
+        const copied = copySelection(place, selection, event, true);
         if (!copied) return;
         heldRow.hold(selectedFields(selection, fields).map(({ id }) => id));
         // emptied only when all of it is in the clipboard, which takes a moment for rows that are read first

@@ -1,5 +1,5 @@
 import { applyFieldDefaultValues } from "#protocol/tables/defaults.ts";
-import { isSystemField } from "#protocol/tables/fieldTypes.ts";
+import { canBeCopied } from "#protocol/tables/fieldTypes.ts";
 import { newId } from "#protocol/ids.ts";
 import type { CellValue, TableRecord } from "#protocol/tables/model.ts";
 import { copyText } from "#src/ui/copy.tsx";
@@ -62,11 +62,12 @@ export function insertRecords(
   tellFiltered(surface, made, show);
 }
 
+/** The original keeps all that it has. */
 export function duplicateRecord(surface: TableSurface, record: TableRecord): string {
   const id = newId();
-  const own = surface.session.store.getState().fields.filter(({ field_type }) => !isSystemField(field_type));
+  const copied = surface.session.store.getState().fields.filter(canBeCopied);
   const fields = Object.fromEntries(
-    own.flatMap((field): [string, CellValue][] => {
+    copied.flatMap((field): [string, CellValue][] => {
       const value = record.fields[field.id];
       return value === undefined ? [] : [[field.id, value]];
     }),

@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { useTableMemberDisplayNames } from "#src/tables/data/members.ts";
+import { useTable } from "#src/tables/data/scope.tsx";
 import { type CellScene, createCellContents } from "./cellContent.ts";
 import type { PersonNamed } from "#src/tables/data/readCellText.ts";
 
@@ -9,6 +10,7 @@ export function useCellScene() {
   const { t, i18n } = useTranslation("table");
   const { people, userDisplayNameById } = useTableMemberDisplayNames();
   const { language } = i18n;
+  const isReadOnly = useTable(({ rights }) => !rights.records);
   const unknownPerson = t("cell.unknownPerson", "未知用户");
   const untitledRecord = t("cell.untitledRecord", "未命名记录");
   return useMemo(() => {
@@ -17,6 +19,7 @@ export function useCellScene() {
       language,
       unknownPerson,
       untitledRecord,
+      isReadOnly,
       people: Object.fromEntries(
         Object.entries(userDisplayNameById).map(([id, name]) => [
           id,
@@ -27,5 +30,5 @@ export function useCellScene() {
     const personNamed: PersonNamed = (name) =>
       people.find((person) => [person.name, person.email, person.id].includes(name.trim()))?.id;
     return { scene, people, personNamed, contentOf: createCellContents(scene) };
-  }, [people, userDisplayNameById, language, unknownPerson, untitledRecord]);
+  }, [people, userDisplayNameById, language, unknownPerson, untitledRecord, isReadOnly]);
 }

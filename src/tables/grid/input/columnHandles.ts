@@ -6,6 +6,7 @@ import type {
   MouseState,
   ScrollState,
 } from "../engine/types.ts";
+import { BEHIND_COLUMNS } from "./hitRegions.ts";
 
 /** The grips by which columns get wider, and the line by which they are frozen. */
 
@@ -86,13 +87,14 @@ export class ColumnFreezeTracker {
   onColumnFreezeMove({ x, columnIndex }: MouseState) {
     if (!this.columnFreezeState.isFreezing) return;
     const { coordInstance, scrollState } = this.grid;
-    const column = Math.max(0, columnIndex);
+    const { columnCount } = coordInstance;
+    const column = columnIndex === BEHIND_COLUMNS ? columnCount - 1 : Math.max(0, columnIndex);
     const left = coordInstance.getColumnRelativeOffset(column, scrollState.scrollLeft);
     const isLeftHalf = x < left + coordInstance.getColumnWidth(column) / 2;
     const target = isLeftHalf ? column - 1 : column;
     this.columnFreezeState = {
       ...this.columnFreezeState,
-      targetIndex: Math.min(Math.max(target, 0), coordInstance.columnCount - 1),
+      targetIndex: Math.min(Math.max(target, 0), columnCount - 1),
     };
   }
 

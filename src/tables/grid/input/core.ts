@@ -127,6 +127,9 @@ export class GridCore implements GridInputState {
   get selectable() {
     return this.props.selectable;
   }
+  get getRowTreeData() {
+    return this.props.getRowTreeData;
+  }
   get draggable() {
     return this.props.draggable;
   }

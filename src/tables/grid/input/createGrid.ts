@@ -288,8 +288,9 @@ export function createGrid(
 
   const pressAt = (event: MouseEvent): GridPress => {
     const { left, top } = element.getBoundingClientRect();
-    const { clientX, clientY, shiftKey } = event;
-    return { x: clientX - left, y: clientY - top, clientX, clientY, shiftKey, metaKey: isMod(event) };
+    const { clientX, clientY, shiftKey, detail } = event;
+    const at = { x: clientX - left, y: clientY - top, clientX, clientY };
+    return { ...at, shiftKey, metaKey: isMod(event), isRepeated: detail > 1 };
   };
   const isOnScrollBar = ({ x, y }: GridPress) => x >= scroller.clientWidth || y >= scroller.clientHeight;
 

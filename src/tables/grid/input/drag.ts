@@ -4,7 +4,9 @@ import type {
   DragState,
   GridGeometry,
   IndexRange,
+  LinearRow,
   MouseState,
+  RowTreeData,
   ScrollState,
 } from "../engine/types.ts";
 import type { GridSelection } from "./selection.ts";
@@ -12,30 +14,41 @@ import type { GridSelection } from "./selection.ts";
 /** Dragging rows by their grip and columns by their header. */
 
 type Point = { x: number; y: number };
-type Offsets = Pick<ScrollState, "scrollLeft" | "scrollTop">;
+
+/** What the grid shows while something is dragged over it. */
+export interface DropScene {
+  readonly coordInstance: GridGeometry;
+  readonly scrollState: Pick<ScrollState, "scrollLeft" | "scrollTop">;
+  getLinearRow(index: number): LinearRow | undefined;
+  /** Where records hang below others. */
+  getRowTreeData?: ((realIndex: number) => RowTreeData | undefined) | undefined;
+}
 
 export interface RowDropTarget {
   /** The rows go before this one. */
   dropIndex: number;
   mode: "before" | "inside" | "after";
-  /** The row under the pointer. */
+  /** The data row beside or below which they would come to stand. */
   targetIndex: number;
 }
 
 /** Before which row or column the dragged ones would go. */
-export function dropIndexAt(geometry: GridGeometry, point: Point, scroll: Offsets, kind: DragKind): number {
-  if (kind === "Rows") return rowDropTargetAt(geometry, point, scroll).dropIndex;
+export function dropIndexAt(scene: DropScene, point: Point, kind: DragKind): number {
+  if (kind === "Rows") return rowDropTargetAt(scene, point).dropIndex;
   if (kind !== "Columns") return -Infinity;
-  const x = point.x <= geometry.freezeRegionWidth ? point.x : scroll.scrollLeft + point.x;
+  const { coordInstance: geometry, scrollState } = scene;
+  const x = point.x <= geometry.freezeRegionWidth ? point.x : scrollState.scrollLeft + point.x;
   const column = geometry.getColumnStartIndex(x);
   const left = geometry.getColumnOffset(column);
   return isFirstHalf(x, left, geometry.getColumnWidth(column)) ? column : column + 1;
 }
 
 /** Where dragged rows would go: between two others, or below one as its children. */
-export function rowDropTargetAt(geometry: GridGeometry, point: Point, scroll: Offsets): RowDropTarget {
-  const y = point.y <= geometry.rowInitSize ? point.y : scroll.scrollTop + point.y;
+export function rowDropTargetAt(scene: DropScene, point: Point): RowDropTarget {
+  const { coordInstance: geometry, scrollState } = scene;
+  const y = point.y <= geometry.rowInitSize ? point.y : scrollState.scrollTop + point.y;
   const row = geometry.getRowStartIndex(y);
+  if (scene.getLinearRow(row)?.kind !== "Row") return endOfRowsAbove(scene, row);
   const top = geometry.getRowOffset(row);
   const height = geometry.getRowHeight(row);
   const isUpper = isFirstHalf(y, top, height);
@@ -48,6 +61,24 @@ export function rowDropTargetAt(geometry: GridGeometry, point: Point, scroll: Of
   };
 }
 
+/** Over a group's header or the line that adds a row: behind the last record before it, and below none. */
+function endOfRowsAbove({ getLinearRow, getRowTreeData }: DropScene, line: number): RowDropTarget {
+  let last = line - 1;
+  while (last >= 0 && getLinearRow(last)?.kind !== "Row") last--;
+  if (last < 0) {
+    let first = line;
+    while (getLinearRow(first) && getLinearRow(first)?.kind !== "Row") first++;
+    return { dropIndex: first, mode: "before", targetIndex: first };
+  }
+  const depthAt = (index: number) => {
+    const row = getLinearRow(index);
+    return row?.kind === "Row" ? (getRowTreeData?.(row.realIndex)?.treeDepth ?? 0) : 0;
+  };
+  let root = last;
+  while (depthAt(root) > 0) root--;
+  return { dropIndex: last + 1, mode: "after", targetIndex: root };
+}
+
 const isFirstHalf = (at: number, start: number, size: number) => at >= start && at <= start + size / 2;
 
 export const NO_DRAG: DragState = { type: "None", ranges: [], delta: 0, isDragging: false };
@@ -55,9 +86,7 @@ export const NO_DRAG: DragState = { type: "None", ranges: [], delta: 0, isDraggi
 /** A press that moves less is a click. */
 const DRAG_THRESHOLD = 5;
 
-export interface DraggableGrid {
-  readonly coordInstance: GridGeometry;
-  readonly scrollState: ScrollState;
+export interface DraggableGrid extends DropScene {
   readonly selection: GridSelection;
   readonly draggable: DraggableSetting;
 }
@@ -104,10 +133,9 @@ export class DragTracker {
     const { type, ranges, isDragging } = this.dragState;
     this.dragState = NO_DRAG;
     if (!isDragging || !drop) return;
-    const { coordInstance, scrollState } = this.grid;
-    const dropIndex = dropIndexAt(coordInstance, mouse, scrollState, type);
+    const dropIndex = dropIndexAt(this.grid, mouse, type);
     // beside its neighbours a row may still come to hang below another one
-    const at = type === "Rows" ? rowDropTargetAt(coordInstance, mouse, scrollState).targetIndex : dropIndex;
+    const at = type === "Rows" ? rowDropTargetAt(this.grid, mouse).targetIndex : dropIndex;
     const end = ranges.at(-1)![1] + (type === "Rows" ? 0 : 1);
     const isInPlace = at >= ranges[0]![0] && at <= end;
     if (!isInPlace) drop(ranges, dropIndex);

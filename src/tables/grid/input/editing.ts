@@ -187,7 +187,8 @@ const TYPED_INTO: ReadonlySet<CellEditor["kind"]> = new Set<CellEditor["kind"]>(
 ]);
 
 function textOf(editor: CellEditor): string {
-  if (editor.kind === "text") return editor.text;
+  // as a text area gives it back
+  if (editor.kind === "text") return editor.text.replaceAll(/\r\n?/g, "\n");
   if (editor.kind === "date")
     return formatDateStoredValue(editor.value, normalizeDateFieldFormatting(editor.formatting));
   return "";
@@ -198,13 +199,15 @@ export function typedValue(
   { editor, initialText }: Pick<EditSession, "editor" | "initialText">,
   typed: string,
 ): { value: unknown } | undefined {
+  // whoever only looked has changed nothing, also where more would be made of a new text
+  if (typed === initialText) return undefined;
   if (editor.kind === "text") {
     const text = (editor.isMultiline ? typed : typed.replace(/\s*\n\s*/g, " ")).trim();
     return isSameText(text, initialText.trim(), editor.align === "right") ? undefined : { value: text };
   }
   if (editor.kind !== "date") return undefined;
   const text = typed.trim();
-  if (text === "" || text === initialText) return undefined;
+  if (text === "") return undefined;
   // What can't be read goes on as it was typed: only the host can keep it for the person.
   return { value: parseDateInput(text, editor.formatting) ?? text };
 }

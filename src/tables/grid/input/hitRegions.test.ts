@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { GroupPoint } from "../engine/types.ts";
 import { commentBadgeRect } from "../engine/places.ts";
 import { NO_FREEZING, NO_RESIZE } from "./columnHandles.ts";
-import { findHitRegion, type HitInputs } from "./hitRegions.ts";
+import { BEHIND_COLUMNS, findHitRegion, type HitInputs } from "./hitRegions.ts";
 import { GridSelection } from "./selection.ts";
 import { testGeometry } from "./testGrid.ts";
 
@@ -78,6 +78,15 @@ test.each([
   ["the summary", 300, 390, "ColumnStatistic"],
 ])("%s", (_, x, y, type) => {
   expect(hit(x, y).type).toBe(type);
+});
+
+test.each([
+  ["its header", { rowIndex: -1 }, "AppendColumn"],
+  ["farther right", { rowIndex: -1, isOutOfBounds: true }, "Blank"],
+  ["a row", { rowIndex: 3 }, "Blank"],
+  ["the line that adds a row", { rowIndex: 20 }, "Blank"],
+])("behind the last column a field is added, but only at the top: %s", (_, place, type) => {
+  expect(hit(980, 10, { columnIndex: BEHIND_COLUMNS, ...place }).type).toBe(type);
 });
 
 test("comments, and the sign beside them that opens the record", () => {

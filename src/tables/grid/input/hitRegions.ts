@@ -71,6 +71,9 @@ export interface HitInputs
   isOutOfBounds: boolean;
 }
 
+/** In place of a column's index: right of the last one. */
+export const BEHIND_COLUMNS = -2;
+
 export const EMPTY_REGION: HitRegion = { type: "Blank", x: 0, y: 0, width: 0, height: 0 };
 
 type HitTest = (inputs: HitInputs) => HitRegion | undefined;
@@ -146,8 +149,14 @@ const hitColumnHeader: HitTest = (inputs) => {
   return { type: "ColumnHeader", ...span, y: 0, height };
 };
 
-const hitAppendColumn: HitTest = ({ columnIndex, isColumnAppendEnable, coordInstance, scrollState }) =>
-  columnIndex === -2 && isColumnAppendEnable
+const hitAppendColumn: HitTest = ({
+  rowIndex,
+  columnIndex,
+  isColumnAppendEnable,
+  coordInstance,
+  scrollState,
+}) =>
+  rowIndex === -1 && columnIndex === BEHIND_COLUMNS && isColumnAppendEnable
     ? {
         type: "AppendColumn",
         x: coordInstance.totalWidth - scrollState.scrollLeft,
@@ -256,7 +265,9 @@ const hitGroupRowHeader: HitTest = (inputs) => {
 };
 
 const hitAppendRow: HitTest = (inputs) =>
-  inputs.rowIndex >= 0 && inputs.getLinearRow(inputs.rowIndex)?.kind === "Append"
+  inputs.rowIndex >= 0 &&
+  inputs.columnIndex !== BEHIND_COLUMNS &&
+  inputs.getLinearRow(inputs.rowIndex)?.kind === "Append"
     ? { type: "AppendRow", x: 0, width: inputs.coordInstance.containerWidth, ...rowSpan(inputs) }
     : undefined;
 
@@ -272,8 +283,8 @@ const TESTS: readonly HitTest[] = [
   hitGesture,
   hitStatistics,
   hitAllCheckbox,
-  hitAppendColumn,
   hitOutside,
+  hitAppendColumn,
   hitColumnHeader,
   hitFreezeHandle,
   hitCommentBadge,

@@ -98,6 +98,7 @@ test("an edit that changes nothing writes nothing; a date that can't be read isn
   expect(typedValue(text("a"), " a ")).toBeUndefined();
   expect(typedValue(text("a"), "")).toEqual({ value: "" });
   expect(typedValue(text("a"), "b\nc")).toEqual({ value: "b c" });
+  expect(typedValue(text(" a\nb "), " a\nb ")).toBeUndefined();
   expect(typedValue(text("a", { isMultiline: true }), "b\nc")).toEqual({ value: "b\nc" });
   expect(typedValue(text("25%", { align: "right" }), "25.0")).toBeUndefined();
   expect(typedValue(text("25%", { align: "right" }), "abc")).toEqual({ value: "abc" });

@@ -1,5 +1,7 @@
 import { expect, test, vi } from "vitest";
-import type { GridProps } from "../engine/types.ts";
+import { rendererForKind } from "../cells/renderers.ts";
+import { canvasTheme } from "../engine/theme.ts";
+import type { GridCell, GridProps } from "../engine/types.ts";
 import { GridCore } from "./core.ts";
 import { GridPointer } from "./pointer.ts";
 
@@ -7,9 +9,15 @@ import { GridPointer } from "./pointer.ts";
  * Two groups of three and two rows below a header of 36 px: each has a header of 36 px, and a line that adds a row.
  * `grown`: how high the active cell is.
  */
-function openGrid(cell: [column: number, row: number], grown = 32) {
+function openGrid(
+  cell: [column: number, row: number] | null,
+  grown = 32,
+  content: GridCell = { type: "Text", data: "", displayData: "" },
+) {
   const nothing = () => undefined;
   const onFill = vi.fn();
+  /** What presses on cells have led to. */
+  const done: unknown[] = [];
   const row = { type: "Row" as const, count: 3 };
   const group = { type: "Group" as const, depth: 0, value: null, isCollapsed: false };
   const props = {
@@ -24,12 +32,16 @@ function openGrid(cell: [column: number, row: number], grown = 32) {
     rowControls: [],
     columnStatistics: null,
     commentCountMap: {},
-    getCellContent: () => ({ type: "Text", data: "", displayData: "" }),
+    getCellContent: () => content,
+    getCellEditor: () => ({ kind: "open", base: null, open: nothing }),
+    theme: canvasTheme("light", () => ""),
     onFill,
+    onCellDataChange: (_: unknown, value: unknown) => done.push(["change", value]),
+    onCellPreview: (_: unknown, id: unknown) => done.push(["open", id]),
   } as unknown as GridProps;
   const core = new GridCore(props, {
     kinds: {
-      pointerHandling: nothing,
+      pointerHandling: rendererForKind,
       measure: (_, room) => ({ ...room, height: grown, totalHeight: grown }),
     },
     paint: nothing,
@@ -39,18 +51,35 @@ function openGrid(cell: [column: number, row: number], grown = 32) {
     onSelected: nothing,
   });
   core.resize(600, 600);
-  core.select(cell);
+  if (cell) core.select(cell);
   const pointer = new GridPointer(core, {
     scrollBy: nothing,
     paint: nothing,
     setCursor: nothing,
-    startEditing: nothing,
+    startEditing: () => done.push("edit"),
     endEditing: nothing,
   });
-  const at = (x: number, y: number) => ({ x, y, clientX: x, clientY: y, shiftKey: false, metaKey: false });
+  const at = (x: number, y: number, isRepeated = false) => ({
+    x,
+    y,
+    clientX: x,
+    clientY: y,
+    shiftKey: false,
+    metaKey: false,
+    isRepeated,
+  });
   return {
     core,
     onFill,
+    done,
+    doubleClick(x: number, y: number) {
+      for (const isRepeated of [false, true]) {
+        pointer.press(at(x, y));
+        pointer.release(at(x, y));
+        pointer.click(at(x, y, isRepeated));
+      }
+      pointer.doubleClick(at(x, y));
+    },
     draw(from: [x: number, y: number], to: [x: number, y: number]) {
       pointer.press(at(...from));
       pointer.move(at(...to));
@@ -111,3 +140,39 @@ test("cells that lie below a grown one can be chosen with it, and are seen then"
     [1, 0],
   ]);
 });
+
+const ANN = { id: "ann", name: "Ann", title: "Ann" };
+const KINDS = {
+  text: { type: "Text", data: "Ann", displayData: "Ann" },
+  address: { type: "Text", data: "a.b", displayData: "a.b", isLink: true },
+  choice: { type: "Select", data: ["Ann"], displayData: ["Ann"], isMultiple: true },
+  person: { type: "User", data: [ANN], displayData: "Ann" },
+  record: { type: "Link", data: [ANN], displayData: "Ann" },
+  file: { type: "Attachment", data: [{ id: "ann", url: "", name: "Ann.pdf", mimeType: "" }] },
+  box: { type: "Boolean", data: false },
+  stars: { type: "Rating", data: 0, icon: "star", max: 5 },
+} satisfies Record<string, GridCell>;
+
+/** Pixels from the cell's left edge: within its words, on the sign that takes a chip away, on a box or a star. */
+test.each([
+  ["text", 12, ["edit"], ["edit"]],
+  ["address", 12, ["edit"], [["open", "a.b"]]],
+  ["choice", 48, ["edit"], [["change", null]]],
+  ["person", 66, ["edit"], [["change", null]]],
+  ["record", 16, ["edit"], [["open", "ann"]]],
+  ["file", 40, ["edit"], [["open", "ann"]]],
+  ["box", 50, [["change", true]], [["change", true]]],
+  ["box", 10, ["edit"], ["edit"]],
+  ["stars", 12, [["change", 1]], [["change", 1]]],
+] as const)(
+  "a double click on a cell with %s opens it, and does nothing twice: %i px",
+  (kind, x, others, active) => {
+    const context = { measureText: (text: string) => ({ width: text.length * 8 }) };
+    vi.spyOn(HTMLCanvasElement.prototype, "getContext").mockReturnValue(context as never);
+    for (const [cell, done] of [[null, others] as const, [[1, 0] as [number, number], active] as const]) {
+      const grid = openGrid(cell, 32, KINDS[kind]);
+      grid.doubleClick(64 + 100 + x, TOP + 16);
+      expect(grid.done).toEqual(done);
+    }
+  },
+);

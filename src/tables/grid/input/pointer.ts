@@ -14,7 +14,7 @@ import type {
 } from "../engine/types.ts";
 import { type GridCore, IDLE_MOUSE } from "./core.ts";
 import { NO_DRAG, rowDropTargetAt } from "./drag.ts";
-import { EMPTY_REGION, findHitRegion } from "./hitRegions.ts";
+import { BEHIND_COLUMNS, EMPTY_REGION, findHitRegion } from "./hitRegions.ts";
 import { GridSelection, type Modifiers } from "./selection.ts";
 import { AutoScroller } from "./viewport.ts";
 
@@ -24,6 +24,8 @@ type Point = { x: number; y: number };
 export interface GridPress extends Point, Modifiers {
   clientX: number;
   clientY: number;
+  /** The second one of a double click, which does nothing by itself. */
+  isRepeated: boolean;
 }
 
 interface PointerOutside {
@@ -48,6 +50,8 @@ export class GridPointer {
   private isResizePressed = false;
   private fillSource: GridSelection | null = null;
   private activeAtPress: CellAddress | null = null;
+  /** The last press has changed or opened what lay under it: a double click means nothing more there. */
+  private hasActed = false;
   private pressedAt = "";
   /** Not where the active cell has grown over others. */
   private isPressedInRow = false;
@@ -197,6 +201,8 @@ export class GridPointer {
     const [column, row] = cell;
     const linear = grid.getLinearRow(mouse.rowIndex);
     const { type: _, rowIndex: _row, columnIndex: _column, ...box } = this.region;
+    if (press.isRepeated && !SWITCHES.has(mouse.type)) return;
+    this.hasActed = false;
 
     switch (mouse.type) {
       case "AppendRow":
@@ -245,7 +251,8 @@ export class GridPointer {
     const first = selection.ranges[0];
     if (!first) return;
     if (mouse.type === "Cell" || mouse.type === "ActiveCell") {
-      if (first[0] === column && first[1] === row && selection.isCellSelection) this.outside.startEditing();
+      const isChosen = first[0] === column && first[1] === row && selection.isCellSelection;
+      if (isChosen && !this.hasActed) this.outside.startEditing();
     } else if (mouse.type === "ColumnHeader" && selection.isColumnSelection)
       if (first[0] === column && first[1] === column)
         props.onHeaderCellDoubleClick?.(column, this.headerBox(column));
@@ -344,7 +351,7 @@ export class GridPointer {
     const { freezeRegionWidth, columnInitSize, totalWidth, columnCount } = coordInstance;
     if (x < 0) return -Infinity;
     if (x <= columnInitSize) return -1;
-    if (x > freezeRegionWidth && scrollState.scrollLeft + x > totalWidth) return -2;
+    if (x > freezeRegionWidth && scrollState.scrollLeft + x > totalWidth) return BEHIND_COLUMNS;
     const contentX = x <= freezeRegionWidth ? x : scrollState.scrollLeft + x;
     return Math.min(coordInstance.getColumnStartIndex(contentX), columnCount - 1);
   }
@@ -424,6 +431,7 @@ export class GridPointer {
     const pointer = this.pointerIn(mouse, isActive);
     if (!found.handling.onClick || !pointer) return;
     found.handling.onClick(found.content, pointer, (action) => {
+      this.hasActed = true;
       if (action.type === "ToggleEditing") this.outside.startEditing();
       else if (action.type === "Preview") grid.props.onCellPreview?.(cell, action.data);
       else if (action.type === "Update") {
@@ -514,7 +522,7 @@ export class GridPointer {
     const indexes = new GridSelection("Rows", ranges).flatten();
     if (kind === "Columns") props.onColumnsDrop?.(indexes, dropIndex);
     else {
-      const { targetIndex, mode } = rowDropTargetAt(grid.coordInstance, mouse, grid.scrollState);
+      const { targetIndex, mode } = rowDropTargetAt(grid, mouse);
       const under = grid.getLinearRow(targetIndex);
       props.onRowsDrop?.(
         indexes.flatMap((index) => grid.getLinearRow(index)?.realIndex ?? []),
@@ -549,6 +557,12 @@ const POINTED_AT: ReadonlySet<HitRegionKind> = new Set<HitRegionKind>([
   "RowTreeExpandHandler",
   "RowTreeAddSubRecord",
   "CommentCount",
+]);
+
+/** Signs that each press turns over, however quickly it follows. */
+const SWITCHES: ReadonlySet<HitRegionKind> = new Set<HitRegionKind>([
+  "RowGroupControl",
+  "RowTreeExpandHandler",
 ]);
 
 function isAsked(handling: CellPointerHandling, isActive: boolean): boolean {

@@ -16,7 +16,7 @@ import { putFilesInto } from "#src/tables/records/cellFiles.ts";
 import { tellFiltered } from "../hiddenRecord.ts";
 import { placeBeside } from "../rowCommands.ts";
 import { selectedCells, selectedFields, selectedRows } from "../selectedCells.ts";
-import { copiedCells, joinedChoices } from "./copyCells.ts";
+import { copiedCells, joinedChoices, wasCut } from "./copyCells.ts";
 import { withOwnFiles } from "./ownFiles.ts";
 import { planPaste } from "./planPaste.ts";
 import { type PastedRows, readPaste } from "#src/services/pastedRows.ts";
@@ -32,6 +32,7 @@ export function copySelection(
   place: GridPlace,
   selection: SelectionValue,
   event: ClipboardEvent,
+  isCut = false,
 ): Promise<void> | undefined {
   const { surface, fields } = place;
   const size = { rowCount: surface.rows.count, columnCount: fields.length };
@@ -49,6 +50,7 @@ export function copySelection(
       fields: chosen,
       records,
       hasHeader: cells.isWhole,
+      isCut,
       textOf: (field, record) => copiedText(place, field, record),
     });
   const records = Array.from({ length: bottom - top + 1 }, (_, index) => recordAt(place, top + index));
@@ -160,6 +162,8 @@ async function paste(
   ]);
   const { updates, creates, skipped } = planPaste({
     rows: repeated(own, size),
+    mayTakeLinks:
+      wasCut(content.html) || (read.every((cells) => cells.length === 1) && length === read.length),
     fields: fields.slice(column),
     records,
     maxCreates: MOST_NEW_ROWS,

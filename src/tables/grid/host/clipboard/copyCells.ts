@@ -10,11 +10,13 @@ interface CopiedCells {
   records: readonly TableRecord[];
   /** Whole columns take their names along. */
   hasHeader: boolean;
+  /** They are emptied where they stand now. */
+  isCut?: boolean;
   textOf: CopiedText;
 }
 
 /** For other programs as text and as a table; other tables here find the values themselves in it. */
-export function copiedCells({ fields, records, hasHeader, textOf }: CopiedCells): {
+export function copiedCells({ fields, records, hasHeader, isCut = false, textOf }: CopiedCells): {
   text: string;
   html: string;
 } {
@@ -29,9 +31,13 @@ export function copiedCells({ fields, records, hasHeader, textOf }: CopiedCells)
   );
   return {
     text: writeTsv(lines),
-    html: `<table data-norvane-cells="${data}">${body.join("")}</table>`,
+    html: `<table data-norvane-cells="${data}"${isCut ? ` ${CUT}` : ""}>${body.join("")}</table>`,
   };
 }
+
+const CUT = "data-norvane-cut";
+/** Nobody else has what these cells held. */
+export const wasCut = (html: string): boolean => html.includes(CUT);
 
 /** Files and links tell their table: elsewhere files have to be copied, and links may lead nowhere. */
 function copiedValue({ id, field_type, options }: TableField, { fields, table_id }: TableRecord): unknown {

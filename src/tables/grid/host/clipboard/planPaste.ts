@@ -1,6 +1,6 @@
 import { isSameCell, normalizeCell } from "#protocol/tables/cells.ts";
 import { readInstant } from "#protocol/tables/dates.ts";
-import { classOfField, isSystemField } from "#protocol/tables/fieldTypes.ts";
+import { canBeCopied, classOfField, isSystemField } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue, TableField, TableRecord } from "#protocol/tables/model.ts";
 import { decimalSignOf } from "#protocol/tables/numberText.ts";
 import { dayWritingOf } from "#protocol/tables/writtenDays.ts";
@@ -30,11 +30,20 @@ interface PasteTarget {
   records: readonly TableRecord[];
   /** How many new ones may be made. */
   maxCreates: number;
+  /** Records that belong to one record come from wherever they are. Else they stay there. */
+  mayTakeLinks?: boolean;
   personNamed: PersonNamed;
 }
 
 /** What a paste changes: the rows that show first, then new ones below. */
-export function planPaste({ rows, fields, records, maxCreates, personNamed }: PasteTarget): PastePlan {
+export function planPaste({
+  rows,
+  fields,
+  records,
+  maxCreates,
+  mayTakeLinks = false,
+  personNamed,
+}: PasteTarget): PastePlan {
   const plan: PastePlan = { updates: [], creates: [], skipped: { readonly: 0, invalid: 0, rows: 0 } };
   const known = new Map<string, CellValue | null | undefined>();
   const writings = new Map(
@@ -49,6 +58,10 @@ export function planPaste({ rows, fields, records, maxCreates, personNamed }: Pa
   const read = (field: TableField, cell: PastedCell): CellValue | null | undefined => {
     if (isSystemField(field.field_type)) {
       plan.skipped.readonly++;
+      return undefined;
+    }
+    if (!mayTakeLinks && !canBeCopied(field)) {
+      if (cell.text !== "") plan.skipped.invalid++;
       return undefined;
     }
     // choices and dates come again and again in a long column
