@@ -304,8 +304,8 @@ export interface FileKeeper {
   /** All that was done in a conversation, in its order. */
   steps(session: SessionRef): Promise<FileStep[]>;
   add(session: SessionRef, step: FileStep): Promise<void>;
-  /** The person has shown where a folder lies that was missing. */
-  followFolder(owner: Omit<SessionRef, "sessionId">, from: string, to: string): Promise<void>;
+  /** The person has shown where a folder lies that was missing. Answers how to undo it. */
+  followFolder(owner: Omit<SessionRef, "sessionId">, from: string, to: string): Promise<() => Promise<void>>;
   /** What becomes of the files when these steps go back. */
   plan(
     session: SessionRef,

@@ -44,8 +44,11 @@ export interface Contents {
   sizes(folder: string, blobs: readonly string[]): Promise<Map<string, number>>;
   read(folder: string, blobs: readonly string[]): Promise<Map<string, Buffer>>;
   summarize(folder: string, changes: readonly FileChange[]): Promise<CheckpointFileSummary[]>;
-  /** Takes along what was kept of a folder that has moved. False where its new place has states of its own. */
-  follow(from: string, to: string): Promise<boolean>;
+  /**
+   * Takes along what was kept of a folder that has moved, and answers how to undo that. Null where its new place has
+   * states of its own.
+   */
+  follow(from: string, to: string): Promise<(() => Promise<void>) | null>;
 }
 
 /**
@@ -157,9 +160,9 @@ export function createCheckpoints(root: string, dataDir: string): Checkpoints {
         const { repository } = await locate(to);
         return enqueue(repository, () =>
           rename(repositoryOf(from), repository).then(
-            () => true,
+            () => () => enqueue(repository, () => rename(repository, repositoryOf(from))),
             // gone already, with another conversation or person
-            (error) => errorCode(error) === "ENOENT",
+            (error) => (errorCode(error) === "ENOENT" ? async () => undefined : null),
           ),
         );
       },

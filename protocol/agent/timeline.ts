@@ -1,5 +1,6 @@
 /** Back in time: what agents have changed in a conversation, and how all of it goes back in one step. */
 import type { ResourceType } from "../api/resource.ts";
+import type { UpdateWorkspaceRequest } from "../api/workspace.ts";
 import type { CheckpointFileSummary } from "../host/checkpoint.ts";
 
 /** The whole turn of the message goes, with all that follows; or only what follows it. */
@@ -161,11 +162,16 @@ export interface TimelineOperations {
     organizationId: string;
     messageId?: string;
   }): Promise<TimelineAnswer<{ session: { id: string } }>>;
-  /** What agents did in a folder that is missing goes back from now on where the person has found it. */
+  /**
+   * The workspace's folder was missing, and the person has found it: it works there from now on, and what agents did in
+   * it goes back there. Neither when the server refuses.
+   */
   followFolder(request: {
     organizationId: string;
+    workspaceId: string;
     from: string;
     to: string;
+    type: UpdateWorkspaceRequest["working_dir_type"];
   }): Promise<TimelineAnswer<object>>;
   /** What the turn of this message did to files, for the page of changes. */
   readTurnChanges(request: SessionAt & { messageId: string }): Promise<TurnFileChange[]>;

@@ -42,17 +42,19 @@ test.each([
       { id: "shop", type: "workspace", organization_id: "o1", working_dir: "/work/shop" } as SpaceRecord,
     ],
   });
-  vi.spyOn(WorkspaceApiService, "update").mockResolvedValue({} as never);
+  const update = vi.spyOn(WorkspaceApiService, "update").mockResolvedValue({} as never);
   vi.spyOn(WorkspaceApiService, "listSpaces").mockResolvedValue([]);
   const showOpenDialog = vi.fn(async (_request: object) => ["/work/shop-2027"]);
+  const followFolder = vi.fn(async () => ({ success: true }));
   const pathExists = async (path: string) => ({ success: true, exists: exists || path !== "/work/shop" });
-  window.Norvane = { showOpenDialog, fileSystem: { pathExists } } as never;
+  window.Norvane = { showOpenDialog, fileSystem: { pathExists }, agentEngine: { followFolder } } as never;
   const scopeKey = "conversation:s1";
   const { openResourceTab } = useSpaceContextTabsStore.getState();
   for (const path of ["/work/shop/a/plan.md", "/elsewhere/b.md"])
     openResourceTab(scopeKey, { type: "file", id: path, meta: { path, working_dir: "/work/shop" } });
 
   expect(await relocateSpace("shop")).toBe(true);
+  expect([followFolder, update].map(({ mock }) => mock.calls.length)).toEqual(exists ? [0, 1] : [1, 0]);
   expect(showOpenDialog.mock.calls[0]![0]).toMatchObject({ defaultFolder: "/work/shop" });
   const { order, items, activeKey } = tabScope(scopeKey);
   const moved = `${expected}/a/plan.md`;

@@ -7,35 +7,49 @@ import { SentenceError } from "#src/services/sentenceError.ts";
 import { settleUnsavedWork } from "#src/shell/dirtyExitConfirm.ts";
 import { discardWithSpace } from "#src/shell/spaceDeletion.ts";
 import { listUnsavedResourcesForSpace } from "#src/shell/unsavedResources.ts";
-import { chooseWorkFolder } from "./chooseFolder.ts";
+import { chooseOtherFolder, type WorkFolder } from "./chooseFolder.ts";
 import { followMovedFolder } from "./moveFileTabs.ts";
 import { clearExternalArchivesForWorkspace } from "./useExternalArchiveIndexStore.ts";
-import { reloadSpaces, resolveSpaceWorkingDir, useSpaceStore } from "./useSpaceStore.ts";
+import {
+  reloadSpaces,
+  resolveSpaceWorkingDir,
+  type SpaceRecord,
+  useSpaceStore,
+  workplaceOf,
+} from "./useSpaceStore.ts";
 import { WorkspaceApiService } from "./workspaceApi.ts";
 
 const log = createLogger("Space");
 
 /** Gives a workspace another name or folder. Fails with a sentence for the person. */
 export async function updateSpace(spaceId: string, patch: UpdateWorkspaceRequest): Promise<void> {
-  const whatFailed = () => i18n.t("space:errors.updateFailed", "更新失败");
   await changeList(spaceId, () => WorkspaceApiService.update(spaceId, patch), whatFailed);
 }
 
-/** Lets the person choose where the workspace works from now on; false when they don't. */
+const whatFailed = () => i18n.t("space:errors.updateFailed", "更新失败");
+
+/** Lets the person choose where the workspace works from now on; false when they don't. Fails with a sentence. */
 export async function relocateSpace(spaceId: string): Promise<boolean> {
-  const before = resolveSpaceWorkingDir(spaceId);
+  const space = workplaceOf(useSpaceStore.getState().spaces, spaceId);
   // a folder that was renamed lies beside where it was
-  const folder = await chooseWorkFolder(before);
+  const folder = space && (await chooseOtherFolder(space));
   if (!folder) return false;
+  const before = resolveSpaceWorkingDir(spaceId);
   const found = before && (await norvane()?.fileSystem?.pathExists?.(before));
-  const hasMoved = found && found.success && !found.exists;
-  const organizationId = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId)?.organization_id;
-  // first, as agents begin a history of their own there as soon as the workspace is
-  if (hasMoved && organizationId)
-    await norvane()?.agentEngine?.followFolder?.({ organizationId, from: before, to: folder.path });
-  await updateSpace(spaceId, { working_dir: folder.path, working_dir_type: folder.type });
-  if (hasMoved) await followMovedFolder(before, folder.path);
+  if (!found || !found.success || found.exists) {
+    await updateSpace(space.id, { working_dir: folder.path, working_dir_type: folder.type });
+    return true;
+  }
+  await changeList(space.id, () => followFolder(space, before, folder), whatFailed);
+  await followMovedFolder(before, folder.path);
   return true;
+}
+
+/** The server's yes is the host's matter, which takes along what agents did in the folder. */
+async function followFolder(space: SpaceRecord, from: string, { path: to, type }: WorkFolder) {
+  const place = { organizationId: space.organization_id, workspaceId: space.id, from, to, type };
+  const answer = await norvane()?.agentEngine?.followFolder?.(place);
+  if (!answer?.success) throw Object.assign(new Error(answer?.error), { code: answer?.code });
 }
 
 /**

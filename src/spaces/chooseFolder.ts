@@ -27,6 +27,21 @@ export async function chooseWorkFolder(startAt?: string): Promise<WorkFolder | n
   return { path, type: (await isRepository(path)) ? "code" : "mixed" };
 }
 
+/** The same for a workspace that stands. No other one may work there. */
+export async function chooseOtherFolder(space: SpaceRecord): Promise<WorkFolder | null> {
+  const folder = await chooseWorkFolder(space.working_dir);
+  const user = folder && findWorkingDirConflict(space.organization_id, folder.path, space.id);
+  if (user) throw new SentenceError(textOfConflict(user));
+  return folder;
+}
+
+export const textOfConflict = ({ name }: SpaceRecord) =>
+  i18n.t(
+    "space:create.workingDirConflictNamed",
+    "该目录已被工作空间「{{space}}」占用，请换一个目录或打开已有工作空间",
+    { space: name },
+  );
+
 async function pickFolder(defaultFolder: string | undefined): Promise<string | undefined> {
   const { showOpenDialog } = norvane() ?? {};
   if (!showOpenDialog)

@@ -9,7 +9,7 @@ export const noTools: ToolRunner = {
   files: {
     steps: async () => [],
     add: async () => undefined,
-    followFolder: async () => undefined,
+    followFolder: async () => async () => undefined,
     plan: async () => [],
     keep: async () => [],
     move: async () => [],

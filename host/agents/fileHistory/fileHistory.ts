@@ -106,11 +106,16 @@ export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
     summarize,
     contents,
 
-    /** The person has shown where a folder lies that was missing. */
-    async followFolder(owner: SessionOwner, from: string, to: string) {
+    /** The person has shown where a folder lies that was missing. Answers how to undo it. */
+    async followFolder(owner: SessionOwner, from: string, to: string): Promise<() => Promise<void>> {
       const [before, after] = await Promise.all([realPath(from), realPath(to)]);
-      if ((await isFolder(before)) || !(await contents.follow(before, after))) return;
-      await moveSteps(accounts, owner, before, after);
+      const unfollow = !(await isFolder(before)) && (await contents.follow(before, after));
+      if (!unfollow) return async () => undefined;
+      const moveBack = await moveSteps(accounts, owner, before, after);
+      return async () => {
+        await moveBack();
+        await unfollow();
+      };
     },
   };
 

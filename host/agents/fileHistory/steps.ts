@@ -54,15 +54,29 @@ export async function copySteps(accounts: string, from: SessionRef, to: SessionR
   await writeAtomically(fileOf(accounts, to), copied.join("\n"), 0o600);
 }
 
-/** What was done in a folder that has moved counts for its new place, in all conversations of this person. */
+/**
+ * What was done in a folder that has moved counts for its new place, in all conversations of this person. Answers how to
+ * undo that.
+ */
 export async function moveSteps(accounts: string, owner: SessionOwner, from: string, to: string) {
   const sessions = dirname(sessionFolder(accounts, { ...owner, sessionId: "any" }));
-  for (const name of await readdir(sessions).catch(() => [])) {
-    const file = join(sessions, name, FILE_HISTORY);
-    const lines = await readLines<FileStep | EarlierLine>(file);
-    if (lines.every(({ folder }) => folder !== from)) continue;
-    const moved = lines.map((line) => JSON.stringify(line.folder === from ? { ...line, folder: to } : line));
-    await writeAtomically(file, moved.join("\n"), 0o600);
+  const moved = new Set<string>();
+  await changeLines((line) => {
+    if (line.folder !== from) return line;
+    const next = { ...line, folder: to };
+    moved.add(JSON.stringify(next));
+    return next;
+  });
+  return () => changeLines((line) => (moved.has(JSON.stringify(line)) ? { ...line, folder: from } : line));
+
+  async function changeLines(change: (line: FileStep | EarlierLine) => FileStep | EarlierLine) {
+    for (const name of await readdir(sessions).catch(() => [])) {
+      const file = join(sessions, name, FILE_HISTORY);
+      const lines = await readLines<FileStep | EarlierLine>(file);
+      const next = lines.map(change);
+      if (next.every((line, place) => line === lines[place])) continue;
+      await writeAtomically(file, next.map((line) => JSON.stringify(line)).join("\n"), 0o600);
+    }
   }
 }
 

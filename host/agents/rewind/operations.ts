@@ -28,10 +28,10 @@ export function createTimelineOperations(
       answer(async () => ({
         session: { id: await rewinds.fork(await refOf(organizationId, sourceSessionId), messageId) },
       })),
-    followFolder: ({ organizationId, from, to }) =>
+    followFolder: ({ organizationId, ...request }) =>
       answer(async () => {
         const { userId } = await refOf(organizationId, "");
-        await rewinds.followFolder({ userId, organizationId }, from, to);
+        await rewinds.followFolder({ userId, organizationId }, request);
         return {};
       }),
     readTurnChanges: async ({ sessionId, organizationId, messageId }) =>

@@ -13,6 +13,7 @@ import { join } from "node:path";
 import { afterEach, expect, it, onTestFinished, vi } from "vitest";
 import type { RewindPreview, TimelineAnswer } from "#protocol/agent/timeline.ts";
 import { CHAT, type RewindRequest } from "#protocol/api/chat.ts";
+import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { type Script, textOf } from "../../../tests/models/scriptedServer.ts";
 import type { TestEngine } from "../../../tests/startEngine.ts";
 import { startWork } from "../../../tests/startWork.ts";
@@ -109,8 +110,18 @@ it("what an agent did in a folder that was renamed since goes back at its new pl
   const target = await say("echo agent > a.txt");
   const [from, to] = [work.workingDir, `${work.workingDir} renamed`];
   renameSync(from, to);
+  const wrong = `${work.workingDir} of another workspace`;
+  mkdirSync(wrong);
   await work.allow(to);
-  ok(await page().ask.followFolder({ organizationId: test.organizationId, from, to }));
+  await work.allow(wrong);
+  const { organizationId, person, workspace } = test;
+  const place = { organization_id: organizationId, device_id: workspace.device_id!, name: "Other" };
+  const other = { ...place, working_dir: wrong, working_dir_type: "mixed" as const };
+  await test.requests.call(person.id, WORKSPACE.CREATE, { method: "POST", body: other });
+  const follow = (folder: string) =>
+    page().ask.followFolder({ organizationId, workspaceId: workspace.id, from, to: folder, type: "mixed" });
+  expect(await follow(wrong)).toMatchObject({ success: false, code: "WORKING_DIR_CONFLICT" });
+  ok(await follow(to));
   const seen = await preview(target);
   expect(seen.files).toMatchObject([{ path: join(to, "a.txt"), change: "restored" }]);
   ok(await rewind(seen, target));

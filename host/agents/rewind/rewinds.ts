@@ -12,6 +12,7 @@ import type {
 } from "#protocol/agent/timeline.ts";
 import { CHAT, type RewindImpact, type RewindRequest } from "#protocol/api/chat.ts";
 import { SPACE_CHECKPOINT } from "#protocol/api/checkpoint.ts";
+import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { errorCode, HostFailure, messageOf } from "../../core/failure.ts";
 import type { Log } from "../../core/log.ts";
 import { createQueues } from "../../core/queue.ts";
@@ -62,7 +63,20 @@ export function createRewinds(around: Surroundings) {
   return {
     settle,
     close: () => clearInterval(timer),
-    followFolder: files.followFolder,
+
+    async followFolder(owner: Omit<SessionRef, "sessionId">, request: Request<"followFolder">) {
+      const { workspaceId, from, to, type } = request;
+      // first, as agents begin a history of their own there as soon as the workspace is
+      const unfollow = await files.followFolder(owner, from, to);
+      const body = { working_dir: to, ...(type && { working_dir_type: type }) };
+      const signal = AbortSignal.timeout(ANSWER_MS);
+      await requests
+        .call(owner.userId, WORKSPACE.UPDATE(workspaceId), { method: "PATCH", body, signal })
+        .catch(async (error) => {
+          await unfollow();
+          throw error;
+        });
+    },
 
     async preview(session: SessionRef, request: Request<"previewRewind">): Promise<RewindPreview> {
       const { messageId, keep, unsaved = [] } = request;

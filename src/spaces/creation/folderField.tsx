@@ -7,7 +7,12 @@ import { Field, Input } from "#src/ui/input.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { useCreateSpaceDialogStore } from "../useCreateSpaceDialogStore.ts";
 import { useSpaceListStore } from "../useSpaceListStore.ts";
-import { chooseWorkFolder, findWorkingDirConflict, type WorkFolder } from "../chooseFolder.ts";
+import {
+  chooseWorkFolder,
+  findWorkingDirConflict,
+  textOfConflict,
+  type WorkFolder,
+} from "../chooseFolder.ts";
 
 interface FolderFieldProps {
   folder: WorkFolder | undefined;
@@ -69,10 +74,7 @@ export function FolderField({ folder, isDisabled, onChange, onError }: FolderFie
       {usedBy && (
         <StatusNotice
           tone="warning"
-          description={t("create.workingDirConflictNamed", {
-            space: usedBy.name,
-            defaultValue: "该目录已被工作空间「{{space}}」占用，请换一个目录或打开已有工作空间",
-          })}
+          description={textOfConflict(usedBy)}
           actions={
             <Button
               onClick={() => {

@@ -5,7 +5,12 @@ import { isOnlineDeviceStatus, useDeviceStore } from "#src/accounts/deviceStore.
 import { norvane } from "#src/bridge/host.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { shortenPath } from "#src/services/paths.ts";
-import { chooseWorkFolder, findWorkingDirConflict, type WorkFolder } from "#src/spaces/chooseFolder.ts";
+import {
+  chooseOtherFolder,
+  findWorkingDirConflict,
+  textOfConflict,
+  type WorkFolder,
+} from "#src/spaces/chooseFolder.ts";
 import { prepareWorkspace } from "#src/spaces/projectWorkspaces.ts";
 import { resolveRunLocation } from "#src/spaces/runLocation.ts";
 import { runHere } from "#src/spaces/runHere.ts";
@@ -42,7 +47,7 @@ function Notice({ space }: { space: SpaceRecord }) {
       setIsBusy(false);
     }
   };
-  const chooseFolder = async () => (await chooseWorkFolder(folder)) ?? false;
+  const chooseFolder = async () => (await chooseOtherFolder(space)) ?? false;
   const findFolder = async () => {
     const found = await norvane()?.fileSystem?.pathExists?.(folder);
     // on another computer a folder of the same path may be another workspace's
@@ -55,12 +60,7 @@ function Notice({ space }: { space: SpaceRecord }) {
     }
     if (user) {
       setNeedsFolder(true);
-      throw new Error(
-        t("space:create.workingDirConflictNamed", {
-          space: user.name,
-          defaultValue: "该目录已被工作空间「{{space}}」占用，请换一个目录或打开已有工作空间",
-        }),
-      );
+      throw new Error(textOfConflict(user));
     }
     // nobody has opened it to Norvane on this device
     if (!found?.success) return chooseFolder();
