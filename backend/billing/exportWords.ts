@@ -140,7 +140,7 @@ export const EXPORT_WORDS: Record<Language, ExportWords> = {
       "Aufgabe",
     ],
     members: ["Mitglied", "Anfragen", "Tokens", "Credits", "Anteil %"],
-    scenes: scenes("Hauptchat", "Sub-Agent", "Gedächtnis", "Verdichten des Kontexts", "Anderes"),
+    scenes: scenes("Hauptchat", "Sub-Agent", "Gedächtnis", "Zusammenfassen des Kontexts", "Anderes"),
     transactions: ["Zeit", "Art", "Beschreibung", "Credits", "Guthaben danach"],
     moves: {
       recharge: "Aufladung",

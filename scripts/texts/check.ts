@@ -2,6 +2,7 @@
 //
 // While a language is still being written, --unfinished counts its missing texts without failing for them.
 import { readFixed } from "./fixed.ts";
+import { unknownLabels } from "./labels.ts";
 import { findLookups, HELD_ELSEWHERE, isKnown, type Lookup } from "./lookups.ts";
 import { faultsOf, isMissing } from "./rules.ts";
 import { fromRoot, LANGUAGES, type Language, readSheets, type Sheet, sheetWith } from "./sheets.ts";
@@ -14,10 +15,12 @@ const termExceptions = readTermExceptions();
 const keys = keysByNamespace();
 /** How many texts are still to write, by language and namespace: "fr-FR chat". */
 const missing = new Map<string, number>();
+const lookups = findLookups();
 const problems = [
   ...sheets.flatMap(textProblems),
   ...fixedTextProblems(),
-  ...findLookups().flatMap(lookupProblems),
+  ...lookups.flatMap(lookupProblems),
+  ...(await unknownLabels(sheets, lookups)),
 ];
 
 const unwritten = [...missing].map(

@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { catalogOf } from "./catalogs.ts";
 import { corrected } from "./fixed.ts";
 import { escapeText, parseLines } from "./lines.ts";
+import { unknownLabels } from "./labels.ts";
 import { findLookups } from "./lookups.ts";
 import { faultsOf, withTypography } from "./rules.ts";
 import { withSeed } from "./seeds.ts";
@@ -129,4 +130,21 @@ test.each([
 test("French gets its no-break spaces from plain ones", () => {
   const text = withTypography("fr-FR", "Supprimer « {{name}} » ?");
   expect(text).toBe("Supprimer «\u00a0{{name}}\u00a0»\u00a0?");
+});
+
+test("names a button that a text sends people to, but that is called otherwise", async () => {
+  const sheet = {
+    file: "runs.json",
+    namespace: "runs",
+    entries: {
+      again: { "de-DE": "Neu starten", "en-US": "Run again" },
+      unused: { "de-DE": "Erneut ausführen" },
+      hint: { "de-DE": "Klicken Sie auf „Erneut ausführen“", "en-US": "Press “Tasks → Run again…”" },
+      tasks: { "en-US": "Tasks" },
+    },
+  };
+  const lookups = ["again", "hint", "tasks"].map((key) => ({ place: "", namespaces: ["runs"], key }));
+  expect(await unknownLabels([sheet], lookups)).toEqual([
+    expect.stringContaining('runs:hint  de-DE  names "Erneut ausführen"'),
+  ]);
 });

@@ -201,10 +201,10 @@ test("by keyboard people stay where they work: at a new view, after a field's se
   const focused = page.locator(":focus");
   await page.getByRole("button", { name: "新建视图" }).focus();
   await page.keyboard.press("Enter");
-  await page.getByRole("menuitem", { name: "画册" }).focus();
+  await page.getByRole("menuitem", { name: "画廊" }).focus();
   await page.keyboard.press("Enter");
   await expect(focused).toHaveAttribute("aria-current", "page");
-  await expect(focused).toHaveText("画册");
+  await expect(focused).toHaveText("画廊");
 
   await page.getByRole("button", { name: "字段", exact: true }).focus();
   await page.keyboard.press("Enter");
