@@ -3,6 +3,7 @@ import { type Transaction, encodeStateAsUpdate } from "yjs";
 import type { CollabAttendant, CollabEditor } from "../core/collaborationDesk.ts";
 import { COMPACT_AFTER_EDITS, DOCUMENT_BYTES } from "./limits.ts";
 import type { DocumentStorage } from "./storage.ts";
+import { deletesUnseen } from "./unseen.ts";
 import { tell, type Visit } from "./visits.ts";
 
 interface Reports {
@@ -82,6 +83,11 @@ export function createKeeper(
     leave(document: Document, userId?: string) {
       const kept = open.get(document);
       if (kept && !kept.isBehind) tellSafely(document, () => attendant()?.left?.(document.name, userId));
+    },
+
+    /** To be called before an edit of somebody's window is taken in. */
+    expect(document: Document, edit: Uint8Array) {
+      if (deletesUnseen(document, edit)) tellSafely(document, () => attendant()?.losing?.(document.name));
     },
 
     /** It was deleted: nothing of it is stored any more, whoever still writes in it. */

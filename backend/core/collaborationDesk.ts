@@ -29,6 +29,8 @@ export interface CollabAttendant {
   stored?(documentName: string, document: Doc): void;
   /** This person has left, or everybody, though they may just be coming back. */
   left?(documentName: string, userId?: string): void;
+  /** An edit that comes next deletes what others have written, and its author never saw it. */
+  losing?(documentName: string): void;
 }
 
 /** The documents of one kind for the backend itself, which asks nobody for the right. */

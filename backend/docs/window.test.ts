@@ -144,17 +144,20 @@ test("two people write at once, and each takes back only their own words", async
 
 const closeHere = () => window.runAllResetActions("logout");
 
-/** What Ann finds in the document's history because it could not be merged. */
-async function draftsOf(id: string): Promise<string[]> {
+/** What Ann finds in the document's history. */
+async function versionsOf(
+  id: string,
+  isWanted = (_version: { is_draft: boolean }) => true,
+): Promise<string[]> {
   const query = `?resource_type=kivdoc&resource_id=${id}`;
   const ask = <Data>(path: string) => backend.request<Data>("GET", path, { token: ann.token });
   const { data } = await ask<VersionPage>(VERSION.LIST + query);
-  const drafts = data!.versions.filter(({ is_draft }) => is_draft);
-  const previews = await Promise.all(
-    drafts.map((draft) => ask<VersionPreviewData>(VERSION.PREVIEW(draft.id))),
-  );
+  const versions = data!.versions.filter(isWanted);
+  const previews = await Promise.all(versions.map(({ id }) => ask<VersionPreviewData>(VERSION.PREVIEW(id))));
   return previews.map((preview) => JSON.stringify(preview.data));
 }
+/** Because it could not be merged. */
+const draftsOf = (id: string) => versionsOf(id, ({ is_draft }) => is_draft);
 
 test("what was written offline comes along later; words in a block that was deleted meanwhile go to the history", async () => {
   const id = await create();
@@ -177,6 +180,22 @@ test("what was written offline comes along later; words in a block that was dele
   await eventually(async () =>
     expect(await draftsOf(id)).toEqual([expect.stringContaining("secret Budget")]),
   );
+});
+
+test("whoever was away deletes a block; what others wrote there meanwhile is in the history", async () => {
+  const id = await create();
+  const other = openForBob(id);
+  const session = await openHere(id);
+  await other.isThere();
+  await session.settled(PATIENCE_MS);
+  wire.cut();
+  other.type("b", "Bob's ");
+  await eventually(async () => expect(await stored(id)).toContain("Bob's Budget"));
+  const start = textStart(session, "b");
+  session.editor.commands.deleteRange({ from: start - 1, to: textStart(session, "c") - 1 });
+  wire.mend();
+  await eventually(async () => expect(await stored(id)).toBe("Aims\nCosts"));
+  expect(await versionsOf(id)).toContainEqual(expect.stringContaining("Bob's Budget"));
 });
 
 test("words that came too late for lowered rights go to the history, and the server's text shows", async () => {

@@ -4,7 +4,7 @@ import type { Backend } from "../../core/backend.ts";
 import { isoTime } from "../../core/time.ts";
 import { roleOn } from "../../access/roles.ts";
 import { changedIn, noteSteps } from "../../versions/agentSteps.ts";
-import { keepAtLeaving, noteWork } from "../../versions/keep.ts";
+import { keepAtLeaving, keepVersion, noteWork } from "../../versions/keep.ts";
 import { placeOf } from "../catalog/records.ts";
 import { findDocument } from "../schema.ts";
 import { bodyOf, documentIn, nameOf } from "./body.ts";
@@ -56,6 +56,10 @@ export function followEdits(backend: Backend) {
     left(name, userId) {
       const document = findDocument(db, documentIn(name) ?? "");
       if (document) keepAtLeaving(backend, placeOf(document), userId);
+    },
+    losing(name) {
+      const document = findDocument(db, documentIn(name) ?? "");
+      if (document) keepVersion(backend, placeOf(document));
     },
   });
 

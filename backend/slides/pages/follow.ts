@@ -14,7 +14,7 @@ import type { Actor } from "../../core/resourceDesk.ts";
 import { isoTime } from "../../core/time.ts";
 import { oneLine } from "../../core/titles.ts";
 import { noteSteps } from "../../versions/agentSteps.ts";
-import { keepAtLeaving, noteWork } from "../../versions/keep.ts";
+import { keepAtLeaving, keepVersion, noteWork } from "../../versions/keep.ts";
 import { nameOf, projectIn } from "../catalog/names.ts";
 import { placeOf } from "../catalog/records.ts";
 import { MAX_NAME_LENGTH } from "../catalog/update.ts";
@@ -67,6 +67,10 @@ export function followEdits(backend: Backend) {
     left(name, userId) {
       const project = findProject(db, projectIn(name) ?? "");
       if (project) keepAtLeaving(backend, placeOf(project), userId);
+    },
+    losing(name) {
+      const project = findProject(db, projectIn(name) ?? "");
+      if (project) keepVersion(backend, placeOf(project));
     },
   });
 
