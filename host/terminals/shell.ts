@@ -9,6 +9,7 @@ import type { TerminalSize } from "#protocol/host/pty.ts";
 import { HostFailure, messageOf } from "../core/failure.ts";
 import { isFolder } from "../core/files.ts";
 import type { Program } from "./program.ts";
+import { createTyped } from "./typed.ts";
 
 /** What a program gets to tidy up before it is ended. */
 const GRACE_MS = 2_000;
@@ -50,7 +51,7 @@ export async function startShell(start: ShellStart): Promise<Shell> {
     ...(start.cwd && !isThere && { missingCwd: start.cwd }),
     pause: () => terminal.pause(),
     resume: () => terminal.resume(),
-    write: (data) => terminal.write(data),
+    write: createTyped(terminal),
     resize: (toCols, toRows) => terminal.resize(toCols, toRows),
     look: () => look(terminal, program),
     async end() {

@@ -117,6 +117,25 @@ test("a flood waits for the window, whose Ctrl+C ends it at once, and leaves onl
   expect(output).toContain("done-6");
 });
 
+test("a paste into a program that doesn't read holds up nobody, and Ctrl+C ends the program and the paste", async () => {
+  const window = openWindow();
+  await window.attach();
+  await window.pty.write("t1", "sleep 10\r");
+  await vi.waitFor(async () => {
+    expect((await window.pty.getPaneStatuses()).statuses).toEqual({ t1: "running" });
+  });
+  for (let piece = 0; piece < 100; piece++) await window.pty.write("t1", "pasted words\r".repeat(300));
+  await window.pty.write("t1", "\x03");
+  await window.pty.write("t1", "echo after-$((5+5))\r");
+  await window.sees("after-10");
+  expect(window.text).not.toContain("not found");
+
+  await window.pty.write("t1", "wc -c\r");
+  for (let piece = 0; piece < 100; piece++) await window.pty.write("t1", "straße\r".repeat(300));
+  await window.pty.write("t1", "\x04");
+  await window.sees("240000");
+});
+
 test("after a restart of the host the old output shows above a new shell in the old folder", async () => {
   const window = openWindow();
   await window.attach();
