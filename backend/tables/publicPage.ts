@@ -10,7 +10,7 @@ import { PALETTE } from "../core/quietPage.ts";
 import { viewsOf } from "./catalog/viewRows.ts";
 import { fieldsOf, hasHiddenFields, type StoredField } from "./fields.ts";
 import type { ViewQuestion } from "./query/asked.ts";
-import { resolveDisplayedFields } from "./query/displayedFields.ts";
+import { resolveDisplayedFields } from "#protocol/tables/displayedFields.ts";
 import { findTable } from "./schema.ts";
 import { askForRecords, createCellTexts, listOf } from "./tableTexts.ts";
 

@@ -10,7 +10,7 @@ import { profilesIn } from "../organizations/profiles.ts";
 import { viewsOf } from "./catalog/viewRows.ts";
 import type { StoredField } from "./fields.ts";
 import type { ViewQuestion } from "./query/asked.ts";
-import { resolveDisplayedFields } from "./query/displayedFields.ts";
+import { resolveDisplayedFields } from "#protocol/tables/displayedFields.ts";
 import { fieldsFor, roleFor } from "./rights.ts";
 import { findTable } from "./schema.ts";
 

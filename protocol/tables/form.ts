@@ -26,11 +26,10 @@ export const isRequiredInForm = (
 ): boolean => is_primary || field_configs?.[id]?.required === true;
 
 /**
- * Whether it is on a form that shows the others which the view shows. The title always; a link that the table got by
- * itself only where somebody has chosen it: it tells strangers the names of all records.
+ * Whether a field that the view shows is on its form, too: a link that the table got by itself only where somebody has
+ * chosen it, since it tells strangers the names of all records.
  */
 export const isOnForm = (
-  { id, is_primary, options }: Pick<TableField, "id" | "is_primary" | "options">,
+  { id, options }: Pick<TableField, "id" | "options">,
   { visible_fields }: Pick<TableView, "visible_fields">,
-  isShown: boolean,
-): boolean => is_primary || (isShown && (!options.isForSubRecords || visible_fields.includes(id)));
+): boolean => !options.isForSubRecords || visible_fields.includes(id);

@@ -4,7 +4,7 @@ import { type FormConfig, isOnForm } from "#protocol/tables/form.ts";
 import type { FieldOptions, TableView } from "#protocol/tables/model.ts";
 import type { Backend } from "../../core/backend.ts";
 import { fieldRecord, fieldsOf, hasHiddenFields, type StoredField } from "../fields.ts";
-import { resolveDisplayedFields } from "../query/displayedFields.ts";
+import { resolveDisplayedFields } from "#protocol/tables/displayedFields.ts";
 import { FILE_CONTEXT } from "../schema.ts";
 
 const CONFIG_KEYS = [
@@ -22,14 +22,8 @@ export const configOf = ({ config }: TableView) => config as FormConfig;
 
 /** Those that people fill in. What not everybody may see is on no form. */
 export function formFields({ db }: Pick<Backend, "db">, view: TableView): StoredField[] {
-  const all = fieldsOf(db, view.table_id);
-  const shown = resolveDisplayedFields(all, view);
-  // those that the view hides come first: only the title does
-  return [...all.filter((field) => !shown.includes(field)), ...shown].filter(
-    (field) =>
-      isOnForm(field, view, shown.includes(field)) &&
-      !isSystemField(field.field_type) &&
-      !hasHiddenFields([field]),
+  return resolveDisplayedFields(fieldsOf(db, view.table_id), view).filter(
+    (field) => isOnForm(field, view) && !isSystemField(field.field_type) && !hasHiddenFields([field]),
   );
 }
 

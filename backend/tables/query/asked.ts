@@ -7,7 +7,7 @@ import { fieldsOf, maySee, type StoredField } from "../fields.ts";
 import { findTable, type TableRow } from "../schema.ts";
 import type { Lists, Sorting } from "./lists.ts";
 import { searchIn } from "./searchIn.ts";
-import { resolveDisplayedFields } from "./displayedFields.ts";
+import { resolveDisplayedFields } from "#protocol/tables/displayedFields.ts";
 import { type Condition, join, whereRules } from "./where.ts";
 import type { ReadingSource } from "./source.ts";
 

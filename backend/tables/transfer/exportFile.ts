@@ -14,7 +14,7 @@ import type { AskedView } from "../query/asked.ts";
 import type { ListedQuestion } from "../query/listed.ts";
 import { namesIn } from "../query/people.ts";
 import { WHOLE } from "../query/recordList.ts";
-import { resolveDisplayedFields } from "../query/displayedFields.ts";
+import { resolveDisplayedFields } from "#protocol/tables/displayedFields.ts";
 import { type Admitted, fieldsFor } from "../rights.ts";
 import type { FileToWrite } from "./writing/thread.ts";
 

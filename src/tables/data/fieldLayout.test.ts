@@ -20,16 +20,23 @@ const layout = (view: Partial<TableView>) => ({
   ...view,
 });
 
-test.each<[Partial<TableView>, string]>([
+test.each<[view: Partial<TableView>, shown: string, title?: string]>([
   [{}, "abcd"],
   [{ visible_fields: ["c", "a", "gone"] }, "ac"],
   // a field that came later stands at the end
   [{ field_order: ["d", "b", "a"] }, "dbac"],
   [{ field_order: ["d"], visible_fields: ["a"] }, "a"],
   [{ column_meta: { a: { hidden: true }, b: { order: 3 }, d: { order: 1 } } }, "dbc"],
+  // the title shows also where it was hidden before it became that
+  [{ visible_fields: ["a", "p"] }, "ap", "p"],
+  [{ visible_fields: ["a"] }, "ap", "p"],
+  [{ column_meta: { p: { hidden: true } } }, "abcdp", "p"],
   [{ column_meta: Object.fromEntries(FIELDS.map(({ id }) => [id, { visible: false }])) }, "abcd"],
-])("a view with %j shows %s", (view, ids) => {
-  expect(resolveDisplayedFields(FIELDS, layout(view)).map(({ id }) => id)).toEqual(Array.from(ids));
+])("a view with %j shows %s", (view, ids, title) => {
+  const primary = title ? [{ id: title, sort_order: 9, is_primary: true } as TableField] : [];
+  expect(resolveDisplayedFields([...FIELDS, ...primary], layout(view)).map(({ id }) => id)).toEqual(
+    Array.from(ids),
+  );
 });
 
 test("all fields that are switched on show, and later ones too, whatever was said of single columns", () => {

@@ -1,37 +1,12 @@
-import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
+import { type FieldLayout, resolveDisplayedFields } from "#protocol/tables/displayedFields.ts";
 import type { TableField, TableView } from "#protocol/tables/model.ts";
 import { keepEntries } from "#src/services/byId.ts";
 
-type Layout = Pick<TableView, "visible_fields" | "field_order" | "column_meta">;
+export { orderFieldsByColumnMeta, resolveDisplayedFields } from "#protocol/tables/displayedFields.ts";
 
 const DEFAULT_WIDTH = 150;
 /** Titles are sentences, and the number of comments stands behind them. */
 const TITLE_WIDTH = 208;
-
-/** All fields in the order of the view; those of which it says nothing come last, as the table has them. */
-export function orderFieldsByColumnMeta(
-  fields: readonly TableField[],
-  { field_order, column_meta }: Layout,
-): TableField[] {
-  const placeOf = ({ id, sort_order }: TableField) => {
-    const place = column_meta[id]?.order ?? field_order.indexOf(id);
-    return place >= 0 ? place : TABLE_LIMITS.fields + sort_order;
-  };
-  return fields.toSorted((one, other) => placeOf(one) - placeOf(other));
-}
-
-/** Those that the view shows, as the server sees it, too. Never none. */
-export function resolveDisplayedFields(fields: readonly TableField[], view: Layout): TableField[] {
-  const { visible_fields, column_meta } = view;
-  const ordered = orderFieldsByColumnMeta(fields, view);
-  const shown = ordered.filter(
-    ({ id }) =>
-      (visible_fields.length === 0 || visible_fields.includes(id)) &&
-      column_meta[id]?.hidden !== true &&
-      column_meta[id]?.visible !== false,
-  );
-  return shown.length > 0 ? shown : ordered;
-}
 
 /** Settings name fields by their ids; agents and other programs also by their names. */
 export function fieldNamed(fields: readonly TableField[], key: unknown): TableField | undefined {
@@ -46,7 +21,7 @@ export function fieldsOnCards(fields: readonly TableField[], view: TableView): T
 }
 
 /** Fields of a view in another order. Places that agents or older views gave single columns would win over it. */
-export const layoutInOrder = ({ column_meta }: Pick<Layout, "column_meta">, field_order: string[]) => ({
+export const layoutInOrder = ({ column_meta }: Pick<FieldLayout, "column_meta">, field_order: string[]) => ({
   field_order,
   ...columnsWithout(column_meta, ["order"]),
 });
@@ -56,7 +31,7 @@ export const layoutInOrder = ({ column_meta }: Pick<Layout, "column_meta">, fiel
  * or other programs said of single columns would win over it.
  */
 export const buildFieldLayoutPatch = (
-  { column_meta }: Pick<Layout, "column_meta">,
+  { column_meta }: Pick<FieldLayout, "column_meta">,
   fields: readonly Pick<TableField, "id">[],
   shown: ReadonlySet<string>,
 ) => ({
@@ -68,9 +43,9 @@ export const buildFieldLayoutPatch = (
 
 /** Nothing where no column says any of it: others may be changing their widths at this moment. */
 function columnsWithout(
-  column_meta: Layout["column_meta"],
+  column_meta: FieldLayout["column_meta"],
   names: readonly string[],
-): Partial<Pick<Layout, "column_meta">> {
+): Partial<Pick<FieldLayout, "column_meta">> {
   const columns = Object.entries(column_meta);
   if (!columns.some(([, meta]) => names.some((name) => name in meta))) return {};
   const left = columns.map(([id, meta]) => [id, keepEntries(meta, (name) => !names.includes(name))] as const);

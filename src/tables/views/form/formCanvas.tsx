@@ -47,14 +47,15 @@ export function FormCanvas({ form, children }: { form: FormViewController; child
           label={t("form.titlePlaceholder", "表单标题")}
           placeholder={view.name || t("form.titlePlaceholder", "表单标题")}
           value={config.title ?? ""}
-          onSave={(title) => void updateFormConfig({ title: title.trim() })}
+          onSave={(title) => updateFormConfig({ title })}
+          finish={(text) => text.trim()}
           className="text-2xl font-semibold"
         />
         <KeptText
           label={t("form.descriptionPlaceholder", "添加表单说明")}
           placeholder={t("form.descriptionPlaceholder", "添加表单说明")}
           value={config.description ?? ""}
-          onSave={(description) => void updateFormConfig({ description })}
+          onSave={(description) => updateFormConfig({ description })}
           className="mb-4 text-muted"
         />
         {onForm.length === 0 && <p className="pb-4 text-muted">{t("form.noFields", "还没有字段")}</p>}
@@ -65,7 +66,8 @@ export function FormCanvas({ form, children }: { form: FormViewController; child
             label={label}
             placeholder={t("form.submitLabelPlaceholder", "提交")}
             value={config.submit_label ?? ""}
-            onSave={(text) => void updateFormConfig({ submit_label: text.trim() })}
+            onSave={(submit_label) => updateFormConfig({ submit_label })}
+            finish={(text) => text.trim()}
             className="mx-0 w-auto min-w-20 px-4 text-center font-semibold placeholder:text-on-primary"
           />
         </div>
@@ -80,7 +82,7 @@ interface PictureProps {
   /** What can be done with it lies over it, else beside it. */
   isWide?: boolean;
   words: Record<"upload" | "replace" | "remove" | "uploading", string>;
-  onChange: (fileId: string | null) => Promise<void>;
+  onChange: (fileId: string | null) => Promise<unknown>;
 }
 
 function Picture({ url, className, isWide = false, words, onChange }: PictureProps) {

@@ -91,7 +91,7 @@ export function FormDesignerFieldCard({ field, form, onHide, handle }: FormDesig
         label={labelled(t("form.fieldDescription", "字段说明"), name)}
         value={form.formConfig.field_configs?.[id]?.description ?? ""}
         placeholder={t("form.fieldDescriptionPlaceholder", "添加说明")}
-        onSave={(description) => void form.updateFieldConfig(id, { description })}
+        onSave={(description) => form.updateFieldConfig(id, { description })}
         className="my-1 text-sm text-muted"
       />
       <FormFieldPreview field={field} />

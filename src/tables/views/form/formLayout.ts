@@ -23,9 +23,8 @@ const canBeOnForm = ({ field_type, visibility_roles }: TableField) =>
 
 export function splitFormFields(view: TableView, fields: readonly TableField[]): FormFields {
   const able = fields.filter(canBeOnForm);
-  const shown = resolveDisplayedFields(fields, view);
-  const onForm = orderFieldsByColumnMeta(able, view).filter((field) =>
-    isOnForm(field, view, shown.includes(field)),
+  const onForm = resolveDisplayedFields(fields, view).filter(
+    (field) => able.includes(field) && isOnForm(field, view),
   );
   return {
     onForm,

@@ -48,7 +48,7 @@ export function FormSettingsMenu({ form }: { form: FormViewController }) {
             label={after}
             placeholder={t("form.defaultSuccessMessage", "提交成功！感谢您的填写。")}
             value={config.success_message ?? ""}
-            onSave={(success_message) => void updateFormConfig({ success_message })}
+            onSave={(success_message) => updateFormConfig({ success_message })}
             className="mx-0 mt-1 w-full border-line-strong"
           />
         </div>
@@ -59,9 +59,8 @@ export function FormSettingsMenu({ form }: { form: FormViewController }) {
             label={next}
             placeholder="https://"
             value={config.redirect_url ?? ""}
-            onSave={(text) =>
-              void updateFormConfig({ redirect_url: normalizeOpenableUrl(text) ?? text.trim() })
-            }
+            onSave={(redirect_url) => updateFormConfig({ redirect_url })}
+            finish={(text) => normalizeOpenableUrl(text) ?? text.trim()}
             className="mx-0 mt-1 w-full border-line-strong"
           />
           {isNoAddress && (

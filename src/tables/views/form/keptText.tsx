@@ -1,44 +1,83 @@
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { BareTextarea } from "#src/ui/input.tsx";
 import { typedKey } from "#src/ui/ime.ts";
 import { cx } from "#src/ui/className.ts";
+
+/** What became of a text that was to be saved; one that nobody answered for is worth another try. */
+export type SaveOutcome = "saved" | "refused" | "unanswered";
 
 interface KeptTextProps {
   label: string;
   value: string;
   placeholder: string;
   /** In a pause of the typing, and when the person leaves. */
-  onSave: (text: string) => void;
+  onSave: (text: string) => Promise<SaveOutcome>;
+  /** What the text becomes once the person has left it. Half an address is none, and waits until then. */
+  finish?: (typed: string) => string;
   isLine?: boolean;
   className?: string;
 }
 
 const PAUSE_MS = 800;
+const RETRY_MS = 5_000;
+const asTyped = (text: string) => text;
 
-/** A text of the form that is written where it stands. */
-export function KeptText({ label, value, placeholder, onSave, isLine = false, className }: KeptTextProps) {
+/** A text of the form that is written where it stands: as long as the person is in it, it is what they typed. */
+export function KeptText({
+  label,
+  value,
+  placeholder,
+  onSave,
+  finish = asTyped,
+  isLine = false,
+  className,
+}: KeptTextProps) {
   /** Null while nothing is unsaved: what others write shows then. */
   const [typed, setTyped] = useState<string | null>(null);
-  const save = () => {
-    if (typed !== null && typed !== value) onSave(typed);
-    setTyped(null);
+  const [failures, setFailures] = useState(0);
+  const isInside = useRef(false);
+  /** What the form has of it. Others may have written since. */
+  const saved = useRef(value);
+
+  const save = async () => {
+    if (typed === null) return;
+    const text = finish(typed);
+    if (isInside.current && text.trim() !== typed.trim()) return;
+    if (text !== saved.current) {
+      const outcome = await onSave(text);
+      setFailures((count) => (outcome === "unanswered" ? count + 1 : 0));
+      if (outcome !== "saved") return;
+      saved.current = text;
+    }
+    if (!isInside.current) setTyped((now) => (now === typed ? null : now));
   };
   const saveLater = useEffectEvent(save);
   useEffect(() => {
     if (typed === null) return undefined;
-    const timer = setTimeout(() => saveLater(), PAUSE_MS);
+    const timer = setTimeout(() => void saveLater(), failures > 0 ? RETRY_MS : PAUSE_MS);
     return () => clearTimeout(timer);
-  }, [typed]);
+  }, [typed, failures]);
   // the view may close in the middle of a word
-  useEffect(() => () => saveLater(), []);
+  const saveAtEnd = useEffectEvent(() => {
+    isInside.current = false;
+    void save();
+  });
+  useEffect(() => () => saveAtEnd(), []);
   return (
     <BareTextarea
       rows={1}
       aria-label={label}
       placeholder={placeholder}
       value={typed ?? value}
-      onChange={({ target }) => setTyped(isLine ? target.value.replaceAll("\n", " ") : target.value)}
-      onBlur={save}
+      onChange={({ target }) => {
+        if (typed === null) saved.current = value;
+        setTyped(isLine ? target.value.replaceAll("\n", " ") : target.value);
+      }}
+      onFocus={() => (isInside.current = true)}
+      onBlur={() => {
+        isInside.current = false;
+        void save();
+      }}
       onKeyDown={(event) => {
         if (isLine && typedKey(event) === "Enter") event.currentTarget.blur();
       }}

@@ -9,6 +9,8 @@ import { failureText } from "#src/services/failureText.ts";
 import { useShownView, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { changeView } from "#src/tables/data/views.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { isSilence } from "#src/tables/data/statistics.ts";
+import type { SaveOutcome } from "./keptText.tsx";
 import { type FormFields, layoutOfForm, splitFormFields, withFieldsAdded } from "./formLayout.ts";
 
 /** What a form's designer shows and changes. Each change shows at once, and goes back when the server refuses it. */
@@ -17,12 +19,15 @@ export interface FormViewController extends FormFields {
   formConfig: FormConfig;
   coverUrl: string | null;
   logoUrl: string | null;
-  updateFormConfig: (patch: Partial<FormConfig>) => Promise<void>;
-  updateFieldConfig: (fieldId: string, patch: { description?: string; required?: boolean }) => Promise<void>;
+  updateFormConfig: (patch: Partial<FormConfig>) => Promise<SaveOutcome>;
+  updateFieldConfig: (
+    fieldId: string,
+    patch: { description?: string; required?: boolean },
+  ) => Promise<SaveOutcome>;
   /** Exactly these fields, in this order. */
-  setFields: (fieldIds: readonly string[]) => Promise<void>;
+  setFields: (fieldIds: readonly string[]) => Promise<SaveOutcome>;
   /** Where they stood before they were taken off the form. */
-  addFields: (fieldIds: readonly string[]) => Promise<void>;
+  addFields: (fieldIds: readonly string[]) => Promise<SaveOutcome>;
 }
 
 export function useFormView(): FormViewController | undefined {
@@ -35,11 +40,13 @@ export function useFormView(): FormViewController | undefined {
   const logoUrl = usePictureUrl(config.logo_file_id);
   if (!view) return undefined;
 
-  const change = async (patch: (latest: TableView) => UpdateViewRequest) => {
+  const change = async (patch: (latest: TableView) => UpdateViewRequest): Promise<SaveOutcome> => {
     try {
       await changeView(session, view.id, patch);
+      return "saved";
     } catch (error) {
-      toast.error(failureText(error, t("form.configSaveFailed", "配置保存失败")));
+      toast.error(failureText(error, t("form.configSaveFailed", "配置保存失败")), { id: "form-not-saved" });
+      return isSilence(error) ? "unanswered" : "refused";
     }
   };
   const setFields = (fieldIds: readonly string[]) =>
