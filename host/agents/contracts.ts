@@ -306,6 +306,8 @@ export interface FileKeeper {
   add(session: SessionRef, step: FileStep): Promise<void>;
   /** The person has shown where a folder lies that was missing. Answers how to undo it. */
   followFolder(owner: Omit<SessionRef, "sessionId">, from: string, to: string): Promise<() => Promise<void>>;
+  /** The folder as it is, for the workspace's list of moments. Answers the state's name. */
+  keepState(folder: string, session: SessionRef, trigger: string): Promise<string>;
   /** What becomes of the files when these steps go back. */
   plan(
     session: SessionRef,

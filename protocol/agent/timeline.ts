@@ -26,6 +26,8 @@ export interface RewindFile {
   path: string;
   /** What happens to it: it gets its earlier content, goes, or comes back. */
   change: "restored" | "removed" | "created";
+  /** It changed while an agent's command ran, which names no files: the person may have saved it themselves. */
+  mayBeOwn?: boolean;
   /** It stays. */
   reason?: LeftReason;
 }

@@ -10,6 +10,7 @@ export const noTools: ToolRunner = {
     steps: async () => [],
     add: async () => undefined,
     followFolder: async () => async () => undefined,
+    keepState: async () => "",
     plan: async () => [],
     keep: async () => [],
     move: async () => [],

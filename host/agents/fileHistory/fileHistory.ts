@@ -105,6 +105,19 @@ export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
     add: (session: RunRef["session"], step: FileStep) => addStep(accounts, session, step),
     summarize,
     contents,
+    /** The folder as it is, for the workspace's list of moments. Answers the state's name. */
+    async keepState(folder: string, { sessionId }: RunRef["session"], trigger: string): Promise<string> {
+      const policy = {
+        kind: trigger,
+        trigger,
+        allowEmpty: true,
+        visibleInHistory: true,
+        anchor: { sessionId },
+      };
+      const { commitHash, error } = await checkpoints.commit(folder, policy);
+      if (!commitHash) throw new Error(error);
+      return commitHash;
+    },
 
     /** The person has shown where a folder lies that was missing. Answers how to undo it. */
     async followFolder(owner: SessionOwner, from: string, to: string): Promise<() => Promise<void>> {
@@ -210,7 +223,9 @@ export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
         for (const each of bySession) await note(each, { folder, at, changes: [], isUnknown: true });
         return;
       }
-      const changed = found.filter(({ path }) => !isOthers(folder, path, from.begunAt));
+      const changed = found
+        .filter(({ path }) => !isOthers(folder, path, from.begunAt))
+        .map((change) => ({ ...change, mayBeOwn: true as const }));
       const lost = await changedSince(folder, to.state.leftOut, from.begunAt);
       const changes: StepChange[] = [...changed, ...lost.map(notKept)];
       const isMixed = bySession.length > 1;

@@ -28,6 +28,7 @@ export function createFileKeeper({ history, grants, allowances }: FileKeeperOpti
     steps: history.steps,
     add: history.add,
     followFolder: history.followFolder,
+    keepState: history.keepState,
 
     async plan(session, steps, { unsaved = [], leave = [] }) {
       const folders = [...new Set(steps.map(({ folder }) => folder))];

@@ -14,6 +14,8 @@ export interface PlannedFile {
   to: Kept | null;
   /** It stays as it is. */
   reason?: LeftReason;
+  /** Nobody knows whether the agent or the person has changed it. */
+  mayBeOwn?: true;
 }
 
 export interface FilesNow {
@@ -60,17 +62,19 @@ function planFile(
   if (fixed) return stays(fixed);
   if (files.isUnsaved(file)) return stays("changed_since");
   if (isSameFile(now, to)) return [];
-  const planned = planTakeBack(standingSteps(changes, now, isSameFile), now, isSameFile);
+  const standing = standingSteps(changes, now, isSameFile);
+  const planned = planTakeBack(standing, now, isSameFile);
   if ("reason" in planned) return stays(planned.reason);
   if (to && !files.isKept(folder, to.blob)) return stays("not_kept");
   if (files.isLeftOut(file)) return stays("left_out");
-  return [{ folder, path, now, to }];
+  return [{ folder, path, now, to, ...(standing.some(({ mayBeOwn }) => mayBeOwn) && { mayBeOwn: true }) }];
 }
 
 /** As the dialog names it. */
-export const describePlanned = ({ folder, path, now, to, reason }: PlannedFile): RewindFile => ({
+export const describePlanned = ({ folder, path, now, to, reason, mayBeOwn }: PlannedFile): RewindFile => ({
   folder,
   path: join(folder, path),
   change: to === null ? "removed" : now === null ? "created" : "restored",
   ...(reason && { reason }),
+  ...(mayBeOwn && { mayBeOwn }),
 });

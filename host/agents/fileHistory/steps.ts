@@ -8,8 +8,12 @@ import { appendLine, readLines } from "../../core/jsonLines.ts";
 import type { SessionRef } from "../contracts.ts";
 import { sessionFolder } from "../sessionFolder.ts";
 
-/** A change of a file; with a reason it can't be taken back, whatever lies there now. */
-export type StepChange = FileChange & { reason?: Extract<LeftReason, "not_kept" | "changed_between"> };
+export type StepChange = FileChange & {
+  /** It can't be taken back, whatever lies there now. */
+  reason?: Extract<LeftReason, "not_kept" | "changed_between">;
+  /** Only two states of the folder tell of it: the person may have saved the file in between. */
+  mayBeOwn?: true;
+};
 
 /** A line of the conversation's file history: what one call did to a folder, or going back in time. */
 export interface FileStep {

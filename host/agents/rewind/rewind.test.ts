@@ -13,10 +13,12 @@ import { join } from "node:path";
 import { afterEach, expect, it, onTestFinished, vi } from "vitest";
 import type { RewindPreview, TimelineAnswer } from "#protocol/agent/timeline.ts";
 import { CHAT, type RewindRequest } from "#protocol/api/chat.ts";
+import { SPACE_CHECKPOINT } from "#protocol/api/checkpoint.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { type Script, textOf } from "../../../tests/models/scriptedServer.ts";
 import type { TestEngine } from "../../../tests/startEngine.ts";
 import { startWork } from "../../../tests/startWork.ts";
+import { createCheckpoints } from "../../checkpoints/checkpoints.ts";
 import { sessionFolder } from "../sessionFolder.ts";
 
 /** Has the disk say that it has no more room than this, until the test ends. */
@@ -183,6 +185,29 @@ it("takes back words and files, never what the person has changed, and undoes it
     "agent\n",
   ]);
   expect(await test.storedMessages()).toHaveLength(12);
+});
+
+it("keeps what the person saved in another program while a command ran, for as long as they like", async () => {
+  const script = "touch begun; until [ -e go ]; do sleep 0.05; done; echo agent > a.txt";
+  const { read, save } = await open({ "notes.txt": "notes", "a.txt": "a", "run.sh": script });
+  const saying = say("sh run.sh");
+  await expect.poll(() => read("begun")).toBe("");
+  save("notes.txt", "an hour's work");
+  save("go", "");
+  const target = await saying;
+  const seen = await preview(target);
+  expect(seen.files.find(({ path }) => path.endsWith("notes.txt"))).toMatchObject({ mayBeOwn: true });
+  ok(await rewind(seen, target));
+  expect(["notes.txt", "a.txt"].map(read)).toEqual(["notes", "a"]);
+
+  await say("echo on > b.txt");
+  const { person, workspace, dataDir } = test;
+  const list = SPACE_CHECKPOINT.LIST(workspace.id);
+  const { data } = await test.requests.call(person.id, list, { method: "GET" });
+  const kept = data.find(({ trigger }) => trigger === "rewind")!;
+  const { restore } = createCheckpoints(join(dataDir, "data", "checkpoints"), join(dataDir, "data"));
+  await restore(kept.file_checkpoint_folder!, kept.file_checkpoint_hash!, ["notes.txt"]);
+  expect(read("notes.txt")).toBe("an hour's work");
 });
 
 it("takes back files also where the disk has little room left", async () => {

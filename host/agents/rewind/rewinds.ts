@@ -45,6 +45,14 @@ type Request<Name extends keyof TimelineOperations> = Omit<
   "sessionId" | "organizationId"
 >;
 
+/** Which files get another content, and which stay. */
+interface Division {
+  moves: Move[];
+  left: LeftFile[];
+}
+
+/** Why a state stands in the workspace's list. */
+const BEFORE_REWIND = "rewind";
 const ANSWER_MS = 60_000;
 const LOOK_MS = 5_000;
 /** Enough to know it again in a list. */
@@ -113,7 +121,7 @@ export function createRewinds(around: Surroundings) {
         if (impact.revision !== revision) throw new HostFailure("PREVIEW_STALE", STALE);
         const steps = filesToo ? stepsFrom(await files.steps(session), impact, messageIds) : [];
         const planned = await files.plan(session, steps, { unsaved, leave });
-        const { moves, left } = await divide(planned);
+        const { moves, left } = await keepOwn(session, planned, await divide(planned));
         const body: RewindRequest = {
           id: randomUUID(),
           target_message_id: messageId,
@@ -240,7 +248,39 @@ export function createRewinds(around: Surroundings) {
     return requests.call(userId, CHAT.REWIND_IMPACT(sessionId), { method: "GET", query, signal });
   }
 
-  async function divide(planned: readonly PlannedFile[]): Promise<{ moves: Move[]; left: LeftFile[] }> {
+  /**
+   * An undo is possible only until the person's next message. What they may have written themselves stays in the
+   * workspace's list of moments, or in its place.
+   */
+  async function keepOwn(session: SessionRef, planned: readonly PlannedFile[], { moves, left }: Division) {
+    const own = planned.flatMap(({ folder, path, mayBeOwn }) => (mayBeOwn ? [join(folder, path)] : []));
+    const unsure = moves.filter(({ folder, path }) => own.includes(join(folder, path)));
+    if (unsure.length === 0) return { moves, left };
+    try {
+      const { userId, sessionId } = session;
+      const place = await requests.call(userId, CHAT.SESSION(sessionId), { method: "GET" });
+      for (const folder of new Set(unsure.map((move) => move.folder))) {
+        const body = {
+          space_id: place.workspace_id ?? place.space_id,
+          file_checkpoint_hash: await files.keepState(folder, session, BEFORE_REWIND),
+          file_checkpoint_folder: folder,
+          trigger: BEFORE_REWIND,
+          anchor_session_id: sessionId,
+        };
+        await requests.call(userId, SPACE_CHECKPOINT.CREATE, { method: "POST", body });
+      }
+      return { moves, left };
+    } catch (error) {
+      warn("what may be the person's own stays, as it can't be kept", error, session);
+      const staying = unsure.map(({ folder, path }) => ({
+        path: join(folder, path),
+        reason: "not_kept" as const,
+      }));
+      return { moves: without(moves, staying), left: [...left, ...staying] };
+    }
+  }
+
+  async function divide(planned: readonly PlannedFile[]): Promise<Division> {
     const moves = planned.flatMap(({ folder, path, now, to, reason }) =>
       reason ? [] : [{ folder, path, from: now, to }],
     );

@@ -167,5 +167,6 @@ const TRIGGERS = {
   agent_start: "chat:checkpoint.trigger.agent_start",
   agent_end: "chat:checkpoint.trigger.agent_end",
   auto: "chat:checkpoint.trigger.auto",
+  rewind: "chat:checkpoint.trigger.rewind",
 } as const;
 type Trigger = keyof typeof TRIGGERS;

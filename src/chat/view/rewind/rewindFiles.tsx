@@ -22,27 +22,39 @@ export interface RewindFilesProps {
 /** What goes back has a tick box, what stays a lock and the reason. */
 export function RewindFiles({ request, files, left, onToggle }: RewindFilesProps) {
   const { t } = useTranslation("chat");
-  const going = files.filter(({ reason }) => !reason);
+  const going = files.filter(({ reason, mayBeOwn }) => !reason && !mayBeOwn);
+  const unsure = files.filter(({ reason, mayBeOwn }) => !reason && mayBeOwn);
   const staying = files.filter(({ reason }) => reason);
   const areOwn = staying.every(({ reason }) => reason?.startsWith("changed"));
+  const rowToChoose = (file: RewindFile, isEarly: boolean) => (
+    <FileRow
+      key={file.path}
+      request={request}
+      file={file}
+      isCounted={isEarly}
+      sign={
+        <Checkbox
+          aria-label={fileNameOf(file.path)}
+          checked={!left.has(file.path)}
+          onCheckedChange={() => onToggle(file.path)}
+        />
+      }
+    />
+  );
   return (
     <>
       <Group title={t("rewind.filesAsTheyWere", "恢复原样的文件")} files={going}>
-        {(file, isEarly) => (
-          <FileRow
-            key={file.path}
-            request={request}
-            file={file}
-            isCounted={isEarly}
-            sign={
-              <Checkbox
-                aria-label={fileNameOf(file.path)}
-                checked={!left.has(file.path)}
-                onCheckedChange={() => onToggle(file.path)}
-              />
-            }
-          />
+        {rowToChoose}
+      </Group>
+      <Group
+        title={t("rewind.perhapsOwn", "可能是你改动的文件")}
+        explanation={t(
+          "rewind.perhapsOwnHint",
+          "它们在 Agent 运行命令时发生了变化。现在的内容会先存入「工作空间快照」，随时可以找回。",
         )}
+        files={unsure}
+      >
+        {rowToChoose}
       </Group>
       <Group
         title={
@@ -68,11 +80,12 @@ const FIRST_FILES = 12;
 
 interface GroupProps {
   title: string;
+  explanation?: string;
   files: readonly RewindFile[];
   children: (file: RewindFile, isEarly: boolean) => ReactNode;
 }
 
-function Group({ title, files, children }: GroupProps) {
+function Group({ title, explanation, files, children }: GroupProps) {
   const { t } = useTranslation("chat");
   const [isWhole, setWhole] = useState(false);
   if (files.length === 0) return null;
@@ -80,6 +93,7 @@ function Group({ title, files, children }: GroupProps) {
   return (
     <section aria-label={title}>
       <h3 className="mb-1 font-semibold">{title}</h3>
+      {explanation && <p className="mb-1 text-muted">{explanation}</p>}
       <ul>{shown.map((file, place) => children(file, place < FIRST_FILES))}</ul>
       {shown.length < files.length && (
         <Button size="small" variant="quiet" className="ml-4" onClick={() => setWhole(true)}>
