@@ -76,7 +76,7 @@ export default async function measureRewind() {
     const preview = await timed(() => look(0));
     const quarter = await timed(() => rewind(RUNS - 50));
     const fork = await timed(() =>
-      page.ask.forkLocalSession({ sourceSessionId: test.sessionId, organizationId: test.organizationId }),
+      page.ask.forkLocalSession({ sessionId: test.sessionId, organizationId: test.organizationId }),
     );
     return {
       "rewind: what 200 runs with 2,000 files would lose": `${preview} ms`,

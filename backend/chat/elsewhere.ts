@@ -1,6 +1,6 @@
 import type { Context } from "hono";
 import { z } from "zod";
-import type { CallElsewhere, StreamBatch } from "#protocol/agent/elsewhere.ts";
+import { type CallElsewhere, CALLS_ELSEWHERE, type StreamBatch } from "#protocol/agent/elsewhere.ts";
 import type { Asker as Colleague } from "#protocol/agent/operations.ts";
 import { CHAT, isActiveRun } from "#protocol/api/chat.ts";
 import type { Backend } from "../core/backend.ts";
@@ -23,15 +23,24 @@ const MAX_CALL_BYTES = 8 * 1024 * 1024;
 /** Until the host has stopped its agent, or has a message safely on its disk. */
 const PATIENCE = 10 * SECOND;
 const STOP_PATIENCE = 5 * SECOND;
+/** Files are put back meanwhile, or read. */
+const FILES_PATIENCE = 60 * SECOND;
+const ABOUT_FILES: readonly CallElsewhere["kind"][] = [
+  "preview_rewind",
+  "read_file_change",
+  "read_turn_changes",
+  "rewind",
+  "undo_rewind",
+  "fork",
+];
 /** From a claim to the run's first report. */
 const CLAIM_HOLDS = 10 * SECOND;
 
 const id = z.string().min(1).max(200);
-const kinds = ["start", "abort", "promote", "cancel_queued", "decide", "answer", "dismiss"] as const;
 const requests = {
   // the host that does it judges what stands in it
   call: z.object({
-    kind: z.enum([...kinds, "switch_mode", "watch", "unwatch"]),
+    kind: z.enum(CALLS_ELSEWHERE),
     input: z.looseObject({}),
     share_id: id.optional(),
   }),
@@ -53,6 +62,8 @@ export function serveOtherDevices(backend: Backend, { admit, tellRunState }: Sur
   const { api, db, gateway, now, sessions } = backend;
   /** Devices that are about to let an agent work, by session. */
   const claims = new Map<string, { runId: string; deviceId: string | undefined; at: number }>();
+
+  backend.hooks.on("deviceOnLine", (device) => void withdraw(device).catch(console.error));
 
   api.post(route(CHAT.REMOTE, "id"), async (c) => {
     const { share_id, ...call } = await readBody(c, requests.call, MAX_CALL_BYTES);
@@ -119,7 +130,30 @@ export function serveOtherDevices(backend: Backend, { admit, tellRunState }: Sur
     const { sessionId } = who;
     const deviceId = (call.kind !== "start" && workingDevice(sessionId)) || homeOf(backend, sessionId);
     if (!deviceId) throw deviceFailure("DEVICE_OFFLINE");
-    return order(who, deviceId, call, PATIENCE, asker);
+    const patience = ABOUT_FILES.includes(call.kind) ? FILES_PATIENCE : PATIENCE;
+    try {
+      return await order(who, deviceId, call, patience, asker);
+    } catch (error) {
+      if (call.kind === "cancel_queued" && codeOf(error) === "DEVICE_OFFLINE")
+        db.run`INSERT OR IGNORE INTO chat_withdrawn (session_id, run_id, device_id)
+          VALUES (${sessionId}, ${call.input.runId}, ${deviceId})`;
+      throw error;
+    }
+  }
+
+  /** The person has these words back since the device was last heard of. */
+  async function withdraw({ userId, deviceId }: { userId: string; deviceId: string }) {
+    const rows = db.all<{ session_id: string; run_id: string }>`SELECT session_id, run_id FROM chat_withdrawn
+      WHERE device_id = ${deviceId}`;
+    for (const { session_id: sessionId, run_id: runId } of rows) {
+      const call: CallElsewhere = { kind: "cancel_queued", input: { runId } };
+      try {
+        await order({ userId, sessionId }, deviceId, call, PATIENCE);
+      } catch (error) {
+        if (isAway(error)) return;
+      }
+      db.run`DELETE FROM chat_withdrawn WHERE session_id = ${sessionId} AND run_id = ${runId}`;
+    }
   }
 
   function order(
@@ -142,7 +176,9 @@ export function serveOtherDevices(backend: Backend, { admit, tellRunState }: Sur
   }
 }
 
+const codeOf = (error: unknown) => (error instanceof ApiFailure ? error.code : "");
+const isAway = (error: unknown) => ["DEVICE_OFFLINE", "TASK_TIMEOUT"].includes(codeOf(error));
+
 function unlessAway(error: unknown) {
-  const code = error instanceof ApiFailure ? error.code : "";
-  if (code !== "DEVICE_OFFLINE" && code !== "TASK_TIMEOUT") throw error;
+  if (!isAway(error)) throw error;
 }

@@ -102,4 +102,11 @@ export const CHAT_MIGRATIONS: readonly MigrationStep[] = [
   UPDATE chat_sessions SET copied_to = coalesce((SELECT position FROM chat_messages
     WHERE session_id = chat_sessions.id AND chat_messages.id = fork_point_message_id), 0)
     WHERE fork_point_message_id IS NOT NULL;`,
+  // what people took back of a queue on a device that was away: it drops its copy as soon as it is heard of
+  `CREATE TABLE chat_withdrawn (
+    session_id TEXT NOT NULL REFERENCES chat_sessions (id) ON DELETE CASCADE,
+    run_id TEXT NOT NULL,
+    device_id TEXT NOT NULL,
+    PRIMARY KEY (session_id, run_id)
+  ) STRICT;`,
 ];

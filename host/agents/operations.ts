@@ -1,4 +1,7 @@
 import { join } from "node:path";
+import { NOT_MINE } from "#protocol/agent/elsewhere.ts";
+import type { InteractionOutcome } from "#protocol/agent/interactions.ts";
+import type { InteractionAnswer } from "#protocol/agent/operations.ts";
 import type { HostOperations } from "#protocol/host/operations.ts";
 import type { Page } from "../bridge/connectedPages.ts";
 import { attempt, errorCode, HostFailure } from "../core/failure.ts";
@@ -8,6 +11,7 @@ import type { Confirmations } from "./automations.ts";
 import type { Engine } from "./engine.ts";
 import { createTimelineOperations } from "./rewind/operations.ts";
 import { wordsFor } from "./runs/failure.ts";
+import type { Session } from "./runs/session.ts";
 import { NEWS } from "./models/contextBlock.ts";
 import { readPicture } from "./tools/pictures.ts";
 import { removeAccount } from "./transcripts/removeAccount.ts";
@@ -22,7 +26,6 @@ interface Surroundings {
 }
 
 const NOTHING_REMOTE = { remoteRequested: false, remoteAccepted: false, remotePublished: false };
-const NOT_FOUND = { success: false, status: "not_found" } as const;
 
 /** What the agent engine answers to one page. */
 export function createAgentOperations(around: Surroundings): HostOperations["agentEngine"] {
@@ -88,7 +91,7 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
       return data && { data };
     },
 
-    async readSubagentSession({ parentSessionId: sessionId, subagentRunId, organizationId }) {
+    async readSubagentSession({ sessionId, subagentRunId, organizationId }) {
       const userId = await accountId();
       if (!userId) return { ok: false, error: "SIGNED_OUT" };
       const { children } = await engine.open({ userId, organizationId, sessionId });
@@ -97,20 +100,22 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
       const { run, task } = found.record;
       return { ok: true, messages: found.messages, run: { ...run, task } };
     },
-    cancelSubagent: async ({ sessionId, childId }) =>
-      (await engine.find(sessionId)?.children.cancel(childId)) === true,
+    async cancelSubagent({ sessionId, childId }) {
+      const session = engine.find(sessionId);
+      if (!session?.children.has(childId)) throw notMine();
+      return session.children.cancel(childId);
+    },
     async abortRun(sessionId, options) {
       return { localHit: (await engine.find(sessionId)?.abort(options)) === true, ...NOTHING_REMOTE };
     },
     async promoteRun({ sessionId, runId }) {
-      const session = engine.find(sessionId);
-      if (!session) return { promoted: false, error: GONE, abortedActive: false, queuedRunIds: [] };
+      const session = withRun(sessionId, runId);
       return { ...(await session.promote(runId)), queuedRunIds: session.state().queuedRunIds };
     },
     async cancelQueuedRun({ sessionId, runId }) {
-      const session = engine.find(sessionId);
-      const cancelled = (await session?.cancelQueued(runId)) === true;
-      const { queuedRunIds = [] } = session?.state() ?? {};
+      const session = withRun(sessionId, runId);
+      const cancelled = await session.cancelQueued(runId);
+      const { queuedRunIds } = session.state();
       return { cancelled, queuedRunIds, ...(!cancelled && { error: GONE }) };
     },
 
@@ -138,8 +143,11 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
       engine.tools.modeChanged(engine.find(sessionId)?.ref ?? session);
       return { success: true, applied };
     },
-    async notifyModeSwitched({ sessionId, toMode }) {
-      return { success: engine.find(sessionId)?.switchMode(toMode) !== false };
+    async notifyModeSwitched({ sessionId, organizationId, toMode }) {
+      const userId = await accountId();
+      // also where nobody has worked since Norvane's start: messages from other devices are held against it
+      const session = await engine.open({ userId, organizationId, sessionId });
+      return { success: session.switchMode(toMode) };
     },
     async executeModeSwitch({ sessionId, proposalId, outcome }) {
       return outcomeOf(engine.find(sessionId)?.settleProposal(proposalId, outcome === "approved"));
@@ -219,13 +227,23 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
         return { clearedFiles: await removeAccount(folder) };
       }),
   };
+
+  function withRun(sessionId: string, runId: string): Session {
+    const session = engine.find(sessionId);
+    if (!session?.hasRun(runId)) throw notMine();
+    return session;
+  }
 }
 
 const GONE = "This message no longer waits.";
 
-function outcomeOf(status: "resolved" | "already_handled" | "not_found" | undefined) {
-  return status ? { success: status === "resolved", status } : NOT_FOUND;
-}
+/** Never "done" or "nothing there": another device may have what this one doesn't know. */
+const notMine = () => new HostFailure(NOT_MINE, "This computer knows nothing of it.");
+
+const outcomeOf = (status: InteractionOutcome = "not_found"): InteractionAnswer => ({
+  success: status === "resolved",
+  status,
+});
 
 const codeOf = (error: unknown) =>
   error instanceof HostFailure ? error.code : (errorCode(error) ?? "INTERNAL");

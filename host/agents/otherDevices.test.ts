@@ -55,6 +55,11 @@ it("nobody gives leave from another device", async () => {
   const { sessionId } = test;
   await expect(start(sessionId, { agentMode: "agent" })).rejects.toMatchObject({ code: "FREED_THERE_ONLY" });
   expect(await start(sessionId, { agentMode: "ask" })).toMatchObject({ success: true });
+  const choose = (toMode: string) => call(sessionId, { kind: "choose_mode", input: { toMode } });
+  await expect(choose("agent")).rejects.toMatchObject({ code: "FREED_THERE_ONLY" });
+  await page.ask.notifyModeSwitched({ sessionId, organizationId: test.organizationId, toMode: "agent" });
+  expect(await choose("plan")).toMatchObject({ success: true });
+  await expect(start(sessionId, { agentMode: "agent" })).rejects.toMatchObject({ code: "FREED_THERE_ONLY" });
   // what was sent from there in a stricter mode binds nothing else
   const other = await test.newSession();
   for (const agentMode of ["plan", "agent"])
@@ -66,6 +71,17 @@ it("nobody gives leave from another device", async () => {
     });
   await expect(decide("approve")).rejects.toMatchObject({ code: "ALLOWED_THERE_ONLY" });
   expect(await decide("reject")).toMatchObject({ status: "not_found" });
+});
+
+it("whoever knows nothing of a message or a subagent never says that it has gone", async () => {
+  const sessionId = await test.newSession();
+  const input = { runId: "r" };
+  for (const asked of [
+    call(sessionId, { kind: "cancel_queued", input }),
+    call(sessionId, { kind: "promote", input }),
+    call(sessionId, { kind: "cancel_subagent", input: { childId: "c" } }),
+  ])
+    await expect(asked).rejects.toMatchObject({ code: "NOT_MINE" });
 });
 
 it("a colleague's words stand under their name, and they do nothing else there", async () => {

@@ -1,11 +1,13 @@
-import type { CallsElsewhere } from "#protocol/agent/elsewhere.ts";
-import type { AgentMode } from "#protocol/agent/operations.ts";
+import { type CallsElsewhere, operationOf } from "#protocol/agent/elsewhere.ts";
+import { AGENT_MODES, type AgentMode } from "#protocol/agent/operations.ts";
 import { CHAT } from "#protocol/api/chat.ts";
 import type { ChatOrder } from "#protocol/api/device.ts";
 import { HostFailure } from "../core/failure.ts";
 import type { Link } from "../link/link.ts";
 import type { OwnRequests } from "../requests/ownRequests.ts";
 import type { Confirmations } from "./automations.ts";
+import { strictest } from "./ceilings.ts";
+import { asApprovalMode } from "./context.ts";
 import type { SessionRef } from "./contracts.ts";
 import type { Engine } from "./engine.ts";
 import { type FarWindow, openFarWindow } from "./farWindows.ts";
@@ -43,7 +45,6 @@ export function answerOtherDevices({ link, engine, requests, ...around }: Surrou
     const { userId, organizationId, sessionId } = ref;
     const page = { signal: new AbortController().signal, unsentBytes: 0 };
     const ask = createAgentOperations({ ...around, engine, accountId: async () => userId, page });
-    const session = engine.find(sessionId);
     switch (call.kind) {
       case "start": {
         const { message, options } = call.input;
@@ -58,34 +59,45 @@ export function answerOtherDevices({ link, engine, requests, ...around }: Surrou
       }
       case "abort":
         return ask.abortRun(sessionId, call.input);
-      case "promote":
-        return ask.promoteRun({ ...call.input, sessionId });
-      case "cancel_queued":
-        return ask.cancelQueuedRun({ ...call.input, sessionId });
       case "decide":
         if (call.input.decisions.some(({ outcome }) => outcome !== "reject"))
           throw new HostFailure("ALLOWED_THERE_ONLY", "Only the device that would do it can allow this.");
-        return ask.resolveApproval({ ...call.input, sessionId });
-      case "answer":
-        return ask.answerInteraction({ ...call.input, sessionId });
-      case "dismiss":
-        return ask.cancelInteraction({ ...call.input, sessionId });
+        break;
       case "switch_mode": {
-        const mode = session?.line.proposedMode(call.input.proposalId);
-        if (call.input.outcome === "approved" && mode && session?.wouldFree(mode)) throw stricterHere();
-        return ask.executeModeSwitch({ ...call.input, sessionId });
+        const mode = engine.find(sessionId)?.line.proposedMode(call.input.proposalId);
+        if (call.input.outcome === "approved" && mode) await refuseFreer(ref, mode);
+        break;
       }
-      default:
-        throw new HostFailure("UNKNOWN_ORDER", "This device runs another version of Norvane.");
+      case "choose_mode": {
+        const mode = AGENT_MODES.find((known) => known === call.input.toMode);
+        if (mode) await refuseFreer(ref, mode);
+        break;
+      }
+      case "choose_approval": {
+        const next = asApprovalMode(call.input.approvalMode);
+        const now = engine.context.approvalMode(sessionId);
+        if (!next || strictest(next, now) !== next) throw stricterHere();
+      }
     }
+    const operation = operationOf(call.kind);
+    if (!operation) throw new HostFailure("UNKNOWN_ORDER", "This device runs another version of Norvane.");
+    // what an earlier start of Norvane left here is known, too
+    await engine.open(ref);
+    const request = { ...call.input, organizationId, sessionId };
+    return (ask[operation] as (request: object) => Promise<unknown>)(request);
+  }
+
+  async function refuseFreer(ref: SessionRef, mode: AgentMode) {
+    const session = await engine.open(ref);
+    if (!session.isNew() && session.wouldFree(mode)) throw stricterHere();
   }
 
   /** How freely an agent works here is chosen here. A new task begins as one of this device would. */
   async function admit(ref: SessionRef, mode: AgentMode | undefined) {
     const session = await engine.open(ref);
+    if (mode) await refuseFreer(ref, mode);
     if (session.isNew())
       engine.context.change(ref.sessionId, { approvalMode: engine.context.usualMode(ref.userId) });
-    else if (mode && session.wouldFree(mode)) throw stricterHere();
   }
 
   function watch(

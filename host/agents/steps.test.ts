@@ -303,7 +303,8 @@ it("whatever begins in a conversation begins in the mode that the person has cho
   ]);
   await page.ask.startRun(test.request("Run the tests", { agentMode: "agent" }));
   await page.ended();
-  await page.ask.notifyModeSwitched({ sessionId: test.sessionId, toMode: "plan" });
+  const { sessionId, organizationId } = test;
+  await page.ask.notifyModeSwitched({ sessionId, organizationId, toMode: "plan" });
   const call = { id: "call_1_0", name: "read", input: {} };
   const result = { success: true as const, data: {} };
   const block = { type: "tool_result" as const, tool_use_id: call.id, content: "{}", is_error: false };

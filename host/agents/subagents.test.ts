@@ -46,8 +46,8 @@ const runsIn = ({ presentation }: ToolResultBlock) => (presentation!.data as unk
 const started = () => work.page.payloadsOf("subagent_started");
 
 async function read(subagentRunId: string): Promise<StoredMessage[]> {
-  const { sessionId: parentSessionId, organizationId } = work.test;
-  const answer = await work.page.ask.readSubagentSession({ parentSessionId, organizationId, subagentRunId });
+  const { sessionId, organizationId } = work.test;
+  const answer = await work.page.ask.readSubagentSession({ sessionId, organizationId, subagentRunId });
   return answer.ok ? answer.messages : [];
 }
 
@@ -105,11 +105,11 @@ describe("subagents", () => {
     expect(preview).toMatchObject({ success: true, files: [{}, {}, {}, {}] });
 
     // a fork shows what they did, too
-    const forked = await page.ask.forkLocalSession({ sourceSessionId: sessionId, organizationId });
-    const parentSessionId = forked.success ? forked.session.id : "";
+    const forked = await page.ask.forkLocalSession({ sessionId, organizationId });
+    const fork = forked.success ? forked.session.id : "";
     const { subagentRunId } = runsIn(first)[0]!;
     expect(
-      await page.ask.readSubagentSession({ parentSessionId, organizationId, subagentRunId }),
+      await page.ask.readSubagentSession({ sessionId: fork, organizationId, subagentRunId }),
     ).toMatchObject({ ok: true });
   });
 
@@ -215,7 +215,8 @@ describe("subagents", () => {
       },
     ]);
     await expect.poll(() => page.payloadsOf("approval_requested")).toHaveLength(2);
-    await page.ask.notifyModeSwitched({ sessionId: test.sessionId, toMode: "plan" });
+    const { sessionId, organizationId } = test;
+    await page.ask.notifyModeSwitched({ sessionId, organizationId, toMode: "plan" });
     await page.ended();
     expect([0, 1].map((name) => existsSync(join(workingDir, `${name}.txt`)))).toEqual([true, false]);
   });

@@ -13,7 +13,10 @@ export type AgentMode = (typeof AGENT_MODES)[number];
 
 type Outcome = { success: boolean; error?: string };
 
-/** How the pages run agents on this computer. A refusal is an answer with `success: false`, never a rejection. */
+/**
+ * How the pages run agents on this computer. A refusal is an answer with `success: false`, never a rejection, but for
+ * `NOT_MINE`: what this computer doesn't know is neither done nor gone.
+ */
 export interface AgentRunOperations {
   /** Somebody writes the first message of a new task: what every run needs is made ready meanwhile. */
   prewarmRuntime(): Promise<Outcome>;
@@ -67,7 +70,12 @@ export interface AgentRunOperations {
     sessionId: string;
     approvalMode: string;
   }): Promise<Outcome & { applied?: boolean }>;
-  notifyModeSwitched(change: { sessionId: string; toMode: string; fromMode?: string }): Promise<Outcome>;
+  notifyModeSwitched(change: {
+    sessionId: string;
+    organizationId: string;
+    toMode: string;
+    fromMode?: string;
+  }): Promise<Outcome>;
   /**
    * Has the model read a summary in the place of older messages, whose words stay for people. Answers when it is there.
    * The codes "STILL_RUNNING" and "NOTHING_TO_CONDENSE" say why not.

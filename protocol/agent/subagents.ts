@@ -116,7 +116,8 @@ export function classifySubagentToolInput(
 export interface SubagentOperations {
   /** What a subagent was asked, did and said; "file_missing" where it has not worked on this computer. */
   readSubagentSession(request: {
-    parentSessionId: string;
+    /** Of the conversation in which it works. */
+    sessionId: string;
     subagentRunId: string;
     organizationId: string;
   }): Promise<

@@ -124,6 +124,8 @@ export interface RewindPreview {
   records: RewindRecord[];
   /** Some of what goes a fork began with: words alone go back there. */
   hasCopied?: boolean;
+  /** The device that has the files can't be reached: they stay as they are. */
+  isWithoutFiles?: boolean;
 }
 
 /** All paths are whole ones. */
@@ -160,7 +162,7 @@ export interface TimelineOperations {
   ): Promise<TimelineAnswer<{ left: LeftFile[]; failed: ResourceType[] }>>;
   /** Of the whole conversation, or up to the end of the message's turn. */
   forkLocalSession(request: {
-    sourceSessionId: string;
+    sessionId: string;
     organizationId: string;
     messageId?: string;
   }): Promise<TimelineAnswer<{ session: { id: string } }>>;

@@ -10,11 +10,6 @@ export async function upsertHostTurnState(state: HostTurnState): Promise<boolean
   }
 }
 
-/** What the agent may do at all, also where it goes on by itself. A host without agents has nothing to hold. */
-export async function notifyModeSwitched(change: { sessionId: string; toMode: string }): Promise<void> {
-  await norvane()?.agentEngine?.notifyModeSwitched?.(change);
-}
-
 /** `applied` says whether a running turn already follows the new mode. */
 export async function notifyApprovalModeChanged(change: {
   sessionId: string;

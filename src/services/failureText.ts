@@ -69,6 +69,7 @@ function waitOf(error: unknown): string | undefined {
 
 /** What a refusal calls its reason, such as "ALREADY_MEMBER"; empty when it names none. */
 export function errorCodeOf(error: unknown): string {
+  if (error instanceof SentenceError) return errorCodeOf(error.cause);
   const { code } = (error ?? {}) as { code?: unknown };
   return typeof code === "string" ? code.trim().toUpperCase() : "";
 }

@@ -24,9 +24,9 @@ export function createTimelineOperations(
       answer(async () => ({ rewind: await rewinds.rewind(await refOf(organizationId, sessionId), request) })),
     undoRewind: ({ sessionId, organizationId, ...request }) =>
       answer(async () => rewinds.undo(await refOf(organizationId, sessionId), request)),
-    forkLocalSession: ({ sourceSessionId, organizationId, messageId }) =>
+    forkLocalSession: ({ sessionId, organizationId, messageId }) =>
       answer(async () => ({
-        session: { id: await rewinds.fork(await refOf(organizationId, sourceSessionId), messageId) },
+        session: { id: await rewinds.fork(await refOf(organizationId, sessionId), messageId) },
       })),
     followFolder: ({ organizationId, ...request }) =>
       answer(async () => {

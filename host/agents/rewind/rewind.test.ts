@@ -343,7 +343,7 @@ it("a refusal of the backend puts the files forward again", async () => {
 it("a fork has the words and what the agent had noted, and its files stay the first one's", async () => {
   await open({ "a.txt": "0" });
   const first = await say("echo 1 > a.txt");
-  const source = { sourceSessionId: test.sessionId, organizationId: test.organizationId };
+  const source = { sessionId: test.sessionId, organizationId: test.organizationId };
   const { session } = ok(await page().ask.forkLocalSession(source));
   const place = { sessionId: session.id, organizationId: test.organizationId };
   const seen = ok(await page().ask.previewRewind({ ...place, messageId: first, keep: "before" }));

@@ -10,6 +10,7 @@ import type {
   TimelineOperations,
   TurnFileChange,
 } from "#protocol/agent/timeline.ts";
+import { NOT_MINE } from "#protocol/agent/elsewhere.ts";
 import { CHAT, type RewindImpact, type RewindRequest } from "#protocol/api/chat.ts";
 import { SPACE_CHECKPOINT } from "#protocol/api/checkpoint.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
@@ -143,6 +144,8 @@ export function createRewinds(around: Surroundings) {
     async undo(session: SessionRef, { rewindId, unsaved = [] }: Request<"undoRewind">) {
       return atRest(session, async () => {
         const steps = (await files.steps(session)).filter(({ runId }) => runId === nameOf(rewindId));
+        if (steps.length === 0 && (await hasRestoredFiles(session, rewindId)))
+          throw new HostFailure(NOT_MINE, "The files that went back lie on another device.");
         const { moves, left } = await divide(await files.plan(session, steps, { unsaved }));
         const done = await perform({ session, moves, undoes: rewindId, messageIds: [] });
         return { left: [...left, ...done.left], failed: done.rewind.failed };
@@ -389,10 +392,19 @@ export function createRewinds(around: Surroundings) {
     });
   }
 
+  function listRewinds({ userId, sessionId }: SessionRef) {
+    const signal = AbortSignal.timeout(LOOK_MS);
+    return requests.call(userId, CHAT.REWINDS(sessionId), { method: "GET", signal });
+  }
+
+  async function hasRestoredFiles(session: SessionRef, rewindId: string): Promise<boolean> {
+    const { rewinds } = await listRewinds(session);
+    return rewinds.some(({ id, restored }) => id === rewindId && restored > 0);
+  }
+
   /** Null when the backend knows nothing of it. */
   async function findDone({ session, undoes, request }: Note): Promise<Rewind | null> {
-    const signal = AbortSignal.timeout(LOOK_MS);
-    const asked = requests.call(session.userId, CHAT.REWINDS(session.sessionId), { method: "GET", signal });
+    const asked = listRewinds(session);
     const { rewinds } = await asked.catch((error) => {
       // the conversation itself has gone
       if (error instanceof BackendRefusal && error.status === 404) return { rewinds: [] as Rewind[] };

@@ -147,6 +147,8 @@ export async function openChildren(around: ChildrenSurroundings) {
   return {
     ...subagents,
     isAtWork: () => works.size > 0,
+    /** Whatever has become of it. */
+    has: (id: string) => records.get(id) !== undefined,
 
     /** For a window that comes late. */
     retell: (tell: SessionTeller) => retellChildrenOf(undefined, tell),

@@ -119,6 +119,9 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     /** Nobody has worked in it on this computer. */
     isNew: () => journal.runs().length === 0,
 
+    /** Whatever has become of it. */
+    hasRun: (runId: string) => journal.runs().some((run) => run.runId === runId),
+
     /** Whether the agent could do more in this mode than now. */
     wouldFree: (mode: AgentMode) => isFreer(mode, journal.agentMode()),
 

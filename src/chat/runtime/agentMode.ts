@@ -2,7 +2,23 @@ import type { AgentMode } from "#protocol/agent/operations.ts";
 import { CHAT } from "#protocol/api/chat.ts";
 import { apiService } from "#src/services/api.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
+import { askAgent } from "./elsewhere.ts";
 import { useChatStore } from "./useChatStore.ts";
+
+/**
+ * The person has chosen another mode. Whoever works in the conversation goes by it before anybody reads it, so that what
+ * windows show holds. Fails with a sentence where that device can't be reached, or allows less.
+ */
+export async function switchAgentMode(sessionId: string, toMode: AgentMode): Promise<void> {
+  const before = useChatStore.getState().getSessionById(sessionId)?.agent_mode ?? "agent";
+  await askAgent(sessionId, "notifyModeSwitched", { toMode });
+  try {
+    await noteAgentMode(sessionId, toMode);
+  } catch (error) {
+    await askAgent(sessionId, "notifyModeSwitched", { toMode: before }).catch(() => undefined);
+    throw error;
+  }
+}
 
 /** Notes what a conversation's agent may do at all: for its next message, and for the person's other windows. */
 export async function noteAgentMode(sessionId: string, agent_mode: AgentMode): Promise<void> {

@@ -1,4 +1,5 @@
 import i18n, { getCurrentLanguage } from "#src/services/i18n.ts";
+import { worksElsewhere } from "./elsewhere.ts";
 import { getStreamingSessionIds, projectionOf } from "./runState.ts";
 import { conversationOf, conversationsWithSubagents } from "./subagents.ts";
 import { useChatStore } from "./useChatStore.ts";
@@ -9,7 +10,8 @@ const MOST_NAMED = 5;
 /** The conversations whose agents work on this computer now. */
 export function agentsAtWork(): string[] {
   const streaming = getStreamingSessionIds().filter((id) => projectionOf(id)?.runtimeBusy);
-  return [...new Set([...streaming.map(conversationOf), ...conversationsWithSubagents()])];
+  const withSubagents = conversationsWithSubagents().filter((id) => !worksElsewhere(id));
+  return [...new Set([...streaming.map(conversationOf), ...withSubagents])];
 }
 
 /** For whoever is about to stop them. */

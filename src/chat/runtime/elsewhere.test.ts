@@ -1,9 +1,12 @@
 import { expect, test, vi } from "vitest";
-import type { CallsElsewhere } from "#protocol/agent/elsewhere.ts";
-import type { RunState, RunStatus } from "#protocol/api/chat.ts";
+import type { CallElsewhere, CallsElsewhere } from "#protocol/agent/elsewhere.ts";
+import type { ChatSession, RunState, RunStatus } from "#protocol/api/chat.ts";
+import type { DeviceRecord } from "#protocol/api/device.ts";
 import type { GatewayMessage } from "#protocol/gateway.ts";
+import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { subscribeGatewayTopic } from "#src/realtime/topics.ts";
 import { apiService } from "#src/services/api.ts";
+import { askAgent } from "./elsewhere.ts";
 import { applySessionRunSnapshot } from "./serverRunState.ts";
 import { attachMainStream } from "./sessionStreams.ts";
 import { createStandInEngine } from "./testing/standInEngine.ts";
@@ -42,6 +45,30 @@ test("the last words from another device aren't left open by the end of their ru
   // it goes on there, and this window would never hear of its end
   expect(useChatRuntimeStore.getState().subagentRunsBySessionId.s).toEqual([]);
   detach();
+});
+
+test.each([
+  ["a waiting message that this computer has", {}, "remote", [], "here"],
+  ["one that it doesn't know", { code: "NOT_MINE" }, "remote", ["cancel_queued"], "there"],
+  ["one that nobody knows", { code: "NOT_MINE" }, "local", [], "NOT_MINE"],
+] as const)("%s is asked of whoever has it", async (_name, refusal, home, passedOn, expected) => {
+  const cancelQueuedRun = async () => {
+    if ("code" in refusal) throw refusal;
+    return { cancelled: true, queuedRunIds: ["here"] };
+  };
+  window.Norvane = { agentEngine: { cancelQueuedRun } };
+  const answer = { cancelled: true, queuedRunIds: ["there"] };
+  const asked = vi.spyOn(apiService, "call").mockReset().mockResolvedValue(answer);
+  const [desk, laptop] = ["desk", "laptop"].map((id) => ({ id, fingerprint: id }) as DeviceRecord);
+  useDeviceStore.setState({ currentDevice: laptop!, devices: [desk!, laptop!] });
+  const session = { id: "q", space_id: "w", target_device_id: home === "remote" ? "desk" : "laptop" };
+  useChatStore.getState().upsertSessionInSpace("w", session as ChatSession);
+  const given = await askAgent("q", "cancelQueuedRun", { runId: "r" }).then(
+    ({ queuedRunIds }) => queuedRunIds[0],
+    ({ code }) => code,
+  );
+  expect(given).toBe(expected);
+  expect(asked.mock.calls.map(([, options]) => (options!.body as CallElsewhere).kind)).toEqual(passedOn);
 });
 
 type Watch = CallsElsewhere["watch"]["input"];

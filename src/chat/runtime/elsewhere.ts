@@ -1,28 +1,40 @@
 import {
+  type AnswerElsewhere,
   type CallElsewhere,
   type CallsElsewhere,
+  NOT_MINE,
+  type PassedOn,
+  type RequestElsewhere,
   type StreamBatch,
   WATCH_LASTS_MS,
+  WHEN_ELSEWHERE,
 } from "#protocol/agent/elsewhere.ts";
 import type { EngineStreamMessage } from "#protocol/agent/events.ts";
+import type { InteractionAnswer } from "#protocol/agent/operations.ts";
 import { CHAT } from "#protocol/api/chat.ts";
 import { GUEST_TOPIC_PREFIX } from "#protocol/api/sessionShare.ts";
 import { GATEWAY_TOPIC } from "#protocol/gateway.ts";
 import type { Unsubscribe } from "#protocol/host/envelope.ts";
+import { norvane } from "#src/bridge/host.ts";
 import { subscribeGatewayTopic } from "#src/realtime/topics.ts";
+import { accounts } from "#src/services/accountsPort.ts";
 import { apiService } from "#src/services/api.ts";
-import { inWords } from "#src/services/failureText.ts";
+import { errorCodeOf, inWords } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
+import { resolveRunLocation } from "#src/spaces/runLocation.ts";
 import { sharedQuery } from "./guestSessions.ts";
 import { projectionOf } from "./runState.ts";
 import { guestShareOf } from "./sharedSessionAccess.ts";
 import { useChatRuntimeStore } from "./useChatRuntimeStore.ts";
+import { useChatStore } from "./useChatStore.ts";
 
 /** Agents that work on another of the person's devices: what people do with them here, and how they are heard. */
 
 const log = createLogger("OtherDevices");
 const RENEWAL_MS = WATCH_LASTS_MS / 3;
+/** The server gives up before. */
+const PATIENCE_MS = 70_000;
 
 export const worksElsewhere = (sessionId: string): boolean => {
   const run = projectionOf(sessionId);
@@ -32,6 +44,52 @@ export const worksElsewhere = (sessionId: string): boolean => {
 export const useWorksElsewhere = (sessionId: string): boolean =>
   useChatRuntimeStore(() => worksElsewhere(sessionId));
 
+/** An agent works in it on another device; or nobody does, and its files are there. */
+export function belongsElsewhere(sessionId: string): boolean {
+  if (guestShareOf(sessionId)) return true;
+  if (projectionOf(sessionId)?.busy) return worksElsewhere(sessionId);
+  const session = useChatStore.getState().getSessionById(sessionId);
+  const spaceId = session?.workspace_id ?? session?.space_id;
+  return resolveRunLocation({ targetDeviceId: session?.target_device_id, spaceId }) === "remote";
+}
+
+/**
+ * The one door for what people do with a conversation's agent, on whichever of their devices that is. The table says who
+ * is asked (`WHEN_ELSEWHERE`). Fails with a sentence where that device can't be reached or refuses, and with the code
+ * `NOT_MINE` when nobody knows of it any more.
+ */
+export async function askAgent<Name extends PassedOn>(
+  sessionId: string,
+  name: Name,
+  request: RequestElsewhere<Name>,
+): Promise<AnswerElsewhere<Name>> {
+  const { call, of } = WHEN_ELSEWHERE[name];
+  if (of === "run" || !belongsElsewhere(sessionId)) {
+    const answer = askHere(sessionId, name, request);
+    const isKnown = await answer.then(
+      (given) => (given as Partial<InteractionAnswer>).status !== "not_found",
+      (error) => errorCodeOf(error) !== NOT_MINE,
+    );
+    if (isKnown || !belongsElsewhere(sessionId)) return answer;
+  }
+  return (await askElsewhere(sessionId, call, request as never)) as AnswerElsewhere<Name>;
+}
+
+/** This computer's own engine, wherever the conversation belongs. */
+export async function askHere<Name extends PassedOn>(
+  sessionId: string,
+  name: Name,
+  request: object,
+): Promise<AnswerElsewhere<Name>> {
+  const operation = norvane()?.agentEngine?.[name] as
+    | ((request: object) => Promise<AnswerElsewhere<Name>>)
+    | undefined;
+  if (!operation) throw new Error("This window has no agent engine.");
+  const organizationId =
+    useChatStore.getState().getSessionById(sessionId)?.organization_id ?? accounts().organizationId() ?? "";
+  return operation({ ...request, sessionId, organizationId });
+}
+
 /** Has the device do it on which the session's agent works. Fails with a sentence for the person. */
 export async function askElsewhere<Kind extends keyof CallsElsewhere>(
   sessionId: string,
@@ -40,7 +98,7 @@ export async function askElsewhere<Kind extends keyof CallsElsewhere>(
 ): Promise<CallsElsewhere[Kind]["answer"]> {
   const body = { kind, input, ...sharedQuery(sessionId) } as unknown as CallElsewhere;
   const answer = await inWords(
-    apiService.call(CHAT.REMOTE(sessionId), { body }),
+    apiService.call(CHAT.REMOTE(sessionId), { body, timeoutMs: PATIENCE_MS }),
     i18n.t("common:apiErrors.TASK_TIMEOUT", "设备没有及时响应，请稍后重试"),
   );
   return answer as CallsElsewhere[Kind]["answer"];

@@ -11,7 +11,7 @@ import { norvane } from "#src/bridge/host.ts";
 import { createLogger } from "#src/services/log.ts";
 import { whenArrived } from "#src/spaces/runHere.ts";
 import { resolveRunLocation } from "#src/spaces/runLocation.ts";
-import { askElsewhere, worksElsewhere } from "./elsewhere.ts";
+import { askAgent, askElsewhere, worksElsewhere } from "./elsewhere.ts";
 import { addStreamingSession } from "./runState.ts";
 import { hydrateSessionCodeRoots } from "./sessionCodeRoots.ts";
 import { syncModelParamOverridesToHost } from "./sessionModel.ts";
@@ -61,8 +61,6 @@ export interface RuntimeDispatchRequest {
 const log = createLogger("SessionController");
 
 export const getSessionController = (sessionId: string): SessionController => {
-  /** This computer's engine knows nothing of what is answered. */
-  const isElsewhere = ({ status }: InteractionAnswer) => status === "not_found" && worksElsewhere(sessionId);
   return {
     resolveSendRoute(where) {
       if (!norvane()?.agentEngine?.startRun) return "unavailable";
@@ -104,22 +102,12 @@ export const getSessionController = (sessionId: string): SessionController => {
         .catch((error) => log.warn("the agent doesn't know where the person is:", error));
     },
 
-    async answerAskUser(interruptId, payload) {
-      const answer = await engine().answerInteraction({ sessionId, interruptId, payload });
-      return isElsewhere(answer) ? askElsewhere(sessionId, "answer", { interruptId, payload }) : answer;
-    },
-    async executeModeSwitch(proposalId, outcome) {
-      const answer = await engine().executeModeSwitch({ sessionId, proposalId, outcome });
-      return isElsewhere(answer) ? askElsewhere(sessionId, "switch_mode", { proposalId, outcome }) : answer;
-    },
-    async submitApprovals(batchId, decisions) {
-      const answer = await engine().resolveApproval({ sessionId, batchId, decisions });
-      return isElsewhere(answer) ? askElsewhere(sessionId, "decide", { batchId, decisions }) : answer;
-    },
-    async cancelHitlInteraction(request) {
-      const answer = await engine().cancelInteraction({ sessionId, ...request });
-      return isElsewhere(answer) ? askElsewhere(sessionId, "dismiss", request) : answer;
-    },
+    answerAskUser: (interruptId, payload) =>
+      askAgent(sessionId, "answerInteraction", { interruptId, payload }),
+    executeModeSwitch: (proposalId, outcome) =>
+      askAgent(sessionId, "executeModeSwitch", { proposalId, outcome }),
+    submitApprovals: (batchId, decisions) => askAgent(sessionId, "resolveApproval", { batchId, decisions }),
+    cancelHitlInteraction: (request) => askAgent(sessionId, "cancelInteraction", request),
 
     async compact(request) {
       if (worksElsewhere(sessionId)) return { success: false, code: "STILL_RUNNING" };
@@ -135,18 +123,8 @@ export const getSessionController = (sessionId: string): SessionController => {
       const { localHit: remoteAccepted } = await askElsewhere(sessionId, "abort", options);
       return { localHit: false, remoteRequested: true, remoteAccepted, remotePublished: true };
     },
-    async promoteRun(runId) {
-      const answer = await engine().promoteRun({ sessionId, runId });
-      return !answer.promoted && worksElsewhere(sessionId)
-        ? askElsewhere(sessionId, "promote", { runId })
-        : answer;
-    },
-    async cancelQueuedRun(runId) {
-      const answer = await engine().cancelQueuedRun({ sessionId, runId });
-      return !answer.cancelled && worksElsewhere(sessionId)
-        ? askElsewhere(sessionId, "cancel_queued", { runId })
-        : answer;
-    },
+    promoteRun: (runId) => askAgent(sessionId, "promoteRun", { runId }),
+    cancelQueuedRun: (runId) => askAgent(sessionId, "cancelQueuedRun", { runId }),
   };
 };
 

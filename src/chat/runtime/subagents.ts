@@ -5,15 +5,16 @@ import {
   type SubagentRun,
   subagentSessionId,
 } from "#protocol/agent/subagents.ts";
-import { norvane } from "#src/bridge/host.ts";
-import { accounts } from "#src/services/accountsPort.ts";
+import { failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
+import { toast } from "#src/ui/toast.tsx";
+import { askAgent } from "./elsewhere.ts";
 import { getMessagesEpoch } from "./messageWriteGate.ts";
 import { reconcileServerMessages } from "./serverMessages.ts";
 import { reconcileSessionMessages } from "./sessionMessages.ts";
 import { changeRuntime, runtimeState, useChatRuntimeStore } from "./useChatRuntimeStore.ts";
-import { useChatStore } from "./useChatStore.ts";
 
 /** A subagent while it is at work, or is looked at; what came of it stands in the answer to the call that started it. */
 export interface LiveSubagent extends SubagentRun {
@@ -168,13 +169,16 @@ export const forgetSubagentsAtWork = (sessionId: string): void =>
     return ended.length < known.length ? { subagentRunsBySessionId: { ...all, [sessionId]: ended } } : {};
   });
 
-/** Answers when it has ended. */
+/** Answers when it has ended. That it goes on, the person is told. */
 export async function cancelSubagentRun(subagentRunId: string): Promise<void> {
   const sessionId = conversationOf(subagentSessionId(subagentRunId));
-  const hasStopped = await norvane()
-    ?.agentEngine?.cancelSubagent?.({ sessionId, childId: subagentRunId })
-    .catch((error) => log.warn("a subagent can't be stopped:", error));
-  if (!hasStopped) log.info("a subagent was not at work any more", subagentRunId.slice(0, 8));
+  try {
+    const hasStopped = await askAgent(sessionId, "cancelSubagent", { childId: subagentRunId });
+    if (!hasStopped) log.info("a subagent was not at work any more", subagentRunId.slice(0, 8));
+  } catch (error) {
+    log.warn("a subagent can't be stopped:", error);
+    toast.error(failureText(error, i18n.t("chat:input.stopFailed", "停止失败，请重试")));
+  }
 }
 
 /** What keeps a subagent's messages from being shown, as its host says it. */
@@ -183,19 +187,13 @@ export class SubagentFailure extends Error {}
 /** A subagent's messages lie with the host alone. */
 export async function fetchSubagentMessages(sessionId: string) {
   const subagentRunId = subagentOf(sessionId)!;
-  const parentSessionId = conversationOf(sessionId);
-  const organizationId =
-    useChatStore.getState().getSessionById(parentSessionId)?.organization_id ??
-    accounts().organizationId() ??
-    "";
+  const conversation = conversationOf(sessionId);
   const epoch = getMessagesEpoch(sessionId);
-  const read = norvane()?.agentEngine?.readSubagentSession;
-  if (!read) throw new SubagentFailure("ipc_unavailable");
-  const answer = await read({ parentSessionId, subagentRunId, organizationId });
+  const answer = await askAgent(conversation, "readSubagentSession", { subagentRunId });
   if (!answer.ok) throw new SubagentFailure(answer.error);
   const { messages, run } = answer;
   if (!find(runtimeState().subagentRunsBySessionId, subagentRunId))
-    upsertSubagentRunForSession(parentSessionId, { subagent_run_id: subagentRunId }, run);
+    upsertSubagentRunForSession(conversation, { subagent_run_id: subagentRunId }, run);
   const page = { messages, has_more: false, total: messages.length };
   const { dropped: _, ...result } = reconcileServerMessages(sessionId, epoch, page);
   return result;

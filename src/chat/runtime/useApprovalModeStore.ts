@@ -5,6 +5,7 @@ import { notifyApprovalModeChanged } from "#src/bridge/agentEngine.ts";
 import { type ById, keepEntries, without } from "#src/services/byId.ts";
 import { PERSIST_KEYS, shareBetweenWindows, withPersistSafety } from "#src/services/persist.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
+import { askElsewhere, worksElsewhere } from "./elsewhere.ts";
 
 /** How much agents may do without asking, as the person has chosen. The limits around it: approvalLimits.ts. */
 interface ApprovalModeState {
@@ -57,8 +58,12 @@ export const chosenMode = (
   sessionId: string | null,
 ): ApprovalMode => (sessionId ? (bySessionId[sessionId] ?? "always_ask") : newTask);
 
-/** False when the host did not take it: then the mode before still holds, here and there. */
+/**
+ * False when the host did not take it: then the mode before still holds, here and there. Fails with a sentence where an
+ * agent still works on the device that its workspace has left, and that one allows less or can't be reached.
+ */
 export async function setConversationApprovalMode(sessionId: string, mode: ApprovalMode): Promise<boolean> {
+  if (worksElsewhere(sessionId)) await askElsewhere(sessionId, "choose_approval", { approvalMode: mode });
   const { success, applied } = await notifyApprovalModeChanged({ sessionId, approvalMode: mode });
   if (!success || !applied) return false;
   keepMode(sessionId, mode);

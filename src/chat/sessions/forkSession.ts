@@ -1,10 +1,11 @@
 import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
-import { norvane } from "#src/bridge/host.ts";
+import { askAgent } from "#src/chat/runtime/elsewhere.ts";
 import { copyApprovalMode } from "#src/chat/runtime/useApprovalModeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
+import { SentenceError } from "#src/services/sentenceError.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { selectSession } from "./sessionCore.ts";
 
@@ -27,17 +28,17 @@ export async function forkSession(
   }
   isForking = true;
   try {
-    const organizationId = useChatStore.getState().getSessionById(sessionId)?.organization_id ?? "";
-    const request = { sourceSessionId: sessionId, organizationId, ...(messageId && { messageId }) };
-    const forked = await norvane()?.agentEngine?.forkLocalSession?.(request);
-    if (!forked?.success) throw new Error(forked ? `${forked.code}: ${forked.error}` : "No host answers.");
+    // its folder, where that isn't the workspace's own, only the device with the files knows
+    const forked = await askAgent(sessionId, "forkLocalSession", messageId ? { messageId } : {});
+    if (!forked.success) throw new Error(`${forked.code}: ${forked.error}`);
     copyApprovalMode(sessionId, forked.session.id);
     await selectSession(spaceId, forked.session.id);
     toast.success(i18n.t("chat:session.forkSuccessToast", "会话已分叉，已切换到新分支"));
     return useChatStore.getState().getSessionById(forked.session.id) ?? null;
   } catch (error) {
     log.error("a conversation was not forked", error);
-    toast.error(i18n.t("chat:session.forkFailedToast", "分叉失败，请重试"));
+    const whatFailed = i18n.t("chat:session.forkFailedToast", "分叉失败，请重试");
+    toast.error(error instanceof SentenceError ? error.message : whatFailed);
     return null;
   } finally {
     isForking = false;

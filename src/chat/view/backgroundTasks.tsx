@@ -3,7 +3,6 @@ import { type ReactNode, useId, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { BackgroundCommand } from "#protocol/agent/events.ts";
 import { hasSubagentEnded } from "#protocol/agent/subagents.ts";
-import { useWorksElsewhere } from "#src/chat/runtime/elsewhere.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import { cancelSubagentRun, type LiveSubagent, useSubagents } from "#src/chat/runtime/subagents.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
@@ -107,7 +106,6 @@ function SubagentTask({ run, sessionId, scopeKey }: TaskPlace & { run: LiveSubag
     await cancelSubagentRun(id);
     setStopping(false);
   };
-  const isElsewhere = useWorksElsewhere(sessionId);
   const name = label || t("backgroundTasks.subagentFallback", "子 Agent");
   return (
     <TaskRow
@@ -115,7 +113,7 @@ function SubagentTask({ run, sessionId, scopeKey }: TaskPlace & { run: LiveSubag
       onOpen={() => openSubagentTab(scopeKey, { id, name, sessionId })}
       aside={elapsed !== null && formatClock(elapsed)}
       isStopping={isStopping}
-      onStop={isElsewhere ? undefined : () => void stop()}
+      onStop={() => void stop()}
     >
       {name}
       <span className={cx("ml-2", isAsking ? "text-warning" : "text-muted")}>
@@ -153,7 +151,7 @@ interface TaskRowProps {
   onOpen: () => void;
   aside: ReactNode;
   isStopping: boolean;
-  /** Missing for what goes on on another device. */
+  /** Missing where nobody can. */
   onStop: (() => void) | undefined;
   children: ReactNode;
 }

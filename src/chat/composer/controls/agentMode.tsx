@@ -1,8 +1,7 @@
 import { Repeat } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { AGENT_MODES, type AgentMode } from "#protocol/agent/operations.ts";
-import { notifyModeSwitched } from "#src/bridge/agentEngine.ts";
-import { noteAgentMode } from "#src/chat/runtime/agentMode.ts";
+import { switchAgentMode } from "#src/chat/runtime/agentMode.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { keepModeHabit, modeHabit, useModeHabit } from "#src/chat/runtime/useModelHabitsStore.ts";
 import { useDraftMessageStore } from "#src/chat/sessions/useDraftMessageStore.ts";
@@ -74,8 +73,7 @@ async function change(
   try {
     await changes(sessionId, async () => {
       const toMode = next(useChatStore.getState().getSessionById(sessionId)?.agent_mode ?? "agent");
-      await noteAgentMode(sessionId, toMode);
-      await notifyModeSwitched({ sessionId, toMode });
+      await switchAgentMode(sessionId, toMode);
     });
   } catch (error) {
     log.error("a conversation keeps its mode:", error);

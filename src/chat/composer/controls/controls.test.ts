@@ -77,7 +77,7 @@ test("quick steps through the modes leave none out, and one that the server refu
   const notifyModeSwitched = vi.fn(async () => ({ success: true }));
   vi.stubGlobal("Norvane", { agentEngine: { notifyModeSwitched } });
   await Promise.all([stepAgentMode(place), stepAgentMode(place)]);
-  expect(notifyModeSwitched.mock.calls).toEqual([
+  expect(notifyModeSwitched.mock.calls).toMatchObject([
     [{ sessionId: "s", toMode: "plan" }],
     [{ sessionId: "s", toMode: "ask" }],
   ]);

@@ -17,6 +17,8 @@ export function goingMessages(
   );
 }
 
+export const hasChangedFiles = ({ diff_summary: files }: ChatMessage): boolean => (files?.changed ?? 0) > 0;
+
 /** What people themselves have written. */
 export const isOwnWord = (message: ChatMessage): boolean =>
   message.role === "user" &&

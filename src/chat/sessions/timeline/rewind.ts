@@ -1,11 +1,13 @@
 import { CHAT } from "#protocol/api/chat.ts";
-import type { RewindPreview, TimelineAnswer, TimelineOperations } from "#protocol/agent/timeline.ts";
-import { norvane } from "#src/bridge/host.ts";
+import { type AnswerElsewhere, NOT_MINE, type RequestElsewhere } from "#protocol/agent/elsewhere.ts";
+import type { RewindPreview, TimelineAnswer } from "#protocol/agent/timeline.ts";
+import { messageOf } from "#src/bridge/values.ts";
 import { contentOfMessage, returnToComposer, withdrawFromComposer } from "#src/chat/runtime/composerState.ts";
+import { askAgent, askHere } from "#src/chat/runtime/elsewhere.ts";
 import { reconcileSessionMessages } from "#src/chat/runtime/sessionMessages.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
-import { failureText } from "#src/services/failureText.ts";
+import { errorCodeOf, failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
@@ -16,7 +18,7 @@ import { reloadMessages } from "../messageLoading.ts";
 import { loadUpTo } from "../messageNavigation.ts";
 import { isTaskRunOver } from "../taskRunOver.ts";
 import { refreshSession } from "../sessionLists.ts";
-import { goingMessages, isOwnWord } from "./goingMessages.ts";
+import { goingMessages, hasChangedFiles, isOwnWord } from "./goingMessages.ts";
 import {
   type ConfirmRewindOptions,
   type RewindPreviewRequest,
@@ -40,7 +42,11 @@ export async function requestRewindPreview(request: RewindPreviewRequest): Promi
     if (!preview.success && preview.code === "MESSAGE_GONE") return tellMissing(sessionId);
     // after a reload, an edited message may stand further up than the window has loaded, with much behind it
     const isSeen = await loadUpTo(sessionId, request.targetMessageId, () => true).catch(() => false);
-    const isMore = !isSeen || !preview.success || preview.files.length + preview.records.length > 0;
+    const isMore =
+      !isSeen ||
+      !preview.success ||
+      preview.files.length + preview.records.length > 0 ||
+      (!preview.hasCopied && leavesFiles(request));
     if (preview.success && !isMore && ownWordsIn(request).length <= 1)
       return executeRewind(request, { preview, leave: [], filesToo: true });
   }
@@ -82,19 +88,19 @@ export function tellMissing(sessionId: string): false {
   return false;
 }
 
-export function fetchRewindPreview({ sessionId, targetMessageId, keep }: RewindPreviewRequest) {
-  return ask("previewRewind", {
-    ...placeOf(sessionId),
-    messageId: targetMessageId,
-    keep,
-    unsaved: unsavedPaths(),
-  });
+export async function fetchRewindPreview(request: RewindPreviewRequest) {
+  const { sessionId, targetMessageId: messageId, keep } = request;
+  const asked = { messageId, keep, unsaved: unsavedPaths() };
+  const answer = await ask("previewRewind", sessionId, asked);
+  if (answer.success || answer.code !== "DEVICE_OFFLINE") return answer;
+  const ofWords = await ask("previewRewind", sessionId, asked, true);
+  return ofWords.success ? { ...ofWords, isWithoutFiles: true } : ofWords;
 }
 
 export const readFileChange = (
   { sessionId, targetMessageId, keep }: RewindPreviewRequest,
   file: { folder: string; path: string },
-) => ask("readFileChange", { ...placeOf(sessionId), messageId: targetMessageId, keep, ...file });
+) => ask("readFileChange", sessionId, { messageId: targetMessageId, keep, ...file });
 
 /** An agent that was still at work has changed the conversation by its end: as often as that may be tried again. */
 const TRIES = 3;
@@ -108,16 +114,10 @@ async function executeRewind(
   const { preview, leave, filesToo, reason = "" } = choice;
   const [firstWord] = ownWordsIn(request);
   const answer = await whileRestoring(sessionId, async () => {
-    const answer = await ask("rewindSession", {
-      ...placeOf(sessionId),
-      messageId: targetMessageId,
-      keep,
-      revision: preview.revision,
-      leave,
-      filesToo,
-      reason: reason.trim(),
-      unsaved: unsavedPaths(),
-    });
+    const { revision, isWithoutFiles } = preview;
+    const wishes = { leave, filesToo, reason: reason.trim(), unsaved: unsavedPaths() };
+    const asked = { messageId: targetMessageId, keep, revision, ...wishes };
+    const answer = await ask("rewindSession", sessionId, asked, isWithoutFiles);
     // within it: who sends a message anew isn't offered for a moment to undo that
     if (answer.success) await Promise.all([reloadMessages(sessionId), refreshSession(sessionId)]);
     return answer;
@@ -158,9 +158,13 @@ export async function unrevertSession(sessionId: string): Promise<void> {
   const rewindId = useChatStore.getState().getSessionById(sessionId)?.rollback_state?.rewind_id;
   if (!rewindId) return;
   const before = new Set(messagesOf(sessionId).map(({ id }) => id));
-  const answer = await whileRestoring(sessionId, () =>
-    ask("undoRewind", { ...placeOf(sessionId), rewindId, unsaved: unsavedPaths() }),
-  );
+  const asked = { rewindId, unsaved: unsavedPaths() };
+  const answer = await whileRestoring(sessionId, async () => {
+    const answer = await ask("undoRewind", sessionId, asked);
+    if (answer.success || answer.code !== "DEVICE_OFFLINE") return answer;
+    const ofWords = await ask("undoRewind", sessionId, asked, true);
+    return !ofWords.success && ofWords.code === NOT_MINE ? answer : ofWords;
+  });
   if (!answer.success) {
     tellFailure(answer, i18n.t("chat:checkpoint.unrevertFailed", "撤销回退失败，请稍后重试"));
     void refreshSession(sessionId);
@@ -240,13 +244,12 @@ export async function rollbackAgentRun(sessionId: string, runId: string, isUndo 
   }
 }
 
+/** What the agent has changed there stays, unless the preview names it. */
+const leavesFiles = ({ sessionId, targetMessageId, keep }: RewindPreviewRequest) =>
+  goingMessages(messagesOf(sessionId), targetMessageId, keep).some(hasChangedFiles);
+
 /** What the person has read of it. */
 const impactOf = ({ files, records }: RewindPreview) => JSON.stringify([files, records]);
-
-const placeOf = (sessionId: string) => ({
-  sessionId,
-  organizationId: useChatStore.getState().getSessionById(sessionId)?.organization_id ?? "",
-});
 
 /** An editor's unsaved words count like a change of the file. */
 const unsavedPaths = () => listUnsavedResources().flatMap(({ type, id }) => (type === "file" ? [id] : []));
@@ -256,26 +259,24 @@ const messagesOf = (sessionId: string) => useChatStore.getState().messagesBySess
 const ownWordsIn = ({ sessionId, targetMessageId, keep }: RewindPreviewRequest) =>
   goingMessages(messagesOf(sessionId), targetMessageId, keep).filter(isOwnWord);
 
-type Operations = Pick<
-  TimelineOperations,
-  "previewRewind" | "readFileChange" | "rewindSession" | "undoRewind"
->;
+type Operations = "previewRewind" | "readFileChange" | "rewindSession" | "undoRewind";
 
-/** Never fails: what the host can't do, it answers. */
-async function ask<Name extends keyof Operations>(
+/**
+ * The device with the files is asked; `isHere` has this one do it, for the words alone. Never fails: what can't be done
+ * is an answer.
+ */
+async function ask<Name extends Operations>(
   name: Name,
-  request: Parameters<Operations[Name]>[0],
-): Promise<Awaited<ReturnType<Operations[Name]>>> {
-  type Answer = Awaited<ReturnType<Operations[Name]>>;
-  const operation = norvane()?.agentEngine?.[name] as
-    | ((request: Parameters<Operations[Name]>[0]) => Promise<Answer>)
-    | undefined;
+  sessionId: string,
+  request: RequestElsewhere<Name>,
+  isHere = false,
+): Promise<AnswerElsewhere<Name>> {
   try {
-    if (operation) return await operation(request);
-    return { success: false, code: "UNAVAILABLE", error: "" } as Answer;
+    return await (isHere ? askHere : askAgent)(sessionId, name, request);
   } catch (error) {
-    log.error(`the host could not do "${name}"`, error);
-    return { success: false, code: "UNAVAILABLE", error: "" } as Answer;
+    log.error(`nobody could do "${name}"`, error);
+    const code = errorCodeOf(error) || "UNAVAILABLE";
+    return { success: false, code, error: messageOf(error) } as AnswerElsewhere<Name>;
   }
 }
 

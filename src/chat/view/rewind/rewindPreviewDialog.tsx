@@ -8,6 +8,7 @@ import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import {
   goingMessages,
+  hasChangedFiles,
   isOwnWord,
   cancelRewindPreview,
   confirmRewindPreview,
@@ -16,7 +17,6 @@ import {
   textOfFailure,
   type RewindPreviewRequest,
 } from "#src/chat/sessions/timeline.ts";
-import { resolveRunLocation } from "#src/spaces/runLocation.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import {
   Dialog,
@@ -154,7 +154,7 @@ export default function RewindPreviewDialog({ request, onShowHistory }: RewindPr
             })}
           />
         )}
-        {preview && <WhatStays sessionId={sessionId} going={going} preview={preview} />}
+        {preview && <WhatStays going={going} preview={preview} />}
         {intent === "rollback" && (
           <Input
             boxClassName="shrink-0"
@@ -188,16 +188,14 @@ const MAX_REASON = 200;
 const NO_MESSAGES: readonly ChatMessage[] = [];
 
 interface WhatStaysProps {
-  sessionId: string;
   going: readonly ChatMessage[];
   preview: RewindPreview;
 }
 
 /** Agents did something that doesn't go back with the words: in the conversation before the fork, or elsewhere. */
-function WhatStays({ sessionId, going, preview }: WhatStaysProps) {
+function WhatStays({ going, preview }: WhatStaysProps) {
   const { t } = useTranslation("chat");
-  const workspaceId = useChatStore((state) => state.getSessionById(sessionId)?.workspace_id);
-  const hadFiles = going.some(({ diff_summary }) => (diff_summary?.changed ?? 0) > 0);
+  const hadFiles = going.some(hasChangedFiles);
   const hadSteps = going.some(({ content_blocks_json: blocks }) =>
     blocks?.some((block) => isBlock(block, "tool_use")),
   );
@@ -205,7 +203,7 @@ function WhatStays({ sessionId, going, preview }: WhatStaysProps) {
     if (preview.hasCopied && hadSteps)
       return t("rewind.beforeForkStays", "分叉之前 Agent 改动的文件和文档会保持现状。");
     if (!hadFiles || preview.files.length > 0) return undefined;
-    return resolveRunLocation({ spaceId: workspaceId }) === "remote"
+    return preview.isWithoutFiles
       ? t("rewind.filesOnOtherDevice", "这个对话的文件在另一台设备上，会保持现状。")
       : t("rewind.filesNotKept", "这台电脑上已没有文件的早期版本，文件会保持现状。");
   };

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { GitCommit } from "#protocol/host/git.ts";
-import { norvane } from "#src/bridge/host.ts";
+import { askAgent } from "#src/chat/runtime/elsewhere.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import type { useCodeGitStatus } from "../gitStatus.ts";
@@ -66,13 +66,8 @@ export function useAgentChanges(
   const loaded = useLoaded(
     isKnown ? JSON.stringify([rootPath, sessionId, organizationId, messageId]) : undefined,
     async () => {
-      const read = norvane()?.agentEngine?.readTurnChanges;
-      const steps = await read?.({
-        sessionId: sessionId!,
-        organizationId: organizationId!,
-        messageId: messageId!,
-      });
-      return mergeAgentFileOps(rootPath, steps ?? []);
+      const steps = await askAgent(sessionId!, "readTurnChanges", { messageId: messageId! });
+      return mergeAgentFileOps(rootPath, steps);
     },
   );
   return isKnown ? loaded : { files: NOTHING };
