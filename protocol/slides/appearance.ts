@@ -20,6 +20,12 @@ export function colorWithOpacity(color: string, opacity?: number): string {
   return `rgba(${parts.join(",")},${Math.max(0, opacity)})`;
 }
 
+/** Colours carry what shows through them; 1 when nothing does. */
+export function opacityOf(color: string | undefined): number {
+  const share = /^rgba\([^)]*,\s*([\d.]+)\s*\)$/i.exec(color?.trim() ?? "")?.[1];
+  return share === undefined ? 1 : Math.min(1, Number(share));
+}
+
 const shadowParts = ({ h, v, blur, color, opacity }: SlideShadow): string =>
   `${h}px ${v}px ${blur}px ${colorWithOpacity(color, opacity)}`;
 

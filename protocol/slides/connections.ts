@@ -1,6 +1,7 @@
 import { add, type Box, frameOf, middleOf, type Point, subtract, turned, type TurnedBox } from "./boxes.ts";
 import { mapPoints, normalizeLineBox } from "./lines.ts";
 import type { SlideElement, SlideLineElement, SlidePoint } from "./model.ts";
+import { isSame } from "./same.ts";
 
 /** Lines that begin or end at other elements: they move, grow and turn with these. */
 
@@ -63,7 +64,7 @@ function carryPoint(point: Point, from: TurnedBox, to: TurnedBox): Point {
 
 /**
  * The page's elements after some of them have changed, with the lines that are connected with these. A line that was
- * itself changed lies where it was put.
+ * itself moved lies where it was put.
  */
 export function followConnections(
   before: readonly SlideElement[],
@@ -79,7 +80,9 @@ export function followConnections(
   }
   if (moved.size === 0) return [...after];
   return after.map((element) => {
-    if (element.type !== "line" || old.get(element.id) !== element) return element;
+    const was = old.get(element.id);
+    if (element.type !== "line" || was?.type !== "line") return element;
+    if (was !== element && !isSame(lineEnds(was), lineEnds(element))) return element;
     const [atStart, atEnd] = [moved.get(element.fromId ?? ""), moved.get(element.toId ?? "")];
     if (!atStart && !atEnd) return element;
     const { start, end } = lineEnds(element);

@@ -1,5 +1,6 @@
 import { createElementId } from "./ids.ts";
 import { normalizeLineBox } from "./lines.ts";
+import { fieldsLeftBy } from "./madeOf.ts";
 import type {
   SlideElement,
   SlideElementUpdate,
@@ -71,7 +72,10 @@ export function normalizeElementUpdate(
   };
 }
 
-/** The element with an update in it: a shape's path follows its new size, and what is undefined goes away. */
+/**
+ * The element with an update in it: a shape's path follows its new size, what was made of the former values goes with them,
+ * and so does what is undefined.
+ */
 export function updatedElement<Element extends SlideElement>(
   element: Element,
   updates: SlideElementUpdate,
@@ -79,10 +83,19 @@ export function updatedElement<Element extends SlideElement>(
   const merged = { ...element, ...normalizeElementUpdate(updates, element.type) } as Element;
   for (const key of Object.keys(updates))
     if (merged[key as keyof Element] === undefined) delete merged[key as keyof Element];
+  for (const key of fieldsLeftBy(updates, { ...element })) delete merged[key as keyof Element];
   const isRedrawn = ["width", "height", "keypoints", "pathFormula"].some((key) => key in updates);
   return merged.type === "shape" && merged.pathFormula && isRedrawn
     ? { ...merged, path: pathOf(merged) }
     : merged;
+}
+
+/** The size of an element of which one side gets another length: the other side goes along where it keeps its shape. */
+export function sizeWith(element: SlideElement, side: "width" | "height", length: number) {
+  const { width, height } = element;
+  const isEven = "fixedRatio" in element && element.fixedRatio;
+  const scale = isEven && element[side] > 0 ? length / element[side] : 1;
+  return { width: width * scale, height: height * scale, [side]: length };
 }
 
 /** Nothing when none of it can be used. */

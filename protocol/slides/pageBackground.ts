@@ -1,5 +1,7 @@
 import { groundOfElement, groundOfPage, type Ink, inkOn, isVisible, PLAIN_INK } from "./inks.ts";
 import type { SlideBackground, SlideElement, SlidePage, SlideTheme } from "./model.ts";
+import { isSame } from "./same.ts";
+import { inTheme } from "./themeNames.ts";
 
 /**
  * The page with another background. Words and lines that would be lost on it get a colour in which they are seen; all that
@@ -12,23 +14,54 @@ export function withBackground(
 ): SlidePage {
   const { background: _before, ...rest } = page;
   const next: SlidePage = background ? { ...rest, background } : rest;
-  const paper = groundOfPage(next, theme);
-  if (!paper) return next;
-  const elements = page.elements.map((element, at) => {
-    // most colours are seen on the page itself: what lies between is asked for the others alone
-    let grounds: (string | undefined)[] | undefined;
-    const groundsNow = () =>
-      (grounds ??= [page, next].map((sheet) =>
-        groundOfElement(element, page.elements.slice(0, at), sheet, theme),
-      ));
+  const groundBefore = (element: SlideElement, at: number) =>
+    groundOfElement(element, page.elements.slice(0, at), page, theme);
+  return { ...next, elements: seenOn(next, page.elements, theme, { groundBefore }) };
+}
+
+/** A page as it looks in a deck with another theme. */
+export function pageInTheme(page: SlidePage, before: SlideTheme, theme: SlideTheme): SlidePage {
+  if (isSame(before, theme)) return page;
+  const own = inTheme(page, before, theme);
+  const { elements, masterElements } = own;
+  return {
+    ...own,
+    elements: seenOn(own, elements, theme),
+    ...(masterElements && { masterElements: seenOn(own, masterElements, theme) }),
+  };
+}
+
+interface Arrival {
+  /** What lies there already. */
+  beneath?: readonly SlideElement[];
+  /** Whatever couldn't be seen there either stays as it is. */
+  groundBefore?(element: SlideElement, at: number): string | undefined;
+}
+
+/** Elements as they come to lie on a page, with words and lines in a colour that is seen there. */
+export function seenOn(
+  page: Pick<SlidePage, "background">,
+  elements: readonly SlideElement[],
+  theme: SlideTheme,
+  { beneath = [], groundBefore }: Arrival = {},
+): SlideElement[] {
+  const paper = groundOfPage(page, theme);
+  if (!paper) return [...elements];
+  return elements.map((element, at) => {
+    // another background is lost on those alone that it doesn't let see: what lies between is asked for few
+    let ground: { now: string | undefined; before: string | undefined } | undefined;
+    const grounds = () =>
+      (ground ??= {
+        now: groundOfElement(element, [...beneath, ...elements.slice(0, at)], page, theme),
+        before: groundBefore?.(element, at),
+      });
     const isLost = (color: string) => {
-      if (isVisible(color, paper)) return false;
-      const [before, after] = groundsNow();
-      return after !== undefined && !isVisible(color, after) && (!before || isVisible(color, before));
+      if (groundBefore && isVisible(color, paper)) return false;
+      const { now, before } = grounds();
+      return now !== undefined && !isVisible(color, now) && (!before || isVisible(color, before));
     };
-    return inInk(element, isLost, () => inkOn(groundsNow()[1], theme));
+    return inInk(element, isLost, () => inkOn(grounds().now, theme));
   });
-  return { ...next, elements };
 }
 
 function inInk(element: SlideElement, isLost: (color: string) => boolean, inkFor: () => Ink): SlideElement {

@@ -177,6 +177,36 @@ test("what is copied in one window is pasted in another, by the keys and from th
   await expect.poll(async () => element(page, (await selected(page))[0]!)).toMatchObject({ x: 270, y: 310 });
 });
 
+test("after a press on a page of the row, the keys paste what was copied last, be it a page or what lay on one", async ({
+  page,
+}) => {
+  const slide = (number: number) => page.getByRole("button", { name: `Slide ${number}`, exact: true });
+  const paste = async (what: { pages: number; elements: number }) => {
+    const counts = () =>
+      page.evaluate(() => {
+        const { pageCount, currentPage } = window.openedDeck.store.getState();
+        return { pages: pageCount(), elements: currentPage()!.elements.length };
+      });
+    const before = await counts();
+    await page.keyboard.press("ControlOrMeta+v");
+    await expect
+      .poll(counts)
+      .toEqual({ pages: before.pages + what.pages, elements: before.elements + what.elements });
+  };
+  await slide(2).click();
+  await page.keyboard.press("ControlOrMeta+c");
+  await slide(1).click();
+  await press(page, 130, 340);
+  await page.keyboard.press("ControlOrMeta+c");
+  await slide(2).click();
+  await paste({ pages: 0, elements: 1 });
+
+  await slide(2).click();
+  await page.keyboard.press("ControlOrMeta+c");
+  await press(page, 10, 10);
+  await paste({ pages: 1, elements: 0 });
+});
+
 test("a deck that takes the place of another one is seen as a whole", async ({ page }) => {
   const zoom = () => page.evaluate(() => window.openedDeck.store.getState().zoom);
   const before = await zoom();

@@ -1,7 +1,8 @@
 import { afterEach, expect, it } from "vitest";
 import { AGENT_RUN_HEADER } from "#protocol/api/notice.ts";
 import { SLIDE, type SlideEdit, type SlideProject } from "#protocol/api/slide.ts";
-import type { SlidePage } from "#protocol/slides/model.ts";
+import { lineEnds } from "#protocol/slides/connections.ts";
+import type { SlideLineElement, SlidePage } from "#protocol/slides/model.ts";
 import { projectPageToSlidePage, projectThemeToSlideTheme } from "#protocol/slides/record.ts";
 import { startTestBackend, type TestBackend } from "../../testing.ts";
 import { applyEdits } from "./applyEdits.ts";
@@ -68,6 +69,68 @@ it("an agent's edit changes the fields that it names, and leaves all others as t
     elements: [{ x: 9, glow: 3, text: { content: "New", defaultColor: "#ffffff" } }],
   } satisfies Partial<Record<keyof SlidePage, unknown>>);
   expect(changed).not.toHaveProperty("turningMode");
+});
+
+const box = (id: string, x: number) => ({ id, type: "shape", x, y: 0, width: 100, height: 100 });
+const rounded = { ...box("e", 0), pathFormula: "roundRect", fill: "#5b9bd5", fillThemeKey: "accent1" };
+const shades = { type: "linear", rotate: 0, colors: [{ color: "#000000" }, { color: "#ffffff" }] };
+const drawing = "<svg viewBox='0 0 2 1'><path d='M0 0L1 1'/></svg>";
+const photo = { type: "image", src: "a.png", altText: "Harbour", clip: { shape: "ellipse" } };
+const joined = { id: "l", type: "line", start: [100, 50], end: [300, 50], fromId: "e", toId: "b" };
+
+it.each<[string, object, object, object]>([
+  [
+    "a formula's drawing",
+    { type: "latex", latex: "x^2", svg: drawing, path: "M0 0L1 1", viewBox: [2, 1] },
+    { latex: "y^3" },
+    { svg: expect.stringContaining("y^3"), path: undefined },
+  ],
+  ["a colour's name", rounded, { fill: "#c00000" }, { fill: "#c00000", fillThemeKey: undefined }],
+  ["shades", { ...rounded, gradient: shades }, { fill: "#c00000" }, { gradient: undefined }],
+  ["corners", rounded, { pathFormula: "rightArrow" }, { keypoints: [0.25, 0.5] }],
+  [
+    "the name of a line's colour",
+    { ...rounded, outline: { color: "#5b9bd5", themeKey: "accent1", width: 3 } },
+    { outline: { color: "#c00000" } },
+    { outline: { color: "#c00000", width: 3, style: "solid" } },
+  ],
+  [
+    "the widths of columns",
+    { type: "table", data: [["A", "B"]], colWidths: [0.8, 0.2] },
+    { data: [["A", "B", "C", "D"]] },
+    { colWidths: [0.25, 0.25, 0.25, 0.25] },
+  ],
+  ["crop and description", photo, { src: "b.png" }, { clip: undefined, altText: undefined }],
+  ["nothing of what is as it was", photo, { src: "a.png", x: 5 }, { clip: photo.clip, altText: "Harbour" }],
+  ["the other side", { ...photo, width: 300, height: 200 }, { width: 150 }, { width: 150, height: 100 }],
+])("with a field that an agent changes goes what was made of it: %s", (_, element, fields, expected) => {
+  const before = projectPageToSlidePage(page("one", { id: "e", ...element }));
+  const edits = [{ op: "change_element", page: "one", element: "e", fields }] as SlideEdit[];
+  const [changed] = applyEdits([before], edits, THEME, () => false).pages;
+  const found = changed!.elements[0] as unknown as Record<string, unknown>;
+  expect(Object.fromEntries(Object.keys(expected).map((name) => [name, found[name]]))).toEqual(expected);
+});
+
+it("lines stay at the boxes that an agent moves, unless it moves them, too", () => {
+  const before = projectPageToSlidePage(page("one", box("e", 0), box("b", 300), joined));
+  const endsAfter = (...changes: [element: string, fields: object][]) => {
+    const edits = changes.map(([element, fields]) => ({
+      op: "change_element",
+      page: "one",
+      element,
+      fields,
+    }));
+    const [changed] = applyEdits([before], edits as SlideEdit[], THEME, () => false).pages;
+    const { start, end } = lineEnds(changed!.elements[2] as SlideLineElement);
+    return [start, end].map(({ x, y }) => [Math.round(x), Math.round(y)]);
+  };
+  const followed = [
+    [100, 50],
+    [300, 450],
+  ];
+  expect(endsAfter(["b", { y: 400 }])).toEqual(followed);
+  expect(endsAfter(["l", { color: "#c00000" }], ["b", { y: 400 }])).toEqual(followed);
+  expect(endsAfter(["b", { y: 400 }], ["l", { y: 100 }])[1]![1]).toBeLessThan(110);
 });
 
 it.each<[string, object, Record<string, unknown>, object]>([

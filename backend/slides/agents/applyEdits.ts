@@ -1,7 +1,10 @@
 import type { SlideEdit } from "#protocol/api/slide.ts";
+import { followConnections } from "#protocol/slides/connections.ts";
 import { createElementId, createPageId } from "#protocol/slides/ids.ts";
 import { normalizeSlidePageId } from "#protocol/slides/links.ts";
+import { fieldsLeftBy } from "#protocol/slides/madeOf.ts";
 import type { SlideElement, SlidePage, SlideTheme } from "#protocol/slides/model.ts";
+import { sizeWith } from "#protocol/slides/normalize.ts";
 import { withBackground } from "#protocol/slides/pageBackground.ts";
 import { withPageLinks } from "#protocol/slides/pageLinks.ts";
 import { projectPageToSlidePage, slidePagesToProjectPages } from "#protocol/slides/record.ts";
@@ -67,10 +70,17 @@ export function applyEdits(
       else pages[at] = withoutElement(page, element.id);
     }
   }
-  const known = new Set(before.map(({ id }) => id));
+  const known = new Map(before.map((page) => [page.id, page]));
   const linked = withPageLinks(before, pages);
-  // an agent that adds a page knows where it will stand
-  return { pages: pages.map((page, at) => (known.has(page.id) ? linked[at]! : page)), busy: [...busy] };
+  return {
+    pages: pages.map((page, at) => {
+      const was = known.get(page.id);
+      // an agent that adds a page knows where it will stand
+      if (!was || was === page) return was ? linked[at]! : page;
+      return { ...linked[at]!, elements: followConnections(was.elements, linked[at]!.elements) };
+    }),
+    busy: [...busy],
+  };
 
   function find(reference: string): number {
     const number = Number(normalizeSlidePageId(reference)?.slice("page-".length));
@@ -104,9 +114,10 @@ function withoutElement(page: SlidePage, elementId: string): SlidePage {
 function changeElement(element: SlideElement, fields: Fields): SlideElement {
   const next = projectElementToSlideElement({ ...merge(element, fields), id: element.id });
   if (!next) throw slideFailure("ELEMENT_KIND_UNKNOWN", { values: { kind: String(fields["type"]) } });
-  return next.type === element.type
-    ? takeChanges(element, projectElementToSlideElement({ ...element })!, next)
-    : next;
+  if (next.type !== element.type) return next;
+  const changed = takeChanges(element, projectElementToSlideElement({ ...element })!, next);
+  const sides = (["width", "height"] as const).filter((side) => fields[side] != null);
+  return sides.length === 1 ? { ...changed, ...sizeWith(element, sides[0]!, changed[sides[0]!]) } : changed;
 }
 
 function changePage(page: SlidePage, fields: Fields, theme: SlideTheme): SlidePage {
@@ -132,17 +143,22 @@ function takeChanges<Thing extends object>(thing: Thing, before: Thing, after: T
   return changed as Thing;
 }
 
-/** A record within another is changed field by field, and null takes something away. */
+/**
+ * A record within another is changed field by field, and null takes something away. What was made of the former values goes
+ * with them.
+ */
 function merge(thing: object, fields: Fields): Fields {
   const merged: Record<string, unknown> = { ...thing };
+  const changes: Record<string, unknown> = {};
   for (const [name, value] of Object.entries(fields)) {
     const camel = name.replace(/_([a-z])/g, (_, letter: string) => letter.toUpperCase());
     const own = name in merged ? name : camel in merged ? camel : name;
     const now = merged[own];
     // the words of a shape stand beside how they look
     const given = own === "text" && typeof value === "string" && isRecord(now) ? { content: value } : value;
-    merged[own] = isRecord(given) && isRecord(now) ? merge(now, given) : given;
+    merged[own] = changes[own] = isRecord(given) && isRecord(now) ? merge(now, given) : given;
   }
+  for (const name of fieldsLeftBy(changes, { ...thing })) delete merged[name];
   return merged;
 }
 

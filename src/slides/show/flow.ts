@@ -30,15 +30,13 @@ const isPassedOver = ({ slideType }: SlidePage) => slideType === "hidden";
 
 /** A hidden page shows to whoever starts with it, or follows a link there. */
 export const startShow = (pages: Pages, index?: number): ShowPlace =>
-  arrive(
-    pages,
-    index ??
-      Math.max(
-        0,
-        pages.findIndex((page) => !isPassedOver(page)),
-      ),
-    "next",
-  );
+  arrive(pages, index ?? Math.max(0, pageAfter(pages, -1)), "next");
+
+/** The first or the last page that isn't passed over; where all are, the show stays. */
+export function goToEnd(pages: Pages, place: ShowPlace, end: "first" | "last"): ShowPlace {
+  const index = end === "first" ? pageAfter(pages, -1) : pageBefore(pages, pages.length);
+  return index < 0 ? place : goTo(pages, place, index);
+}
 
 /** Where the page stands now. */
 export function pageIndexOf(pages: Pages, { pageId, index }: ShowPlace): number {
@@ -64,6 +62,9 @@ export function goOn(pages: Pages, place: ShowPlace): ShowPlace {
 export const pageAfter = (pages: Pages, at: number): number =>
   pages.findIndex((page, index) => index > at && !isPassedOver(page));
 
+const pageBefore = (pages: Pages, at: number): number =>
+  pages.findLastIndex((page, index) => index < at && !isPassedOver(page));
+
 /** Takes the last click back, or goes to the page before, as it was left. */
 export function goBack(pages: Pages, place: ShowPlace): ShowPlace {
   if (place.moment === "ended") return still(place);
@@ -71,7 +72,7 @@ export function goBack(pages: Pages, place: ShowPlace): ShowPlace {
   const steps = stepsOf(pages[at]);
   const click = steps.findLastIndex(({ waits }, step) => step < place.begun && waits);
   if (click >= 0) return still(place, click);
-  const before = pages.findLastIndex((page, index) => index < at && !isPassedOver(page));
+  const before = pageBefore(pages, at);
   return before < 0 ? place : arrive(pages, before, "prev", place, stepsOf(pages[before]).length);
 }
 

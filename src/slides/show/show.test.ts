@@ -6,6 +6,7 @@ import {
   goBack,
   goOn,
   goTo,
+  goToEnd,
   hiddenAfter,
   lengthOfMoment,
   type ShowPlace,
@@ -81,12 +82,13 @@ describe("a show", () => {
 
   it("passes over hidden pages, unless somebody goes there", () => {
     const hidden = { slideType: "hidden" };
-    const pages = [page("p", [], hidden), page("q"), page("r", [], hidden), page("s")];
+    const pages = [page("p", [], hidden), page("q"), page("r", [], hidden), page("s"), page("t", [], hidden)];
     const start = startShow(pages);
     expect(start.pageId).toBe("q");
     expect(goBack(pages, start)).toBe(start);
     expect(goOn(pages, start).pageId).toBe("s");
     expect(goTo(pages, start, 2).pageId).toBe("r");
+    expect((["first", "last"] as const).map((end) => goToEnd(pages, start, end).pageId)).toEqual(["q", "s"]);
     expect(startShow(pages, 0).pageId).toBe("p");
   });
 

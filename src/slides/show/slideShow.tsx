@@ -20,6 +20,7 @@ import {
   goBack,
   goOn,
   goTo,
+  goToEnd,
   lengthOfMoment,
   pageAfter,
   pageIndexOf,
@@ -97,8 +98,8 @@ export function SlideShow({
   const commands: Record<ShowCommand, () => void> = {
     next: () => setPlace((now) => goOn(pages, now)),
     prev: () => setPlace((now) => goBack(pages, now)),
-    first: () => setPlace((now) => goTo(pages, now, 0)),
-    last: () => setPlace((now) => goTo(pages, now, pages.length - 1)),
+    first: () => setPlace((now) => goToEnd(pages, now, "first")),
+    last: () => setPlace((now) => goToEnd(pages, now, "last")),
     end: onEnd,
   };
   useShowKeys((command) => commands[command](), speaker);

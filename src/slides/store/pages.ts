@@ -5,10 +5,10 @@ import {
   normalizeSlideLayout,
   normalizeTurningMode,
 } from "#protocol/slides/normalize.ts";
-import { withBackground } from "#protocol/slides/pageBackground.ts";
+import { pageInTheme, withBackground } from "#protocol/slides/pageBackground.ts";
 import { withPageLinks } from "#protocol/slides/pageLinks.ts";
 import { writeOpenTexts } from "../text/flushEvent.ts";
-import { useSlidePageClipboard } from "./clipboard.ts";
+import { keepCopiedPage, useSlidePageClipboard } from "./clipboard.ts";
 import { copyPage } from "./copies.ts";
 import { NOT_WRITING, type SlideEditorActions, type StoreTools } from "./state.ts";
 
@@ -71,6 +71,12 @@ export function pageActions({ get, set, editPages, editPage }: StoreTools): Page
     });
   }
 
+  function keepPage(index: number) {
+    writeOpenTexts();
+    const page = pages()[index];
+    if (page) keepCopiedPage(page, get().presentation!.theme);
+  }
+
   return {
     setCurrentPage(index) {
       // words that come later would be looked for on the new page
@@ -116,19 +122,16 @@ export function pageActions({ get, set, editPages, editPage }: StoreTools): Page
         elements?.length ? elements.map((element) => normalizeSlideElement(element)) : undefined,
       ),
 
-    copyPage(index) {
-      const page = pages()[index];
-      if (page) useSlidePageClipboard.setState({ page });
-    },
+    copyPage: keepPage,
     cutPage(index) {
-      const page = pages()[index];
-      if (!page || pages().length < 2) return;
-      useSlidePageClipboard.setState({ page });
+      if (pages().length < 2) return;
+      keepPage(index);
       deletePage(index);
     },
     pastePageAfter(index) {
-      const { page } = useSlidePageClipboard.getState();
-      if (page) insert(copyPage(page), index + 1);
+      const { page, theme: before } = useSlidePageClipboard.getState();
+      const theme = get().presentation?.theme;
+      if (page && before && theme) insert(copyPage(pageInTheme(page, before, theme)), index + 1);
     },
   };
 }

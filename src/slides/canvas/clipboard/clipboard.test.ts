@@ -1,10 +1,13 @@
 import { beforeEach, expect, it } from "vitest";
 import { projectPageToSlidePage, projectToPresentation } from "#protocol/slides/record.ts";
 import { createDeck, type Deck } from "../../store/deck.ts";
+import { useSlidePageClipboard } from "../../store/clipboard.ts";
 import {
   packClipboard,
+  packPage,
   slideClipboard,
   unpackClipboard,
+  unpackPage,
   useSlideClipboardStore,
 } from "./elementClipboard.ts";
 import { pasteText } from "./pasteText.ts";
@@ -90,6 +93,54 @@ it("takes in what another window has copied, once, and only what is sound", () =
   expect(useSlideClipboardStore.getState()).toBe(before);
   expect(unpackClipboard(write('{"id":"x","items":[{"type":"shape","x":"far"},7]}'))).toBe(true);
   expect(useSlideClipboardStore.getState().items).toMatchObject([{ type: "shape", x: 0 }]);
+});
+
+it("gives what is pasted into another deck the colours of that one, in which it can be read", () => {
+  const themes = {
+    night: { backgroundColor: "#101020", fontColor: "#ffffff", themeColors: ["#00ccff"] },
+    paper: { backgroundColor: "#ffffff", fontColor: "#222222", themeColors: ["#aa0000"] },
+  };
+  const words = { type: "text", defaultColor: "#ffffff" };
+  const button = { defaultColor: "#ffffff", defaultColorThemeKey: "tx1", content: "<p>Go</p>" };
+  const elements = [
+    {
+      ...words,
+      defaultColorThemeKey: "tx1",
+      content: '<p><span style="color: #00ccff" data-theme-color-key="accent1">a</span></p>',
+    },
+    { ...words, y: 200 },
+    { type: "shape", y: 400, fill: "#101020", text: button },
+    { type: "shape", y: 600, fill: "#123456", fillThemeKey: "accent1" },
+  ];
+  const open = (theme: object, page: object) => {
+    now().setPresentation(projectToPresentation({ id: "other", theme, pages: [page] } as never));
+    now().selectAll();
+  };
+  const expected = [
+    {
+      defaultColor: "#222222",
+      defaultColorThemeKey: "tx1",
+      content: '<p><span style="color: #aa0000" data-theme-color-key="accent1">a</span></p>',
+    },
+    { defaultColor: "#222222" },
+    { fill: "#101020", text: { defaultColor: "#ffffff" } },
+    { fill: "#123456" },
+  ];
+  open(themes.night, { elements });
+  slideClipboard(deck).copy();
+  now().copyPage(0);
+  const [packed, page] = [packClipboard(), packPage()];
+  open(themes.paper, { elements: [] });
+  useSlideClipboardStore.setState({ id: "" });
+  useSlidePageClipboard.setState({ id: "" });
+
+  expect(unpackClipboard(packed)).toBe(true);
+  slideClipboard(deck).paste();
+  expect(now().selectedElements()).toMatchObject(expected);
+  expect(now().selectedElements()[3]).not.toHaveProperty("fillThemeKey");
+  expect([unpackPage(packed), unpackPage(page)]).toEqual([false, true]);
+  now().pastePageAfter(0);
+  expect(now().currentPage()!.elements).toMatchObject(expected);
 });
 
 it.each([

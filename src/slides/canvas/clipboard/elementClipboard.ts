@@ -1,16 +1,28 @@
 import { useMemo } from "react";
 import { create } from "zustand";
 import { createElementId } from "#protocol/slides/ids.ts";
-import type { SlideElement } from "#protocol/slides/model.ts";
-import { projectPageToSlidePage } from "#protocol/slides/record.ts";
+import { groundOfPage } from "#protocol/slides/inks.ts";
+import type { SlideElement, SlideTheme } from "#protocol/slides/model.ts";
+import { seenOn } from "#protocol/slides/pageBackground.ts";
+import { projectPageToSlidePage, projectThemeToSlideTheme } from "#protocol/slides/record.ts";
+import { isSame } from "#protocol/slides/same.ts";
+import { normalizeHexColor } from "#protocol/slides/themeColors.ts";
+import { inTheme } from "#protocol/slides/themeNames.ts";
 import { isRecord } from "#src/bridge/values.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
+import { keepCopiedPage, useSlidePageClipboard } from "../../store/clipboard.ts";
 import { copyElements } from "../../store/copies.ts";
 import type { Deck } from "../../store/deck.ts";
 import { editInStep } from "../../store/editInStep.ts";
 import { useDeck } from "../../store/deckScope.tsx";
 
 const OFFSET = 20;
+
+/** Where it lay: words are written so that they can be read there. */
+interface Origin {
+  theme: SlideTheme;
+  paper?: string | undefined;
+}
 
 interface SlideClipboard {
   items: readonly SlideElement[];
@@ -20,7 +32,9 @@ interface SlideClipboard {
   pasteOffset: number;
   /** Tells this content from what other programs have copied since. */
   id: string;
-  setItems: (items: readonly SlideElement[], isCutting?: boolean) => void;
+  /** Missing where nobody has said it. */
+  from?: Origin | undefined;
+  setItems: (items: readonly SlideElement[], isCutting?: boolean, from?: Origin) => void;
   incrementPasteOffset: (by: number) => void;
   setNotCutting: () => void;
 }
@@ -31,7 +45,8 @@ export const useSlideClipboardStore = create<SlideClipboard>((set) => ({
   isCutting: false,
   pasteOffset: 0,
   id: "",
-  setItems: (items, isCutting = false) => set({ items, isCutting, pasteOffset: 0, id: createElementId() }),
+  setItems: (items, isCutting = false, from) =>
+    set({ items, isCutting, pasteOffset: 0, id: createElementId(), from }),
   incrementPasteOffset: (by) => set(({ pasteOffset }) => ({ pasteOffset: pasteOffset + by })),
   setNotCutting: () => set({ isCutting: false }),
 }));
@@ -39,26 +54,48 @@ registerStoreReset("slides:elementClipboard", useSlideClipboardStore);
 
 /** HTML for the clipboard of the system, by which they get into other windows; other programs see `words`. */
 export function packClipboard(words = ""): string {
-  const { id, items } = useSlideClipboardStore.getState();
+  const { id, items, from } = useSlideClipboardStore.getState();
+  return packed({ id, items, ...from }, words);
+}
+
+/** The same for the page that was copied last. */
+export function packPage(words = ""): string {
+  const { id, page, theme } = useSlidePageClipboard.getState();
+  return packed({ id, page, theme }, words);
+}
+
+function packed(content: object, words: string): string {
   const holder = document.createElement("div");
-  holder.dataset["norvaneSlideElements"] = JSON.stringify({ id, items });
+  holder.dataset["norvaneSlideElements"] = JSON.stringify(content);
   holder.innerHTML = words;
   return holder.outerHTML;
 }
 
 /** Makes what was copied in any window the content of this one's clipboard; false where there is nothing of the kind. */
 export function unpackClipboard(html: string): boolean {
-  const { id, items } = readPacked(html);
-  if (typeof id !== "string" || !id) return false;
+  const { id, items, theme, paper } = readPacked(html);
+  if (typeof id !== "string" || !id || !items) return false;
   if (id === useSlideClipboardStore.getState().id) return true;
   // any page of the web may have written it
   const { elements } = projectPageToSlidePage({ elements: items });
   if (elements.length === 0) return false;
-  useSlideClipboardStore.setState({ id, items: elements, isCutting: false, pasteOffset: 0 });
+  const from = isRecord(theme)
+    ? { theme: projectThemeToSlideTheme(theme), paper: normalizeHexColor(paper) }
+    : undefined;
+  useSlideClipboardStore.setState({ id, items: elements, isCutting: false, pasteOffset: 0, from });
   return true;
 }
 
-function readPacked(html: string): { id?: unknown; items?: unknown } {
+/** The same for a page. */
+export function unpackPage(html: string): boolean {
+  const { id, page, theme } = readPacked(html);
+  if (typeof id !== "string" || !id || !isRecord(page)) return false;
+  if (id !== useSlidePageClipboard.getState().id)
+    keepCopiedPage(projectPageToSlidePage(page), projectThemeToSlideTheme(theme), id);
+  return true;
+}
+
+function readPacked(html: string): Readonly<Record<string, unknown>> {
   if (!html.includes("data-norvane-slide-elements")) return {};
   // a document in which nothing runs or loads
   const holder = new DOMParser()
@@ -76,21 +113,28 @@ function readPacked(html: string): { id?: unknown; items?: unknown } {
 export function slideClipboard(deck: Deck) {
   const clipboard = useSlideClipboardStore.getState;
   const selected = () => deck.store.getState().selectedElements();
+  const origin = (): Origin => {
+    const { presentation, currentPage } = deck.store.getState();
+    const { theme } = presentation!;
+    return { theme, paper: groundOfPage(currentPage()!, theme) };
+  };
 
   function copy() {
-    if (selected().length > 0) clipboard().setItems(selected());
+    if (selected().length > 0) clipboard().setItems(selected(), false, origin());
   }
 
   function cut() {
     const free = selected().filter(({ locked }) => !locked);
     if (free.length === 0) return;
-    clipboard().setItems(free, true);
+    clipboard().setItems(free, true, origin());
     editInStep(deck, ({ deleteElements }) => deleteElements(free.map(({ id }) => id)));
   }
 
   function paste() {
-    const { items, isCutting, incrementPasteOffset, setNotCutting } = clipboard();
-    if (items.length === 0 || !deck.store.getState().presentation) return;
+    const { items, isCutting, from, incrementPasteOffset, setNotCutting } = clipboard();
+    const { presentation, currentPage } = deck.store.getState();
+    const page = currentPage();
+    if (items.length === 0 || !presentation || !page) return;
     if (isCutting) setNotCutting();
     else incrementPasteOffset(OFFSET);
     const { pasteOffset } = clipboard();
@@ -100,7 +144,11 @@ export function slideClipboard(deck: Deck) {
       y: element.y + pasteOffset,
       locked: false,
     }));
-    editInStep(deck, ({ addElements }) => addElements(copies));
+    const { theme } = presentation;
+    const own = from && !isSame(from.theme, theme) ? inTheme(copies, from.theme, theme) : copies;
+    const isElsewhere = from && from.paper !== groundOfPage(page, theme);
+    const seen = isElsewhere ? seenOn(page, own, theme, { beneath: page.elements }) : own;
+    editInStep(deck, ({ addElements }) => addElements(seen));
   }
 
   return {

@@ -4,10 +4,15 @@ import { wordsOfElement } from "#protocol/slides/words.ts";
 import type { CanvasTools } from "../canvasTools.ts";
 import { insertImages, isImageFile, type SlideImageOptions } from "../images/insertImages.ts";
 import { isCanvasUsed, isWriting } from "../keys/isCanvasUsed.ts";
+import { useSlidePageClipboard } from "../../store/clipboard.ts";
+import type { Deck } from "../../store/deck.ts";
+import { editInStep } from "../../store/editInStep.ts";
 import {
   packClipboard,
+  packPage,
   slideClipboard,
   unpackClipboard,
+  unpackPage,
   useSlideClipboardStore,
 } from "./elementClipboard.ts";
 import { pasteText, plainTextToHtml } from "./pasteText.ts";
@@ -25,9 +30,9 @@ export function useSlidePaste(
     if (!data) return;
     const [text, html] = [data.getData("text/plain"), data.getData("text/html")];
     const file = Array.from(data.files).find(isImageFile);
-    if (unpackClipboard(html)) slideClipboard(tools.deck).paste();
+    if (pasteOwn(tools.deck, html)) return event.preventDefault();
     // office programs add a picture of the words that somebody has copied
-    else if (file && !text.trim()) void once(tools, () => insertImages(tools, [file], options));
+    if (file && !text.trim()) void once(tools, () => insertImages(tools, [file], options));
     else if (html || text) pasteText(tools.deck, html, text);
     else return;
     event.preventDefault();
@@ -35,21 +40,24 @@ export function useSlidePaste(
 
   useEffect(() => {
     const isMeant = (event: ClipboardEvent) => {
-      if (event.defaultPrevented || isReadOnly) return false;
+      if (event.defaultPrevented) return false;
       // who works within a table or writes copies that, not the element
       const isWithin = tools.deck.store.getState().editingElementId !== null || isWriting();
-      return asked ? asked === tools : isCanvasUsed(tools) && !isWithin;
+      return asked ? asked.tools === tools : isCanvasUsed(tools) && !isWithin;
     };
     const onCopy = (event: ClipboardEvent) => {
-      const { selectedElementIds } = tools.deck.store.getState();
-      if (!event.clipboardData || selectedElementIds.length === 0 || !isMeant(event)) return;
+      const { clipboardData: data, type } = event;
+      if (!data || !isMeant(event)) return;
+      const isPage = asked ? asked.what === "page" : document.activeElement?.matches("[data-page-button]");
+      const how = type === "cut" ? "cut" : "copy";
+      if (isReadOnly && (how === "cut" || !isPage)) return;
+      const copied = isPage ? takePage(tools.deck, how) : takeSelection(tools.deck, how);
+      if (!copied) return;
       event.preventDefault();
-      slideClipboard(tools.deck)[event.type === "cut" ? "cut" : "copy"]();
-      const words = wordsOf(useSlideClipboardStore.getState().items);
-      event.clipboardData.setData("text/plain", words);
-      event.clipboardData.setData("text/html", packClipboard(plainTextToHtml(words)));
+      data.setData("text/plain", copied.words);
+      data.setData("text/html", copied.html);
     };
-    const onPaste = (event: ClipboardEvent) => isMeant(event) && pasteData(event);
+    const onPaste = (event: ClipboardEvent) => !isReadOnly && isMeant(event) && pasteData(event);
     document.addEventListener("copy", onCopy);
     document.addEventListener("cut", onCopy);
     document.addEventListener("paste", onPaste);
@@ -75,7 +83,7 @@ export function useSlidePaste(
     async paste() {
       const { items } = useSlideClipboardStore.getState();
       const { html, text } = await readClipboardText();
-      if (unpackClipboard(html)) return slideClipboard(tools.deck).paste();
+      if (pasteOwn(tools.deck, html)) return;
       const isOurs =
         items.length > 0 && text === wordsOf(items) && (text || !(await readClipboardImageFile()));
       const isPasted =
@@ -94,17 +102,59 @@ async function once(tools: CanvasTools, paste: () => Promise<boolean>): Promise<
   return paste().finally(() => busy.delete(tools));
 }
 
-/** The canvas whose menu copies: that has the keyboard while it is open. */
-let asked: CanvasTools | undefined;
+/** Whose menu copies: that has the keyboard while it is open. */
+let asked: { tools: CanvasTools; what: "selection" | "page" } | undefined;
 
 /** As the keys do it, from elsewhere. */
 export function copySelection(tools: CanvasTools, how: "copy" | "cut"): void {
   const before = useSlideClipboardStore.getState().id;
-  asked = tools;
+  copyAsKeysDo({ tools, what: "selection" }, how);
+  // the system's clipboard may be closed to the window
+  if (useSlideClipboardStore.getState().id === before) takeSelection(tools.deck, how);
+}
+
+/** The same for the page that shows. */
+export function copyShownPage(tools: CanvasTools, how: "copy" | "cut"): void {
+  const before = useSlidePageClipboard.getState().id;
+  copyAsKeysDo({ tools, what: "page" }, how);
+  if (useSlidePageClipboard.getState().id === before) takePage(tools.deck, how);
+}
+
+function copyAsKeysDo(what: NonNullable<typeof asked>, how: "copy" | "cut") {
+  asked = what;
   document.execCommand(how);
   asked = undefined;
-  // the system's clipboard may be closed to the window
-  if (useSlideClipboardStore.getState().id === before) slideClipboard(tools.deck)[how]();
+}
+
+/** What gets into the system's clipboard; nothing where there is nothing to copy. */
+interface Copied {
+  words: string;
+  html: string;
+}
+
+function takeSelection(deck: Deck, how: "copy" | "cut"): Copied | undefined {
+  if (deck.store.getState().selectedElementIds.length === 0) return undefined;
+  slideClipboard(deck)[how]();
+  const words = wordsOf(useSlideClipboardStore.getState().items);
+  return { words, html: packClipboard(plainTextToHtml(words)) };
+}
+
+function takePage(deck: Deck, how: "copy" | "cut"): Copied | undefined {
+  const { currentPageIndex: index, presentation, copyPage } = deck.store.getState();
+  if (!presentation || (how === "cut" && presentation.pages.length < 2)) return undefined;
+  if (how === "copy") copyPage(index);
+  else editInStep(deck, ({ cutPage }) => cutPage(index));
+  const words = wordsOf(useSlidePageClipboard.getState().page!.elements);
+  return { words, html: packPage(plainTextToHtml(words)) };
+}
+
+/** Elements go onto the page that shows, a page behind it; false for what comes from elsewhere. */
+function pasteOwn(deck: Deck, html: string): boolean {
+  const { currentPageIndex } = deck.store.getState();
+  if (unpackPage(html)) editInStep(deck, ({ pastePageAfter }) => pastePageAfter(currentPageIndex));
+  else if (unpackClipboard(html)) slideClipboard(deck).paste();
+  else return false;
+  return true;
 }
 
 /** The first picture in the system's clipboard; nothing when there is none, or when it may not be read. */

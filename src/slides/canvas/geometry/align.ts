@@ -51,10 +51,17 @@ function getAlignBox(element: SlideElement): AlignBox {
   };
 }
 
-/** What is locked stays out, and so does a group with anything locked in it. */
+/**
+ * What is locked stays out, and so does a group with anything locked in it. Lines that are connected with what is aligned
+ * follow by themselves.
+ */
 export function buildAlignUnits(elements: readonly SlideElement[]): AlignUnit[] {
   const units = new Map<string, AlignUnit["members"]>();
+  const ids = new Set(elements.map(({ id }) => id));
+  const follows = (element: SlideElement) =>
+    element.type === "line" && [element.fromId, element.toId].some((id) => id !== undefined && ids.has(id));
   for (const element of elements) {
+    if (follows(element)) continue;
     const key = element.groupId ? `group ${element.groupId}` : `element ${element.id}`;
     units.set(key, [...(units.get(key) ?? []), { element, box: getAlignBox(element) }]);
   }

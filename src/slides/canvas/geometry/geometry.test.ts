@@ -60,6 +60,12 @@ describe("aligning", () => {
   ])("%s", (_what, command, elements, moved) => {
     expect(places(command, ...elements)).toEqual(moved);
   });
+
+  it("leaves out lines that are connected with what is aligned: they follow", () => {
+    const joined = { ...lineOf({ start: [100, 25], end: [300, 225], fromId: "a", toId: "b" }), id: "l" };
+    const elements = [...elementsOf("a 0 0 100 50", "b 300 200 100 50"), joined];
+    expect(computeAlignment("top", elements, 1280, 720).map(({ id }) => id)).toEqual(["a", "b"]);
+  });
 });
 
 it("selects what lies in the rectangle as a whole, groups only with all members", () => {

@@ -29,9 +29,7 @@ export function ImageToolbar({ element, anchorRef }: ImageToolbarProps) {
     if (!verdict.valid) return tellMediaError("validation", verdict.reason);
     const { src, fallback } = await storeImage(file, upload && (() => upload(file, element)));
     const offlinePendingUpload = fallback || undefined;
-    editInStep(deck, (edit) =>
-      edit.updateElement(id, { src, offlinePendingUpload, clip: undefined, altText: undefined }),
-    );
+    editInStep(deck, (edit) => edit.updateElement(id, { src, offlinePendingUpload }));
   };
   const remove = () => editInStep(deck, (edit) => edit.deleteElements([id]));
   return (

@@ -80,6 +80,28 @@ it.each([
   expect((await partsOf(deckOf([{ elements: [element] }]))).read("slides/slide1.xml")).toContain(written);
 });
 
+it("names a colour of the theme only where that is the one on the page", async () => {
+  const words = (color: string) => ({
+    defaultColor: color,
+    defaultColorThemeKey: "accent1",
+    content: `<p>A<span style="color: ${color}" data-theme-color-key="accent1">B</span></p>`,
+  });
+  const colored = (color: string) => [
+    star("a", { fill: color, fillThemeKey: "accent1", text: words(color) }),
+    star("b", { outline: { width: 1, color, themeKey: "accent1" } }),
+    { ...box, ...words(color), id: "t", type: "text" },
+    { ...box, id: "l", type: "line", start: [0, 0], end: [9, 9], color, colorThemeKey: "accent1" },
+    { ...box, id: "c", type: "table", data: [[{ text: "A", style: { color, colorThemeKey: "accent1" } }]] },
+  ];
+  const { read } = await partsOf(
+    deckOf([{ elements: colored("#112233") }, { elements: colored("#c00000") }]),
+  );
+  const count = (page: number, text: string) => read(`slides/slide${page}.xml`).split(text).length - 1;
+  const names = [1, 2].map((page) => count(page, 'schemeClr val="accent1"'));
+  expect(names).toEqual([9, 0]);
+  expect(count(2, 'srgbClr val="C00000"')).toBeGreaterThanOrEqual(9);
+});
+
 it("has one title on a page, and none beneath it, where no page would show it", async () => {
   const title = { ...box, type: "text", textType: "title", content: "<p>A</p>" };
   const elements = [
@@ -115,7 +137,7 @@ it("says of each page what its writer alone doesn't know", async () => {
       { pos: 1, color: "#0000ff80" },
     ],
   };
-  const master = [star("logo", { fillThemeKey: "accent1" })];
+  const master = [star("logo", { fill: "#112233", fillThemeKey: "accent1" })];
   const { file, names, read } = await partsOf(
     deckOf([
       {

@@ -1,6 +1,7 @@
 import type { Presentation, SlideElement, SlidePage } from "#protocol/slides/model.ts";
 import { normalizeSlideElement } from "#protocol/slides/normalize.ts";
 import { ooxmlShapeFromPreset } from "#protocol/slides/shapes/names.ts";
+import { withTrueNames } from "#protocol/slides/themeNames.ts";
 import { pointsOf } from "#protocol/slides/units.ts";
 import { DEFAULT_SIZE, inParagraphs } from "./inParagraphs.ts";
 import { withPlainColors } from "./plainColors.ts";
@@ -9,7 +10,8 @@ import { withPlainColors } from "./plainColors.ts";
 export function forOfficePrograms(deck: Presentation): Presentation {
   const prepared = new Map<readonly SlideElement[], SlideElement[]>();
   const prepare = (elements: readonly SlideElement[]) => {
-    const known = prepared.get(elements) ?? elements.map(preparedElement);
+    const known =
+      prepared.get(elements) ?? elements.map((each) => preparedElement(withTrueNames(each, deck.theme)));
     prepared.set(elements, known);
     return known;
   };

@@ -13,6 +13,8 @@ import type { KeyboardEvent } from "react";
 import { useTranslation } from "react-i18next";
 import { matchesKeys } from "#src/ui/keys.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
+import { canvasToolsOf } from "../../canvas/canvasTools.ts";
+import { copyShownPage } from "../../canvas/clipboard/useSlidePaste.ts";
 import { useSlidePageClipboard } from "../../store/clipboard.ts";
 import { editInStep } from "../../store/editInStep.ts";
 import { useDeck } from "../../store/deckScope.tsx";
@@ -37,10 +39,6 @@ export function usePageActions({ canEdit, openNotes, askToDelete }: PageActionsO
   const paste = (index: number) => {
     if (copied) editInStep(deck, ({ pastePageAfter }) => pastePageAfter(index));
   };
-  const copy = (index: number) => deck.store.getState().copyPage(index);
-  const cut = (index: number) => {
-    if (pages().length > 1) editInStep(deck, ({ cutPage }) => cutPage(index));
-  };
   const remove = (index: number) => {
     const page = pages()[index];
     if (!page || pages().length < 2) return;
@@ -51,10 +49,10 @@ export function usePageActions({ canEdit, openNotes, askToDelete }: PageActionsO
   const show = (index: number, isShown: boolean) =>
     editInStep(deck, ({ setPageShown }) => setPageShown(index, isShown));
 
-  const keys: Record<string, (index: number) => void> = {
-    "Mod+C": copy,
-    ...(canEdit && { "Mod+X": cut, "Mod+V": paste, "Mod+D": duplicate, Delete: remove, Backspace: remove }),
-  };
+  // copying and pasting are the clipboard's own events: only so it is sure what was copied last
+  const keys: Record<string, (index: number) => void> = canEdit
+    ? { "Mod+D": duplicate, Delete: remove, Backspace: remove }
+    : {};
   return {
     addAfter,
     /** True when the key meant something. */
@@ -97,14 +95,14 @@ export function usePageActions({ canEdit, openNotes, askToDelete }: PageActionsO
         label: t("page.context.copyToClipboard", "复制到剪贴板"),
         icon: <Copy size={16} />,
         shortcut: "Mod+C",
-        onSelect: () => copy(index),
+        onSelect: () => copyShownPage(canvasToolsOf(deck), "copy"),
       },
       canEdit && {
         label: t("page.context.cut", "剪切此页"),
         icon: <Scissors size={16} />,
         shortcut: "Mod+X",
         disabled: pages().length < 2,
-        onSelect: () => cut(index),
+        onSelect: () => copyShownPage(canvasToolsOf(deck), "cut"),
       },
       canEdit && {
         label: t("page.context.pasteAfter", "粘贴到此页后"),

@@ -1,6 +1,7 @@
 import { FlipHorizontal2, FlipVertical2 } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { SlideElement } from "#protocol/slides/model.ts";
+import { sizeWith } from "#protocol/slides/normalize.ts";
 import { DEFAULT_KEY_COLORS } from "#protocol/slides/themeColors.ts";
 import { FieldGrid, PanelButton } from "../controls.tsx";
 import { AlignSection } from "./alignSection.tsx";
@@ -41,7 +42,11 @@ function PlaceSection({ element, isAlone }: { element: SlideElement; isAlone: bo
       aria-label={name}
       value={Math.round(element[field])}
       {...(field === "width" || field === "height" ? { min: 1 } : {})}
-      onChange={(value) => edit({ [field]: value })}
+      onChange={(value) =>
+        edit((each) =>
+          field === "width" || field === "height" ? sizeWith(each, field, value) : { [field]: value },
+        )
+      }
     />
   );
   const rotation = t("property.rotate", "旋转");
@@ -125,28 +130,13 @@ function KindSections({ element }: { element: SlideElement }) {
             <SettingSection
               title={t("property.fill", "填充")}
               isOn={Boolean(element.gradient) || !["transparent", "none"].includes(element.fill)}
-              onToggle={(isOn) =>
-                editShapes(() => ({
-                  fill: isOn ? "#4472C4" : "transparent",
-                  gradient: undefined,
-                  pattern: undefined,
-                  fillThemeKey: undefined,
-                }))
-              }
+              onToggle={(isOn) => editShapes(() => ({ fill: isOn ? "#4472C4" : "transparent" }))}
             >
               <ColorSetting
                 label={t("property.color", "颜色")}
                 color={element.gradient ? element.gradient.colors[0]?.color : element.fill}
                 themeKey={element.fillThemeKey}
-                onChange={(fill, fillThemeKey) =>
-                  editShapes(() => ({
-                    fill,
-                    fillThemeKey,
-                    fillThemeTransforms: undefined,
-                    gradient: undefined,
-                    pattern: undefined,
-                  }))
-                }
+                onChange={(fill, fillThemeKey) => editShapes(() => ({ fill, fillThemeKey }))}
               />
             </SettingSection>
           )}
