@@ -6,8 +6,8 @@ import { answer, pathId, readBody, route } from "../core/http.ts";
 import { profilesIn } from "../organizations/profiles.ts";
 import { findProject } from "../projects/rights.ts";
 import { grant, grantOf, revoke } from "./grants.ts";
-import { admitTo } from "./request.ts";
-import { isAtLeast, roleAt } from "./roles.ts";
+import { admitTo, admitToEnd } from "./request.ts";
+import { isAtLeast, mayEndSharing, ownerOf, roleAt } from "./roles.ts";
 import type { GrantRow } from "./schema.ts";
 
 const permission = z.enum(["viewer", "editor"]);
@@ -21,12 +21,13 @@ export function collaborators(backend: Backend) {
   const { api, db, sessions } = backend;
 
   api.get(route(RESOURCE_SHARING.COLLABORATORS, "type", "id"), (c) => {
-    const { facts, role } = admitTo(backend, c, "viewer");
+    const { userId, facts, role } = admitTo(backend, c, "viewer");
+    const owner = ownerOf(backend, facts);
     const grants = db.all<GrantRow>`SELECT * FROM resource_grants
-      WHERE resource_type = ${facts.type} AND resource_id = ${facts.id} AND user_id <> ${facts.owner_id}
+      WHERE resource_type = ${facts.type} AND resource_id = ${facts.id} AND user_id <> ${owner}
       ORDER BY created_at`;
     const people = new Map(
-      profilesIn(db, facts.organization_id, [facts.owner_id, ...grants.map(({ user_id }) => user_id)]).map(
+      profilesIn(db, facts.organization_id, [owner, ...grants.map(({ user_id }) => user_id)]).map(
         (profile) => [profile.id, profile],
       ),
     );
@@ -36,10 +37,11 @@ export function collaborators(backend: Backend) {
     };
     const project = facts.space_id ? findProject(backend, facts.space_id) : undefined;
     return answer<typeof RESOURCE_SHARING.COLLABORATORS>(c, {
-      owner: entry(facts.owner_id, "owner"),
+      owner: entry(owner, "owner"),
       collaborators: grants.map(({ user_id, role }) => entry(user_id, role)),
       project: project ? { id: project.id, name: project.name } : null,
-      current_user_role: role,
+      // also of what is archived people see who has it, and end that
+      current_user_role: mayEndSharing(backend, userId, facts) ? "manager" : role,
     });
   });
 
@@ -59,7 +61,7 @@ export function collaborators(backend: Backend) {
 
     function whyNot(person: string): InviteAnswer["skipped"][number]["reason"] | undefined {
       if (!sessions.roleIn(facts.organization_id, person)) return "not_a_member";
-      if (person === facts.owner_id) return "is_owner";
+      if (person === ownerOf(backend, facts)) return "is_owner";
       // who only reads in a project may well write in one thing of it
       const has = grantOf(backend, facts, person) || isAtLeast(roleAt(backend, person, facts), permission);
       return has ? "already_has_access" : undefined;
@@ -83,7 +85,7 @@ export function collaborators(backend: Backend) {
   });
 
   api.delete(route(RESOURCE_SHARING.REMOVE_COLLABORATOR, "type", "id", "userId"), (c) => {
-    const { userId, facts } = admitTo(backend, c, "manager");
+    const { userId, facts } = admitToEnd(backend, c);
     db.transaction(() => revoke(backend, userId, facts, pathId(c, "userId")));
     return answer<typeof RESOURCE_SHARING.REMOVE_COLLABORATOR>(c);
   });

@@ -7,9 +7,10 @@ import { failure } from "../core/failure.ts";
 import { answer, readBody, route } from "../core/http.ts";
 import type { ResourceFacts } from "../core/resourceDesk.ts";
 import { every, HOUR, isoTime, SECOND } from "../core/time.ts";
+import { findProject } from "../projects/rights.ts";
 import { tellAccess } from "./grants.ts";
-import { admitTo } from "./request.ts";
-import { peopleOn, reviewTopicsOf } from "./roles.ts";
+import { admitTo, admitToEnd } from "./request.ts";
+import { isForMembers, peopleOn, reviewTopicsOf } from "./roles.ts";
 import { type LinkRow, toShareLink } from "./schema.ts";
 import { sharedPages } from "./sharedPages.ts";
 
@@ -27,11 +28,17 @@ const settings = z.object({
 
 /** The one link of a document or table: for everybody who has it, or for all members of the organisation. Answers what ends its clock. */
 export function links(backend: Backend, passwords: ReturnType<typeof createPasswords>) {
-  const { api, db, resources, sessions, now } = backend;
+  const { api, db, hooks, resources, sessions, now } = backend;
   sharedPages(backend, passwords);
+  // they were dead while it lay in the trash, and nobody expects them to open anything again
+  hooks.on("spaceGone", ({ spaceId }) => {
+    if (findProject(backend, spaceId))
+      db.run`DELETE FROM links WHERE (resource_type, resource_id) IN (
+        SELECT item_type, resource_id FROM context_items WHERE space_id = ${spaceId})`;
+  });
 
   api.get(route(RESOURCE_SHARING.LINK, "type", "id"), (c) => {
-    const { facts } = admitTo(backend, c, "manager");
+    const { facts } = admitToEnd(backend, c);
     const link = find(facts);
     const isOver = link?.expires_at && link.expires_at <= isoTime(now());
     return answer<typeof RESOURCE_SHARING.LINK>(c, {
@@ -59,7 +66,7 @@ export function links(backend: Backend, passwords: ReturnType<typeof createPassw
     admitTo(backend, c, "manager");
 
     const kept = find(facts);
-    const wasOpen = isForMembers(facts);
+    const wasOpen = isForMembers(backend, facts);
     const password_hash = password === undefined ? (kept?.password_hash ?? null) : hash;
     const expires_at = expire_hours === null ? null : isoTime(now() + expire_hours * HOUR);
     db.run`INSERT OR REPLACE INTO links (id, resource_type, resource_id, organization_id, share_type, permission,
@@ -72,8 +79,8 @@ export function links(backend: Backend, passwords: ReturnType<typeof createPassw
   });
 
   api.delete(route(RESOURCE_SHARING.REMOVE_LINK, "type", "id"), (c) => {
-    const { facts } = admitTo(backend, c, "manager");
-    const wasOpen = isForMembers(facts);
+    const { facts } = admitToEnd(backend, c);
+    const wasOpen = isForMembers(backend, facts);
     db.run`DELETE FROM links WHERE resource_type = ${facts.type} AND resource_id = ${facts.id}`;
     tellMembers(facts, wasOpen);
     return answer<typeof RESOURCE_SHARING.REMOVE_LINK>(c);
@@ -92,18 +99,13 @@ export function links(backend: Backend, passwords: ReturnType<typeof createPassw
   const find = ({ type, id }: ResourceFacts) =>
     db.get<LinkRow>`SELECT * FROM links WHERE resource_type = ${type} AND resource_id = ${id}`;
 
-  const isForMembers = (facts: ResourceFacts) => {
-    const link = find(facts);
-    return link?.share_type === "organization" && !(link.expires_at && link.expires_at <= isoTime(now()));
-  };
-
   /**
    * Whoever has it by name may have the link before their eyes. Where the organisation's members may do more now, or less,
    * their lists and open windows hear of it, too.
    */
   function tellMembers(facts: ResourceFacts, wasOpen: boolean) {
     reviewTopicsOf(backend, facts.type, facts.id);
-    const isOpen = isForMembers(facts);
+    const isOpen = isForMembers(backend, facts);
     const named = new Set(peopleOn(backend, facts));
     tellAccess(backend, facts, [...named], "resource_access_changed");
     if (!wasOpen && !isOpen) return;

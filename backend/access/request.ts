@@ -5,13 +5,21 @@ import { failure } from "../core/failure.ts";
 import { pathId } from "../core/http.ts";
 import type { ResourceFacts } from "../core/resourceDesk.ts";
 import { resourceTypeOf } from "../core/resourceTypes.ts";
-import { requireOn } from "./roles.ts";
+import { mayEndSharing, requireOn } from "./roles.ts";
 
 /** The resource of a path with ":type" and ":id", and who asks for it, if they may do this much with it. */
 export function admitTo(backend: Backend, c: Context, atLeast: ResourceRole) {
   const { userId } = backend.sessions.signedIn(c.req);
   const facts = findFacts(backend, pathId(c, "type"), pathId(c, "id"));
   return { userId, facts, role: requireOn(backend, userId, facts, atLeast) };
+}
+
+/** The same for ending what others may do with it. */
+export function admitToEnd(backend: Backend, c: Context) {
+  const { userId } = backend.sessions.signedIn(c.req);
+  const facts = findFacts(backend, pathId(c, "type"), pathId(c, "id"));
+  if (!mayEndSharing(backend, userId, facts)) requireOn(backend, userId, facts, "manager");
+  return { userId, facts };
 }
 
 export function findFacts({ resources }: Backend, typeName: string, id: string): ResourceFacts {

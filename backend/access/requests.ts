@@ -26,7 +26,7 @@ export function accessRequests(backend: Backend) {
     const { resource_type, resource_id, role } = await readBody(c, requests.create);
     const facts = findFacts(backend, resource_type, resource_id);
     const isMember = sessions.roleIn(facts.organization_id, userId) !== null;
-    if (!isMember || facts.trashed_at) throw failure("NOT_FOUND");
+    if (!isMember || resources.stateOf(facts.type, facts.id) === "trashed") throw failure("NOT_FOUND");
     if (isAtLeast(roleOn(backend, userId, facts), role)) {
       // their window doesn't know it yet
       tellAccess(backend, facts, userId, "resource_access_changed");

@@ -7,9 +7,10 @@ import type { Backend } from "../core/backend.ts";
 import { ApiFailure } from "../core/failure.ts";
 import { limitBody, localized, pathId } from "../core/http.ts";
 import { drawPage, PAGE_HEADERS } from "../core/quietPage.ts";
-import { DAY, isoTime, SECOND } from "../core/time.ts";
+import { DAY, SECOND } from "../core/time.ts";
 import { languageFrom } from "#protocol/language.ts";
 import { createLinkLock } from "./linkLock.ts";
+import { linkOn } from "./roles.ts";
 import { type LinkRow, toShareLink } from "./schema.ts";
 import { SHARED_PAGE_TEXTS } from "./sharedPageTexts.ts";
 
@@ -20,7 +21,7 @@ const OPEN_FOR = DAY;
 
 /** What people see who have a public link: without signing in, and without learning why it shows nothing. */
 export function sharedPages(backend: Backend, passwords: ReturnType<typeof createPasswords>) {
-  const { app, db, resources, secrets, now } = backend;
+  const { app, db, resources, secrets } = backend;
   const opens = createLinkLock(backend, passwords);
 
   app.get(PATH, async (c, next) => {
@@ -75,11 +76,9 @@ export function sharedPages(backend: Backend, passwords: ReturnType<typeof creat
   /** Dead with its resource, in the trash, when it has run out, and below the address of another kind. */
   function find(c: Context): LinkRow | undefined {
     const id = pathId(c, "link");
-    const link = db.get<LinkRow>`SELECT * FROM links WHERE id = ${id}
-      AND (expires_at IS NULL OR expires_at > ${isoTime(now())})`;
+    const link = db.get<LinkRow>`SELECT * FROM links WHERE id = ${id}`;
     if (!link || link.resource_type !== SHARED_PAGES[pathId(c, "kind")]) return undefined;
-    const facts = resources.facts(link.resource_type, link.resource_id);
-    return facts && !facts.trashed_at ? link : undefined;
+    return linkOn(backend, { type: link.resource_type, id: link.resource_id });
   }
 
   /** Ends with the password for which it was given. */

@@ -144,6 +144,7 @@ export function createResourceDesk() {
      * 5 seconds at most.
      */
     changed: (_type: ResourceType, _id: string, _change: ResourceChange): void => undefined,
+    /** What lies in an archived or trashed project is archived or trashed itself. */
     stateOf: (_type: ResourceType, _id: string): ResourceState => "active",
     /** Where to put what took long to make: its folder or its space may have gone meanwhile, or be closed to its person. */
     placeLeft: (_userId: string, place: WantedPlace): WantedPlace => place,
@@ -152,7 +153,10 @@ export function createResourceDesk() {
     trash: (_who: Actor, _type: ResourceType, _id: string): void => undefined,
     /** From the archive or the trash. */
     restore: (_who: Actor, _type: ResourceType, _id: string): void => undefined,
-    /** Puts it elsewhere or gives it to somebody else, without asking whether that is allowed. */
+    /**
+     * Puts it elsewhere or gives it to somebody else, without asking whether that is allowed. What stands below it stays
+     * whose it is.
+     */
     transfer: (_type: ResourceType, _id: string, _to: Pick<ResourcePlace, "space_id" | "owner_id">): void =>
       undefined,
     /**

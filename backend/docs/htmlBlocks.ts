@@ -3,11 +3,11 @@ import { frameHeaders } from "#machine/frameHeaders.ts";
 import { DOCUMENT } from "#protocol/api/document.ts";
 import type { ShareLink } from "#protocol/api/resource.ts";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
-import { roleOn } from "../access/roles.ts";
+import { linkOn, roleOn } from "../access/roles.ts";
 import type { Backend } from "../core/backend.ts";
 import { answer, pathId, readQuery, route } from "../core/http.ts";
 import { hashOfToken } from "../core/secrets.ts";
-import { HOUR, isoTime } from "../core/time.ts";
+import { HOUR } from "../core/time.ts";
 import { admitToDocument } from "./catalog/admit.ts";
 import { placeOf } from "./catalog/records.ts";
 import { readContent } from "./content/settle.ts";
@@ -70,9 +70,8 @@ export function htmlBlocks(backend: Backend, frameOrigins: readonly string[]) {
     const document = findDocument(db, documentId);
     if (!document) return false;
     if (userId) return roleOn(backend, userId, placeOf(document)) !== null;
-    const link = db.get<{ id: string }>`SELECT id FROM links WHERE resource_type = 'kivdoc'
-      AND resource_id = ${documentId} AND (expires_at IS NULL OR expires_at > ${isoTime(now())})`;
-    return !document.trashed_at && link !== undefined && hashOfToken(link.id) === linkId;
+    const link = linkOn(backend, placeOf(document));
+    return link !== undefined && hashOfToken(link.id) === linkId;
   }
 
   /** The stored file of this block, which has to be the document's own. */

@@ -165,7 +165,7 @@ test("an archived project is read, a trashed one seen by nobody, and what lay in
   expect([await read(), (await write(editor)).status]).toEqual([200, 403]);
   await as(owner, "POST", PROJECT.RESTORE(project.id));
   await as(owner, "POST", PROJECT.TRASH(project.id));
-  expect(await read()).toBe(403);
+  expect(await read()).toBe(404);
   await as(owner, "POST", PROJECT.RESTORE_FROM_TRASH(project.id));
   expect(await read()).toBe(200);
 

@@ -27,16 +27,20 @@ export function projectRoleOf(
 export const findProject = ({ db }: Pick<Backend, "db">, id: string) =>
   db.get<ProjectRow>`SELECT * FROM projects WHERE id = ${id}`;
 
-/** What members may do with everything that lies in a project; nobody changes archived ones. */
+/**
+ * What members may do with everything that lies in a project; nobody changes archived ones. `evenClosed`: as if it were
+ * neither archived nor in the trash.
+ */
 export function resourceRoleIn(
   backend: Pick<Backend, "db">,
   userId: string,
   projectId: string,
+  { evenClosed = false } = {},
 ): ResourceRole | null {
   const role = projectRoleOf(backend, userId, projectId);
   const project = role && findProject(backend, projectId);
-  if (!project || project.trashed_at) return null;
-  if (project.status === "archived" || role === "viewer") return "viewer";
+  if (!project || (project.trashed_at && !evenClosed)) return null;
+  if ((project.status === "archived" && !evenClosed) || role === "viewer") return "viewer";
   return role === "editor" ? "editor" : "manager";
 }
 

@@ -1,16 +1,17 @@
 import { newId } from "#protocol/ids.ts";
+import { ownerOf } from "../access/roles.ts";
 import type { Backend } from "../core/backend.ts";
 import { isoTime } from "../core/time.ts";
 import { relocate, tellStructure } from "./arrange.ts";
 import { type ItemRow, placeKey } from "./schema.ts";
 
-/** What lies in a space outlives it: it goes to the Drive of whoever made it, into a folder by the space's name. */
+/** What lies in a space outlives it: it goes to the Drive of whose it is, into a folder by the space's name. */
 export function spaceGone(backend: Backend, spaceId: string) {
   const { db, now } = backend;
   const items = db.all<ItemRow>`SELECT * FROM context_items WHERE space_id = ${spaceId}`;
   const space = db.get<{ name: string }>`SELECT name FROM spaces WHERE id = ${spaceId}`;
 
-  for (const [owner_id, own] of Map.groupBy(items, (item) => item.owner_id)) {
+  for (const [owner_id, own] of Map.groupBy(items, (item) => ownerOf(backend, item))) {
     const drive = { organization_id: own[0]!.organization_id, space_id: null, owner_id };
     const folder = newId(now());
     const time = isoTime(now());

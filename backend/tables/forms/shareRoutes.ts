@@ -9,6 +9,7 @@ import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
 import { answer, languageOf, pathId, readBody, route } from "../../core/http.ts";
 import { isoTime } from "../../core/time.ts";
+import { findProject } from "../../projects/rights.ts";
 import { findView, writeSettings } from "../catalog/viewRows.ts";
 import { tellTable } from "../events.ts";
 import { admitToTable } from "../rights.ts";
@@ -23,7 +24,13 @@ const requests = {
 
 /** For those who have the table: the address of a form, and filling it in without one. */
 export function formShareRoutes(backend: Backend, passwords: ReturnType<typeof createPasswords>) {
-  const { api, db, now, url } = backend;
+  const { api, db, hooks, now, url } = backend;
+  // as for links: closed in the trash, it doesn't open again elsewhere
+  hooks.on("spaceGone", ({ spaceId }) => {
+    if (findProject(backend, spaceId))
+      db.run`DELETE FROM form_shares WHERE view_id IN (
+        SELECT table_views.id FROM table_views JOIN tables ON tables.id = table_id WHERE space_id = ${spaceId})`;
+  });
 
   api.post(route(FORM.SUBMIT_VIEW, "table", "view"), async (c) => {
     const { fields } = await readBody(c, requests.submit);
