@@ -99,6 +99,7 @@ const EVENTS: ((world: World) => Promise<unknown>)[] = [
   projectRenamed: "a name",
   agentResting: "agents work in their person's name",
   agentGone: "agents work in their person's name",
+  messageRecalled: "tasks alone are offered by a message",
   runChanged: "agents work in their person's name",
   deviceOnLine: "a device works in its person's name",
   devicesSilent: "a device works in its person's name",

@@ -138,6 +138,7 @@ export function recallMessage(
     );
     if (seat.conversation.shown_seq === seq) showLastOf(backend, no, seq);
     withdrawMention(backend, seat.conversation, seq);
+    backend.hooks.run("messageRecalled", { conversationId: seat.conversation.id, messageId: seq });
     return changed;
   });
   return { row: recalled, recalled: isAuthor ? row.content : null };

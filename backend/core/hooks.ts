@@ -38,6 +38,8 @@ export interface Hooks {
   agentResting: { agentId: string };
   /** An agent is deleted for good. It still stands while this runs. */
   agentGone: { agentId: string };
+  /** A message was unsent, and with it what its card offered. */
+  messageRecalled: { conversationId: string; messageId: number };
   /** An agent's run has come to another state, also to its end. */
   runChanged: { sessionId: string; run: RunState };
   /** A device listens for orders from now on: what waited for it can be sent. */

@@ -17,7 +17,7 @@ import {
   referencesOf,
   requireContinuation,
 } from "./continuationRecords.ts";
-import { continueIn, createContinuation, goOn, goOnFor, withdraw } from "./continuations.ts";
+import { continueIn, createContinuation, goOn, goOnFor, isTaken, withdraw } from "./continuations.ts";
 import { requireReader } from "./guests.ts";
 import type { ContinuationRow, TaskFileRow } from "./schema.ts";
 import { mayReadFile, previewFile, takeFile, TASK_FILE_CONTEXT } from "./taskFiles.ts";
@@ -45,6 +45,11 @@ export function serveContinuations(backend: Backend): void {
     isConfidential: true,
   });
   hooks.on("deviceOnLine", ({ userId }) => goOnFor(backend, userId));
+  hooks.on("messageRecalled", ({ conversationId, messageId }) => {
+    const offered = db.get<ContinuationRow>`SELECT * FROM session_continuations
+      WHERE conversation_id = ${conversationId} AND message_id = ${messageId}`;
+    if (offered && !isTaken(offered)) withdraw(backend, offered);
+  });
 
   api.post(SESSION_CONTINUATION.CREATE, async (c) => {
     const { userId } = sessions.signedIn(c.req);

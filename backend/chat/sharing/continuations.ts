@@ -224,9 +224,12 @@ function change(backend: Backend, id: string, changes: Changes) {
   );
 }
 
+/** The colleague works on it already. */
+export const isTaken = ({ creation_status, transfer_status }: ContinuationRow): boolean =>
+  creation_status === "created" || transfer_status === "restoring";
+
 export function withdraw(backend: Backend, row: ContinuationRow) {
-  const isTaken = row.creation_status === "created" || row.transfer_status === "restoring";
-  if (isTaken) throw chatFailure("ALREADY_CONTINUED");
+  if (isTaken(row)) throw chatFailure("ALREADY_CONTINUED");
   if (row.status === "withdrawn") return;
   backend.db.transaction(() => {
     change(backend, row.id, { status: "withdrawn" });

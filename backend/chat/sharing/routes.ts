@@ -200,6 +200,11 @@ export function serveShares(backend: Backend, { tellEdited }: Surroundings): voi
   });
 
   hooks.on("memberGone", (gone) => endSharesOf(backend, gone));
+  hooks.on("messageRecalled", ({ conversationId, messageId }) => {
+    const offered = db.get<ShareRow>`SELECT * FROM session_shares
+      WHERE conversation_id = ${conversationId} AND message_id = ${messageId}`;
+    if (offered) endShare(backend, offered);
+  });
   hooks.on("spaceGone", ({ spaceId }) => {
     const shared = db.all<{ id: string }>`SELECT DISTINCT session_id AS id FROM session_shares
       JOIN chat_sessions ON chat_sessions.id = session_id WHERE workspace_id = ${spaceId}`;

@@ -8,6 +8,8 @@ import {
   collaborationTopic,
   GUEST_TOPIC_PREFIX,
   type ReadObject,
+  SESSION_CONTINUATION,
+  type SessionContinuationDetail,
   SESSION_SHARE,
   type SessionShareDetail,
   SHARED_TASK,
@@ -109,6 +111,27 @@ it("is offered by a card, opens once the colleague has joined, and closes at the
   const again = await share({ can_chat: true });
   expect(again).toMatchObject({ id: offered.id, status: "active", phase: "activeCollaborate" });
   expect(again.message_id).toBeGreaterThan(offered.message_id);
+
+  // whoever takes the card back takes the task back, but not by the card of an earlier time
+  const unsend = ({ message_id }: SessionShareDetail) =>
+    need(ann, "DELETE", IM.RECALL(again.conversation_id, String(message_id)));
+  await unsend(offered);
+  expect((await open(ben, offered.id)).status).toBe(200);
+  await unsend(again);
+  expect((await open(ben, offered.id)).status).toBe(403);
+});
+
+it("is no longer handed over once the card of that is unsent", async () => {
+  const given = await need<SessionContinuationDetail>(ann, "POST", SESSION_CONTINUATION.CREATE, {
+    source_session_id: session.id,
+    recipient_user_id: ben.id,
+    client_request_id: newId(),
+    transfer_protocol: 2,
+  });
+  await need(ann, "DELETE", IM.RECALL(given.conversation_id, String(given.message_id)));
+  expect(await need(ben, "GET", SESSION_CONTINUATION.CONTINUATION(given.id))).toMatchObject({
+    status: "withdrawn",
+  });
 });
 
 it("stays one share, however often its request arrives", async () => {
