@@ -346,6 +346,9 @@ export function noteScopeInSight(scopeKey: string): Unsubscribe {
   return () => inSight.delete(scopeKey);
 }
 
+/** Also while another page of the window lies over it. */
+export const isScopeInSight = (scopeKey: string): boolean => inSight.has(scopeKey);
+
 type ScopeMovedListener = (fromScopeKey: string, toScopeKey: string) => void;
 
 const scopeMovedListeners = new Set<ScopeMovedListener>();

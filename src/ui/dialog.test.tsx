@@ -1,8 +1,9 @@
-import { render, screen } from "@testing-library/react";
+import { act, render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { type ReactNode, useRef } from "react";
-import { expect, test } from "vitest";
+import { type ReactNode, useRef, useState } from "react";
+import { expect, test, vi } from "vitest";
 import { IconButton } from "./button.tsx";
+import { ConfirmDialog } from "./confirmDialog.tsx";
 import { Dialog, DialogContent, DialogTitle, DialogTrigger } from "./dialog.tsx";
 import { OverlayContainerProvider } from "./overlayContainer.tsx";
 
@@ -74,4 +75,58 @@ test("Escape leaves one dialog after the other, also where a button with a toolt
   expect(document.activeElement).toBe(screen.getByRole("button", { name: "More" }));
   await user.keyboard("{Escape}");
   expect(screen.queryByRole("dialog")).toBeNull();
+});
+
+test("a question that nobody pressed for waits until they pause in writing, and takes no key before it was read", async () => {
+  const user = userEvent.setup();
+  const [save, onOpenChange] = [vi.fn(), vi.fn()];
+  const window = (open: boolean) => (
+    <>
+      <textarea aria-label="Message" />
+      <ConfirmDialog open={open} onOpenChange={onOpenChange} title="Save it?" onConfirm={save} />
+    </>
+  );
+  const { rerender } = render(window(false));
+  const message = screen.getByLabelText<HTMLTextAreaElement>("Message");
+  await user.type(message, "one");
+  rerender(window(true));
+  expect(screen.queryByRole("dialog")).toBeNull();
+  await user.keyboard(" two");
+  expect(message.value).toBe("one two");
+
+  await screen.findByRole("dialog");
+  await user.keyboard(" {Enter}{Escape}");
+  // still nothing that the next blank would press
+  await act(() => new Promise((resolve) => setTimeout(resolve, 600)));
+  await user.keyboard(" {Enter}");
+  expect([save, onOpenChange].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
+  await user.keyboard("{Escape}");
+  expect(onOpenChange).toHaveBeenCalledExactlyOnceWith(false);
+});
+
+test("the key that opens a dialog doesn't answer it, too, while it is held down", async () => {
+  const user = userEvent.setup();
+  const save = vi.fn();
+  function Question() {
+    const [isOpen, setOpen] = useState(false);
+    return (
+      <>
+        <button onClick={() => setOpen(true)}>Save…</button>
+        <ConfirmDialog
+          open={isOpen}
+          onOpenChange={setOpen}
+          title="Save it?"
+          confirmText="Save"
+          onConfirm={save}
+        />
+      </>
+    );
+  }
+  render(<Question />);
+  screen.getByText("Save…").focus();
+  await user.keyboard("{Enter>9/}");
+  expect(document.activeElement).toBe(screen.getByRole("button", { name: "Save" }));
+  expect(save).not.toHaveBeenCalled();
+  await user.keyboard("{Enter}");
+  expect(save).toHaveBeenCalledOnce();
 });

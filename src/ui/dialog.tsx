@@ -5,6 +5,8 @@ import { tabStopsIn } from "./focus.ts";
 import { DialogBox, type DialogBoxProps } from "./overlay/dialogBox.tsx";
 import { DialogRoot } from "./overlay/paneDialogs.tsx";
 
+export { focusBox } from "./overlay/unasked.ts";
+
 /**
  * `<Dialog open onOpenChange><DialogContent><DialogHeader/>…<DialogFooter/></DialogContent></Dialog>`.
  * Every dialog has a `DialogTitle`: it is the name that a screen reader says.
@@ -101,10 +103,4 @@ export function DialogFooter({ className, ...rest }: ComponentProps<"div">) {
   return (
     <div {...rest} className={cx("flex shrink-0 flex-wrap items-center justify-end gap-2", className)} />
   );
-}
-
-/** As `onOpenAutoFocus`, where the first control would take a key that wasn't meant for it. */
-export function focusBox(event: Event): void {
-  event.preventDefault();
-  (event.currentTarget as HTMLElement).focus();
 }

@@ -1,8 +1,57 @@
 /** How the person last acted. What opens or closes by the mouse marks no entry and leaves no ring behind. */
 let isByPointer = true;
+let writtenAt = -Infinity;
+let pressedAt = -Infinity;
+let letters = 0;
+
+/** Longer than between two words, also for those who look for their letters. */
+const PAUSE_MS = 700;
+/** What a press has asked for is there by then, or the person does something else. */
+const ANSWER_MS = 3_000;
+
+/** A grid has one for its keys, too, while nobody writes in it. */
+const TEXT =
+  "textarea:not([data-editing=false]), [contenteditable]:not([contenteditable=false]), input:not([type=button], [type=checkbox], [type=radio], [type=range])";
+const NO_LETTER = /^(Enter|Escape|Tab|F\d+)$/;
+const HELD_WITH_OTHERS = ["Shift", "Control", "Alt", "AltGraph", "Meta", "CapsLock"];
 
 export const wasPointerUsedLast = (): boolean => isByPointer;
+
+/** In the middle of a sentence: what takes the keyboard now takes its letters, too. */
+export const isWriting = (): boolean => writtenAt > pressedAt && performance.now() - writtenAt < PAUSE_MS;
+
+/** What opens now is nothing that the person has pressed a button or a key for. */
+export const opensUnasked = (): boolean =>
+  writtenAt > pressedAt || (pressedAt > 0 && performance.now() - pressedAt > ANSWER_MS);
+
+/** How many letters they have typed: whoever has written meanwhile is at work. */
+export const lettersWritten = (): number => letters;
+
+/** The keyboard is in a text that somebody has begun. */
+export function isAmongWords(): boolean {
+  const field = document.activeElement;
+  if (!field?.matches(TEXT)) return false;
+  return ("value" in field ? String(field.value) : field.textContent).trim() !== "";
+}
+
+function note(event: Event): void {
+  const now = performance.now();
+  if (event instanceof KeyboardEvent && HELD_WITH_OTHERS.includes(event.key)) return;
+  if (event instanceof KeyboardEvent && isWritten(event)) {
+    writtenAt = now;
+    letters++;
+  } else pressedAt = now;
+}
+
+/** A letter, or the way to another one; also where the text has just vanished from under their hands. */
+function isWritten(event: KeyboardEvent): boolean {
+  const { key, ctrlKey, metaKey, altKey, target } = event;
+  const isShortcut = (ctrlKey || metaKey || altKey) && !event.getModifierState("AltGraph");
+  if (isShortcut || NO_LETTER.test(key)) return false;
+  return (target instanceof Element && target.matches(TEXT)) || isWriting();
+}
 
 // heard before everyone else, for as long as the page lives
 for (const type of ["pointerdown", "mousedown", "keydown"])
   globalThis.addEventListener?.(type, () => (isByPointer = type !== "keydown"), true);
+for (const type of ["pointerdown", "click", "keydown"]) globalThis.addEventListener?.(type, note, true);

@@ -239,10 +239,7 @@ const WORDS: Record<string, (data: Data) => string> = {
       ...(results as FoundPage[]).map(({ title, url }) => `- ${title || url}: ${url}`),
     ].join("\n"),
   open_in_workbench: ({ tab, in_sight, note }) =>
-    [
-      `Opened as the tab ${tab}${in_sight ? "" : ", which waits beside the one that the person looks at"}.`,
-      note,
-    ]
+    [`Opened as the tab ${tab}${in_sight ? "" : ", which waits beside what the person looks at"}.`, note]
       .filter(Boolean)
       .join(" "),
   list_open_tabs: ({ tabs, browser_sessions }) => {
@@ -262,7 +259,8 @@ const WORDS: Record<string, (data: Data) => string> = {
     return [lines.join("\n") || "No tab is open.", named].filter(Boolean).join("\n");
   },
   close_tab: ({ active }) => `Closed.${active ? ` ${active} shows now.` : ""}`,
-  arrange_tabs: () => "Done.",
+  arrange_tabs: ({ in_sight }) =>
+    in_sight === false ? "It waits among the tabs: the person is at work on something else now." : "Done.",
   purge_browser_session: ({ name, closed }) =>
     `The session "${name}" and its sign-ins are gone, with ${closed} tab(s).`,
   import_table_file: (data) =>

@@ -7,6 +7,7 @@ import { CloseButton } from "./closeButton.tsx";
 import { exceptOnToasts } from "./exceptOnToasts.ts";
 import { FocusMemory, useFocusReturn } from "./focusReturn.tsx";
 import { BACKDROP_MARK, closeWhereTheFocusIs, DialogLayer, exceptBeyond, PaneGuard } from "./paneDialogs.tsx";
+import { useUnreadKeys } from "./unasked.ts";
 
 export interface DialogBoxProps extends ComponentProps<typeof Primitive.Content> {
   /** The element to open in; without it the overlay container, with nothing document level. */
@@ -30,11 +31,13 @@ export function DialogBox({
   overlayClassName,
   onInteractOutside,
   onEscapeKeyDown,
+  onOpenAutoFocus,
   onCloseAutoFocus,
   ...rest
 }: DialogBoxProps) {
   const pane = useOverlayContainer(container);
   const focusReturn = useFocusReturn(onCloseAutoFocus);
+  const { isUnread, ...unreadKeys } = useUnreadKeys(onOpenAutoFocus);
   const position = pane ? "absolute" : "fixed";
   return (
     <DialogLayer pane={pane}>
@@ -55,8 +58,11 @@ export function DialogBox({
       )}
       <Primitive.Content
         {...rest}
+        {...unreadKeys}
         onInteractOutside={exceptOnToasts(exceptBeyond(pane, onInteractOutside))}
-        onEscapeKeyDown={closeWhereTheFocusIs(pane, onEscapeKeyDown)}
+        onEscapeKeyDown={(event) =>
+          isUnread() ? event.preventDefault() : closeWhereTheFocusIs(pane, onEscapeKeyDown)(event)
+        }
         onCloseAutoFocus={focusReturn.onCloseAutoFocus}
         className={cx(
           position,

@@ -10,6 +10,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { useInPause } from "./unasked.ts";
 
 /**
  * A dialog in a pane belongs to the pane alone: the others stay usable, and a press or a key there leaves it open with
@@ -34,7 +35,7 @@ export function DialogRoot({
   children,
 }: ComponentProps<typeof Primitive.Root>) {
   const [own, setOwn] = useState(defaultOpen);
-  const isOpen = open ?? own;
+  const isOpen = useInPause(open ?? own);
   const setOpen = (next: boolean) => {
     if (open === undefined) setOwn(next);
     onOpenChange?.(next);

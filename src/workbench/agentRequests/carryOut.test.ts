@@ -1,9 +1,13 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import type { WorkbenchAction } from "#protocol/host/workbench.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { useAppPageStore } from "#src/shell/navigation.ts";
 import { splitKeys } from "#src/shell/splits.ts";
-import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { noteScopeInSight, tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { useSpaceViewPrefsStore } from "#src/shell/useSpaceViewPrefsStore.ts";
+import { fillWorkbenchPort, workbench } from "#src/shell/workbenchPort.ts";
 import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { useRoomStore } from "../tasks/viewMode.ts";
 import { carryOut } from "./carryOut.ts";
 
 const SCOPE = "conversation:s1";
@@ -22,6 +26,7 @@ beforeEach(() => {
   mayClose = true;
   window.Norvane = { browserView: {} };
   useSpaceContextTabsStore.setState({ scopes: {} });
+  useSpaceViewPrefsStore.setState({ taskViewModes: {}, ownViewModes: {} });
 });
 
 test("what an agent opens stands in front only where nothing else was open", async () => {
@@ -47,8 +52,35 @@ test("what an agent opens stands in front only where nothing else was open", asy
   });
 });
 
+test("an agent opens and shows tabs without taking anybody away from another page, or from what they write", async () => {
+  const reveal = vi.fn();
+  fillWorkbenchPort({ ...workbench(), revealTabScope: reveal });
+  const leave = noteScopeInSight(SCOPE);
+  useAppPageStore.getState().openAppPage("skills");
+  useSpaceViewPrefsStore.getState().setTaskViewMode(SCOPE, "chat-focus");
+  const page = { action: "open", link: "https://a.example/" } as const;
+  expect(await ask(page)).toMatchObject({ data: { in_sight: false } });
+  expect(reveal).not.toHaveBeenCalled();
+
+  const show = { action: "arrange", how: "show", tab: tabScope(SCOPE).order[0]! } as const;
+  expect(await ask(show)).toMatchObject({ data: { in_sight: false } });
+  expect(useAppPageStore.getState().activePage).toBe("skills");
+  useAppPageStore.getState().closeAppPage();
+
+  useRoomStore.setState({ isNarrow: true, side: "chat-focus" });
+  const message = document.body.appendChild(document.createElement("textarea"));
+  message.value = "A long sent";
+  message.focus();
+  expect(await ask(show)).toMatchObject({ data: { in_sight: false } });
+  message.remove();
+  expect(await ask(show)).toMatchObject({ data: { in_sight: true } });
+  useRoomStore.setState(useRoomStore.getInitialState());
+  leave();
+});
+
 test("an agent learns which tab shows where nobody has chosen one, and when there was no room beside it", async () => {
   const tabs = useSpaceContextTabsStore.getState();
+  useSpaceViewPrefsStore.getState().setTaskViewMode(SCOPE, "split");
   for (const id of ["a", "b", "c"]) tabs.openResourceTab(SCOPE, { type: "note", id, silent: true });
   expect(await ask({ action: "list" })).toMatchObject({
     data: { tabs: [{ active: true }, { active: false }, { active: false }] },

@@ -17,12 +17,13 @@ import { splitKeys } from "#src/shell/splits.ts";
 import {
   shownKeyOf,
   splitOf,
-  type TabScope,
   tabScope,
   useSpaceContextTabsStore,
 } from "#src/shell/useSpaceContextTabsStore.ts";
 import { resolveRunLocation } from "#src/spaces/runLocation.ts";
+import { isWriting } from "#src/ui/lastInput.ts";
 import { currentItem, labelOf } from "../canvas/tabLook.tsx";
+import { areTabsShown, showTabsOfAgent } from "../tasks/viewMode.ts";
 
 /** More than anybody keeps apart; an agent that opens tabs in a circle ends there. */
 const MOST_TABS = 50;
@@ -72,7 +73,7 @@ const unknownTab = (tab: string) =>
 
 function describeTabs(context: TabContext) {
   const scope = tabScope(context.tabScopeKey);
-  const shown = keysInSight(scope);
+  const shown = keysInSight(context.tabScopeKey);
   return {
     tabs: scope.order.flatMap((tabKey) => {
       const stored = scope.items[tabKey];
@@ -102,8 +103,7 @@ async function open(
   const before = tabScope(scopeKey);
   if (before.order.length >= MOST_TABS) return refused(`${MOST_TABS} tabs are open. Close some first.`);
   if (beside && !before.order.includes(beside)) return unknownTab(beside);
-  // where nothing else is open, it takes nobody away from anything
-  const silent = before.order.length > 0;
+  const expectedRevision = tabs().getNavigationRevision(scopeKey);
 
   let tabKey: string | null | undefined;
   if (terminal) {
@@ -114,20 +114,21 @@ async function open(
           "当前设备不是 Agent 的控制设备，无法打开应用内终端。请切换到控制设备后重试。",
         ),
       );
-    tabKey = openTerminal(scopeKey, spaceId, terminal.cwd, silent);
+    tabKey = openTerminal(scopeKey, spaceId, terminal.cwd);
   } else if (app) {
     const apps = await appsToOpen();
     const named = apps.find(({ id, name }) => [id, name.toLowerCase()].includes(app.toLowerCase()));
     const known = apps.map(({ id, name }) => `"${id}" (${name})`).join(", ") || "none";
     if (!named) return refused(`There is no app "${app}". Those that open here: ${known}.`, "NOT_FOUND");
-    tabKey = named.open(scopeKey, silent);
+    tabKey = named.open(scopeKey);
   } else if (link && isWebAddress(link) && canShowWebPages()) {
     const known = before.order.find((key) => isPageAt(before.items[key]?.meta, link, session));
-    tabKey = known ?? contextRegistry.buildTabKey("kivweb", openWebTab(scopeKey, link, { silent, session }));
+    tabKey =
+      known ?? contextRegistry.buildTabKey("kivweb", openWebTab(scopeKey, link, { silent: true, session }));
   } else if (link) {
     const opened = await resourceRouter.open(spaceId, parseResourcePointer(link), {
       tabScopeKey: scopeKey,
-      registerOnly: silent,
+      registerOnly: true,
       isAskedFor: true,
     });
     if (opened.outcome === "error") return refused(opened.errorMessage);
@@ -137,10 +138,13 @@ async function open(
       opened.tabKey ?? order.find((key) => !before.order.includes(key)) ?? tabOf(link, order) ?? activeKey;
   }
   if (!tabKey) return refused("It did not open.");
+  // beside the conversation there was nothing yet
+  if (before.order.length === 0)
+    tabs().setActiveKey(scopeKey, tabKey, { writer: "async_completion", expectedRevision });
   const isBeside = beside !== undefined && tabs().splitTab(scopeKey, beside, tabKey, "right");
   return done({
     tab: tabKey,
-    in_sight: keysInSight(tabScope(scopeKey)).includes(tabKey),
+    in_sight: keysInSight(scopeKey).includes(tabKey),
     ...(beside && !isBeside && { note: `There is no room for it beside "${beside}": it stands alone.` }),
   });
 }
@@ -149,7 +153,7 @@ interface AppToOpen {
   id: string;
   name: string;
   /** Answers the tab's key. */
-  open(scopeKey: string, silent: boolean): string;
+  open(scopeKey: string): string;
 }
 
 /** The browser, and the apps that the person has on this computer. */
@@ -158,14 +162,14 @@ async function appsToOpen(): Promise<AppToOpen[]> {
   const browser: AppToOpen = {
     id: "browser",
     name: "browser",
-    open: (scopeKey, silent) =>
+    open: (scopeKey) =>
       contextRegistry.buildTabKey(
         "kivweb",
-        openWebTab(scopeKey, useBrowserPreferences.getState().homepageUrl, { silent }),
+        openWebTab(scopeKey, useBrowserPreferences.getState().homepageUrl, { silent: true }),
       ),
   };
   const installed = items.flatMap(({ app, canOpen }): AppToOpen[] =>
-    canOpen ? [{ ...app, open: (scopeKey, silent) => openLocalApp(scopeKey, app, silent) }] : [],
+    canOpen ? [{ ...app, open: (scopeKey) => openLocalApp(scopeKey, app, true) }] : [],
   );
   return [...(canShowWebPages() ? [browser] : []), ...installed];
 }
@@ -180,7 +184,10 @@ function tabOf(link: string, order: readonly string[]): string | undefined {
   return order.find((each) => each === key || each.endsWith(`:${raw}`));
 }
 
-function keysInSight(scope: TabScope): readonly string[] {
+/** For whoever is at the conversation, or comes back to it. */
+function keysInSight(scopeKey: string): readonly string[] {
+  if (!areTabsShown(scopeKey)) return [];
+  const scope = tabScope(scopeKey);
   const shown = shownKeyOf(scope, false);
   if (shown === null) return [];
   const split = splitOf(scope, shown);
@@ -188,11 +195,11 @@ function keysInSight(scope: TabScope): readonly string[] {
 }
 
 /** Where the agent itself works. Its shell begins when somebody looks at it. */
-function openTerminal(scopeKey: string, spaceId: string | null, wished: string | undefined, silent: boolean) {
+function openTerminal(scopeKey: string, spaceId: string | null, wished: string | undefined) {
   const id = `terminal-${spaceId ?? "desktop"}-${crypto.randomUUID()}`;
   const folder = resolveWorkFolder(spaceId, scopeKey);
   const cwd = wished && folder && !isAbsolutePath(wished) ? `${folder}/${wished}` : (wished ?? folder);
-  openTab(scopeKey, { type: "terminal", id, silent, meta: { source: "user", ...(cwd && { cwd }) } });
+  openTab(scopeKey, { type: "terminal", id, silent: true, meta: { source: "user", ...(cwd && { cwd }) } });
   return contextRegistry.buildTabKey("terminal", id);
 }
 
@@ -203,6 +210,9 @@ async function close(tab: string, context: TabContext): Promise<WorkbenchResult>
     return refused("User cancelled the close action in the confirmation dialog.", "CLOSE_CANCELLED");
   return done({ active: shownKeyOf(tabScope(tabScopeKey), false) });
 }
+
+/** Their next letters would go nowhere, or into what takes its place. */
+const isWritingInTab = () => isWriting() && document.activeElement?.closest("[role=tabpanel]") !== null;
 
 interface Arrangement {
   how: TabArrangement;
@@ -218,8 +228,11 @@ function arrange({ how, tab, beside, side = "right" }: Arrangement, context: Tab
   if (missing !== undefined) return unknownTab(missing);
   const { setActiveKey, leaveSplit, splitTab, takePlace } = tabs();
   if (how === "show") {
-    setActiveKey(scopeKey, tab, { reason: "an agent was asked to show it" });
-    return done();
+    if (!isWritingInTab()) {
+      setActiveKey(scopeKey, tab, { reason: "an agent was asked to show it" });
+      showTabsOfAgent(scopeKey);
+    }
+    return done({ in_sight: keysInSight(scopeKey).includes(tab) });
   }
   if (how === "ungroup") {
     const split = splitOf(scope, tab);

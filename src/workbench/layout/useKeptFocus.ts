@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { hideRing, isFocusLost, tabStopsIn } from "#src/ui/focus.ts";
-import { wasPointerUsedLast } from "#src/ui/lastInput.ts";
+import { isWriting, wasPointerUsedLast } from "#src/ui/lastInput.ts";
 import { ancestorsOf, areaAround, areasInSight, aroundLastPlace, enterArea, isInSight } from "./areas.ts";
 
 /** What opens or closes takes the focus by itself before that, and a new pane has something to go to. */
@@ -29,6 +29,8 @@ export function useKeptFocus(): void {
       const look = (left: number) => {
         // they are in another window, or have left it on purpose
         if (!document.hasFocus() || !isFocusLost() || (isInSight(place) && !hasGone)) return;
+        // they haven't sent it away, and the rest of their sentence belongs nowhere else
+        if (isWriting()) return void (timer = setTimeout(look, LOOK_MS, left));
         const moved = isOver ? undefined : findMoved(place);
         const orAnywhere = left <= LOOKS - PATIENT_LOOKS;
         if (!goOn(moved, around, orAnywhere) && left > 0) timer = setTimeout(look, LOOK_MS, left - 1);

@@ -4,13 +4,24 @@ import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { chatPositionOf } from "#src/shell/conversationScopes.ts";
 import { registeredDomains } from "#src/shell/domains.ts";
 import { useAppPageStore, useMainNavStore } from "#src/shell/navigation.ts";
-import { noteScopeInSight, useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
+import {
+  isScopeInSight,
+  noteScopeInSight,
+  tabScope,
+  useTabScope,
+} from "#src/shell/useSpaceContextTabsStore.ts";
 import {
   chosenViewMode,
   type TaskViewMode,
   useSpaceViewPrefsStore,
 } from "#src/shell/useSpaceViewPrefsStore.ts";
 import { useUIStore } from "#src/shell/useUIStore.ts";
+import { isAmongWords } from "#src/ui/lastInput.ts";
+
+interface Room {
+  isNarrow: boolean;
+  side: "chat-focus" | "app-focus";
+}
 
 const SIDE = "side-in-sight";
 
@@ -18,25 +29,43 @@ const SIDE = "side-in-sight";
  * A window can be too narrow to show a conversation and its files side by side. Then it shows the one that the person
  * turned to last, and both again as soon as there is room.
  */
-export const useRoomStore = create<{ isNarrow: boolean; side: "chat-focus" | "app-focus" }>()(() => ({
+export const useRoomStore = create<Room>()(() => ({
   isNarrow: false,
   side: readFromWindow(SIDE) === "app-focus" ? "app-focus" : "chat-focus",
 }));
 useRoomStore.subscribe(({ side }, before) => side !== before.side && keepInWindow(SIDE, side));
 
-/** What the person chose for this conversation; until then its tabs show as soon as one was opened. */
 export function useTaskViewMode(scopeKey: string): TaskViewMode {
   const chosen = useSpaceViewPrefsStore((state) => chosenViewMode(state, scopeKey));
   const hasOpened = useTabScope(scopeKey).activeKey !== null;
   const isPanelCollapsed = useUIStore((state) => state.chatSidePanelCollapsed);
-  const { isNarrow, side } = useRoomStore();
+  const room = useRoomStore();
   useEffect(() => {
     useSpaceViewPrefsStore.getState().noteShown(scopeKey);
     return noteScopeInSight(scopeKey);
   }, [scopeKey]);
-  const own = chosen ?? (hasOpened ? "split" : "chat-focus");
-  const mode = isPanel(scopeKey) ? (isPanelCollapsed ? "app-focus" : "split") : own;
+  return modeIn(room, isPanel(scopeKey) ? (isPanelCollapsed ? "app-focus" : "split") : chosen, hasOpened);
+}
+
+/** What the person chose for this conversation; until then its tabs show as soon as one was opened. */
+function modeIn({ isNarrow, side }: Room, chosen: TaskViewMode | null, hasOpened: boolean): TaskViewMode {
+  const mode = chosen ?? (hasOpened ? "split" : "chat-focus");
   return mode === "split" && isNarrow ? side : mode;
+}
+
+/** Whether whoever comes to this task, or is there, sees its tabs. */
+export function areTabsShown(scopeKey: string): boolean {
+  const chosen = chosenViewMode(useSpaceViewPrefsStore.getState(), scopeKey);
+  return modeIn(useRoomStore.getState(), chosen, tabScope(scopeKey).activeKey !== null) !== "chat-focus";
+}
+
+/** For an agent that was asked to show something: only to whoever is at its task, and never over what they write. */
+export function showTabsOfAgent(scopeKey: string): void {
+  const isAtTask =
+    isScopeInSight(scopeKey) &&
+    useMainNavStore.getState().currentTab === "agent" &&
+    useAppPageStore.getState().activePage === null;
+  if (isAtTask && !(useRoomStore.getState().isNarrow && isAmongWords())) revealTabScope(scopeKey);
 }
 
 /** What can be chosen now. */

@@ -1,0 +1,60 @@
+import { type KeyboardEvent as ReactKeyboardEvent, useEffect, useRef, useState } from "react";
+import { typedKey } from "../ime.ts";
+import { isWriting, opensUnasked } from "../lastInput.ts";
+
+/**
+ * Dialogs also open by themselves: an agent closes a tab, somebody else has changed something. Whoever is writing then
+ * neither loses letters to them nor answers them by the next blank.
+ */
+
+/** So soon, a key was meant for what the person was at before. */
+const UNREAD_MS = 500;
+const LOOK_MS = 100;
+const ANSWERS = ["Enter", " ", "Escape"];
+
+/** Whether it shows by now: one that opens while somebody writes waits until they pause. */
+export function useInPause(isOpen: boolean): boolean {
+  const [{ wasOpen, isWaiting }, setState] = useState({ wasOpen: false, isWaiting: false });
+  const waits = wasOpen === isOpen ? isWaiting : isOpen && isWriting();
+  if (wasOpen !== isOpen) setState({ wasOpen: isOpen, isWaiting: waits });
+  useEffect(() => {
+    if (!waits) return;
+    const timer = setInterval(() => {
+      if (!isWriting()) setState({ wasOpen: true, isWaiting: false });
+    }, LOOK_MS);
+    return () => clearInterval(timer);
+  }, [waits]);
+  return isOpen && !waits;
+}
+
+/** As `onOpenAutoFocus`, where the first control would take a key that wasn't meant for it. */
+export function focusBox(event: Event): void {
+  event.preventDefault();
+  (event.currentTarget as HTMLElement).focus();
+}
+
+/** For the box of a dialog: which keys can't have been meant for it. */
+export function useUnreadKeys(focusFirst?: (event: Event) => void) {
+  const unreadUntil = useRef(0);
+  /** The key that has opened it may still be down. */
+  const isKeyHeld = useRef(false);
+  const isUnread = () => performance.now() < unreadUntil.current;
+  return {
+    isUnread,
+    onOpenAutoFocus(event: Event) {
+      isKeyHeld.current = true;
+      const isUnasked = opensUnasked();
+      unreadUntil.current = isUnasked ? performance.now() + UNREAD_MS : 0;
+      const box = event.currentTarget as HTMLElement;
+      if (isUnasked && !box.querySelector("input, textarea, [contenteditable]")) focusBox(event);
+      else focusFirst?.(event);
+    },
+    onKeyDownCapture(event: ReactKeyboardEvent) {
+      if (!event.repeat) isKeyHeld.current = false;
+      const isForOthers = isKeyHeld.current || (isUnread() && ANSWERS.includes(typedKey(event) ?? ""));
+      if (!isForOthers) return;
+      event.preventDefault();
+      event.stopPropagation();
+    },
+  };
+}
