@@ -136,7 +136,8 @@ export function openInteractions({ db, now }: Storage, sessionId: string): Pendi
 /** The rewind that took back this run. */
 function rewindOf(db: Backend["db"], sessionId: string, runId: string | undefined): string | null {
   const row = db.get<{ id: string }>`SELECT chat_rewinds.id FROM chat_rewinds, json_each(run_ids) AS run
-    WHERE session_id = ${sessionId} AND undone_at IS NULL AND run.value = ${runId ?? null}`;
+    WHERE session_id = ${sessionId} AND undone_at IS NULL AND run.value = ${runId ?? null}
+      AND record ->> '$.is_of_records' IS NULL`;
   return row?.id ?? null;
 }
 

@@ -1,5 +1,12 @@
 import { randomUUID } from "node:crypto";
-import type { Rewind, RewindKeep, RollbackState } from "#protocol/agent/timeline.ts";
+import { CONTINUATION, goesOn, runsOfTurn } from "#protocol/agent/messages.ts";
+import type {
+  LeftRecord,
+  Rewind,
+  RewindKeep,
+  RewindRecord,
+  RollbackState,
+} from "#protocol/agent/timeline.ts";
 import {
   isActiveRun,
   type RetryRecordsAnswer,
@@ -8,7 +15,8 @@ import {
   type RewindImpact,
   type RewindRequest,
   type RunState,
-  type TakeBackRunAnswer,
+  type TakeBackAnswer,
+  type TakeBackRequest,
 } from "#protocol/api/chat.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
@@ -21,6 +29,7 @@ type Storage = Pick<Backend, "db" | "now" | "resources">;
 
 interface RewindRow {
   id: string;
+  target_message_id: string;
   record: string;
   run_ids: string;
   leave: string;
@@ -67,7 +76,7 @@ export async function rewind(
   asker: Asker,
   request: RewindRequest,
 ): Promise<RewindAnswer & { isNew: boolean }> {
-  const { db, now, resources } = backend;
+  const { db } = backend;
   const { sessionId } = asker;
   const { id, target_message_id, keep, reason, restored, left, leave } = request;
   const pending = db.transaction(() => {
@@ -76,41 +85,30 @@ export async function rewind(
     if (headOf(db, sessionId).revision !== request.revision) throw chatFailure("MESSAGES_CHANGED");
     const going = messagesFrom(db, sessionId, cutAt(db, sessionId, target_message_id, keep));
     const runIds = runsOf(db, sessionId, ownOf(db, sessionId, going));
-    const hasRecords = request.records_too && runIds.length > 0;
-    const kinds = [...resources.kinds()].flatMap(([type, { agents }]) =>
-      agents && hasRecords ? [type] : [],
-    );
-    const record: Rewind = {
-      id,
-      at: isoTime(now()),
-      target_message_id,
-      keep,
-      messages_removed: countSeen(going),
-      reason,
-      restored,
-      left,
-      failed: kinds,
-      undone_at: null,
-    };
-    db.run`INSERT INTO chat_rewinds (id, session_id, target_message_id, keep, record, created_at, run_ids, leave)
-      VALUES (${id}, ${sessionId}, ${target_message_id}, ${keep}, ${JSON.stringify(record)}, ${record.at},
-        ${JSON.stringify(runIds)}, ${JSON.stringify(leave)})`;
+    const failed = request.records_too && runIds.length > 0 ? kindsOf(backend) : [];
+    const about = { id, target_message_id, keep, reason, restored, left, failed };
+    addRewind(backend, sessionId, { ...about, messages_removed: countSeen(going) }, { runIds, leave });
     const first = going[0]?.position ?? Number.MAX_SAFE_INTEGER;
     db.run`UPDATE chat_messages SET rewind_id = ${id}
       WHERE session_id = ${sessionId} AND position >= ${first} AND rewind_id IS NULL`;
     summarize(backend, sessionId);
     tellState(backend, sessionId);
-    return { runIds, kinds };
+    return { runIds, failed };
   });
-  if (pending && pending.kinds.length > 0) {
-    await noteRecords(backend, asker, id, pending.runIds, leave);
-    const { failed } = await resources.takeBack(actorOf(asker, `rewind:${id}`), pending.runIds, leave);
-    noteFailed(backend, sessionId, id, failed);
-  }
+  if (pending && pending.failed.length > 0)
+    noteOutcome(
+      backend,
+      sessionId,
+      id,
+      await backend.resources.takeBack(actorOf(asker, `rewind:${id}`), pending.runIds, leave),
+    );
   return { ...answerOf(db, sessionId, id), isNew: pending !== null };
 }
 
-/** Shows the messages again, in their places. Only the last rewind can be undone, and until the person writes again. */
+/**
+ * Shows the messages again, in their places. Only the last rewind can be undone, and until the person writes again; one
+ * of records alone at any time.
+ */
 export async function undoRewind(
   backend: Storage,
   asker: Asker,
@@ -121,22 +119,25 @@ export async function undoRewind(
   const kinds = db.transaction(() => {
     const row = requireRewind(db, sessionId, id);
     if (row.undone_at) return null;
-    if (lastStanding(db, sessionId)?.id !== id) throw chatFailure("REWIND_FINAL");
-    requireCalm(db, asker);
-    const { failed } = JSON.parse(row.record) as Rewind;
-    const taken = [...resources.kinds()].flatMap(([type, { agents }]) =>
-      agents && !failed.includes(type) ? [type] : [],
-    );
+    const { failed, is_of_records: isOfRecords } = rewindOf(row);
+    const taken = kindsOf(backend).filter((type) => !failed.includes(type));
+    if (!isOfRecords) {
+      if (lastStanding(db, sessionId)?.id !== id) throw chatFailure("REWIND_FINAL");
+      requireCalm(db, asker);
+      db.run`UPDATE chat_messages SET rewind_id = NULL WHERE session_id = ${sessionId} AND rewind_id = ${id}`;
+      summarize(backend, sessionId);
+    }
     db.run`UPDATE chat_rewinds SET undone_at = ${isoTime(now())} WHERE id = ${id}`;
-    db.run`UPDATE chat_messages SET rewind_id = NULL WHERE session_id = ${sessionId} AND rewind_id = ${id}`;
-    noteFailed(backend, sessionId, id, taken);
-    summarize(backend, sessionId);
+    change(backend, sessionId, id, { failed: taken, records_left: [] });
     return taken;
   });
-  if (kinds && kinds.length > 0) {
-    const { failed } = await resources.takeBack(actorOf(asker, `undo:${id}`), [`rewind:${id}`], [], kinds);
-    noteFailed(backend, sessionId, id, failed);
-  }
+  if (kinds && kinds.length > 0)
+    noteOutcome(
+      backend,
+      sessionId,
+      id,
+      await resources.takeBack(actorOf(asker, `undo:${id}`), [`rewind:${id}`], [], kinds),
+    );
   return { ...answerOf(db, sessionId, id), isNew: kinds !== null };
 }
 
@@ -144,46 +145,50 @@ export async function undoRewind(
 export async function retryRecords(
   backend: Storage,
   asker: Asker,
-  { rewind_id, again = false }: RetryRecordsRequest,
+  { rewind_id }: RetryRecordsRequest,
 ): Promise<RetryRecordsAnswer> {
   const { db, resources } = backend;
   const { sessionId } = asker;
   const id = rewind_id ?? lastStanding(db, sessionId)?.id;
   if (!id) throw failure("NOT_FOUND");
   const row = requireRewind(db, sessionId, id);
-  const { failed: open } = JSON.parse(row.record) as Rewind;
-  const [runIds, leave] = [JSON.parse(row.run_ids), JSON.parse(row.leave)] as [string[], string[]];
-  const { failed } = !row.undone_at
-    ? await resources.takeBack(actorOf(asker, `rewind:${id}`), runIds, leave, open)
-    : again
-      ? await resources.takeBack(actorOf(asker, `again:${randomUUID()}`), runIds, leave)
-      : await resources.takeBack(actorOf(asker, `undo:${id}`), [`rewind:${id}`], [], open);
-  noteFailed(backend, sessionId, id, failed);
+  const { failed: open } = rewindOf(row);
+  const { runIds, leave } = wishesOf(row);
+  const outcome = row.undone_at
+    ? await resources.takeBack(actorOf(asker, `undo:${id}`), [`rewind:${id}`], [], open)
+    : await resources.takeBack(actorOf(asker, `rewind:${id}`), runIds, leave, open);
+  noteOutcome(backend, sessionId, id, outcome);
   return { rewind: answerOf(db, sessionId, id).rewind, rollback_state: stateOf(db, sessionId) };
 }
 
-/** Records alone: the conversation and its files stay. */
-export async function takeBackRun(
-  { db, resources }: Storage,
+/** Records alone: the conversation and its files stay. It is a rewind of its own, which can be undone. */
+export async function takeBackRecords(
+  backend: Storage,
   asker: Asker,
-  runId: string,
-): Promise<TakeBackRunAnswer> {
+  request: TakeBackRequest,
+): Promise<TakeBackAnswer> {
+  const { db, resources } = backend;
   const { userId, sessionId } = asker;
-  const messages = db.all<GoingRow>`SELECT id, position, created_at, run_id, message ->> 'role' AS role FROM chat_messages
-    WHERE session_id = ${sessionId} AND run_id = ${runId} AND rewind_id IS NULL`;
-  const isUndo = runId.startsWith(TAKEN_BACK);
-  if (messages.length === 0 && !isUndo) throw failure("NOT_FOUND");
-  const runIds = isUndo ? [runId] : runsOf(db, sessionId, messages);
+  const { runIds, leave, target_message_id } =
+    "rewind_id" in request
+      ? wishesOf(requireRewind(db, sessionId, request.rewind_id))
+      : { ...workOfTurn(db, sessionId, request.message_id), leave: [] };
   const records = await resources.impactOf({ userId }, runIds);
-  // what somebody has changed since stays
-  if (records.every(({ reason }) => reason)) return { records, failed: [] };
-  const taken_back_as = `${TAKEN_BACK}${randomUUID()}`;
-  const { failed } = await resources.takeBack(actorOf(asker, taken_back_as), runIds);
-  return { records, failed, taken_back_as };
+  if (records.every((record) => record.reason || leave.includes(record.id)))
+    return { rewind: null, left: leftOf(records) };
+  const id = randomUUID();
+  const about = { id, target_message_id, keep: "upTo" as const, reason: "", restored: 0, left: [] };
+  const record = { ...about, messages_removed: 0, failed: kindsOf(backend), is_of_records: true as const };
+  addRewind(backend, sessionId, record, { runIds, leave });
+  noteOutcome(
+    backend,
+    sessionId,
+    id,
+    await resources.takeBack(actorOf(asker, `rewind:${id}`), runIds, leave),
+  );
+  const { rewind } = answerOf(db, sessionId, id);
+  return { rewind, left: rewind.records_left };
 }
-
-/** Before the names of runs that only take back what another one did. */
-const TAKEN_BACK = "takeback:";
 
 /** Newest first. */
 export function listRewinds({ db }: Pick<Backend, "db">, sessionId: string): Rewind[] {
@@ -197,25 +202,66 @@ interface GoingRow {
   created_at: string;
   run_id: string | null;
   role: string;
+  triggered_by: string | null;
 }
 
-/** As people count: an agent writes many messages, which are one answer. */
-const countSeen = (messages: readonly GoingRow[]) =>
-  new Set(messages.map(({ id, role, run_id }) => (role === "user" ? id : (run_id ?? id)))).size;
+/** As people count: an agent writes many messages, which are one answer, and others were written for them. */
+function countSeen(messages: readonly GoingRow[]): number {
+  const goingOn = messages
+    .filter(({ triggered_by }) => triggered_by === CONTINUATION)
+    .map(({ run_id }) => run_id);
+  const seen = messages.flatMap(({ id, role, run_id, triggered_by }) =>
+    role === "user"
+      ? goesOn(triggered_by ?? undefined)
+        ? []
+        : [id]
+      : goingOn.includes(run_id)
+        ? []
+        : [run_id ?? id],
+  );
+  return new Set(seen).size;
+}
 
 /** The place of the first message that goes. */
 export function cutAt(db: Backend["db"], sessionId: string, messageId: string, keep: RewindKeep): number {
+  const { first, last } = turnOf(db, sessionId, messageId);
+  return keep === "before" ? first : last + 1;
+}
+
+/** The places at which the message's turn begins and ends. */
+function turnOf(db: Backend["db"], sessionId: string, messageId: string): { first: number; last: number } {
   const target = db.get<GoingRow>`SELECT position, run_id FROM chat_messages
     WHERE session_id = ${sessionId} AND id = ${messageId} AND rewind_id IS NULL`;
   if (!target) throw chatFailure("MESSAGE_GONE");
-  const turn = db.get<{ first: number | null; last: number | null }>`SELECT min(position) AS first,
-      max(position) AS last FROM chat_messages
-    WHERE session_id = ${sessionId} AND run_id = ${target.run_id} AND rewind_id IS NULL`;
-  return keep === "before" ? (turn?.first ?? target.position) : (turn?.last ?? target.position) + 1;
+  const { position, run_id: runId } = target;
+  if (runId === null) return { first: position, last: position };
+  const openings = db.all<Pick<GoingRow, "run_id" | "triggered_by">>`
+    SELECT run_id, message ->> '$.metadata.triggered_by' AS triggered_by FROM chat_messages
+    WHERE session_id = ${sessionId} AND position IN (SELECT min(position) FROM chat_messages
+      WHERE session_id = ${sessionId} AND run_id IS NOT NULL AND rewind_id IS NULL GROUP BY run_id)
+    ORDER BY position`;
+  const runs = runsOfTurn(
+    openings.map(({ run_id, triggered_by }) => ({
+      agent_run_id: run_id!,
+      metadata: triggered_by === null ? {} : { triggered_by },
+    })),
+    runId,
+  );
+  return db.get<{ first: number; last: number }>`SELECT min(position) AS first, max(position) AS last
+    FROM chat_messages WHERE session_id = ${sessionId} AND rewind_id IS NULL
+      AND run_id IN (SELECT value FROM json_each(${JSON.stringify([...runs])}))`!;
+}
+
+/** The runs that changed something in a turn, as far as this conversation did it. */
+function workOfTurn(db: Backend["db"], sessionId: string, messageId: string) {
+  const { first, last } = turnOf(db, sessionId, messageId);
+  const messages = messagesFrom(db, sessionId, first).filter(({ position }) => position <= last);
+  return { runIds: runsOf(db, sessionId, ownOf(db, sessionId, messages)), target_message_id: messageId };
 }
 
 const messagesFrom = (db: Backend["db"], sessionId: string, position: number) =>
-  db.all<GoingRow>`SELECT id, position, created_at, run_id, message ->> 'role' AS role FROM chat_messages
+  db.all<GoingRow>`SELECT id, position, created_at, run_id, message ->> 'role' AS role,
+      message ->> '$.metadata.triggered_by' AS triggered_by FROM chat_messages
     WHERE session_id = ${sessionId} AND position >= ${position} AND rewind_id IS NULL ORDER BY position`;
 
 /** What a fork began with was done in another conversation, where it stands: the copy takes back words alone. */
@@ -261,9 +307,21 @@ const lastStanding = (db: Backend["db"], sessionId: string) =>
   db.get<RewindRow>`SELECT * FROM chat_rewinds
     WHERE session_id = ${sessionId} AND undone_at IS NULL AND NOT is_final ORDER BY rowid DESC LIMIT 1`;
 
+/** Older ones don't tell of records that stayed, nor of none that went back. */
+type OlderRewind = Omit<Rewind, "records" | "records_left">;
+
 const rewindOf = ({ record, undone_at }: RewindRow): Rewind => ({
-  ...(JSON.parse(record) as Rewind),
+  records: 0,
+  records_left: [],
+  ...(JSON.parse(record) as OlderRewind),
   undone_at,
+});
+
+/** What it took back, but for what the person wanted to stay. */
+const wishesOf = ({ run_ids, leave, target_message_id }: RewindRow) => ({
+  runIds: JSON.parse(run_ids) as string[],
+  leave: JSON.parse(leave) as string[],
+  target_message_id,
 });
 
 const answerOf = (db: Backend["db"], sessionId: string, id: string): RewindAnswer => ({
@@ -271,25 +329,48 @@ const answerOf = (db: Backend["db"], sessionId: string, id: string): RewindAnswe
   revision: headOf(db, sessionId).revision,
 });
 
-/** How many it is about, as long as they can still be told. */
-async function noteRecords(
-  { db, resources }: Storage,
-  { userId, sessionId }: Asker,
-  id: string,
-  runIds: readonly string[],
-  leave: readonly string[],
+/** Of records that agents change. */
+const kindsOf = ({ resources }: Storage) =>
+  [...resources.kinds()].flatMap(([type, { agents }]) => (agents ? [type] : []));
+
+function addRewind(
+  { db, now }: Storage,
+  sessionId: string,
+  about: Omit<Rewind, "at" | "records" | "records_left" | "undone_at">,
+  { runIds, leave }: { runIds: readonly string[]; leave: readonly string[] },
 ) {
-  // what only tells a number holds nothing up
-  const records = await resources.impactOf({ userId }, runIds).catch(() => []);
-  const { length } = records.filter((record) => !record.reason && !leave.includes(record.id));
-  if (length > 0)
-    db.run`UPDATE chat_rewinds SET record = json_set(record, '$.records', ${length})
-      WHERE id = ${id} AND session_id = ${sessionId}`;
+  const { id, target_message_id, keep, is_of_records: isOfRecords = false } = about;
+  const at = isoTime(now());
+  const record: Rewind = { ...about, at, records: 0, records_left: [], undone_at: null };
+  // one of records is never the one in force, which hides messages
+  db.run`INSERT INTO chat_rewinds
+      (id, session_id, target_message_id, keep, record, created_at, run_ids, leave, is_final)
+    VALUES (${id}, ${sessionId}, ${target_message_id}, ${keep}, ${JSON.stringify(record)}, ${at},
+      ${JSON.stringify(runIds)}, ${JSON.stringify(leave)}, ${isOfRecords ? 1 : 0})`;
 }
 
-function noteFailed(backend: Storage, sessionId: string, id: string, failed: Rewind["failed"]) {
-  const { db } = backend;
-  db.run`UPDATE chat_rewinds SET record = json_set(record, '$.failed', json(${JSON.stringify(failed)}))
+const leftOf = (records: readonly RewindRecord[]): LeftRecord[] =>
+  records.flatMap(({ id, title, reason }) => (reason ? [{ title: title || id.slice(0, 8), reason }] : []));
+
+/** What came of the records. What a kind that failed holds isn't decided yet. */
+function noteOutcome(
+  backend: Storage,
+  sessionId: string,
+  id: string,
+  { records, failed }: Awaited<ReturnType<Backend["resources"]["takeBack"]>>,
+) {
+  const { records: before, records_left, undone_at } = answerOf(backend.db, sessionId, id).rewind;
+  const decided = records.filter(({ type }) => !failed.includes(type));
+  const left = leftOf(decided);
+  change(backend, sessionId, id, {
+    failed,
+    records: undone_at ? before : before + decided.length - left.length,
+    records_left: [...records_left, ...left],
+  });
+}
+
+function change(backend: Storage, sessionId: string, id: string, values: Partial<Rewind>) {
+  backend.db.run`UPDATE chat_rewinds SET record = json_patch(record, ${JSON.stringify(values)})
     WHERE id = ${id} AND session_id = ${sessionId}`;
   tellState(backend, sessionId);
 }
@@ -306,6 +387,7 @@ function tellState({ db, now }: Storage, sessionId: string) {
     updated_at: isoTime(now()),
     last_rollback_reason: record.reason || null,
     left: record.left,
+    records_left: record.records_left,
     failed: record.failed,
   };
   db.run`UPDATE chat_sessions SET rollback_state = ${state ? JSON.stringify(state) : null} WHERE id = ${sessionId}`;

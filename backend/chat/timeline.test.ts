@@ -11,7 +11,8 @@ import {
   type RewindAnswer,
   type RewindImpact,
   type SessionList,
-  type TakeBackRunAnswer,
+  type TakeBackAnswer,
+  type TakeBackRequest,
 } from "#protocol/api/chat.ts";
 import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
 import {
@@ -181,12 +182,45 @@ it("takes back what agents did to records, subagents too, and tries again what f
     ["rewind", ["a", "child"]],
     ["undo", [`rewind:${body.id}`]],
   ]);
+});
 
-  const { data: back } = await ask<TakeBackRunAnswer>("POST", CHAT.TAKE_BACK_RUN(session.id, "a"));
-  expect(taken.at(-1)).toEqual(["takeback", ["a", "child"]]);
-  await ask("POST", CHAT.TAKE_BACK_RUN(session.id, back!.taken_back_as!));
-  expect(taken.at(-1)).toEqual(["takeback", [back!.taken_back_as]]);
-  expect(await read()).toHaveLength(3);
+it("takes back the records of a whole turn alone, and brings them again at any time", async () => {
+  const taken = new Array<readonly string[]>();
+  const reasonOf = (id: string) => (id === "before" ? ("changed_since" as const) : undefined);
+  createPages(backend.resources, "kivdoc", {
+    agents: {
+      impactOf: (_who, runIds) =>
+        runIds.map((id) => {
+          const reason = reasonOf(id);
+          return { id, title: `of ${id}`, changes: 1, ...(reason && { reason }) };
+        }),
+      takeBack: (_who, runIds) => void taken.push(runIds),
+    },
+  });
+  await say("before", "failed");
+  const metadata = { triggered_by: "continuation" };
+  await put({ id: "go on", role: "user", content: "Please go on.", agent_run_id: "again", metadata });
+  await put({ id: "again!", role: "assistant", content: "again!", agent_run_id: "again" });
+  const takeBack = async (request: TakeBackRequest) =>
+    (await ask<TakeBackAnswer>("POST", CHAT.TAKE_BACK_RECORDS(session.id), request)).data!;
+  const left = [{ title: "of before", reason: "changed_since" }];
+  expect(await takeBack({ message_id: "before!" })).toEqual({ rewind: null, left });
+
+  const { rewind: done } = await takeBack({ message_id: "again!" });
+  expect(taken).toEqual([["failed", "again"]]);
+  expect(done).toMatchObject({ is_of_records: true, records: 2, records_left: [], failed: [] });
+  // late words of the turn stay, and so does the conversation when its person goes on
+  await put({ id: "later", role: "assistant", content: "later", agent_run_id: "again" });
+  await say("next");
+  expect(await read()).toHaveLength(9);
+  expect((await undo(done!.id)).data!.rewind.undone_at).not.toBeNull();
+  expect(taken.at(-1)).toEqual([`rewind:${done!.id}`]);
+  await takeBack({ rewind_id: done!.id });
+  expect(taken.at(-1)).toEqual(["failed", "again"]);
+
+  const { data } = await rewind("before?");
+  expect(data!.rewind).toMatchObject({ messages_removed: 6, records: 3, records_left: left });
+  expect((await current()).rollback_state).toMatchObject({ records_left: left });
 });
 
 it("forks a conversation up to a turn, never in the middle of a call", async () => {

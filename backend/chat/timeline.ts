@@ -15,7 +15,7 @@ import {
   readImpact,
   retryRecords,
   rewind,
-  takeBackRun,
+  takeBackRecords,
   undoRewind,
 } from "./rewinds.ts";
 import { tellSessionChanged } from "./tellSession.ts";
@@ -43,7 +43,8 @@ const requests = {
     ),
   }),
   impact: z.object({ message_id: id, keep }),
-  retry: z.object({ rewind_id: id.optional(), again: z.boolean().optional() }),
+  retry: z.object({ rewind_id: id.optional() }),
+  takeBack: z.union([z.object({ message_id: id }), z.object({ rewind_id: id })]),
   fork: z.object({ fork_anchor_message_id: id.optional() }),
   checkpoint: z.object({
     space_id: id,
@@ -97,7 +98,7 @@ export function addTimeline(backend: Backend, { admit, tellRewound }: Surroundin
   api.delete(route(CHAT.UNDO_REWIND, "id", "rewindId"), async (c) => {
     const asker = admit(c);
     const { isNew, ...done } = await undoRewind(backend, asker, pathId(c, "rewindId"));
-    if (isNew) tellRewound(asker, done);
+    if (isNew && !done.rewind.is_of_records) tellRewound(asker, done);
     return answer<typeof CHAT.UNDO_REWIND>(c, done);
   });
 
@@ -109,9 +110,9 @@ export function addTimeline(backend: Backend, { admit, tellRewound }: Surroundin
     return answer<typeof CHAT.RETRY_RECORDS>(c, done);
   });
 
-  api.post(route(CHAT.TAKE_BACK_RUN, "id", "runId"), async (c) => {
-    const done = await takeBackRun(backend, admit(c), pathId(c, "runId"));
-    return answer<typeof CHAT.TAKE_BACK_RUN>(c, done);
+  api.post(route(CHAT.TAKE_BACK_RECORDS, "id"), async (c) => {
+    const request = await readBody(c, requests.takeBack);
+    return answer<typeof CHAT.TAKE_BACK_RECORDS>(c, await takeBackRecords(backend, admit(c), request));
   });
 
   api.post(route(CHAT.FORK, "id"), async (c) => {

@@ -241,7 +241,29 @@ interface MessageMetadata {
 
 /** Of a message that only has the agent go on with what it was asked before. */
 export const goesOn = (triggeredBy: string | undefined): boolean =>
-  triggeredBy === "push-notification" || triggeredBy === "continuation";
+  triggeredBy === "push-notification" || triggeredBy === CONTINUATION;
+
+/** What triggers a run that goes on with the answer before it. */
+export const CONTINUATION = "continuation";
+
+/**
+ * The runs that people see as one answer with this one: after a failure, or at its limit, an agent goes on in a run of
+ * its own.
+ */
+export function runsOfTurn(
+  messages: readonly Pick<StoredMessage, "agent_run_id" | "metadata">[],
+  runId: string,
+): ReadonlySet<string> {
+  const turns = new Map<string, Set<string>>();
+  let last: Set<string> | undefined;
+  for (const { agent_run_id: run, metadata } of messages) {
+    if (!run) continue;
+    const isGoingOn = metadata?.triggered_by === CONTINUATION;
+    last = turns.get(run) ?? (isGoingOn && last ? last : new Set());
+    turns.set(run, last.add(run));
+  }
+  return turns.get(runId) ?? new Set([runId]);
+}
 
 /** An approval or a question as its message keeps it, so that a reload shows it again. */
 export interface StoredInteraction {

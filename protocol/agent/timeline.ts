@@ -37,6 +37,11 @@ export interface LeftFile {
   reason: LeftReason;
 }
 
+export interface LeftRecord {
+  title: string;
+  reason: LeftReason;
+}
+
 /** A document, table or deck that agents have changed. */
 export interface RewindRecord {
   type: ResourceType;
@@ -62,8 +67,12 @@ export interface Rewind {
   /** Number of files. */
   restored: number;
   left: LeftFile[];
-  /** Number of documents, tables and decks that it was about; absent where there was none. */
-  records?: number;
+  /** Number of documents, tables and decks that went back. */
+  records: number;
+  /** Those that stayed as they are; once it was undone, those that the undoing left so. */
+  records_left: LeftRecord[];
+  /** Only these went back, and an undo is possible at any time: the conversation goes on. */
+  is_of_records?: true;
   /** Kinds of records that could not be taken back. */
   failed: ResourceType[];
   undone_at: string | null;
@@ -78,6 +87,7 @@ export interface RollbackState {
   updated_at: string;
   last_rollback_reason: string | null;
   left: LeftFile[];
+  records_left?: LeftRecord[];
   failed: ResourceType[];
 }
 
@@ -156,10 +166,10 @@ export interface TimelineOperations {
       unsaved?: string[];
     },
   ): Promise<TimelineAnswer<{ rewind: Rewind }>>;
-  /** Until the person's next message. `failed` are the kinds of records that did not come again. */
+  /** Until the person's next message. Names what stays; `failed` are the kinds of records that did not come again. */
   undoRewind(
     request: SessionAt & { rewindId: string; unsaved?: string[] },
-  ): Promise<TimelineAnswer<{ left: LeftFile[]; failed: ResourceType[] }>>;
+  ): Promise<TimelineAnswer<{ left: LeftFile[]; recordsLeft: LeftRecord[]; failed: ResourceType[] }>>;
   /** Of the whole conversation, or up to the end of the message's turn. */
   forkLocalSession(request: {
     sessionId: string;

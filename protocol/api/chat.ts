@@ -1,7 +1,7 @@
 import type { CallElsewhere, StreamBatch } from "../agent/elsewhere.ts";
 import type { AgentMode, ModelParamOverrides } from "../agent/operations.ts";
 import type { StoredMessage } from "../agent/messages.ts";
-import type { Rewind, RewindKeep, RewindRecord, RollbackState } from "../agent/timeline.ts";
+import type { LeftRecord, Rewind, RewindKeep, RewindRecord, RollbackState } from "../agent/timeline.ts";
 import { get, post, put, remove } from "./path.ts";
 
 /** Conversations with agents, below the API's base. The pages send these requests themselves. */
@@ -64,7 +64,7 @@ export const CHAT = {
   REWINDS: (sessionId: string) => get<{ rewinds: Rewind[] }>`/chat/sessions/${sessionId}/rewinds`,
   /** By the host, once the files are back: hides the messages. The same id again gives the same answer. */
   REWIND: (sessionId: string) => post<RewindAnswer, RewindRequest>`/chat/sessions/${sessionId}/rewinds`,
-  /** By the host, once the files are as before the rewind. */
+  /** By the host, once the files are as before the rewind; by a window where it was of records alone. */
   UNDO_REWIND: (sessionId: string, rewindId: string) =>
     remove<RewindAnswer>`/chat/sessions/${sessionId}/rewinds/${rewindId}`,
   REWIND_IMPACT: (sessionId: string) =>
@@ -72,9 +72,9 @@ export const CHAT = {
   /** What a rewind, or its undoing, could not do with the records: once more. */
   RETRY_RECORDS: (sessionId: string) =>
     post<RetryRecordsAnswer, RetryRecordsRequest>`/chat/sessions/${sessionId}/rollback/resources`,
-  /** What one run did to records goes back; words and files stay. Also for `taken_back_as`, which undoes that. */
-  TAKE_BACK_RUN: (sessionId: string, runId: string) =>
-    post<TakeBackRunAnswer>`/chat/sessions/${sessionId}/runs/${runId}/take-back`,
+  /** What agents did to records goes back; words and files stay. */
+  TAKE_BACK_RECORDS: (sessionId: string) =>
+    post<TakeBackAnswer, TakeBackRequest>`/chat/sessions/${sessionId}/records/take-back`,
   FORK: (sessionId: string) => post<ChatSession, ForkRequest>`/chat/sessions/${sessionId}/fork`,
   /** From now on a conversation like any other. */
   UNFORK: (sessionId: string) => post<ChatSession>`/chat/sessions/${sessionId}/unfork`,
@@ -121,8 +121,6 @@ export interface RewindImpact {
 export interface RetryRecordsRequest {
   /** The one in force when absent. */
   rewind_id?: string;
-  /** It was undone: its records go back all the same, and the words stay. */
-  again?: boolean;
 }
 
 export interface RetryRecordsAnswer {
@@ -130,12 +128,14 @@ export interface RetryRecordsAnswer {
   rollback_state: RollbackState | null;
 }
 
-export interface TakeBackRunAnswer {
-  /** What the run had changed. */
-  records: RewindRecord[];
-  failed: Rewind["failed"];
-  /** The run under whose name this was done; missing where there was nothing to do. */
-  taken_back_as?: string;
+/** In this message's turn, or in all that a rewind took back before it was undone. */
+export type TakeBackRequest = { message_id: string } | { rewind_id: string };
+
+export interface TakeBackAnswer {
+  /** Null where nothing could go back. */
+  rewind: Rewind | null;
+  /** What stays. */
+  left: LeftRecord[];
 }
 
 export interface ForkRequest {

@@ -11,6 +11,7 @@ import type {
   TurnFileChange,
 } from "#protocol/agent/timeline.ts";
 import { NOT_MINE } from "#protocol/agent/elsewhere.ts";
+import { runsOfTurn } from "#protocol/agent/messages.ts";
 import { CHAT, type RewindImpact, type RewindRequest } from "#protocol/api/chat.ts";
 import { SPACE_CHECKPOINT } from "#protocol/api/checkpoint.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
@@ -148,7 +149,8 @@ export function createRewinds(around: Surroundings) {
           throw new HostFailure(NOT_MINE, "The files that went back lie on another device.");
         const { moves, left } = await divide(await files.plan(session, steps, { unsaved }));
         const done = await perform({ session, moves, undoes: rewindId, messageIds: [] });
-        return { left: [...left, ...done.left], failed: done.rewind.failed };
+        const { failed, records_left: recordsLeft } = done.rewind;
+        return { left: [...left, ...done.left], recordsLeft, failed };
       });
     },
 
@@ -179,7 +181,9 @@ export function createRewinds(around: Surroundings) {
       const messages =
         (await transcripts.readLocal(session)) ?? (await (await transcripts.open(session)).read());
       const runId = messages.find(({ id }) => id === messageId)?.agent_run_id;
-      const steps = known.filter((step) => runId !== undefined && step.runId === runId);
+      if (!runId) return [];
+      const runs = runsOfTurn(messages, runId);
+      const steps = known.filter((step) => runs.has(step.runId));
       const found = new Array<TurnFileChange>();
       for (const [folder, own] of Map.groupBy(steps, (step) => step.folder)) {
         const changes = joinChanges(own);

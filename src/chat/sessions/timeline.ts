@@ -12,6 +12,8 @@ export {
   rollbackAgentRun,
   tellMissing,
   textOfFailure,
+  textOfStayed,
+  undoResourceRollback,
   unrevertSession,
 } from "./timeline/rewind.ts";
 export { type RewindPreviewRequest, useTimelineStore } from "./timeline/useTimelineStore.ts";

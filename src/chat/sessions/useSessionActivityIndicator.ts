@@ -1,4 +1,5 @@
 import type { ChatSession } from "#protocol/api/chat.ts";
+import { isSentForPerson } from "#src/chat/runtime/messageKinds.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -20,12 +21,14 @@ export function useSessionActivityIndicator(session: ChatSession, seenUntilTs: n
   return { status, completedToolCalls, queuedCount, unreadCount };
 }
 
-/** An agent's turn may have many messages, of which people read the whole. */
+/** An agent's turn may have many messages, of which people read the whole. What makes it go on isn't theirs. */
 export function countAnswers(messages: readonly ChatMessage[], sinceTs: number): number {
-  return messages.filter(
-    ({ role, created_at }, place) =>
-      role === "assistant" &&
-      messages[place + 1]?.role !== "assistant" &&
-      new Date(created_at).getTime() > sinceTs,
-  ).length;
+  return messages
+    .filter((message) => !isSentForPerson(message))
+    .filter(
+      ({ role, created_at }, place, seen) =>
+        role === "assistant" &&
+        seen[place + 1]?.role !== "assistant" &&
+        new Date(created_at).getTime() > sinceTs,
+    ).length;
 }

@@ -1,3 +1,4 @@
+import { runsOfTurn } from "#protocol/agent/messages.ts";
 import type { RewindKeep } from "#protocol/agent/timeline.ts";
 import { isPushNotification, isSentForPerson } from "#src/chat/runtime/messageKinds.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
@@ -9,9 +10,9 @@ export function goingMessages(
   keep: RewindKeep,
 ): readonly ChatMessage[] {
   const at = messages.findIndex(({ id }) => id === targetId);
-  const run = messages[at]?.agent_run_id;
   if (at < 0) return [];
-  const isOfTurn = ({ id, agent_run_id }: ChatMessage) => id === targetId || (run && agent_run_id === run);
+  const runs = runsOfTurn(messages, messages[at]!.agent_run_id ?? "");
+  const isOfTurn = ({ id, agent_run_id: run }: ChatMessage) => id === targetId || (run && runs.has(run));
   return messages.slice(
     keep === "before" ? messages.findIndex(isOfTurn) : messages.findLastIndex(isOfTurn) + 1,
   );

@@ -1,6 +1,6 @@
-import { CHAT } from "#protocol/api/chat.ts";
+import { CHAT, type TakeBackRequest } from "#protocol/api/chat.ts";
 import { type AnswerElsewhere, NOT_MINE, type RequestElsewhere } from "#protocol/agent/elsewhere.ts";
-import type { RewindPreview, TimelineAnswer } from "#protocol/agent/timeline.ts";
+import type { LeftFile, LeftRecord, RewindPreview, TimelineAnswer } from "#protocol/agent/timeline.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { contentOfMessage, returnToComposer, withdrawFromComposer } from "#src/chat/runtime/composerState.ts";
 import { askAgent, askHere } from "#src/chat/runtime/elsewhere.ts";
@@ -10,6 +10,7 @@ import { apiService } from "#src/services/api.ts";
 import { errorCodeOf, failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
+import { fileNameOf } from "#src/services/paths.ts";
 import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { listUnsavedResources } from "#src/shell/unsavedResources.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -178,65 +179,95 @@ export async function unrevertSession(sessionId: string): Promise<void> {
   for (const message of messagesOf(sessionId))
     if (!before.has(message.id) && isOwnWord(message))
       withdrawFromComposer(conversationScopeKey(sessionId), contentOfMessage(message));
-  const { length: count } = answer.left;
-  if (answer.failed.length > 0)
-    toast.warning(
-      i18n.t("chat:checkpoint.unrevertResourcePartialToast", "已恢复部分内容，仍有资源需要处理"),
-      {
-        action: {
-          label: i18n.t("chat:checkpoint.retryRestoreBtn", "重试恢复"),
-          onClick: () => void retryFailedResourceRestore(sessionId, { rewind_id: rewindId }),
-        },
-      },
-    );
-  if (count > 0)
+  const { left, recordsLeft = [], failed } = answer;
+  const description = textOfStayed(left, recordsLeft);
+  if (failed.length > 0) tellFailedRecords(sessionId, rewindId);
+  if (left.length > 0)
     toast.warning(
       i18n.t("chat:checkpoint.unrevertFilesPartialFailed", {
-        count,
+        count: left.length,
         defaultValue: "撤销回退时 {{count}} 个文件未能还原，请手动检查工作区",
       }),
+      { description },
     );
-  else if (answer.failed.length === 0)
-    toast.success(i18n.t("chat:checkpoint.unrevertSuccess", "已撤销回退，对话已恢复"));
+  else if (failed.length === 0)
+    toast.success(i18n.t("chat:checkpoint.unrevertSuccess", "已撤销回退，对话已恢复"), { description });
 }
 
-/** Documents, tables and decks that could not be taken back, once more; `again` after their rewind was undone. */
-export async function retryFailedResourceRestore(
-  sessionId: string,
-  request: { rewind_id?: string; again?: boolean } = {},
-): Promise<void> {
+/** So many names fit into a line or two. */
+const NAMED = 4;
+
+/** Names what somebody has changed meanwhile, or wanted to stay; nothing when all went back. */
+export function textOfStayed(
+  files: readonly LeftFile[],
+  records: readonly LeftRecord[] = [],
+): string | undefined {
+  const all = [...files.map(({ path }) => fileNameOf(path)), ...records.map(({ title }) => title)];
+  if (all.length === 0) return undefined;
+  const further = all.length > NAMED ? ` +${all.length - NAMED}` : "";
+  const names = new Intl.ListFormat(i18n.language).format(all.slice(0, NAMED)) + further;
+  return i18n.t("chat:checkpoint.stayed", "保持现状：{{names}}。", { names });
+}
+
+function tellFailedRecords(sessionId: string, rewindId: string): void {
+  toast.warning(i18n.t("chat:checkpoint.unrevertResourcePartialToast", "已恢复部分内容，仍有资源需要处理"), {
+    action: {
+      label: i18n.t("chat:checkpoint.retryRestoreBtn", "重试恢复"),
+      onClick: () => void retryFailedResourceRestore(sessionId, rewindId),
+    },
+  });
+}
+
+/** Documents, tables and decks that could not be taken back, or brought back, once more. */
+export async function retryFailedResourceRestore(sessionId: string, rewindId?: string): Promise<void> {
+  const whatFailed = i18n.t("chat:checkpoint.retryRestoreFailed", "资源恢复重试失败，请稍后再试");
   try {
-    const { rewind } = await apiService.call(CHAT.RETRY_RECORDS(sessionId), { body: request });
+    const body = rewindId ? { rewind_id: rewindId } : {};
+    const { rewind } = await apiService.call(CHAT.RETRY_RECORDS(sessionId), { body });
     await refreshSession(sessionId);
-    const { length: failed } = rewind.failed;
-    if (failed === 0) toast.success(i18n.t("chat:checkpoint.retryRestoreSuccess", "资源恢复重试成功"));
-    else toast.warning(i18n.t("chat:checkpoint.retryRestoreFailed", "资源恢复重试失败，请稍后再试"));
+    const description = textOfStayed([], rewind.records_left);
+    if (rewind.failed.length > 0) toast.warning(whatFailed);
+    else toast.success(i18n.t("chat:checkpoint.retryRestoreSuccess", "资源恢复重试成功"), { description });
   } catch (error) {
     log.warn("records were not taken back", sessionId.slice(0, 8), error);
-    toast.error(
-      failureText(error, i18n.t("chat:checkpoint.retryRestoreFailed", "资源恢复重试失败，请稍后再试")),
-    );
+    toast.error(failureText(error, whatFailed));
   }
 }
 
-/** What one run did to documents, tables and decks goes back. Words and files stay. */
-export async function rollbackAgentRun(sessionId: string, runId: string, isUndo = false): Promise<void> {
-  try {
-    const answer = await apiService.call(CHAT.TAKE_BACK_RUN(sessionId, runId), { method: "POST" });
-    const { failed, taken_back_as: undone } = answer;
-    if (failed.length > 0) throw new Error(failed.join());
-    if (isUndo) toast.success(i18n.t("chat:checkpoint.agentRunBack", "AI 的改动已恢复"));
-    else if (undone)
+/** What agents did to documents, tables and decks in a turn goes back. Words and files stay. */
+export const rollbackAgentRun = (sessionId: string, request: TakeBackRequest): Promise<void> =>
+  withRecords(sessionId, async () => {
+    const { rewind, left } = await apiService.call(CHAT.TAKE_BACK_RECORDS(sessionId), { body: request });
+    const description = textOfStayed([], left);
+    if (rewind?.failed.length) tellFailedRecords(sessionId, rewind.id);
+    else if (rewind)
       toast.success(i18n.t("chat:checkpoint.agentRunRollbackSuccess", "AI 操作已回滚"), {
+        description,
         duration: RESTORE_UNDO_MS,
         action: {
           label: i18n.t("common:undo", "撤销"),
-          onClick: () => void rollbackAgentRun(sessionId, undone, true),
+          onClick: () => void undoResourceRollback(sessionId, rewind.id),
         },
       });
+    else if (left.length > 0)
+      toast.info(i18n.t("chat:checkpoint.agentRunAllStayed", "没有撤销：AI 之后又有人改过"), { description });
     else toast.info(i18n.t("chat:checkpoint.agentRunNoChanges", "此次 AI 操作无可回滚的资源变更"));
+  });
+
+/** Possible at any time, from the history of rewinds. */
+export const undoResourceRollback = (sessionId: string, rewindId: string): Promise<void> =>
+  withRecords(sessionId, async () => {
+    const { rewind } = await apiService.call(CHAT.UNDO_REWIND(sessionId, rewindId), { method: "DELETE" });
+    const description = textOfStayed([], rewind.records_left);
+    if (rewind.failed.length > 0) tellFailedRecords(sessionId, rewindId);
+    else toast.success(i18n.t("chat:checkpoint.agentRunBack", "AI 的改动已恢复"), { description });
+  });
+
+async function withRecords(sessionId: string, work: () => Promise<void>): Promise<void> {
+  try {
+    await work();
   } catch (error) {
-    log.warn("a run's changes were not taken back", sessionId.slice(0, 8), error);
+    log.warn("a turn's changes of records stay as they are", sessionId.slice(0, 8), error);
     const reason = failureText(error, i18n.t("chat:checkpoint.layerFilesFailed", "恢复失败"));
     toast.error(
       i18n.t("chat:checkpoint.agentRunRollbackFailed", "撤销这次 AI 操作未完成：{{reason}}", { reason }),

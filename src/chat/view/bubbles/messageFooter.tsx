@@ -21,7 +21,7 @@ import { AnswerActions } from "../rewind/turnActions.tsx";
 import { TurnFiles } from "../rewind/turnFiles.tsx";
 import { QUOTE_LENGTH } from "../constants.ts";
 import { buildErrorClassInfo } from "../runErrors.ts";
-import { costOf, durationOf, formatDuration, tokensOf } from "./turnFigures.ts";
+import { costOf, durationOf, filesOf, formatDuration, tokensOf } from "./turnFigures.ts";
 
 export interface MessageFooterProps {
   messages: readonly ChatMessage[];
@@ -38,12 +38,11 @@ export function MessageFooter({ messages, blocks, sessionId, tabScopeKey, isLast
   const entries = blocks.flat();
   const text = textOfBlocks(entries.map(({ block }) => block));
   const tokens = tokensOf(messages);
-  const duration = durationOf(entries);
+  const duration = durationOf(messages, blocks);
   // after an interruption the agent may have gone on, at its person's word
   const isCut = isInterrupted(last);
-  const changed = messages.findLast(
-    ({ diff_summary: files }) => files && (files.changed || files.is_incomplete),
-  );
+  const files = filesOf(messages);
+  const changed = files && (files.changed > 0 || files.is_incomplete) ? files : undefined;
   const isQuiet = !isLast && !changed;
   const error = buildErrorClassInfo(last.error_info_json);
   const isToldAbove = entries.some(saysSoItself) || (isLast && error !== null);
@@ -60,7 +59,9 @@ export function MessageFooter({ messages, blocks, sessionId, tabScopeKey, isLast
         <time dateTime={last.created_at} title={formatMoment(last.created_at, i18n.language)}>
           {formatSmartTime(last.created_at, i18n.language)}
         </time>
-        {changed && <TurnFiles sessionId={sessionId} message={changed} tabScopeKey={tabScopeKey} />}
+        {changed && (
+          <TurnFiles sessionId={sessionId} messageId={last.id} summary={changed} tabScopeKey={tabScopeKey} />
+        )}
         {tokens.written > 0 && (
           <span
             className={ROOMY}
@@ -75,7 +76,7 @@ export function MessageFooter({ messages, blocks, sessionId, tabScopeKey, isLast
           </span>
         )}
         <TurnCost messages={messages} />
-        {duration !== null && duration >= 1_000 && (
+        {duration >= 1_000 && (
           <span className={ROOMY} title={t("roundTiming.tooltipDone", "本轮耗时")}>
             {formatDuration(duration, i18n.language)}
           </span>

@@ -1,4 +1,5 @@
 import { creditsOf, type ModelPrice } from "#protocol/agent/credits.ts";
+import type { TurnSummary } from "#protocol/agent/timeline.ts";
 import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
 
 export interface TurnTokens {
@@ -24,13 +25,44 @@ export function costOf(
   }, 0);
 }
 
-/** From the agent's first sign to its last, in milliseconds: blocks know when they arrived. */
-export function durationOf(blocks: readonly ContentBlockEntry[]): number | null {
-  const times = blocks.flatMap(({ block, stoppedAt }) => [
-    ...(block.arrival_seq ? [block.arrival_seq / 1000] : []),
-    ...(stoppedAt ? [stoppedAt] : []),
-  ]);
-  return times.length > 1 ? Math.max(...times) - Math.min(...times) : null;
+/**
+ * From the agent's first sign to its last, in milliseconds: blocks know when they arrived. Before it went on in another
+ * run, it may have rested.
+ */
+export function durationOf(
+  messages: readonly ChatMessage[],
+  blocks: readonly (readonly ContentBlockEntry[])[],
+): number {
+  const steps = messages.map(({ agent_run_id: run }, place) => ({ run, blocks: blocks[place] ?? [] }));
+  return [...Map.groupBy(steps, ({ run }) => run).values()].reduce((total, own) => {
+    const times = own
+      .flatMap((step) => step.blocks)
+      .flatMap(({ block, stoppedAt }) => [
+        ...(block.arrival_seq ? [block.arrival_seq / 1000] : []),
+        ...(stoppedAt ? [stoppedAt] : []),
+      ]);
+    return total + (times.length > 1 ? Math.max(...times) - Math.min(...times) : 0);
+  }, 0);
+}
+
+/** What all runs of a turn did to files. */
+export function filesOf(messages: readonly ChatMessage[]): TurnSummary | undefined {
+  // a run whose subagents have gone on longer has told it again
+  const byRun = new Map(
+    messages.flatMap(({ agent_run_id: run, diff_summary }) => (diff_summary ? [[run, diff_summary]] : [])),
+  );
+  const summaries = [...byRun.values()];
+  if (summaries.length < 2) return summaries[0];
+  const sum = (field: "insertions" | "deletions") =>
+    summaries.reduce((total, summary) => total + summary[field], 0);
+  const files = [...new Map(summaries.flatMap((one) => one.files).map((file) => [file.file, file])).values()];
+  return {
+    changed: files.length,
+    insertions: sum("insertions"),
+    deletions: sum("deletions"),
+    files,
+    ...(summaries.some((one) => one.is_incomplete) && { is_incomplete: true }),
+  };
 }
 
 /** "34s", "2m 5s", "1h 12m". */

@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
 import type { ContentBlock } from "#protocol/agent/messages.ts";
-import type { ContentBlockEntry } from "#src/chat/runtime/types.ts";
+import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
 import { formatTokens } from "#src/services/figures.ts";
 import { groupToolEntries, resolveTailActivity } from "./groupToolEntries.ts";
 import { buildErrorClassInfo, refineErrorClass, wordsOfService } from "../runErrors.ts";
 import { parseTaskNotifications } from "./taskNews.ts";
-import { durationOf, formatDuration } from "./turnFigures.ts";
+import { durationOf, filesOf, formatDuration } from "./turnFigures.ts";
 
 const entry = (block: ContentBlock, change: Partial<ContentBlockEntry> = {}): ContentBlockEntry => ({
   index: 0,
@@ -122,9 +122,33 @@ test("figures of a turn are short", () => {
     "1h 12m",
   ]);
   expect(formatDuration(125_000, "ja-JP")).toBe("2分 5秒");
-  const [first, last] = [5_000_000, 9_000_000].map((arrival_seq) =>
-    entry({ type: "text", text: "", arrival_seq }),
-  );
-  expect(durationOf([first!, { ...last!, stoppedAt: 12_000 }])).toBe(7_000);
-  expect(durationOf([first!])).toBeNull();
+});
+
+test("a turn took as long as its runs, and changed the files of all of them", () => {
+  const at = (seconds: number) => entry({ type: "text", text: "", arrival_seq: seconds * 1_000_000 });
+  const file = (name: string) => ({
+    file: name,
+    insertions: 2,
+    deletions: 1,
+    changes: 3,
+    binary: false,
+    status: "added" as const,
+  });
+  const answer = (run: string, ...names: string[]): ChatMessage => ({
+    id: names.join() || run,
+    role: "assistant",
+    agent_run_id: run,
+    created_at: "",
+    diff_summary: {
+      changed: names.length,
+      insertions: 2 * names.length,
+      deletions: names.length,
+      files: names.map(file),
+    },
+  });
+  const messages = [answer("failed", "a"), answer("failed", "a", "b"), answer("again", "b", "c")];
+  const blocks = [[at(5)], [at(8)], [at(3_600), { ...at(3_601), stoppedAt: 3_604_000 }]];
+  expect(durationOf(messages, blocks)).toBe(7_000);
+  expect(durationOf(messages.slice(0, 1), blocks)).toBe(0);
+  expect(filesOf(messages)).toMatchObject({ changed: 3, insertions: 8, deletions: 4 });
 });

@@ -124,6 +124,12 @@ function collectSubagentDeliverableArtifacts({ content }: ToolResultBlock): (Tur
   );
 }
 
+/** Whether subagents hand over documents, tables or decks in it. */
+export const bringsRecords = (result: ToolResultBlock): boolean =>
+  collectSubagentDeliverableArtifacts(result).some(
+    (artifact) => artifact && ["document", "table", "resource"].includes(artifact.kind),
+  );
+
 const DELIVERABLES = "norvane-subagent-deliverables";
 const [OPENING, CLOSING] = [`<${DELIVERABLES}>`, `</${DELIVERABLES}>`];
 

@@ -6,11 +6,11 @@ import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import {
   retryFailedResourceRestore,
+  textOfStayed,
   unrevertSession,
   useTimelineStore,
 } from "#src/chat/sessions/timeline.ts";
 import { without } from "#src/services/byId.ts";
-import { fileNameOf } from "#src/services/paths.ts";
 import { labelled } from "#src/services/phrases.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { formatSmartTime } from "#src/ui/times.ts";
@@ -36,7 +36,7 @@ export function RevertBanner({ sessionId, onShowHistory }: RevertBannerProps) {
 
 function Banner({ sessionId, state, onShowHistory }: RevertBannerProps & { state: RollbackState }) {
   const { t, i18n } = useTranslation("chat");
-  const { rewind_id: id, left, failed, can_unrevert, last_rollback_reason: reason } = state;
+  const { rewind_id: id, left, records_left, failed, can_unrevert, last_rollback_reason: reason } = state;
   const isCollapsed = useTimelineStore(
     ({ revertBannerCollapsedBySessionId }) => revertBannerCollapsedBySessionId[sessionId] === id,
   );
@@ -68,8 +68,7 @@ function Banner({ sessionId, state, onShowHistory }: RevertBannerProps & { state
         {undo}
       </section>
     );
-  const names = left.slice(0, NAMED).map(({ path }) => fileNameOf(path));
-  const further = left.length - names.length;
+  const stayed = textOfStayed(left, records_left);
   return (
     <section aria-label={title} className="flex flex-col gap-2 rounded-card border border-line p-3">
       <div className="flex flex-wrap items-center gap-2">
@@ -93,14 +92,7 @@ function Banner({ sessionId, state, onShowHistory }: RevertBannerProps & { state
         {undo}
       </div>
       <p className="text-muted">
-        {names.length > 0 && (
-          <>
-            {t("checkpoint.filesStayed", "保持现状的文件：{{names}}。", {
-              names: new Intl.ListFormat(i18n.language).format(names) + (further > 0 ? ` +${further}` : ""),
-            })}
-            {sentenceGap(i18n.language)}
-          </>
-        )}
+        {stayed && stayed + sentenceGap(i18n.language)}
         {t("rewind.undoUntilNext", "发送下一条消息之前，你随时可以撤销。")}
       </p>
       {reason && (
@@ -136,9 +128,6 @@ function Banner({ sessionId, state, onShowHistory }: RevertBannerProps & { state
     </section>
   );
 }
-
-/** Files whose names fit into a line or two. */
-const NAMED = 4;
 
 function Layer({ name, detail, isFailed = false }: { name: string; detail: string; isFailed?: boolean }) {
   const Sign = isFailed ? CircleAlert : CircleCheck;

@@ -4,7 +4,12 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { Rewind } from "#protocol/agent/timeline.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
-import { retryFailedResourceRestore } from "#src/chat/sessions/timeline.ts";
+import {
+  retryFailedResourceRestore,
+  rollbackAgentRun,
+  textOfStayed,
+  undoResourceRollback,
+} from "#src/chat/sessions/timeline.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { DialogHeader, DialogScrollBody, DialogTitle } from "#src/ui/dialog.tsx";
@@ -92,22 +97,28 @@ interface EntryProps extends RewindEvent {
 
 function Entry({ sessionId, rewind, isUndo, onChanged }: EntryProps) {
   const { t, i18n } = useTranslation("chat");
-  const { id, messages_removed: count, restored, left, records = 0, failed, reason } = rewind;
+  const { id, messages_removed: count, restored, left, records, records_left, failed, reason } = rewind;
+  const isOfRecords = rewind.is_of_records ?? false;
   // what is said of records is how they stand now: after an undo that tells of the undo
-  const hasFailed = failed.length > 0 && (isUndo || !rewind.undone_at);
+  const isLatest = isUndo || !rewind.undone_at;
+  const hasFailed = failed.length > 0 && isLatest;
+  const stayed = textOfStayed(isUndo ? [] : left, isLatest ? records_left : []);
   const [isTrying, setTrying] = useState(false);
-  const retry = async (again = false) => {
+  const press = (work: () => Promise<void>) => async () => {
     setTrying(true);
-    await retryFailedResourceRestore(sessionId, { rewind_id: id, again });
+    await work();
     setTrying(false);
     onChanged();
   };
+  const title = isOfRecords
+    ? t("rewindHistory.typeResourceRollback", "资源回退")
+    : t("rewindHistory.typeRollback", "回退");
   return (
     <TimelineEntry
-      title={isUndo ? t("rewindHistory.typeUnrevert", "撤销回退") : t("rewindHistory.typeRollback", "回退")}
+      title={isUndo ? t("rewindHistory.typeUnrevert", "撤销回退") : title}
       badge={
-        hasFailed ? (
-          <Badge tone="warning">{t("rewindHistory.statusPartial", "部分成功")}</Badge>
+        hasFailed || stayed ? (
+          <Badge tone={hasFailed ? "warning" : "muted"}>{t("rewindHistory.statusPartial", "部分成功")}</Badge>
         ) : (
           <Badge tone="success">{t("rewindHistory.statusSuccess", "成功")}</Badge>
         )
@@ -115,17 +126,16 @@ function Entry({ sessionId, rewind, isUndo, onChanged }: EntryProps) {
       time={formatSmartTime(isUndo ? rewind.undone_at : rewind.at, i18n.language)}
     >
       {isUndo ? (
-        <p>{t("rewindHistory.historyUnreverted", "已撤销回退，对话已恢复")}</p>
+        <p>
+          {isOfRecords
+            ? t("checkpoint.agentRunBack", "AI 的改动已恢复")
+            : t("rewindHistory.historyUnreverted", "已撤销回退，对话已恢复")}
+        </p>
       ) : (
         <>
           {count > 0 && <p>{t("rewindHistory.historyMsgsRemoved", "已移除 {{count}} 条消息", { count })}</p>}
           {restored > 0 && (
             <p>{t("rewindHistory.filesBack", "恢复原样的文件：{{count}}", { count: restored })}</p>
-          )}
-          {left.length > 0 && (
-            <p title={left.map(({ path }) => path).join("\n")}>
-              {t("rewindHistory.filesLeft", "保持现状的文件：{{count}}", { count: left.length })}
-            </p>
           )}
           {records > 0 && !hasFailed && (
             <p>
@@ -137,13 +147,34 @@ function Entry({ sessionId, rewind, isUndo, onChanged }: EntryProps) {
           {reason && <p>{reason}</p>}
         </>
       )}
+      {stayed && <p title={left.map(({ path }) => path).join("\n")}>{stayed}</p>}
       {isUndo && records > 0 && !hasFailed && (
-        <Button size="small" loading={isTrying} className="mt-1" onClick={() => void retry(true)}>
+        <Button
+          size="small"
+          loading={isTrying}
+          className="mt-1"
+          onClick={press(() => rollbackAgentRun(sessionId, { rewind_id: id }))}
+        >
           {t("rewindHistory.reapplyRollback", "再次执行这次资源回退")}
         </Button>
       )}
+      {isOfRecords && isLatest && !isUndo && !hasFailed && (
+        <Button
+          size="small"
+          loading={isTrying}
+          className="mt-1"
+          onClick={press(() => undoResourceRollback(sessionId, id))}
+        >
+          {t("common:undo", "撤销")}
+        </Button>
+      )}
       {hasFailed && (
-        <Button size="small" loading={isTrying} className="mt-1" onClick={() => void retry()}>
+        <Button
+          size="small"
+          loading={isTrying}
+          className="mt-1"
+          onClick={press(() => retryFailedResourceRestore(sessionId, id))}
+        >
           {t("checkpoint.retryRestoreBtn", "重试恢复")}
         </Button>
       )}

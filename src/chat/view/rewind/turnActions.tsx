@@ -16,6 +16,7 @@ import {
 import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { isBlock } from "#protocol/agent/messages.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
+import { bringsRecords } from "../results/turnArtifacts.ts";
 import { useCanRewind } from "./useCanRewind.ts";
 
 export interface AnswerActionsProps {
@@ -32,9 +33,11 @@ export function AnswerActions({ sessionId, message, blocks, isLast }: AnswerActi
   const { t } = useTranslation("chat");
   const canRewind = useCanRewind(sessionId);
   if (!canRewind) return null;
-  const { id, agent_run_id: runId } = message;
+  const { id } = message;
   const hasRecords = blocks.some(
-    ({ block }) => isBlock(block, "tool_use") && getToolCardDefinition(block.name)?.changesRecords,
+    ({ block }) =>
+      (isBlock(block, "tool_use") && getToolCardDefinition(block.name)?.changesRecords) ||
+      (isBlock(block, "tool_result") && bringsRecords(block)),
   );
   const again = async () => {
     const question = await findQuestion(sessionId, id);
@@ -72,14 +75,14 @@ export function AnswerActions({ sessionId, message, blocks, isLast }: AnswerActi
         explanation={t("session.forkFromHereHint", "将复制本条及之前的全部消息到新会话（不包含其后消息）")}
         onPress={fork}
       />
-      {hasRecords && runId && (
+      {hasRecords && (
         <IconButton
           size="small"
           label={t(
             "checkpoint.rollbackAgentRunTooltip",
             "撤销本轮 AI 对文档、表格等资源的改动（对话消息不受影响）",
           )}
-          onClick={() => void rollbackAgentRun(sessionId, runId)}
+          onClick={() => void rollbackAgentRun(sessionId, { message_id: id })}
         >
           <Table2 size={14} />
         </IconButton>

@@ -1,5 +1,5 @@
 import { useTranslation } from "react-i18next";
-import type { ChatMessage } from "#src/chat/runtime/types.ts";
+import type { TurnSummary } from "#protocol/agent/timeline.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { ChangedLines } from "#src/chat/sessions/changedLines.tsx";
 import { resolveWorkFolder } from "#src/opening/workFolder.ts";
@@ -10,24 +10,24 @@ const CHANGES_TYPE = "codechanges";
 
 export interface TurnFilesProps {
   sessionId: string;
-  message: ChatMessage;
+  /** With which the turn ends. */
+  messageId: string;
+  summary: TurnSummary;
   tabScopeKey: string | null;
 }
 
 /** How much a turn has changed on the disk; a press shows it line by line. */
-export function TurnFiles({ sessionId, message, tabScopeKey }: TurnFilesProps) {
+export function TurnFiles({ sessionId, messageId, summary, tabScopeKey }: TurnFilesProps) {
   const { t } = useTranslation("chat");
   const spaceId = useChatStore(({ getSessionById }) => {
     const session = getSessionById(sessionId);
     return session?.workspace_id ?? session?.space_id ?? null;
   });
-  const summary = message.diff_summary;
-  if (!summary || (summary.changed === 0 && !summary.is_incomplete)) return null;
   const { changed: count, is_incomplete: isIncomplete } = summary;
   const folder = resolveWorkFolder(spaceId, tabScopeKey);
   const open = () => {
     if (!folder || !tabScopeKey) return;
-    const meta = { path: folder, initialView: "agent", agentTurnEndMessageId: message.id, sessionId };
+    const meta = { path: folder, initialView: "agent", agentTurnEndMessageId: messageId, sessionId };
     const tabKey = contextRegistry.buildTabKey(CHANGES_TYPE, folder);
     void contextRegistry.dispatchSelect(
       { type: CHANGES_TYPE, id: folder, tabKey, meta },
