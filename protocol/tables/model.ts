@@ -214,6 +214,21 @@ export interface ViewConfig {
   [other: string]: unknown;
 }
 
+/** The settings by which a view's records come to stand where they do: by columns, by days, below each other. */
+export const PLACING_SETTINGS = [
+  "group_by_field",
+  "date_field",
+  "end_date_field",
+  "subRecordParentFieldId",
+] as const satisfies (keyof ViewConfig)[];
+export type PlacingSettings = Pick<ViewConfig, (typeof PLACING_SETTINGS)[number]>;
+
+/** The view as a question means it, which may place its records otherwise than the saved one does. */
+export const viewAsAsked = <View extends Pick<TableView, "config">>(
+  view: View,
+  { config }: { config?: PlacingSettings },
+): View => (config ? { ...view, config: { ...view.config, ...config } } : view);
+
 export interface ColumnMeta {
   order?: number;
   width?: number;

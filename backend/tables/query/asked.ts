@@ -2,7 +2,7 @@ import type { ResourceRole } from "#protocol/api/resource.ts";
 import type { ViewRecordsQuery } from "#protocol/api/table.ts";
 import type { FileAddresses } from "#protocol/fileAddresses.ts";
 import { GRID_MAX_GROUP_LEVELS } from "#protocol/tables/limits.ts";
-import type { SortRule, TableView, ViewRules } from "#protocol/tables/model.ts";
+import { type SortRule, type TableView, viewAsAsked, type ViewRules } from "#protocol/tables/model.ts";
 import { fieldsOf, maySee, type StoredField } from "../fields.ts";
 import { findTable, type TableRow } from "../schema.ts";
 import type { Lists, Sorting } from "./lists.ts";
@@ -42,10 +42,11 @@ export interface Asked {
 export function readQuestion(
   source: ReadingSource,
   lists: Lists,
-  { tableId, view, role, query, files }: ViewQuestion,
+  { tableId, view: saved, role, query, files }: ViewQuestion,
 ): Asked {
   const table = findTable(source, tableId);
   if (!table) throw new Error("The table has gone.");
+  const view = viewAsAsked(saved, query);
   const all = fieldsOf(source, tableId);
   const fields = all.filter((field) => maySee(field, role));
   const isHidden = ({ field_id }: { field_id: string }) => !fields.some(({ id }) => id === field_id);

@@ -200,6 +200,15 @@ it("hangs records below each other, and builds boards and calendars, like the se
   expect(total).toBeGreaterThan(2);
   for (const config of [{}, { date_field: idOf("名称") }])
     await expectSame(await createView({ view_type: "calendar", config }));
+
+  // somebody has set it otherwise for themselves
+  const own = await expectSame(await createView({}), { config });
+  expect(own.metadata).toHaveProperty("sub_records");
+  const status = { group_by_field: idOf("Status") };
+  const board = await createView({ view_type: "kanban", config: { group_by_field: idOf("Amount") } });
+  expect((await expectSame(board, { config: status })).metadata).toMatchObject(status);
+  const last = { date_field: idOf("To"), end_date_field: "" };
+  expect((await expectSame(calendar, { config: last })).metadata).toMatchObject({ date_field: idOf("To") });
 });
 
 it("counts like the server, for the whole view and for each group", async () => {

@@ -11,6 +11,7 @@ import {
 } from "#protocol/api/table.ts";
 import type { Language } from "#protocol/language.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
+import { PLACING_SETTINGS } from "#protocol/tables/model.ts";
 import { STATISTIC_FUNCTIONS } from "#protocol/tables/statistics.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
@@ -53,6 +54,7 @@ export const viewQuery = z.object({
   filter_logic: z.enum(["and", "or"]).optional().catch(undefined),
   groups: z.array(order).max(TABLE_LIMITS.sorts).optional(),
   sorts: z.array(order).max(TABLE_LIMITS.sorts).optional(),
+  config: z.object(Object.fromEntries(PLACING_SETTINGS.map((name) => [name, text.optional()]))).optional(),
   search: text.optional(),
   search_field_ids: listOrText.optional(),
   search_hide_not_match_rows: z.boolean().optional(),

@@ -8,6 +8,7 @@ import type {
   TableView,
   ViewConfig,
   ViewType,
+  PlacingSettings,
 } from "../../tables/model.ts";
 import type { StatisticFunction } from "../../tables/statistics.ts";
 import { get, patch, post, remove } from "../path.ts";
@@ -71,6 +72,8 @@ export interface ViewRecordsQuery {
   filter_logic?: FilterLogic;
   groups?: SortRule[];
   sorts?: SortRule[];
+  /** Counts before the view's own. */
+  config?: PlacingSettings;
   search?: string;
   search_field_ids?: string | string[];
   search_hide_not_match_rows?: boolean;

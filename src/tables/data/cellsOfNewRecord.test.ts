@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { FilterLogic } from "#protocol/tables/model.ts";
 import { createDraft, editCells, leaveDraft } from "./changes.ts";
-import { cellsOfNewRecord } from "./cellsOfNewRecord.ts";
+import { cellsOfNewRecord, passesFilters } from "./cellsOfNewRecord.ts";
 import { openTestTable } from "./testing.ts";
 
 const open = async (rules: readonly (readonly [string, string, unknown])[], filter_logic: FilterLogic) => {
@@ -63,6 +63,15 @@ test.each([
 ] as const)("where %j count by “%s”, a new record begins with %j", async (rules, logic, cells) => {
   const { surface } = await open(rules, logic);
   expect(cellsOfNewRecord(surface, "f0" in cells ? cells : undefined)).toEqual(cells);
+});
+
+test("the table's own additions to a new record may take it out of the view", async () => {
+  const default_value = { mode: "literal", value: "new" } as const;
+  const rule = { id: "rule", field_id: "f0", operator: "is_empty", value: null };
+  const { session } = openTestTable({ records: 1, fields: [{ default_value }], view: { filters: [rule] } });
+  const surface = session.surface("pane");
+  await vi.waitFor(() => expect(surface.store.getState().status).toBe("ready"));
+  expect([passesFilters(surface, {}), passesFilters(surface, { f0: null })]).toEqual([false, true]);
 });
 
 test("a draft in which nothing was typed goes, whatever it began with", async () => {

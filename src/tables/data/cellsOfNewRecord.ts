@@ -1,9 +1,11 @@
+import { applyFieldDefaultValues } from "#protocol/tables/defaults.ts";
 import { isDateFilterValue, resolveDateFilterDays } from "#protocol/tables/dateFilter.ts";
 import { zoneOfField } from "#protocol/tables/dates.ts";
 import { classOfField, isSystemField } from "#protocol/tables/fieldTypes.ts";
 import { normalizeCell } from "#protocol/tables/cells.ts";
 import type { CellValue, FilterRule, TableField } from "#protocol/tables/model.ts";
 import { normalizeFilterOperator } from "#protocol/tables/operators.ts";
+import { useAuthStore } from "#src/accounts/authStore.ts";
 import { itemsOf, recordMatchesViewFilter } from "./query/filterRules.ts";
 import type { NewRecord, TableSurface } from "./types.ts";
 import { finishedRules, rulesOf, viewOf } from "./viewQuery.ts";
@@ -28,12 +30,17 @@ export function cellsOfNewRecord(surface: TableSurface, given: NewCells = {}): N
   return passesFilters(surface, cells) ? cells : given;
 }
 
-/** Whether the view's conditions show a record with these cells. */
+/** Whether the view's conditions show a new record with these cells, and with what the table adds to them. */
 export function passesFilters(surface: TableSurface, cells: NewCells): boolean {
   const { filters, filter_logic } = rulesOf(viewOf(surface), surface.store.getState());
   const { fields } = surface.session.store.getState();
   const rules = { filters: finishedRules(filters, fields), filter_logic };
-  return recordMatchesViewFilter((id) => cells[id], rules, new Map(fields.map((field) => [field.id, field])));
+  const filled = applyFieldDefaultValues(cells, fields, useAuthStore.getState().user?.id) as NewCells;
+  return recordMatchesViewFilter(
+    (id) => filled[id],
+    rules,
+    new Map(fields.map((field) => [field.id, field])),
+  );
 }
 
 function impliedValue({ operator, value }: FilterRule, field: TableField): CellValue | null {

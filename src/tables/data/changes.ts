@@ -34,6 +34,9 @@ export const moveRecords = (
   step = newId(),
 ): Promise<ChangeAnswer> => insideOf(session).pending.move(ids, place, step);
 
+/** Settles when nothing is on its way: the server knows all that was changed here, unless nobody answers. */
+export const changesSent = (session: TableSession): Promise<void> => insideOf(session).pending.idle();
+
 /** A new record that waits for its person to leave the row. Until then its cells are changed by `editCells`. */
 export const createDraft = (
   session: TableSession,

@@ -250,6 +250,8 @@ export interface PendingChanges {
   /** Why a cell wasn't taken; it shows its old value. */
   problems(): readonly CellProblem[];
   isNew(recordId: string): boolean;
+  /** A new row in which nobody has typed yet: it goes when it is left. */
+  isBlank(recordId: string): boolean;
   /** In this window, also long ago, unless something was undone since. */
   wasRemoved(recordId: string): boolean;
   subscribe(listener: () => void): () => void;

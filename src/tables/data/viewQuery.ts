@@ -1,10 +1,16 @@
 import type { ViewRecordsQuery } from "#protocol/api/table.ts";
 import { isDateFilterValue, resolveDateFilterDays } from "#protocol/tables/dateFilter.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
-import type { FilterRule, TableField, TableView, ViewRules } from "#protocol/tables/model.ts";
+import {
+  type FilterRule,
+  PLACING_SETTINGS,
+  type TableField,
+  type TableView,
+  type ViewRules,
+} from "#protocol/tables/model.ts";
 import { takesList, takesNoValue } from "#protocol/tables/operators.ts";
 import { isEmptyValue } from "#protocol/tables/rules.ts";
-import { fieldNamed } from "./fieldLayout.ts";
+import { fieldNamed, resolveDisplayedFields } from "./fieldLayout.ts";
 import type { SurfaceState, TableSurface, ViewDraft } from "./types.ts";
 
 /** What a surface asks of its view: the saved rules, over these the person's own view, then what isn't saved. */
@@ -63,12 +69,24 @@ export function queryOf(
   }
   if (!isSame(rules.sorts, stored.sorts)) query.sorts = rules.sorts;
   if (!isSame(rules.groups, stored.groups)) query.groups = rules.groups;
+  const { layout } = state.personal ?? {};
+  const placing = PLACING_SETTINGS.flatMap((name) => {
+    const own = layout?.config?.[name];
+    return own === undefined || own === saved?.config[name] ? [] : [[name, own] as const];
+  });
+  if (placing.length > 0) query.config = Object.fromEntries(placing);
   const text = state.search?.hidesOthers ? state.search.text.trim() : "";
   if (text) {
     query.search = text;
     query.search_hide_not_match_rows = true;
     if (state.search!.fieldId) query.search_field_ids = [state.search!.fieldId];
   }
+  // the search looks where the person sees what it finds
+  if (state.search && layout && saved && !query.search_field_ids)
+    query.search_field_ids = resolveDisplayedFields(
+      surface.session.store.getState().fields,
+      shownView(saved, state),
+    ).map(({ id }) => id);
   return query;
 }
 
@@ -119,9 +137,8 @@ export function fieldsThatPlace(surface: TableSurface): ReadonlySet<string> | nu
   const { filters, sorts, groups } = rulesOf(view, state);
   const fields = new Set([...filters, ...sorts, ...groups].map(({ field_id }) => field_id));
   if (state.search?.hidesOthers && state.search.fieldId) fields.add(state.search.fieldId);
-  const { subRecordParentFieldId, group_by_field, date_field, end_date_field } = view?.config ?? {};
-  for (const id of [subRecordParentFieldId, group_by_field, date_field, end_date_field])
-    if (id) fields.add(id);
+  const { config } = view ? shownView(view, state) : {};
+  for (const name of PLACING_SETTINGS) if (config?.[name]) fields.add(config[name]);
   return fields;
 }
 

@@ -198,10 +198,7 @@ export async function saveDraftAsView(surface: TableSurface, name: string): Prom
   const state = surface.store.getState();
   const rules = { ...rulesOf(view, state) };
   rules.filters = finishedRules(rules.filters, surface.session.store.getState().fields);
-  const { view_type, description, visible_fields, field_order, column_meta, config } = {
-    ...view,
-    ...state.personal?.layout,
-  };
+  const { view_type, description, visible_fields, field_order, column_meta, config } = shownView(view, state);
   const made = await createView(surface.session, {
     name,
     view_type,

@@ -18,7 +18,7 @@ import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import { inColumnOrder, UNGROUPED } from "#protocol/tables/groupPath.ts";
 import { groupNode, withoutGroups } from "#protocol/tables/groupStretches.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
-import type { LinkedRecord, TableField, TableView } from "#protocol/tables/model.ts";
+import { type LinkedRecord, type TableField, type TableView, viewAsAsked } from "#protocol/tables/model.ts";
 import { isEmptyValue } from "#protocol/tables/rules.ts";
 import { formatCellDisplayText } from "../cellDisplay.ts";
 import { itemsOf } from "./filterRules.ts";
@@ -36,9 +36,10 @@ const PAGE_SIZE = 100;
 /** What the server would answer, for a table whose records are all in this window. */
 export function buildLocalViewRecords(
   table: LocalTable,
-  view: TableView,
+  saved: TableView,
   query: ViewRecordsQuery = {},
 ): ViewRecordsResponse {
+  const view = viewAsAsked(saved, query);
   const { id, name, view_type, config } = view;
   const build =
     view_type === "kanban"
@@ -212,9 +213,10 @@ function buildLocalCalendarRecords(table: LocalTable, view: TableView, query: Vi
 /** The cells that show the words: from row to row, each from its first column on. */
 export function findLocalCells(
   table: LocalTable,
-  view: TableView,
+  saved: TableView,
   { search, query = {}, field_id, skip = 0, take = PAGE_SIZE }: SearchRecordsRequest,
 ): [SearchTotal, ...SearchHit[]] {
+  const view = viewAsAsked(saved, query);
   const words = search.trim();
   const asked = field_id ? { ...query, search_field_ids: [field_id] } : query;
   const hits = once(table, ["hits", view.id, asked, words], (): SearchHit[] => {

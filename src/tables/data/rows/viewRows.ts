@@ -399,6 +399,7 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
       rest = setTimeout(ask, REST_MS);
     },
     async find(id) {
+      await newest();
       const known = rows.indexOf(id);
       if (known !== undefined || !current) return known ?? null;
       const reading = current;
@@ -458,6 +459,19 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
     },
   };
   return rows;
+
+  /** Settles when the latest question has its answer: who asks for a record means the rows that come now. */
+  function newest(): Promise<void> {
+    return new Promise((resolve) => {
+      const check = () => {
+        if (next) return;
+        listeners.delete(check);
+        resolve();
+      };
+      listeners.add(check);
+      check();
+    });
+  }
 
   function begin(asked: RowsQuery): void {
     next?.end();

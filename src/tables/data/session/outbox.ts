@@ -411,6 +411,10 @@ export function createOutbox({
     },
     problems: listProblems,
     isNew: (id) => byRecord.get(id)?.some(({ kind }) => kind === "create") ?? false,
+    isBlank(id) {
+      const creation = unsentCreation(id);
+      return creation?.status === "held" && !isBegun(creation);
+    },
     wasRemoved: (id) => removed.has(id),
     forgetRemoved: () => removed.clear(),
     subscribe(listener) {

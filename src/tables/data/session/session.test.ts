@@ -5,12 +5,15 @@ import { withRecord } from "../readRecords.ts";
 import { openTestTable } from "../testing.ts";
 import { insideOf } from "./inside.ts";
 import {
+  changeLayout,
+  changePersonalView,
   changeQuery,
   changeSorts,
   changeView,
   createView,
   foldGroups,
   saveDraft,
+  saveDraftAsView,
   selectView,
   toggleGroupCollapse,
 } from "../views.ts";
@@ -42,6 +45,30 @@ test("holds only the pages in sight, and finds any record", async () => {
   expect(await rows.find("r77777")).toBe(77_777);
   expect(await rows.find("nobody")).toBeNull();
   expect(await rows.idsBetween(99_998, 99_999)).toEqual(["r99998", "r99999"]);
+});
+
+test("a record is looked for among the rows that were asked for last", async () => {
+  const hidesAll = { id: "rule", field_id: "f0", operator: "equals", value: "nothing" };
+  const { rows, surface } = await open({ view: { filters: [hidesAll] } });
+  expect(await rows.find("r900")).toBeNull();
+  changeQuery(surface, { filters: [] });
+  expect(await rows.find("r900")).toBe(900);
+});
+
+test("what somebody sets in a board for themselves counts in what it shows and in what it is saved as", async () => {
+  const config = { group_by_field: "f1", row_height: 64 };
+  const { surface, session } = await open({ records: 10, view: { view_type: "kanban", config } });
+  await vi.waitFor(() => expect(surface.board.fieldId).toBe("f1"));
+  changePersonalView(surface, {});
+  await changeLayout(surface, { visible_fields: ["f0"] });
+  await changeLayout(surface, { config: { group_by_field: "f2" } });
+  await vi.waitFor(() => expect(surface.board.fieldId).toBe("f2"));
+  const made = await saveDraftAsView(surface, "Mine");
+  expect(made).toMatchObject({ visible_fields: ["f0"], config: { ...config, group_by_field: "f2" } });
+  expect(session.store.getState().views[0]).toMatchObject({ visible_fields: [], config });
+  // kept on this computer, where the next test would find it
+  selectView(surface, session.store.getState().views[0]!.id);
+  changePersonalView(surface, null);
 });
 
 test("whoever changes a record that nobody shows begins from what is in it", async () => {

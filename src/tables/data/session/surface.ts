@@ -1,6 +1,6 @@
 import { createStore } from "zustand/vanilla";
 import type { ViewRecordsQuery } from "#protocol/api/table.ts";
-import type { TableView, ViewType } from "#protocol/tables/model.ts";
+import { PLACING_SETTINGS, type TableView, type ViewType } from "#protocol/tables/model.ts";
 import { changeOnly } from "#src/services/changeOnly.ts";
 import { keepLastView, keepView, keptView, lastViewOf } from "../keptViews.ts";
 import { openBoard } from "../rows/openBoard.ts";
@@ -164,10 +164,7 @@ const savedRules = ({ filters, filter_logic, sorts, groups, config }: TableView)
   config.filter_logic,
   sorts,
   groups,
-  config.subRecordParentFieldId,
-  config.group_by_field,
-  config.date_field,
-  config.end_date_field,
+  ...PLACING_SETTINGS.map((name) => config[name]),
 ];
 
 const groupingOf = (view: TableView, state: Pick<SurfaceState, "personal" | "draft">) =>

@@ -402,7 +402,11 @@ export function GridViewBody({ ref, recordId, openedAt, found, onSelectionChange
       const chosen = selectedFields(selection, fields);
       if (chosen.length === 0) return;
       if (selection.type === "Columns") setOverlay({ kind: "fieldMenu", fields: chosen, at });
-      else setOverlay({ kind: "recordMenu", selection, at });
+      else {
+        const [first] = selectedRows(selection, rows.count);
+        newRows.sendFor(first && rows.idAt(first[0]));
+        setOverlay({ kind: "recordMenu", selection, at });
+      }
     },
     onSelectionChanged: (selection) => {
       const chosen = selection.type === "Rows" ? selectedRows(selection, rows.count) : [];

@@ -2,7 +2,7 @@ import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { moveRecords } from "#src/tables/data/changes.ts";
 import type { TableSurface } from "#src/tables/data/types.ts";
-import { toggleTreeRecordExpanded, viewOf } from "#src/tables/data/views.ts";
+import { shownView, toggleTreeRecordExpanded, viewOf } from "#src/tables/data/views.ts";
 import { toast } from "#src/ui/toast.tsx";
 import type { GridProps } from "../engine/types.ts";
 import { stayInPlace, subRecordMovePlan, tellTooDeep } from "./subRecords.ts";
@@ -30,7 +30,8 @@ export function moveRows(
   if (plan) {
     const { recordId, newParentId: parentId } = plan;
     if (plan.depthExceeded) return tellTooDeep();
-    const parentFieldId = viewOf(surface)?.config.subRecordParentFieldId;
+    const view = viewOf(surface);
+    const parentFieldId = view && shownView(view, surface.store.getState()).config.subRecordParentFieldId;
     const beside = dropMode === "inside" ? {} : { anchorId: targetRowId, position: dropMode };
     move([recordId], { ...beside, parentId, ...(parentFieldId && { parentFieldId }) });
     // it shows where it went

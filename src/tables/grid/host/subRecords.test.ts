@@ -1,5 +1,8 @@
-import { expect, test } from "vitest";
-import { stayInPlace, subRecordMovePlan } from "./subRecords.ts";
+import { expect, test, vi } from "vitest";
+import { apiService } from "#src/services/api.ts";
+import { openTestTable } from "#src/tables/data/testing.ts";
+import { changePersonalView } from "#src/tables/data/views.ts";
+import { insertSubRecord, stayInPlace, subRecordMovePlan } from "./subRecords.ts";
 
 /** a > b > c > d, and e. */
 const tree: Record<string, { parentId: string | null; depth: number }> = {
@@ -42,4 +45,24 @@ test.each([
   [[1], 4, true],
 ])("rows %j dropped before %i stay: %s", (rows, dropIndex, stays) => {
   expect(stayInPlace(rows, dropIndex, (row) => [0, 1, 2, 3][row] ?? 0)).toBe(stays);
+});
+
+test.each([
+  ["everybody's", {}, false, ["link", undefined]],
+  ["one's own", {}, true, [undefined, "link"]],
+  ["a locked", { is_locked: true }, false, [undefined, undefined]],
+] as const)("the first record below another is made in %s view", async (_, view, isOwn, noted) => {
+  const { session } = openTestTable({ records: 1, fields: [{}], view });
+  const surface = session.surface("pane");
+  await vi.waitFor(() => expect(surface.rows.count).toBe(1));
+  changePersonalView(surface, isOwn ? {} : null);
+  const call = vi.spyOn(apiService, "call").mockResolvedValue({ parent_field_id: "link" });
+  expect(await insertSubRecord(surface, "r0")).toEqual(expect.any(String));
+  expect(call).toHaveBeenCalledOnce();
+  const { personal } = surface.store.getState();
+  expect([
+    session.store.getState().views[0]!.config.subRecordParentFieldId,
+    personal?.layout?.config?.subRecordParentFieldId,
+  ]).toEqual(noted);
+  call.mockRestore();
 });

@@ -3,10 +3,14 @@ import { newId } from "#protocol/ids.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { changesSent } from "#src/tables/data/changes.ts";
 import { cellsOfNewRecord } from "#src/tables/data/cellsOfNewRecord.ts";
 import type { TableSurface, TreeRow } from "#src/tables/data/types.ts";
-import { changeView, toggleTreeRecordExpanded, viewOf } from "#src/tables/data/views.ts";
+import { changeLayout, shownView, toggleTreeRecordExpanded, viewOf } from "#src/tables/data/views.ts";
 import { toast } from "#src/ui/toast.tsx";
+
+const log = createLogger("SubRecords");
 
 type TreePlace = Pick<TreeRow, "parentId" | "depth">;
 
@@ -72,7 +76,10 @@ export const tellTooDeep = (): void =>
 export async function insertSubRecord(surface: TableSurface, parentId: string): Promise<string> {
   const { session } = surface;
   const id = newId();
-  const known = viewOf(surface)?.config.subRecordParentFieldId;
+  // one that was made a moment ago may still be on its way
+  await changesSent(session);
+  const view = viewOf(surface);
+  const known = view && shownView(view, surface.store.getState()).config.subRecordParentFieldId;
   const { parent_field_id } = await apiService.call(RECORD.CREATE_SUB_RECORD, {
     body: {
       id,
@@ -83,11 +90,11 @@ export async function insertSubRecord(surface: TableSurface, parentId: string): 
     },
   });
   session.noteStep();
-  const view = viewOf(surface);
-  if (!known && view)
-    await changeView(session, view.id, ({ config }) => ({
-      config: { ...config, subRecordParentFieldId: parent_field_id },
-    }));
+  // the record is there, whether or not this view can show below which one
+  if (!known)
+    await changeLayout(surface, { config: { subRecordParentFieldId: parent_field_id } }).catch(
+      (error: unknown) => log.warn("the view doesn't know the field by which records hang together:", error),
+    );
   if (!surface.store.getState().openRows.has(parentId)) toggleTreeRecordExpanded(surface, parentId);
   return id;
 }

@@ -19,6 +19,8 @@ interface NewRowsOptions {
   show: (id: string, fieldId?: string) => void;
 }
 
+const DOUBLE_CLICK_MS = 500;
+
 /** Rows in which people begin new records. */
 export function useNewRows({ fields, isInOrder, show }: NewRowsOptions) {
   const surface = useTableSurface();
@@ -29,6 +31,8 @@ export function useNewRows({ fields, isInOrder, show }: NewRowsOptions) {
   /** The row in which a list goes on behind the last one. It counts once something is written there. */
   const below = useRef<{ id: string; step: string; cellCount: number } | null>(null);
 
+  const last = useRef<{ id: string; cellCount: number; at: number } | null>(null);
+
   const endDraft = (how: "leave" | "drop") => {
     if (draftId === null) return;
     setDraftId(null);
@@ -37,10 +41,14 @@ export function useNewRows({ fields, isInOrder, show }: NewRowsOptions) {
   };
 
   function add(at?: RecordPlace) {
-    if (!mayWrite) return;
+    const before = last.current;
+    const isUntouched = before && countCells(session, before.id) === before.cellCount;
+    // a double click means one row, too
+    if (!mayWrite || (isUntouched && performance.now() - before.at < DOUBLE_CLICK_MS)) return;
     endDraft("leave");
     const id = newId();
     const record = { id, fields: cellsOfNewRecord(surface, at?.groupValues) };
+    last.current = { id, cellCount: Object.keys(record.fields).length, at: performance.now() };
     const place = at ?? placeInGroup(surface, record.fields);
     const isHeldBack = mayHideNewRecord(surface, record.fields);
     if (place?.groupValues) unfoldGroup(surface, place.groupValues, isHeldBack);
@@ -88,6 +96,10 @@ export function useNewRows({ fields, isInOrder, show }: NewRowsOptions) {
     below,
     draftRow: draftId === null ? undefined : rows.indexOf(draftId),
     endDraft,
+    /** Whoever asks for more than its cells is done with the row's first words. */
+    sendFor(recordId: string | undefined) {
+      if (recordId === draftId && recordId && !session.pending.isBlank(recordId)) endDraft("leave");
+    },
     /** The keyboard is at this record now, or at none; `isOnWay` to one that has no row yet. */
     leaveFor(recordId: string | undefined, isOnWay: boolean) {
       if (recordId && recordId !== draftId) endDraft("leave");

@@ -57,9 +57,11 @@ export function RecordMenu({
     if (rows === 1) onAddRecord(beside);
     else insertRecords(surface, beside, rows, onShowRecord);
   };
-  const { tableId, parentDocumentId } = surface.session;
+  const { tableId, parentDocumentId, pending } = surface.session;
+  // a row that is only begun is no record yet, and goes when it is left
+  const known = record && !pending.isBlank(record.id) ? record : undefined;
   // who reads a table only within a document sees neither
-  const single = parentDocumentId === null ? record : undefined;
+  const single = parentDocumentId === null ? known : undefined;
   return (
     <ContextMenu open onClose={onClose} anchorPosition={at} aria-label={t("menu.record", "记录")}>
       {record && mayChange && (
@@ -83,11 +85,11 @@ export function RecordMenu({
             icon: <Expand size={16} />,
             onSelect: () => openRecord(surface, record.id),
           },
-          record &&
+          known &&
             mayChange && {
               label: t("menu.addSubRecord", "添加子记录"),
               icon: <CornerDownRight size={16} />,
-              onSelect: () => onAddSubRecord(record.id),
+              onSelect: () => onAddSubRecord(known.id),
             },
           record &&
             mayChange && {
@@ -95,12 +97,12 @@ export function RecordMenu({
               icon: <Copy size={16} />,
               onSelect: () => onShowRecord(duplicateRecord(surface, record)),
             },
-          record && {
+          known && {
             label: t("menu.copyRecordLink", "复制链接"),
             icon: <Link size={16} />,
             onSelect: () =>
               void copyRecordLink(
-                serializeSelfFormat({ type: "table", id: tableId, meta: { recordId: record.id } }),
+                serializeSelfFormat({ type: "table", id: tableId, meta: { recordId: known.id } }),
               ),
           },
           "separator",
@@ -115,13 +117,14 @@ export function RecordMenu({
               icon: <History size={16} />,
               onSelect: () => openRecord(surface, single.id, { withHistory: true }),
             },
-          pane && {
-            label: record
-              ? t("menu.sendToChat", "添加到对话")
-              : t("menu.sendMultipleToChat", "将所选记录添加到对话"),
-            icon: <MessageSquareShare size={16} />,
-            onSelect: () => void sendToChat(place, selection, pane),
-          },
+          pane &&
+            (count > 1 || known) && {
+              label: record
+                ? t("menu.sendToChat", "添加到对话")
+                : t("menu.sendMultipleToChat", "将所选记录添加到对话"),
+              icon: <MessageSquareShare size={16} />,
+              onSelect: () => void sendToChat(place, selection, pane),
+            },
           "separator",
           mayChange && {
             label: record
