@@ -21,7 +21,7 @@ const backend = await createBackend({
   browser: process.env.NORVANE_BROWSER,
   pagesDir: join(import.meta.dirname, "..", "dist"),
   gitHub: clientId && clientSecret ? { clientId, clientSecret } : undefined,
-  termsFile: process.env.NORVANE_BILLING,
+  termsFile: process.env.NORVANE_BILLING || undefined,
   supportPicture: process.env.NORVANE_SUPPORT_PICTURE,
   catalogs: readCatalogs(process.env.NORVANE_CATALOG),
   frameOrigins: readFrameOrigins(process.env.NORVANE_FRAME_ORIGINS),

@@ -191,12 +191,12 @@ export async function createBackend(options: BackendOptions) {
 }
 
 function assemble(
-  { dataDir, browser, termsFile = join(dataDir, "billing.json"), now = Date.now }: BackendOptions,
+  { dataDir, browser, termsFile, now = Date.now }: BackendOptions,
   admission: Admission,
   app: Hono,
   url: () => string,
 ): Backend {
-  const terms = readTerms(termsFile);
+  const terms = readTerms(termsFile ?? join(dataDir, "billing.json"), { mayBeMissing: !termsFile });
   const folder = join(dataDir, "backend");
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const db = openDatabase(join(folder, "norvane.db"));

@@ -108,7 +108,7 @@ async function measureAnswers(
 
   const [text, number, , choice] = fields.map(({ id }) => id);
   const filters = [
-    { id: "1", field_id: number, operator: "gt", value: 10 },
+    { id: "1", field_id: number, operator: "greater_than", value: 10 },
     { id: "2", field_id: choice, operator: "is", value: STATUSES[0] },
     { id: "3", field_id: text, operator: "contains", value: "7" },
   ];

@@ -66,7 +66,8 @@ async function run(module: string, input: unknown, { megabytes, seconds, signal 
   signal?.addEventListener("abort", stop);
   try {
     return await new Promise((resolve, reject) => {
-      child.once("error", reject);
+      // one that can't be started says so more than once
+      child.on("error", reject);
       child.once("exit", (code, by) =>
         reject(new ThreadFailure(hasLackedMemory(code, by) ? "TOO_LARGE" : failure)),
       );

@@ -5,11 +5,18 @@
 // the same name on the project's own Node, which runs TypeScript directly.
 import { spawn, spawnSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
-import { existsSync, readFileSync } from "node:fs";
+import { copyFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const bundledNode = join(
+  root,
+  "node_modules",
+  "node",
+  "bin",
+  process.platform === "win32" ? "node.exe" : "node",
+);
 const [task, ...args] = process.argv.slice(2);
 
 /** `npm start` ends so when it wants to begin anew, with the files that lie here by then. */
@@ -41,19 +48,74 @@ function requireNode() {
 }
 
 function installPackages() {
-  if (isUpToDate()) return;
+  if (isUpToDate()) return requireRuntime();
+  if (task === "start") leaveToRunning();
 
   console.log("Installing packages (once, about a minute) ...");
+  mkdirSync(join(root, ".cache"), { recursive: true });
+  const place = mkdtempSync(join(root, ".cache", "packages-"));
+  try {
+    if (installInto(place)) exchangePackages(place);
+    else {
+      console.error("The packages could not be installed. Check the network connection and try again.");
+      process.exitCode = 1;
+    }
+  } finally {
+    rmSync(place, { recursive: true, force: true });
+  }
+  if (process.exitCode) process.exit();
+  requireRuntime();
+}
+
+/**
+ * A Norvane that runs already, on the packages that lie here, shows its window, which offers to start anew with those that
+ * the new files want.
+ */
+function leaveToRunning() {
+  if (!existsSync(bundledNode)) return;
+  const { status } = spawnSync(bundledNode, [join(root, "scripts", "showRunning.ts")], { stdio: "inherit" });
+  // 1: none runs, or these packages can't tell
+  if (status !== 1) process.exit(status ?? 1);
+}
+
+/** Beside those in use: a program that runs goes on with them, and they stay when there is no network. */
+function installInto(place) {
+  for (const file of ["package.json", "package-lock.json", ".npmrc"])
+    if (existsSync(join(root, file))) copyFileSync(join(root, file), join(place, file));
   const npm = process.env.npm_execpath;
   const install = ["ci", "--no-audit", "--no-fund", "--loglevel=error"];
+  const options = { cwd: place, stdio: "inherit" };
   // the `node` package picks its binary by an install script, so the scripts must run
-  const result = npm
-    ? spawnSync(process.execPath, [npm, ...install], { cwd: root, stdio: "inherit" })
-    : spawnSync("npm", install, { cwd: root, stdio: "inherit", shell: process.platform === "win32" });
-  if (result.status !== 0) {
-    console.error("The packages could not be installed. Check the network connection and try again.");
-    process.exit(result.status ?? 1);
+  const { status } = npm
+    ? spawnSync(process.execPath, [npm, ...install], options)
+    : spawnSync("npm", install, { ...options, shell: process.platform === "win32" });
+  return status === 0;
+}
+
+function exchangePackages(place) {
+  const packages = join(root, "node_modules");
+  if (existsSync(packages)) {
+    // Windows moves no folder with a running program in it, but moves that program
+    if (process.platform === "win32" && process.execPath.startsWith(packages)) {
+      const elsewhere = join(root, ".cache", "node-before.exe");
+      rmSync(elsewhere, { force: true });
+      renameSync(process.execPath, elsewhere);
+    }
+    renameSync(packages, join(place, "before"));
   }
+  renameSync(join(place, "node_modules"), packages);
+}
+
+/** Norvane's programs are TypeScript, which older versions of Node can't run. */
+function requireRuntime() {
+  // the one that runs this may have gone with the packages before
+  if (existsSync(bundledNode) || (process.features.typescript && existsSync(process.execPath))) return;
+  console.error(
+    `Norvane brings a Node.js of its own, which npm has left out: its setting "ignore-scripts" keeps packages from ` +
+      `fetching programs. Allow it for this one with "npm rebuild node --ignore-scripts=false", or start Norvane ` +
+      "with Node.js 24 or later.",
+  );
+  process.exit(1);
 }
 
 /** Whether every package that the lock file wants here is installed in that version. */
@@ -90,14 +152,7 @@ function readPackages(lockFile) {
 }
 
 function handOver() {
-  const bundled = join(
-    root,
-    "node_modules",
-    "node",
-    "bin",
-    process.platform === "win32" ? "node.exe" : "node",
-  );
-  const node = existsSync(bundled) ? bundled : process.execPath;
+  const node = existsSync(bundledNode) ? bundledNode : process.execPath;
   const child = spawn(node, [join(root, "scripts", `${task}.ts`), ...args], {
     cwd: root,
     stdio: ["inherit", "inherit", "inherit", ...(task === "start" ? ["ipc"] : [])],

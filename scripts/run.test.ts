@@ -1,8 +1,17 @@
-import { execFileSync } from "node:child_process";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { execFileSync, spawnSync } from "node:child_process";
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 
 test("git commands never reach the repository whose hook runs the tests", () => {
   const folder = mkdtempSync(join(tmpdir(), "norvane-run-"));
@@ -18,4 +27,39 @@ test("git commands never reach the repository whose hook runs the tests", () => 
     "GIT_AUTHOR_NAME",
   ]);
   rmSync(folder, { recursive: true });
+});
+
+test("new packages take the place of those in use only when all of them have come", () => {
+  const folder = mkdtempSync(join(tmpdir(), "norvane-run-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const write = (path: string, content: unknown) =>
+    writeFileSync(join(folder, path), JSON.stringify(content));
+  for (const name of ["scripts", "boat", "node_modules/boat"])
+    mkdirSync(join(folder, name), { recursive: true });
+  copyFileSync(join(import.meta.dirname, "run.mjs"), join(folder, "scripts/run.mjs"));
+  writeFileSync(join(folder, "scripts/sail.ts"), "console.log('sails')");
+  const before = { packages: { "node_modules/boat": { version: "1.0.0" } } };
+  write("node_modules/.package-lock.json", before);
+  write("node_modules/boat/package.json", { name: "boat", version: "1.0.0" });
+  write("boat/package.json", { name: "boat", version: "2.0.0" });
+  execFileSync("npm", ["pack", "--silent", "./boat"], { cwd: folder });
+
+  const sail = (boat: string) => {
+    const root = { name: "harbour", version: "1.0.0", dependencies: { boat } };
+    write("package.json", root);
+    const locked = { version: "2.0.0", resolved: boat };
+    write("package-lock.json", {
+      ...root,
+      lockfileVersion: 3,
+      packages: { "": root, "node_modules/boat": locked },
+    });
+    const { stdout, status } = spawnSync(process.execPath, [join(folder, "scripts/run.mjs"), "sail"], {
+      encoding: "utf8",
+    });
+    const { version } = JSON.parse(readFileSync(join(folder, "node_modules/boat/package.json"), "utf8"));
+    return { status, sails: stdout.includes("sails"), version };
+  };
+  expect(sail(`file:${folder}/missing.tgz`)).toEqual({ status: 1, sails: false, version: "1.0.0" });
+  expect(sail(`file:${folder}/boat-2.0.0.tgz`)).toEqual({ status: 0, sails: true, version: "2.0.0" });
+  expect(existsSync(join(folder, ".cache")) && readdirSync(join(folder, ".cache"))).toEqual([]);
 });

@@ -15,6 +15,7 @@ import { keepPages } from "../host/launcher/keepPages.ts";
 import { locked } from "../host/launcher/lock.ts";
 import { type HostRequest, type Programs, requirePorts, startPrograms } from "../host/launcher/programs.ts";
 import {
+  ALREADY_RUNS,
   announceInstance,
   findBackend,
   type Shown,
@@ -47,8 +48,9 @@ let isEnding = false;
 /** When the windows were asked whether all may end; 0 when nobody waits for them. */
 let askedAt = 0;
 
-for (const signal of ["SIGTERM", "SIGHUP"] as const) process.on(signal, () => end(0));
-process.on("SIGINT", endIfWindowsAgree);
+process.on("SIGTERM", () => end(0));
+// Ctrl+C, and the end of the terminal
+for (const signal of ["SIGINT", "SIGHUP"] as const) process.on(signal, endIfWindowsAgree);
 try {
   makeDataFolder(dataDir);
   const running = (await showRunningInstance(dataDir)) ?? (await startUnlessAnotherDoes());
@@ -111,6 +113,7 @@ async function start() {
   }
   if (wantsWindow && !browser) {
     console.log("No Chromium, Chrome or Edge was found for the window; NORVANE_BROWSER can name one.");
+    if (process.platform === "darwin") console.log("Open this address in Firefox: Safari can't.");
   }
   printAddress(programs);
 }
@@ -171,11 +174,7 @@ function printAddress(programs: Programs) {
 }
 
 function leaveTo(running: Shown): never {
-  console.log(
-    running === "shown"
-      ? "Norvane already runs."
-      : "Norvane already runs. The terminal in which it was started now shows a new address.",
-  );
+  console.log(ALREADY_RUNS[running]);
   process.exit(0);
 }
 

@@ -29,6 +29,10 @@ const OPEN_TO_ALL = [
   `/api${DEVICE.OFFLINE}`,
 ];
 
+/** Read by whoever writes a program. */
+const UNKNOWN_TOKEN =
+  "Norvane doesn't know this token. It may have been deleted, or its secret renewed: look under API tokens in the settings.\n";
+
 interface Sender {
   host?: string | undefined;
   origin?: string | undefined;
@@ -80,7 +84,8 @@ export function createAdmission(dataDir: string) {
           OPEN_TO_ALL.some(
             (path) => c.req.path === path || (path.endsWith("/") && c.req.path.startsWith(path)),
           );
-        return isProven ? next() : c.body(null, 403);
+        if (isProven) return next();
+        return c.req.header("Authorization") ? c.text(UNKNOWN_TOKEN, 403) : c.body(null, 403);
       };
     },
   };

@@ -82,15 +82,16 @@ const terms = z.strictObject({
 export type Terms = z.infer<typeof terms>;
 
 /**
- * Nothing is sold where there is no such file. A fault in it ends the start: wrong prices are worse than a late one.
+ * Nothing is sold where there is no such file, unless somebody has named one. A fault in it ends the start: wrong prices are
+ * worse than a late one.
  */
-export function readTerms(path: string): Terms {
+export function readTerms(path: string, { mayBeMissing = true } = {}): Terms {
   let text: string;
   try {
     text = readFileSync(path, "utf8");
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return terms.parse({});
-    throw error;
+    if ((error as NodeJS.ErrnoException).code === "ENOENT" && mayBeMissing) return terms.parse({});
+    throw new Error(`${path} can't be read: ${(error as Error).message}`, { cause: error });
   }
   if (process.platform !== "win32" && statSync(path).mode & 0o004)
     console.warn(`[backend] everybody on this machine can read the keys in ${path}: "chmod 600" helps.`);

@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { errorCode } from "../core/failure.ts";
 import { locked } from "./lock.ts";
 
 const ROOT = join(import.meta.dirname, "../..");
@@ -21,6 +22,8 @@ const SOURCES = [
   "package-lock.json",
 ];
 
+export const MAY_NOT_WRITE: ReadonlySet<string> = new Set(["EACCES", "EPERM", "EROFS"]);
+
 /** With them, all of which Norvane is made. */
 const PROGRAM = [...SOURCES, "backend", "host", "machine", "scripts", "skills", "package.json"];
 
@@ -28,9 +31,16 @@ const PROGRAM = [...SOURCES, "backend", "host", "machine", "scripts", "skills", 
 export async function buildPagesWhenNeeded() {
   if (await areBuilt(ROOT)) return;
   console.log("Building the pages ...");
-  await locked("build", async () => {
+  const building = locked("build", async () => {
     // perhaps by another start, for which this one waited
     if (!(await areBuilt(ROOT))) await build();
+  });
+  await building.catch((error) => {
+    if (!MAY_NOT_WRITE.has(errorCode(error) ?? "")) throw error;
+    throw new Error(
+      `Norvane's files in ${ROOT} have changed and belong to another user, who has to start Norvane once.`,
+      { cause: error },
+    );
   });
 }
 

@@ -1,7 +1,8 @@
 import { existsSync } from "node:fs";
 import { link, mkdir, readdir, rename, rm, stat } from "node:fs/promises";
 import { join, relative } from "node:path";
-import { BUILD_MARK } from "./buildPages.ts";
+import { errorCode } from "../core/failure.ts";
+import { BUILD_MARK, MAY_NOT_WRITE } from "./buildPages.ts";
 
 const ROOT = join(import.meta.dirname, "../..");
 /** Of so many builds windows may be open at once. */
@@ -24,8 +25,9 @@ export async function keepPages(root = ROOT): Promise<string> {
     await dropOldest(kept);
     return own;
   } catch (error) {
-    // where nothing can be written, nobody builds either
-    console.warn("[start] the pages are shown from where they were built:", error);
+    // installed by another user of this computer: where nothing can be written, nobody builds either
+    if (!MAY_NOT_WRITE.has(errorCode(error) ?? ""))
+      console.warn("[start] the pages are shown from where they were built:", error);
     return built;
   }
 }

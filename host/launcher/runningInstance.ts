@@ -2,6 +2,7 @@ import { rm } from "node:fs/promises";
 import { request } from "node:http";
 import { join } from "node:path";
 import { HOST_PATHS } from "#protocol/host/messages.ts";
+import { errorCode } from "../core/failure.ts";
 import { readJson, writePrivately } from "../core/files.ts";
 import { showKey } from "../server/guard.ts";
 import { isAnswering } from "./programs.ts";
@@ -23,6 +24,11 @@ const PATIENCE_MS = 15_000;
 
 /** How a running Norvane answers a second start. */
 export type Shown = "shown" | "printed";
+
+export const ALREADY_RUNS: Record<Shown, string> = {
+  shown: "Norvane already runs.",
+  printed: "Norvane already runs. The terminal in which it was started now shows a new address.",
+};
 
 /** Lets a second start find this one. Answers the function that withdraws it. */
 export async function announceInstance(
@@ -46,7 +52,14 @@ export async function showRunningInstance(dataDir: string, patience = PATIENCE_M
 
 /** The API of the backend that serves this data, for a second installation. Fails in words when none runs. */
 export async function findBackend(dataDir: string): Promise<string> {
-  const port = (await readJson<RunningInstance>(fileIn(dataDir)))?.backendPort;
+  const running = await readJson<RunningInstance>(fileIn(dataDir)).catch((error) => {
+    throw new Error(
+      `The data in ${dataDir} belong to another user of this computer (${errorCode(error)}). ` +
+        "A backend can be shared only between folders of one user.",
+      { cause: error },
+    );
+  });
+  const port = running?.backendPort;
   if (port && (await isAnswering(port))) return `http://127.0.0.1:${port}/api`;
   throw new Error(`No Norvane with a backend of its own runs on the data in ${dataDir}. Start it first.`);
 }

@@ -16,11 +16,14 @@ const END_WITH_PARENT = import.meta.resolve("./endWithParent.ts");
 /** A program that fails sooner than this is broken, not unlucky. */
 const HEALTHY_AFTER_MS = 3_000;
 const STOP_PATIENCE_MS = 5_000;
+/** A system without a free process or file has one again soon. */
+const NEXT_TRY_MS = 1_000;
 
 /** Runs a program and starts it again when it crashes. */
 export function supervise({ name, file, environment, greeting, onMessage, onError }: Program) {
   const { promise: failed, reject: giveUp } = Promise.withResolvers<never>();
   let isStopping = false;
+  let hasRun = false;
   let child = start();
 
   return {
@@ -46,6 +49,14 @@ export function supervise({ name, file, environment, greeting, onMessage, onErro
     // one that can't start says so by its end
     if (greeting) started.send(greeting, () => undefined);
     if (onMessage) started.on("message", onMessage);
+    started.on("spawn", () => void (hasRun = true));
+    started.on("error", (error) => {
+      if (started.pid !== undefined || isStopping) return;
+      const reason = `The ${name} can't be started (${error.message}).`;
+      if (!hasRun) return giveUp(new Error(reason));
+      onError(`${reason} Norvane tries again.\n`);
+      setTimeout(() => void (isStopping || (child = start())), NEXT_TRY_MS);
+    });
     started.on("exit", (code, signal) => {
       if (isStopping) return;
       const reason = `The ${name} ended unexpectedly (${signal ?? code}).`;
@@ -58,7 +69,7 @@ export function supervise({ name, file, environment, greeting, onMessage, onErro
 }
 
 async function end(child: ChildProcess) {
-  if (child.exitCode !== null || child.signalCode !== null) return;
+  if (child.pid === undefined || child.exitCode !== null || child.signalCode !== null) return;
   const exited = new Promise((resolve) => child.once("exit", resolve));
   child.kill("SIGTERM");
   const impatience = setTimeout(() => child.kill("SIGKILL"), STOP_PATIENCE_MS);

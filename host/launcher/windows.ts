@@ -109,6 +109,8 @@ function browserFlags(profile: string): string[] {
     `--user-data-dir=${profile}`,
     "--no-first-run",
     "--no-default-browser-check",
+    // by this name docks and task bars on Linux tell it from the browser's own windows
+    ...(process.platform === "linux" ? ["--class=Norvane"] : []),
     // timers and frames drive streams and heartbeats, also while another window lies on top
     "--disable-background-timer-throttling",
     "--disable-backgrounding-occluded-windows",

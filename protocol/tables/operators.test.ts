@@ -8,6 +8,7 @@ test.each([
   [" Does-Not Contain ", "not_contains"],
   ["IS", "equals"],
   ["lte", "less_than_or_equals"],
+  ["gt", "greater_than"],
   ["is_within", "is_within"],
   ["constructor", "constructor"],
   ["", ""],

@@ -238,7 +238,7 @@ test("what somebody types is saved when its view goes meanwhile, and shown when 
   await ask("DELETE", String(RECORD.DELETE(records[1]!.id)));
   await expect(cell(page, "Sails")).not.toBeAttached();
   await page.keyboard.press("Enter");
-  await expect(page.getByText("您编辑的单元格已被删除")).toBeVisible();
+  await expect(page.getByText("你编辑的单元格已被删除")).toBeVisible();
   await expect(page.getByText("Masts", { exact: true })).toBeVisible();
 
   // with more columns comes a scroll bar, which covers none of the sums

@@ -6,7 +6,7 @@ import {
   SCOPE_PRESETS,
 } from "#protocol/api/openApi.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
-import { FIELD, RECORD, TABLE, TABLE_QUERY, VIEW } from "#protocol/api/table.ts";
+import { FIELD, IMPORT_EXPORT, RECORD, TABLE, TABLE_QUERY, VIEW } from "#protocol/api/table.ts";
 import type { TableInfo } from "#protocol/tables/model.ts";
 import { DAY, isoTime, MINUTE } from "../../core/time.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
@@ -71,6 +71,23 @@ it("lets a program work on the tables of one workspace, and see no other", async
   expect((await client.send(program, "POST", TABLE.CREATE, { ...elsewhere, space_id: space })).status).toBe(
     200,
   );
+});
+
+it("brings in rows by their fields' names, one by one, in bulk and as a file, in either spelling of programs", async () => {
+  const { program, plain_token } = await issue();
+  const table_id = inside.id;
+  const byName = { table_id, field_key_type: "name" } as const;
+  await client.send(program, "POST", RECORD.CREATE, { ...byName, fields: { 名称: "A" } });
+  await client.send(program, "POST", RECORD.BULK_CREATE, { ...byName, records: [{ 名称: "B" }] });
+  const inOther = { table_id, fieldKeyType: "name" } as const;
+  await client.send(program, "POST", RECORD.BULK_CREATE, { ...inOther, records: [{ 名称: "C" }] });
+  const file = { table_id, csv_content: "名称\nD\n" };
+  await client.send(program, "POST", IMPORT_EXPORT.IMPORT_CSV, file);
+  const response = await fetch(`${backend.url}/api${RECORD.LIST(inside.id)}?fieldKeyType=name`, {
+    headers: { Authorization: `Bearer ${plain_token}` },
+  });
+  const { data } = (await response.json()) as { data: { records: { fields: Record<string, string> }[] } };
+  expect(data.records.map(({ fields }) => fields.名称)).toEqual(["一", "A", "B", "C", "D"]);
 });
 
 it("does only what its permissions name, and nothing beside the tables", async () => {

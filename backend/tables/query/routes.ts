@@ -17,6 +17,7 @@ import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
 import { answer, languageOf, localized, pathId, readBody, readQuery, route } from "../../core/http.ts";
 import { findView, viewsOf } from "../catalog/viewRows.ts";
+import { inEitherSpelling } from "../keyType.ts";
 import { admitReader, admitToTable } from "../rights.ts";
 import { FILE_CONTEXT, findTable } from "../schema.ts";
 import type { SearchQuestion } from "./findCells.ts";
@@ -108,7 +109,7 @@ export function queryRoutes(backend: Backend) {
   api.post(route(VIEW.RECORDS, "id"), async (c) => {
     const question: ViewRecordsQuestion = {
       ...askView(c, pathId(c, "id")),
-      query: (await readBody(c, viewQuery)) as ViewRecordsQuery,
+      query: (await readBody(c, inEitherSpelling(viewQuery))) as ViewRecordsQuery,
       ungrouped: localized(c, UNGROUPED_TEXT),
     };
     return passOn(c, await ask("viewRecords", question));
@@ -122,7 +123,12 @@ export function queryRoutes(backend: Backend) {
   api.get(route(RECORD.LIST, "id"), async (c) => {
     const { table, role } = admitReader(backend, c, pathId(c, "id"));
     const files = storage.addressesOf(FILE_CONTEXT, table.id);
-    const question = { tableId: table.id, role, files, query: readQuery(c, requests.list) } as ListQuestion;
+    const question = {
+      tableId: table.id,
+      role,
+      files,
+      query: readQuery(c, inEitherSpelling(requests.list)),
+    } as ListQuestion;
     return passOn(c, await ask("recordList", question));
   });
 

@@ -15,6 +15,7 @@ import { findNamed } from "./findNamed.ts";
 import { goneRecords } from "./history.ts";
 import { moveRecords, refuseBranches } from "./moveRecords.ts";
 import { namedCells } from "./names.ts";
+import { inEitherSpelling } from "../keyType.ts";
 import { lastBelow } from "./parents.ts";
 import { placeNew } from "./place.ts";
 import { explained } from "./refusals.ts";
@@ -107,7 +108,7 @@ export function recordRoutes(backend: Backend) {
   });
 
   api.post(RECORD.CREATE, async (c) => {
-    const request = await readBody(c, requests.create, MAX_BYTES);
+    const request = await readBody(c, inEitherSpelling(requests.create), MAX_BYTES);
     const { id, fieldKeyType, order_context, operation_group_id } = request;
     const admitted = admitToTable(backend, c, request.table_id, "editor");
     const sent = [{ id, fields: request.fields ?? request.data ?? {} }];
@@ -120,7 +121,7 @@ export function recordRoutes(backend: Backend) {
   });
 
   api.post(RECORD.CREATE_SUB_RECORD, async (c) => {
-    const request = await readBody(c, requests.subRecord, MAX_BYTES);
+    const request = await readBody(c, inEitherSpelling(requests.subRecord), MAX_BYTES);
     const { id, parent_record_id: parent, fieldKeyType, operation_group_id: group } = request;
     const admitted = admitToTable(backend, c, request.table_id, "editor");
     if (findRecord(db, parent)?.table.id !== admitted.table.id) throw tableFailure("RECORD_GONE");
@@ -160,7 +161,11 @@ export function recordRoutes(backend: Backend) {
   });
 
   api.post(RECORD.BULK_CREATE, async (c) => {
-    const { records, record_ids, ...request } = await readBody(c, requests.bulkCreate, MAX_BYTES);
+    const { records, record_ids, ...request } = await readBody(
+      c,
+      inEitherSpelling(requests.bulkCreate),
+      MAX_BYTES,
+    );
     const admitted = admitToTable(backend, c, request.table_id, "editor");
     const sent = records.map((fields, index) => ({ id: record_ids?.[index], fields }));
     const made = named(admitted, sent, request.fieldKeyType);
@@ -170,7 +175,7 @@ export function recordRoutes(backend: Backend) {
   });
 
   api.post(RECORD.BULK_UPDATE, async (c) => {
-    const request = await readBody(c, requests.bulkUpdate, MAX_BYTES);
+    const request = await readBody(c, inEitherSpelling(requests.bulkUpdate), MAX_BYTES);
     const { updates, field_key_type, operation_group_id, table_id } = request;
     const admitted = admitAll(
       c,

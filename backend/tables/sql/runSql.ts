@@ -34,7 +34,8 @@ function inProcess(job: SqlJob): Promise<SqlOutcome> {
     });
     const timer = setTimeout(() => program.kill("SIGKILL"), LONGEST);
     program.once("message", (outcome) => resolve(outcome as SqlOutcome));
-    program.once("error", reject);
+    // one that can't be started says so more than once
+    program.on("error", reject);
     program.once("exit", () => {
       clearTimeout(timer);
       // after an answer this changes nothing

@@ -143,7 +143,7 @@ export function transferRoutes(backend: Backend) {
     );
 
   api.post(IMPORT_EXPORT.PREVIEW_FILE, (c) => {
-    sessions.signedIn(c.req);
+    sessions.actor(c.req);
     const { table_id, preview_rows, name, ...options } = readQuery(c, requests.previewFile);
     const admitted = table_id === undefined ? undefined : admitToTable(backend, c, table_id, "editor");
     return withFile(c, name, (file) =>
@@ -214,7 +214,7 @@ export function transferRoutes(backend: Backend) {
 
   /** The table is named within the request, so that only a thread can say which it is. */
   function withRequest(c: Context, work: (received: Received) => Promise<unknown>): Promise<Response> {
-    sessions.signedIn(c.req);
+    sessions.actor(c.req);
     return answerPatiently(
       c,
       inOwnFolder(async (folder) => {
