@@ -1,4 +1,4 @@
-import { readFile, stat } from "node:fs/promises";
+import { lstat, readFile } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { isFolder, isInside, realPath } from "../core/files.ts";
 
@@ -13,13 +13,14 @@ export interface Repository {
 export async function findRepository(folder: string, top: string): Promise<Repository | null> {
   for (let at = folder; isInside(top, at); at = dirname(at)) {
     const mark = join(at, ".git");
-    const found = await stat(mark).catch(() => null);
+    const found = await lstat(mark).catch(() => null);
     if (found?.isDirectory()) {
       if (at === folder || !(await isHistory(mark))) return null;
       return { folder: at, gitFolder: mark };
     }
     if (found?.isFile()) return findLinked(at, mark);
-    if (dirname(at) === at) return null;
+    // a link may have been put there by anybody
+    if (found || dirname(at) === at) return null;
   }
   return null;
 }
