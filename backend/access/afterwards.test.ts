@@ -97,6 +97,7 @@ const EVENTS: ((world: World) => Promise<unknown>)[] = [
   organizationFounded: "it has nothing yet",
   profileChanged: "a name",
   projectRenamed: "a name",
+  agentsBound: "how much agents do without asking changes nobody's rights",
   agentResting: "agents work in their person's name",
   agentGone: "agents work in their person's name",
   messageRecalled: "tasks alone are offered by a message",

@@ -22,6 +22,8 @@ export interface Hooks {
   memberJoins: { organizationId: string; count: number };
   /** An organisation is about to be deleted. A listener may refuse. */
   organizationEnds: { organizationId: string };
+  /** Its members' agents ask before each step from now on. */
+  agentsBound: { organizationId: string };
   memberRoleChanged: { organizationId: string; userId: string };
   /** Somebody left an organisation, or was put out. */
   memberGone: { organizationId: string; userId: string };

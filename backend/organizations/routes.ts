@@ -192,7 +192,7 @@ function requireFreeName({ db }: Backend, ownerId: string, name: string, exceptI
 }
 
 function update(backend: Backend, organizationId: string, changes: UpdateOrganizationRequest) {
-  const { db, events, now } = backend;
+  const { db, events, hooks, now } = backend;
   const organization = readOrganization(db, organizationId);
   const { name, description = "", icon = "" } = { ...organization, ...changes };
   const settings = withoutNulls({ ...organization.settings, ...changes.settings });
@@ -201,6 +201,8 @@ function update(backend: Backend, organizationId: string, changes: UpdateOrganiz
   requireFreeName(backend, organization.owner_id, name, organizationId);
   db.run`UPDATE organizations SET name = ${name}, description = ${description}, icon = ${icon},
     settings = ${JSON.stringify(settings)}, updated_at = ${updated_at} WHERE id = ${organizationId}`;
+  if (organization.settings?.allow_member_yolo === true && settings.allow_member_yolo !== true)
+    hooks.run("agentsBound", { organizationId });
   events.publish({
     type: ORGANIZATION_EVENT.UPDATED,
     payload: { organization_id: organizationId, name, description, icon, settings, updated_at },

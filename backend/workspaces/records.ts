@@ -20,6 +20,7 @@ export interface WorkspaceRow extends WorkspacePlace {
   working_dir_type: string | null;
   config_version: number;
   approval_grant: ApprovalMode | null;
+  approval_lowered: string;
   description: string;
   custom_rules: string;
   execution_limits: string | null;
@@ -47,6 +48,7 @@ export function recordOf(row: WorkspaceRow): WorkspaceRecord {
     ...(row.working_dir && { working_dir: row.working_dir }),
     ...(row.working_dir_type && { working_dir_type: row.working_dir_type }),
     ...(row.approval_grant && { approval_grant: row.approval_grant }),
+    approval_lowered: JSON.parse(row.approval_lowered),
     ...(row.description && { description: row.description }),
     ...(row.custom_rules && { custom_rules: row.custom_rules }),
     ...(row.execution_limits && { execution_limits: JSON.parse(row.execution_limits) }),

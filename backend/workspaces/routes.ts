@@ -1,5 +1,6 @@
 import { z } from "zod";
-import { APPROVAL_MODES } from "#protocol/agent/operations.ts";
+import { withLowered } from "#protocol/agent/loweredLimits.ts";
+import { APPROVAL_MODES, type ApprovalMode } from "#protocol/agent/operations.ts";
 import { DEVICE, DEVICE_EVENT, type SpaceDeviceBinding } from "#protocol/api/device.ts";
 import { WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
 import type { BackendPart } from "../core/backend.ts";
@@ -22,6 +23,12 @@ import { serveSubagents } from "./subagents.ts";
 const name = z.string().trim().min(1).max(100);
 const workingDir = z.string().trim().min(1).max(4096);
 const workingDirType = z.enum(["code", "mixed", "doc"]);
+
+/** With that limit from now on. */
+const loweredBy = ({ approval_lowered, approval_grant }: WorkspaceRow, next: ApprovalMode | null) =>
+  JSON.stringify(
+    withLowered(JSON.parse(approval_lowered), approval_grant ?? "always_ask", next ?? "always_ask"),
+  );
 
 const requests = {
   list: z.object({ organization_id: z.string().optional() }),
@@ -72,6 +79,13 @@ export const workspaces: BackendPart = (backend) => {
   hooks.on("organizationFounded", ({ organizationId, ownerId, workspace }) =>
     ensureHomeWorkspace(backend, ownerId, { organizationId, ...workspace }),
   );
+  hooks.on("agentsBound", ({ organizationId }) => {
+    const rows = db.all<WorkspaceRow>`SELECT * FROM workspaces WHERE organization_id = ${organizationId}`;
+    for (const row of rows) {
+      db.run`UPDATE workspaces SET approval_lowered = ${loweredBy(row, "always_ask")} WHERE id = ${row.id}`;
+      announceSpace(backend, row, "updated");
+    }
+  });
 
   answerFolderQueries(backend, (userId, id) =>
     ownsWorkspace(backend, userId, id) ? ownWorkspace(userId, id) : undefined,
@@ -178,8 +192,10 @@ export const workspaces: BackendPart = (backend) => {
   function change(workspace: WorkspaceRow, patch: Partial<WorkspaceRow>): WorkspaceRecord {
     if (patch.working_dir) requireFreeFolder(backend, workspace, patch.working_dir);
     const next = { ...workspace, ...patch, updated_at: isoTime(now()) };
+    next.approval_lowered = loweredBy(workspace, next.approval_grant);
     db.run`UPDATE workspaces SET name = ${next.name}, working_dir = ${next.working_dir},
       working_dir_type = ${next.working_dir_type}, approval_grant = ${next.approval_grant},
+      approval_lowered = ${next.approval_lowered},
       description = ${next.description}, custom_rules = ${next.custom_rules},
       execution_limits = ${next.execution_limits},
       updated_at = ${next.updated_at} WHERE id = ${workspace.id}`;

@@ -30,4 +30,5 @@ export const WORKSPACE_MIGRATIONS = [
   CREATE INDEX subagents_by_workspace ON subagents (workspace_id, created_at);`,
   `ALTER TABLE workspaces ADD COLUMN project_id TEXT;
   CREATE UNIQUE INDEX project_workspaces ON workspaces (project_id, user_id) WHERE project_id IS NOT NULL;`,
+  `ALTER TABLE workspaces ADD COLUMN approval_lowered TEXT NOT NULL DEFAULT '{}';`,
 ];

@@ -1,4 +1,5 @@
 import { normalizeExecutionLimitsForCostCap } from "#protocol/agent/config.ts";
+import type { LoweredLimits } from "#protocol/agent/loweredLimits.ts";
 import { APPROVAL_MODES, type ApprovalMode } from "#protocol/agent/operations.ts";
 import { CHAT } from "#protocol/api/chat.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
@@ -31,7 +32,12 @@ const UNKNOWN: Surroundings = { mode: "always_ask", subagents: [] };
  * How freely agents may work at most, how long, and by which rules of the workspace. It is asked of the backend,
  * whatever a page says of it; before the answer, and without one, agents always ask.
  */
-export function createCeilings(requests: Pick<OwnRequests, "call">, log: Log) {
+export function createCeilings(
+  requests: Pick<OwnRequests, "call">,
+  log: Log,
+  /** Somebody has changed the limits since they were last read. */
+  hasChanged: (sessionId: string, then: LoweredLimits, now: LoweredLimits) => void = () => undefined,
+) {
   const known = new Map<string, Surroundings>();
 
   async function read(
@@ -80,7 +86,11 @@ export function createCeilings(requests: Pick<OwnRequests, "call">, log: Log) {
       const { userId, sessionId } = session;
       try {
         const found = await requests.call(userId, CHAT.SESSION(sessionId), GET);
-        known.set(sessionId, await read(userId, found.organization_id, found.workspace_id));
+        const before = known.get(sessionId)?.workspace;
+        const next = await read(userId, found.organization_id, found.workspace_id);
+        known.set(sessionId, next);
+        if (before && before.id === next.workspace?.id)
+          hasChanged(sessionId, before.approval_lowered ?? {}, next.workspace.approval_lowered ?? {});
       } catch (error) {
         // a limit that was lowered meanwhile is heard of before the next run
         log.write("info", "agents", `the limits of a workspace can't be read: ${messageOf(error)}`);

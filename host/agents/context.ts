@@ -1,3 +1,4 @@
+import { type LoweredLimits, whatStands } from "#protocol/agent/loweredLimits.ts";
 import { APPROVAL_MODES, type ApprovalMode, type ModelParamOverrides } from "#protocol/agent/operations.ts";
 import type { HostTurnState } from "#protocol/host/agentEngine.ts";
 import { type Ceilings, strictest } from "./ceilings.ts";
@@ -40,6 +41,12 @@ export function createContext(ceilings: Pick<Ceilings, "of">) {
     place: (sessionId: string) => of(sessionId).place,
     isAutomated: (sessionId: string) => of(sessionId).isAutomated === true,
     turn: (): Readonly<HostTurnState> => turn,
+
+    /** What was chosen in a conversation goes down with the limits around it, and stays there. */
+    lower(sessionId: string, then: LoweredLimits, now: LoweredLimits) {
+      const { approvalMode: chosen } = of(sessionId);
+      if (chosen) this.change(sessionId, { approvalMode: whatStands(chosen, then, now) });
+    },
 
     change(sessionId: string, change: SessionContext) {
       sessions.set(sessionId, { ...of(sessionId), ...change });

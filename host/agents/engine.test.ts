@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { AGENT, type AgentRecord } from "#protocol/api/agent.ts";
 import { LLM_MODEL, LLM_ORGANIZATION } from "#protocol/api/llm.ts";
+import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { HostFailure } from "../core/failure.ts";
 import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
@@ -379,6 +380,19 @@ it("a limit that is lowered binds the agent that is at work", async () => {
   const mode = () => test.engine.context.modes.approvalMode(test.engine.find(sessionId)!.ref);
   expect(mode()).toBe("full_access");
   await limit("always_ask");
+  expect(mode()).toBe("always_ask");
+  // a freer limit is for whoever has asked for it
+  await limit("full_access");
+  expect(mode()).toBe("always_ask");
+  await page.ask.notifyApprovalModeChanged({ sessionId, approvalMode: "auto" });
+  const allow = (allow_member_yolo: boolean) =>
+    backend.request("PATCH", ORGANIZATION.UPDATE(test.organizationId), {
+      token: person.token,
+      body: { settings: { allow_member_yolo } },
+    });
+  await allow(false);
+  await allow(true);
+  await page.ask.invalidateAgentConfigCache();
   expect(mode()).toBe("always_ask");
 });
 

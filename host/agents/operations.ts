@@ -132,10 +132,10 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
     async notifyApprovalModeChanged({ sessionId, approvalMode }) {
       const mode = asApprovalMode(approvalMode);
       if (!mode) return { success: false, applied: false, error: "There is no such mode." };
-      const before = context.approvalMode(sessionId);
-      context.change(sessionId, { approvalMode: mode });
       const session = { userId: await accountId(), organizationId: "", sessionId };
       await engine.ceilings.refresh(session);
+      const before = context.approvalMode(sessionId);
+      context.change(sessionId, { approvalMode: mode });
       const applied = context.modes.approvalMode(session) === mode;
       // what was refused must not begin to hold by itself once the limit is lifted
       if (!applied && context.approvalMode(sessionId) === mode)

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { CallElsewhere } from "#protocol/agent/elsewhere.ts";
 import type { ChatOrder } from "#protocol/api/device.ts";
+import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
 import type { Link } from "../link/link.ts";
 import { answerOtherDevices } from "./otherDevices.ts";
@@ -37,6 +38,9 @@ it("a task from another device begins as freely as its person lets one here, but
   await start(first, { approvalMode: "full_access" });
   expect(test.engine.context.approvalMode(first)).toBe("always_ask");
 
+  const { backend, person, workspace } = test;
+  const body = { approval_grant: "full_access" };
+  await backend.request("PATCH", WORKSPACE.APPROVAL_GRANT(workspace.id), { token: person.token, body });
   const page = await test.openConversation();
   await page.ask.startRun(test.request("Hello", { approvalMode: "full_access" }));
   await page.ended();

@@ -96,8 +96,10 @@ export function answerOtherDevices({ link, engine, requests, ...around }: Surrou
   async function admit(ref: SessionRef, mode: AgentMode | undefined) {
     const session = await engine.open(ref);
     if (mode) await refuseFreer(ref, mode);
-    if (session.isNew())
-      engine.context.change(ref.sessionId, { approvalMode: engine.context.usualMode(ref.userId) });
+    if (!session.isNew()) return;
+    const { mode: limit } = await engine.ceilings.refresh(ref);
+    const approvalMode = strictest(engine.context.usualMode(ref.userId), limit);
+    engine.context.change(ref.sessionId, { approvalMode });
   }
 
   function watch(

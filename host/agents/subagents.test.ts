@@ -38,6 +38,8 @@ const wordsOf = ({ content }: ModelRequest["messages"][number]): string =>
 const hand = (...tasks: string[]): Step[] =>
   tasks.map((prompt) => ({ call: "agent", input: { prompt, description: prompt } }));
 
+const WRITE = { call: "write_file", input: { path: "a.txt", contents: "a" } };
+
 const stored = async () =>
   (await work.test.storedMessages()).flatMap(({ content_blocks_json: all = [] }) => all);
 const results = async () =>
@@ -219,6 +221,18 @@ describe("subagents", () => {
     await page.ask.notifyModeSwitched({ sessionId, organizationId, toMode: "plan" });
     await page.ended();
     expect([0, 1].map((name) => existsSync(join(workingDir, `${name}.txt`)))).toEqual([true, false]);
+  });
+
+  it("ask for nothing any more once the person has them plan only", async () => {
+    const write = (step: number) => (step > 0 ? [{ text: "Well" }] : [WRITE]);
+    const { test, page } = await open({ main: mainOnce(hand("one: x", "two: x")), one: write, two: write });
+    await page.ask.startRun(test.request("Go"));
+    const asking = () => page.payloadsOf("subagent_progress").filter(({ is_asking }) => is_asking);
+    await expect.poll(() => new Set(asking().map(({ subagent_run_id }) => subagent_run_id)).size).toBe(2);
+    const { sessionId, organizationId } = test;
+    await page.ask.notifyModeSwitched({ sessionId, organizationId, toMode: "plan" });
+    await page.ended();
+    expect(page.payloadsOf("approval_requested")).toHaveLength(1);
   });
 
   it("of the person's choice are named to the agent, and keep their own rules and its limits", async () => {

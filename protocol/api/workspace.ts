@@ -1,3 +1,4 @@
+import type { LoweredLimits } from "../agent/loweredLimits.ts";
 import type { ApprovalMode } from "../agent/operations.ts";
 import { get, patch, post, put, remove } from "./path.ts";
 import type { PlaceSearchQuery, UnifiedSearchResponse } from "./search.ts";
@@ -73,6 +74,8 @@ export interface WorkspaceRecord {
   working_dir_type?: string;
   /** How freely agents may work here at most; missing means that they always ask. */
   approval_grant?: ApprovalMode;
+  /** By which conversations know what is left of the freedom that they were given. */
+  approval_lowered?: LoweredLimits;
   description?: string;
   /** What agents follow here, whoever they are. */
   custom_rules?: string;

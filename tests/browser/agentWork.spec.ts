@@ -135,6 +135,8 @@ test("who writes over a file shows what goes, and an edit that can't work asks n
   await expect(approval(page)).toContainText("Prices of a small shop.");
   // and isn't asked about the next file
   await press(page, "Auto-approve");
+  await expect(page.getByRole("dialog")).toContainText("remembers this level");
+  await page.getByRole("dialog").getByRole("button", { name: "Auto-approve" }).click();
   await expect(page.getByText("It is gone.")).toBeVisible();
   await expect(page.getByText("already handled")).toBeHidden();
 });

@@ -181,6 +181,8 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
       if (active) active.turn.run.agentMode = next;
       children.switchMode(next);
       line.dismissWishes("The person has changed what you may do.");
+      // behind the wish that was open, others wait their turn
+      tools.modeChanged(ref);
       return true;
     },
 

@@ -27,10 +27,23 @@ export function useApprovalLimits(workspaceId: string | null | undefined): Appro
   const organization = useOrganizationStore(({ organizations }) =>
     organizations.find(({ id }) => id === workspace?.organization_id),
   );
-  return {
-    grant: workspace?.approval_grant ?? "always_ask",
-    isFree: organization?.settings?.["allow_member_yolo"] === true,
-  };
+  return limitsOf(workspace, organization);
+}
+
+const limitsOf = (
+  workspace: Pick<SpaceRecord, "approval_grant"> | undefined,
+  organization: { settings?: Record<string, unknown> } | undefined,
+): ApprovalLimits => ({
+  grant: workspace?.approval_grant ?? "always_ask",
+  isFree: organization?.settings?.["allow_member_yolo"] === true,
+});
+
+/** The freest mode in a workspace now. */
+export function approvalLimitOf(workspaceId: string): ApprovalMode {
+  const workspace = useSpaceStore.getState().spaces.find(({ id }) => id === workspaceId);
+  const { organizations } = useOrganizationStore.getState();
+  const organization = organizations.find(({ id }) => id === workspace?.organization_id);
+  return effectiveMode("full_access", limitsOf(workspace, organization));
 }
 
 interface ModePlace {

@@ -1,6 +1,9 @@
 import { afterEach, expect, test } from "vitest";
+import { type LoweredLimits, withLowered } from "#protocol/agent/loweredLimits.ts";
 import { APPROVAL_MODES, type ApprovalMode } from "#protocol/agent/operations.ts";
+import type { ChatSession } from "#protocol/api/chat.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
+import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { effectiveMode } from "./approvalLimits.ts";
 import {
   chosenMode,
@@ -10,6 +13,7 @@ import {
   setConversationApprovalMode,
   useApprovalModeStore,
 } from "./useApprovalModeStore.ts";
+import { useChatStore } from "./useChatStore.ts";
 
 const KEY = "norvane-approval-modes";
 const modeOf = (sessionId: string | null) => chosenMode(useApprovalModeStore.getState(), sessionId);
@@ -36,8 +40,8 @@ test("a new task hands its mode to its conversation; after full access the next 
   for (const before of ["auto", "always_ask"] as const) {
     chooseNewTaskMode(before);
     chooseNewTaskMode("full_access");
-    handApprovalModeOver("first");
-    handApprovalModeOver("second");
+    handApprovalModeOver("first", "full_access");
+    handApprovalModeOver("second", "full_access");
     expect([modeOf("first"), modeOf("second"), modeOf(null)]).toEqual(["full_access", before, before]);
   }
 });
@@ -61,6 +65,35 @@ test("a conversation that another window has bound is bound here, too, and its n
   localStorage.setItem(KEY, newValue);
   window.dispatchEvent(new StorageEvent("storage", { key: KEY, newValue }));
   expect([modeOf("s"), modeOf("t"), modeOf(null)]).toEqual(["always_ask", "always_ask", "always_ask"]);
+});
+
+test("a limit that was lowered has bound its conversations, and a freer one frees none of them", async () => {
+  hostAnswers({ success: true, applied: true });
+  const session = { id: "s", space_id: "w", workspace_id: "w", status: "active" } as ChatSession;
+  useChatStore.getState().upsertSessionInSpace("w", session);
+  let lowered: LoweredLimits = {};
+  const setLimit = (from: ApprovalMode, to: ApprovalMode) => {
+    lowered = withLowered(lowered, from, to);
+    useSpaceStore.setState({ spaces: [{ id: "w", approval_lowered: lowered } as SpaceRecord] });
+  };
+  const seen = [];
+  setLimit("full_access", "full_access");
+  await setConversationApprovalMode("s", "full_access");
+  for (const [from, to] of [
+    ["full_access", "auto"],
+    ["auto", "full_access"],
+    ["full_access", "always_ask"],
+    ["always_ask", "full_access"],
+  ] as const) {
+    setLimit(from, to);
+    seen.push(modeOf("s"));
+  }
+  expect(seen).toEqual(["auto", "auto", "always_ask", "always_ask"]);
+  await setConversationApprovalMode("s", "auto");
+  expect(modeOf("s")).toBe("auto");
+  chooseNewTaskMode("full_access");
+  handApprovalModeOver("t", "always_ask");
+  expect(modeOf("t")).toBe("always_ask");
 });
 
 test("workspace and organisation bind every mode", () => {

@@ -1,16 +1,26 @@
 import { create } from "zustand";
 import { persist } from "zustand/middleware";
+import { type LoweredLimits, whatStands } from "#protocol/agent/loweredLimits.ts";
 import { APPROVAL_MODES, type ApprovalMode } from "#protocol/agent/operations.ts";
 import { notifyApprovalModeChanged } from "#src/bridge/agentEngine.ts";
-import { type ById, keepEntries, without } from "#src/services/byId.ts";
+import { isRecord } from "#src/bridge/values.ts";
+import { type ById, without } from "#src/services/byId.ts";
 import { PERSIST_KEYS, shareBetweenWindows, withPersistSafety } from "#src/services/persist.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { askElsewhere, worksElsewhere } from "./elsewhere.ts";
+import { useChatStore } from "./useChatStore.ts";
+
+/** What the person has chosen in a conversation, and how often its workspace had been bound by then. */
+interface Choice {
+  mode: ApprovalMode;
+  lowered: LoweredLimits;
+}
 
 /** How much agents may do without asking, as the person has chosen. The limits around it: approvalLimits.ts. */
 interface ApprovalModeState {
   /** Where nobody has chosen, agents always ask. */
-  bySessionId: ById<ApprovalMode>;
+  bySessionId: ById<Choice>;
   /** Of the new task that is being written in this window; each begins one of its own. */
   newTask: ApprovalMode;
   /** Of the one after it. Never full access, which is for one conversation alone. */
@@ -27,7 +37,13 @@ export const useApprovalModeStore = create<ApprovalModeState>()(
       merge(kept, { newTask }) {
         const { bySessionId = {}, nextTask } = (kept ?? {}) as Partial<ApprovalModeState>;
         return {
-          bySessionId: keepEntries(bySessionId, (_id, mode) => isMode(mode)),
+          bySessionId: Object.fromEntries(
+            Object.entries(bySessionId).flatMap(([id, kept]) => {
+              // earlier versions kept the mode alone
+              const { mode, lowered = {} } = isRecord(kept) ? (kept as unknown as Choice) : { mode: kept };
+              return isMode(mode) ? [[id, { mode, lowered }]] : [];
+            }),
+          ),
           newTask,
           nextTask: nextTask === "auto" ? "auto" : "always_ask",
         };
@@ -53,10 +69,26 @@ function isMode(mode: unknown): mode is ApprovalMode {
 export const stricter = (one: ApprovalMode, other: ApprovalMode): ApprovalMode =>
   APPROVAL_MODES.indexOf(one) < APPROVAL_MODES.indexOf(other) ? one : other;
 
-export const chosenMode = (
+/** Of what was chosen that which stands: a limit that was lowered since has lowered it for good. */
+export function chosenMode(
   { bySessionId, newTask }: ApprovalModeState,
   sessionId: string | null,
-): ApprovalMode => (sessionId ? (bySessionId[sessionId] ?? "always_ask") : newTask);
+): ApprovalMode {
+  if (!sessionId) return newTask;
+  const choice = bySessionId[sessionId];
+  return choice ? whatStands(choice.mode, choice.lowered, loweredAround(sessionId, choice)) : "always_ask";
+}
+
+/** A window that begins doesn't know its workspaces yet: the host does. */
+function loweredAround(sessionId: string, known?: Choice): LoweredLimits {
+  const session = useChatStore.getState().getSessionById(sessionId);
+  const workspaceId = session?.workspace_id ?? session?.space_id;
+  return (
+    useSpaceStore.getState().spaces.find(({ id }) => id === workspaceId)?.approval_lowered ??
+    known?.lowered ??
+    {}
+  );
+}
 
 /**
  * False when the host did not take it: then the mode before still holds, here and there. Fails with a sentence where an
@@ -77,8 +109,8 @@ export function chooseNewTaskMode(newTask: ApprovalMode): void {
 /**
  * A new conversation goes on as its task began, and so does the next task; after full access, as before it was chosen.
  */
-export function handApprovalModeOver(sessionId: string): void {
-  keepMode(sessionId, useApprovalModeStore.getState().newTask);
+export function handApprovalModeOver(sessionId: string, limit: ApprovalMode): void {
+  keepMode(sessionId, stricter(useApprovalModeStore.getState().newTask, limit));
   beginNext();
 }
 
@@ -91,6 +123,11 @@ export function copyApprovalMode(fromSessionId: string, toSessionId: string): vo
 export function keepMode(sessionId: string, mode: ApprovalMode): void {
   useApprovalModeStore.setState(({ bySessionId }) => ({
     bySessionId:
-      mode === "always_ask" ? without(bySessionId, sessionId) : { ...bySessionId, [sessionId]: mode },
+      mode === "always_ask"
+        ? without(bySessionId, sessionId)
+        : {
+            ...bySessionId,
+            [sessionId]: { mode, lowered: loweredAround(sessionId, bySessionId[sessionId]) },
+          },
   }));
 }

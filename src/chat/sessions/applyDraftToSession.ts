@@ -1,6 +1,7 @@
 import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
 import { isDeviceModel } from "#protocol/host/openaiCodex.ts";
 import { modelIdOf } from "#src/chat/runtime/deviceModels.ts";
+import { approvalLimitOf } from "#src/chat/runtime/approvalLimits.ts";
 import { handApprovalModeOver } from "#src/chat/runtime/useApprovalModeStore.ts";
 import { restoreModelScopedParams } from "#src/chat/runtime/thinking.ts";
 import { modeHabit, readStoredModelParamOverrides } from "#src/chat/runtime/useModelHabitsStore.ts";
@@ -52,6 +53,6 @@ export async function applyDraftToSession(scopeKey: string, session: ChatSession
         body: { model_param_overrides: modelParamOverrides },
       }),
     );
-  handApprovalModeOver(session.id);
+  handApprovalModeOver(session.id, approvalLimitOf(session.workspace_id ?? session.space_id));
   useDraftMessageStore.getState().forgetDraftMessage(scopeKey);
 }

@@ -122,7 +122,12 @@ export function PermissionModeMenu({ scopeKey, spaceId, sessionId }: PermissionM
           )
         }
       />
-      <FullAccessDialog open={isAsking} onOpenChange={setIsAsking} onConfirm={() => apply("full_access")} />
+      <FullAccessDialog
+        limit={limits.grant}
+        open={isAsking}
+        onOpenChange={setIsAsking}
+        onConfirm={() => apply("full_access")}
+      />
     </>
   );
 }

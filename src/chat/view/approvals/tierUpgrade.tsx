@@ -3,9 +3,10 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ApprovalMode } from "#protocol/agent/operations.ts";
 import { chooseApprovalMode, effectiveMode, useApprovalLimits } from "#src/chat/runtime/approvalLimits.ts";
-import { chosenMode, useApprovalModeStore } from "#src/chat/runtime/useApprovalModeStore.ts";
+import { chosenMode, stricter, useApprovalModeStore } from "#src/chat/runtime/useApprovalModeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { Button } from "#src/ui/button.tsx";
+import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { FullAccessDialog } from "../fullAccessDialog.tsx";
 
 /** The next mode that asks less. */
@@ -33,7 +34,7 @@ export function ApprovalTierUpgradeButton({
   isMeant,
   onAllow,
 }: ApprovalTierUpgradeButtonProps) {
-  const { t } = useTranslation("chat");
+  const { t } = useTranslation(["chat", "space"]);
   const workspaceId = useChatStore((state) => state.getSessionById(sessionId)?.workspace_id);
   const limits = useApprovalLimits(workspaceId);
   const mode = useApprovalModeStore((state) => effectiveMode(chosenMode(state, sessionId), limits));
@@ -43,6 +44,8 @@ export function ApprovalTierUpgradeButton({
   if (!workspaceId || !target || !limits.isFree || (target === "full_access" && isBesideAllowAll))
     return null;
   const isFull = target === "full_access";
+  // the workspace allows as much from then on
+  const isLimited = stricter(target, limits.grant) !== target;
   const Icon = isFull ? ShieldOff : ShieldAlert;
   const upgrade = () => {
     // first: what the new mode lets through by itself would else be answered twice
@@ -57,11 +60,26 @@ export function ApprovalTierUpgradeButton({
         title={t("approval.upgradeHint", "升级本对话的审批策略并允许这批操作")}
         icon={<Icon size={14} aria-hidden className={isFull ? "text-danger" : "text-warning"} />}
         disabled={disabled}
-        onClick={() => isMeant() && (isFull ? setAsking(true) : void upgrade())}
+        onClick={() => isMeant() && (isFull || isLimited ? setAsking(true) : void upgrade())}
       >
         {isFull ? t("approval.upgradeToFullAccess", "全部允许") : t("approval.upgradeToAuto", "自动通过")}
       </Button>
-      <FullAccessDialog open={isAsking} onOpenChange={setAsking} onConfirm={upgrade} />
+      {isFull ? (
+        <FullAccessDialog limit={limits.grant} open={isAsking} onOpenChange={setAsking} onConfirm={upgrade} />
+      ) : (
+        <ConfirmDialog
+          variant="destructive"
+          title={t("space:security.approvalGrantConfirmTitle", {
+            tier: t(`space:security.approvalGrant.${target}.name`),
+          })}
+          description={t("space:security.approvalGrantConfirmBodyAuto")}
+          confirmText={t("permissionMode.auto.name")}
+          restoreFocusOnClose
+          open={isAsking}
+          onOpenChange={setAsking}
+          onConfirm={upgrade}
+        />
+      )}
     </>
   );
 }
