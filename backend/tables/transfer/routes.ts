@@ -99,6 +99,7 @@ const requests = {
 
 const EXPORTS = {
   csv: { path: IMPORT_EXPORT.EXPORT_CSV, type: "text/csv;charset=utf-8" },
+  json: { path: IMPORT_EXPORT.EXPORT_JSON, type: "application/json;charset=utf-8" },
   excel: {
     path: IMPORT_EXPORT.EXPORT_EXCEL,
     type: "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet",

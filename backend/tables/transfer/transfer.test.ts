@@ -15,6 +15,7 @@ import {
   RECORD,
   TABLE_EVENT,
   UNDO_REDO,
+  VIEW,
 } from "#protocol/api/table.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { TableField, TableInfo, TableRecord } from "#protocol/tables/model.ts";
@@ -279,6 +280,26 @@ it.each<[string, string, Partial<ExportRequest>]>([
   const before = await records();
   expect((await bringIn(await takeOut(path, request))).data).toMatchObject({ created_count: 3, errors: [] });
   expect((await records()).slice(3)).toEqual(before);
+});
+
+it.each([
+  ["kanban", {}],
+  ["calendar", { date_range: "2027-01-01,2027-01-31" }],
+  ["grid", {}],
+] as const)("a %s view goes out with each of its records once", async (view_type, query) => {
+  const [day, last] = await Promise.all(
+    ["Day", "Last"].map((name) => client.createField(ann, table, { name, field_type: "date" })),
+  );
+  const dates = { Day: "2027-01-04", Last: "2027-01-06" };
+  await client.fill(ann, table, { 名称: "three days", ...dates }, { 名称: "none" });
+  const config = { date_field: day!.data!.id, end_date_field: last!.data!.id, group_by_field: day!.data!.id };
+  const body = { table_id: table.id, name: "View", view_type, config };
+  const view_id = (await client.send(ann, "POST", VIEW.CREATE, body)).data!.id;
+  const written = textOf(await takeOut(IMPORT_EXPORT.EXPORT_JSON, { view_id, query }));
+  expect(JSON.parse(written)).toEqual([
+    { 名称: "three days", ...dates },
+    { 名称: "none", Day: null, Last: null },
+  ]);
 });
 
 it("takes out what somebody may see, in the order and with the fields they want", async () => {

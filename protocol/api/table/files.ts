@@ -27,6 +27,8 @@ export const IMPORT_EXPORT = {
   PREVIEW_FILE: post<ImportPreview>`/kivdata/import/file-preview`,
   /** These take an `ExportRequest` and answer the file. */
   EXPORT_CSV: path`/kivdata/export/csv`,
+  /** A list of records, each by the names of its fields. */
+  EXPORT_JSON: path`/kivdata/export/json`,
   EXPORT_EXCEL: path`/kivdata/export/excel`,
   /** Refuses more records than `TABLE_LIMITS.printed`. */
   EXPORT_PDF: path`/kivdata/export/pdf`,

@@ -10,16 +10,9 @@ import {
   type TableImportPayload,
   tableTopic,
 } from "#protocol/api/table.ts";
-import { classOfField } from "#protocol/tables/fieldTypes.ts";
-import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
-import type { CellValue, TableField, TableRecord } from "#protocol/tables/model.ts";
 import { subscribeGatewayTopic } from "#src/realtime/topics.ts";
 import { apiService } from "#src/services/api.ts";
 import { fetchApiFile } from "#src/services/apiFile.ts";
-import { type CellWords, formatCellDisplayText } from "./cellDisplay.ts";
-import { listOf } from "./listValues.ts";
-import { insideOf } from "./session/inside.ts";
-import type { TableSession } from "./types.ts";
 
 /** Tables into files of other programs, and back. */
 
@@ -75,46 +68,10 @@ export const getExportStats = (tableId: string, selection: ExportSelection): Pro
 const ENDPOINTS = {
   csv: IMPORT_EXPORT.EXPORT_CSV,
   excel: IMPORT_EXPORT.EXPORT_EXCEL,
+  json: IMPORT_EXPORT.EXPORT_JSON,
   pdf: IMPORT_EXPORT.EXPORT_PDF,
 };
-export type WrittenByServer = keyof typeof ENDPOINTS;
 
-export async function exportTableFile(format: WrittenByServer, request: ExportRequest): Promise<Blob> {
+export async function exportTableFile(format: keyof typeof ENDPOINTS, request: ExportRequest): Promise<Blob> {
   return (await fetchApiFile(ENDPOINTS[format], request)).blob;
-}
-
-/** For programs: numbers and truth values stay what they are, all else stands there as people read it. */
-export async function exportJSON(
-  session: TableSession,
-  { view_id: viewId, query, record_ids }: ExportSelection,
-  fields: readonly TableField[],
-  words: CellWords,
-): Promise<Blob> {
-  const { server } = insideOf(session);
-  const wanted = record_ids && new Set(record_ids);
-  const texts: string[] = [];
-  for (let page = 1; !wanted || wanted.size > 0; page++) {
-    const place = { page, page_size: TABLE_LIMITS.page };
-    const { records } = viewId
-      ? await server.page(viewId, { ...query, ...place })
-      : await server.records(place);
-    for (const found of records) {
-      const record = "record" in found ? found.record : found;
-      if (!wanted || wanted.delete(record.id))
-        texts.push(JSON.stringify(plainRecord(record, fields, words), null, 2));
-    }
-    if (records.length < TABLE_LIMITS.page) break;
-  }
-  return new Blob([`[${texts.join(",\n")}]\n`], { type: "application/json;charset=utf-8" });
-}
-
-const plainRecord = (record: TableRecord, fields: readonly TableField[], words: CellWords) =>
-  Object.fromEntries(fields.map((field) => [field.name, plainValue(record.fields[field.id], field, words)]));
-
-function plainValue(value: CellValue | undefined, field: TableField, words: CellWords) {
-  if (value === undefined) return null;
-  if (typeof value === "number" || typeof value === "boolean" || classOfField(field.field_type) === "date")
-    return value;
-  const textOf = (item: unknown) => formatCellDisplayText([item] as CellValue, field, words);
-  return Array.isArray(value) ? listOf(value).map(textOf) : formatCellDisplayText(value, field, words);
 }

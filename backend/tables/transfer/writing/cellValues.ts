@@ -51,6 +51,17 @@ export const csvWriter =
       : write;
   };
 
+/** For programs that know lists: numbers, truth values and days stay what they are, all else is as people read it. */
+export function jsonWriter(field: StoredField, people: PeopleNames): WriteCell<unknown> {
+  const textOf = textWriter(field, people);
+  const isDate = classOfField(field.field_type) === "date";
+  return (value) => {
+    if (value === undefined) return null;
+    if (typeof value === "number" || typeof value === "boolean" || isDate) return value;
+    return Array.isArray(value) ? value.map((item) => textOf([item] as CellValue)) : textOf(value);
+  };
+}
+
 /** For a workbook, which tells numbers, days and texts apart. */
 export function sheetWriter(field: StoredField, people: PeopleNames): WriteCell<SheetCell> {
   const plainOf = plainWriter(field, people);

@@ -10,13 +10,13 @@ import type { StoredField } from "../../fields.ts";
 import { openSource } from "../../query/source.ts";
 import { readRecords } from "../../recordRows.ts";
 import type { TableRow } from "../../schema.ts";
-import { csvWriter, sheetWriter, shownWriter, type WriteCell } from "./cellValues.ts";
+import { csvWriter, jsonWriter, sheetWriter, shownWriter, type WriteCell } from "./cellValues.ts";
 import { joinPdfs } from "./joinPdfs.ts";
 import { htmlPage, type PrintedTable } from "./printedTable.ts";
 import { createXlsxFile } from "./xlsxFile.ts";
 
 export interface FileToWrite extends PrintedTable {
-  format: "csv" | "excel" | "pdf";
+  format: "csv" | "excel" | "pdf" | "json";
   /** Of a PDF a piece of this name, with its number behind it, for each run of records. */
   path: string;
   database: string;
@@ -44,19 +44,41 @@ export default async function write(job: FileToWrite | { join: string[]; path: s
     await joinPdfs(job.join, job.path);
     return [job.path];
   }
-  if (job.format === "csv") return [await writeCsv(job)];
-  return job.format === "excel" ? [await writeWorkbook(job)] : writePages(job);
+  switch (job.format) {
+    case "csv":
+      return [await writeText(job.path, csvOf(job))];
+    case "json":
+      return [await writeText(job.path, jsonOf(job))];
+    case "excel":
+      return [await writeWorkbook(job)];
+    case "pdf":
+      return writePages(job);
+  }
 }
 
-async function writeCsv(job: FileToWrite): Promise<string> {
-  const lineOf = csvLines(job.decimal);
-  const rows = rowsOf(job, csvWriter(job.decimal));
-  const file = createWriteStream(job.path);
-  file.write(CSV_BEGIN + (job.hasHeading ? lineOf(job.fields.map(({ name }) => name)) : ""));
-  for (const some of rows) if (!file.write(some.map(lineOf).join(""))) await once(file, "drain");
+async function writeText(path: string, parts: Iterable<string>): Promise<string> {
+  const file = createWriteStream(path);
+  for (const part of parts) if (!file.write(part)) await once(file, "drain");
   file.end();
   await finished(file);
-  return job.path;
+  return path;
+}
+
+function* csvOf(job: FileToWrite): Generator<string> {
+  const lineOf = csvLines(job.decimal);
+  yield CSV_BEGIN + (job.hasHeading ? lineOf(job.fields.map(({ name }) => name)) : "");
+  for (const some of rowsOf(job, csvWriter(job.decimal))) yield some.map(lineOf).join("");
+}
+
+function* jsonOf(job: FileToWrite): Generator<string> {
+  let before = "[";
+  for (const some of rowsOf(job, jsonWriter))
+    for (const row of some) {
+      const record = Object.fromEntries(job.fields.map(({ name }, column) => [name, row[column]]));
+      yield before + JSON.stringify(record, null, 2);
+      before = ",\n";
+    }
+  yield before === "[" ? "[]\n" : "]\n";
 }
 
 async function writeWorkbook(job: FileToWrite): Promise<string> {

@@ -9,9 +9,8 @@ import { failureText } from "#src/services/failureText.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 import { saveBlobWithDialog } from "#src/services/saveBlob.ts";
 import { orderFieldsByColumnMeta, resolveDisplayedFields } from "#src/tables/data/fieldLayout.ts";
-import { useTableMemberDisplayNames } from "#src/tables/data/members.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
-import { getExportStats, exportJSON, exportTableFile } from "#src/tables/data/transfer.ts";
+import { getExportStats, exportTableFile } from "#src/tables/data/transfer.ts";
 import type { TableSurface } from "#src/tables/data/types.ts";
 import { queryOf, shownView, viewOf } from "#src/tables/data/views.ts";
 import { Button } from "#src/ui/button.tsx";
@@ -45,7 +44,6 @@ export function DataExportDialog({ view, onClose }: DataExportDialogProps) {
   const { tableId } = session;
   const tableName = useTable(({ table }) => table?.name) || t("filename.defaultTableName", "表格");
   const allFields = useTable((state) => state.fields);
-  const { userDisplayNameById } = useTableMemberDisplayNames();
   const isCurrent = viewOf(surface)?.id === view.id;
   const shown = isCurrent ? shownView(view, surface.store.getState()) : view;
   const fields = orderFieldsByColumnMeta(allFields, shown);
@@ -77,15 +75,12 @@ export function DataExportDialog({ view, onClose }: DataExportDialogProps) {
     try {
       const selection = await selectionOf(state.range, surface, ofView);
       const chosen = state.selectedFields.flatMap((id) => allFields.find((field) => field.id === id) ?? []);
-      const blob =
-        state.format === "json"
-          ? await exportJSON(session, selection, chosen, { language: i18n.language, userDisplayNameById })
-          : await exportTableFile(state.format, {
-              table_id: tableId,
-              ...selection,
-              field_ids: chosen.map(({ id }) => id),
-              ...optionsOf(state),
-            });
+      const blob = await exportTableFile(state.format, {
+        table_id: tableId,
+        ...selection,
+        field_ids: chosen.map(({ id }) => id),
+        ...optionsOf(state),
+      });
       const name = generateFilename(state.title.trim() || tableName, state.format);
       const result = await saveBlobWithDialog(blob, name);
       if (result.status === "cancelled") return;
