@@ -1,6 +1,6 @@
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import i18n from "#src/services/i18n.ts";
-import { chatPositionOf, scopeSessionId } from "#src/shell/conversationScopes.ts";
+import { isConversationScopeKey, scopeSessionId } from "#src/shell/conversationScopes.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 import { type OpenTab, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { workbench } from "#src/shell/workbenchPort.ts";
@@ -11,11 +11,12 @@ import { toast } from "#src/ui/toast.tsx";
 import { resolveSpaceTabScopeKey } from "./tabScopes.ts";
 
 /**
- * The scope of the composer that gets what somebody adds from here. In Drive nobody talks to an agent: there the person
- * is taken to the task that they were at, and the thing stands open beside it. Nothing while there is no task to go to.
+ * The scope of the composer that gets what somebody adds from here. In Drive, on a project's page and beside messages
+ * nobody talks to an agent: there the person is taken to the task that they were at, and the thing stands open beside
+ * it. Nothing while there is no task to go to.
  */
 export function takeToChat(tab: OpenTab, tabScopeKey: string): string | null {
-  if (chatPositionOf(tabScopeKey) === "middle") return tabScopeKey;
+  if (isConversationScopeKey(tabScopeKey)) return tabScopeKey;
   const { spaceId } = resolveActiveSpaceTarget();
   if (!spaceId) {
     toast.info(i18n.t("chat:resourceLink.noSpace", "当前无工作空间上下文，无法在工作空间内打开"));

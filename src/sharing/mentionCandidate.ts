@@ -25,3 +25,9 @@ export const mentionCandidate = ({
   ...(avatar && { avatar }),
   ...(!can_read && { isOutside: true }),
 });
+
+/** By their name, or the one with which they sign in. */
+export function isNamedBy({ displayName, accountName = "" }: MentionCandidate, query: string): boolean {
+  const words = query.trim().toLocaleLowerCase();
+  return [displayName, accountName].some((name) => name.toLocaleLowerCase().includes(words));
+}

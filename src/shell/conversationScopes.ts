@@ -1,6 +1,9 @@
 /** The tab scopes of conversations: each has its own tabs, canvas and drafts. */
 export const conversationScopeKey = (sessionId: string) => `conversation:${sessionId}`;
 
+/** Whether it is that of a conversation with an agent, or of a new task. */
+export const isConversationScopeKey = (scopeKey: string) => scopeKey.startsWith("conversation:");
+
 /** Of a new task: its tabs move to the conversation that its first message makes. */
 export const draftScopeKey = (spaceId: string) => `${DRAFT_PREFIX}${spaceId}`;
 

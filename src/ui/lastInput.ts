@@ -51,7 +51,20 @@ function isWritten(event: KeyboardEvent): boolean {
   return (target instanceof Element && target.matches(TEXT)) || isWriting();
 }
 
+let enterPlace: EventTarget | null = null;
+
+/** A button that is held down doesn't press the list or question, too, that it has brought up. */
+function keepToItsPlace(event: KeyboardEvent): void {
+  if (event.key !== "Enter" && event.key !== " ") return;
+  if (!event.repeat) enterPlace = event.target;
+  else if (event.target !== enterPlace) {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }
+}
+
 // heard before everyone else, for as long as the page lives
 for (const type of ["pointerdown", "mousedown", "keydown"])
   globalThis.addEventListener?.(type, () => (isByPointer = type !== "keydown"), true);
 for (const type of ["pointerdown", "click", "keydown"]) globalThis.addEventListener?.(type, note, true);
+globalThis.addEventListener?.("keydown", keepToItsPlace, true);

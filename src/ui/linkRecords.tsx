@@ -97,6 +97,7 @@ function PickerBody({
   const [expanded, setExpanded] = useState<LinkRecord>();
   const [isSaving, setIsSaving] = useState(false);
   const pages = useRecordPages(loadRecords, search.trim());
+  const answersWords = selectedOnly || pages.search === search.trim();
   const records = selectedOnly ? [...picked.values()] : pages.records;
   const current = Math.min(highlight, records.length - 1);
   const rowId = (index: number) => `${listId}-${index}`;
@@ -120,7 +121,7 @@ function PickerBody({
     const record = records[current];
     if (key === "ArrowDown") moveTo(current + 1);
     else if (key === "ArrowUp") moveTo(current - 1);
-    else if (key === "Enter" && record) toggle(record);
+    else if (key === "Enter" && record) answersWords && toggle(record);
     else return;
     event.preventDefault();
   };

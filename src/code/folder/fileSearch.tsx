@@ -23,6 +23,8 @@ export function FileSearch({ rootPath, onOpen, onClose }: FileSearchProps) {
       label={t("folder.labels.search", "搜索")}
       className="flex-1"
       onKeyDown={(event) => {
+        // the first file still answers other words
+        if (typedKey(event) === "Enter" && isFetching) event.preventDefault();
         if (typedKey(event) !== "Escape") return;
         event.stopPropagation();
         onClose();

@@ -40,7 +40,8 @@ export function PickDialog(props: PickDialogProps) {
   const [first] = rows;
   const readKey = (event: KeyboardEvent) => {
     const key = typedKey(event);
-    if (key === "Enter" && first && !isBusy) onPick(first.id);
+    // the first row is what they mean once they have named it, and it answers those words
+    if (key === "Enter" && first && search.trim() && !isLoading && !isBusy) onPick(first.id);
     if (key === "ArrowDown") box.current?.querySelector<HTMLElement>("[data-pick]")?.focus();
     if (key === "Enter" || key === "ArrowDown") event.preventDefault();
   };

@@ -6,7 +6,7 @@ import { cx } from "#src/ui/className.ts";
 import { insertNodes, selectBeforeCaret } from "#src/ui/editing.ts";
 import { typedKey } from "#src/ui/ime.ts";
 import { Suggestions } from "#src/ui/suggestions.tsx";
-import type { MentionCandidate } from "../mentionCandidate.ts";
+import { isNamedBy, type MentionCandidate } from "../mentionCandidate.ts";
 import { candidateOf, type CommentSegment, elementOf, MENTION, readSegments, textOf } from "./segments.ts";
 import type { ShowUser } from "./userCard.tsx";
 
@@ -118,8 +118,6 @@ function filterComposerMentionCandidates(
   isFound: boolean,
 ) {
   if (query === null) return [];
-  const words = query.toLocaleLowerCase();
-  const fits = ({ displayName, accountName = "" }: MentionCandidate) =>
-    displayName.toLocaleLowerCase().includes(words) || accountName.toLocaleLowerCase().includes(words);
+  const fits = (candidate: MentionCandidate) => isNamedBy(candidate, query);
   return (isFound ? candidates : candidates.filter(fits)).slice(0, MAX_SUGGESTIONS);
 }

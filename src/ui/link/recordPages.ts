@@ -20,13 +20,15 @@ interface LoadedPages {
   records: readonly LinkRecord[];
   total: number;
   page: number;
+  /** The words that they answer. */
+  search: string;
   status: "loading" | "ready" | "failed";
 }
 
 /** Long enough that typing a word asks once. */
 const SEARCH_DELAY_MS = 250;
 
-const NOTHING: LoadedPages = { records: [], total: 0, page: 0, status: "loading" };
+const NOTHING: LoadedPages = { records: [], total: 0, page: 0, search: "", status: "loading" };
 
 const log = createLogger("LinkRecordPicker");
 
@@ -48,6 +50,7 @@ export function useRecordPages(loadRecords: LoadRecords, search: string) {
         records: page === 1 ? records : withoutRepeats([...shown.records, ...records]),
         total,
         page,
+        search,
         status: "ready",
       }));
     } catch (error) {

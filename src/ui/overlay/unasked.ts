@@ -36,13 +36,10 @@ export function focusBox(event: Event): void {
 /** For the box of a dialog: which keys can't have been meant for it. */
 export function useUnreadKeys(focusFirst?: (event: Event) => void) {
   const unreadUntil = useRef(0);
-  /** The key that has opened it may still be down. */
-  const isKeyHeld = useRef(false);
   const isUnread = () => performance.now() < unreadUntil.current;
   return {
     isUnread,
     onOpenAutoFocus(event: Event) {
-      isKeyHeld.current = true;
       const isUnasked = opensUnasked();
       unreadUntil.current = isUnasked ? performance.now() + UNREAD_MS : 0;
       const box = event.currentTarget as HTMLElement;
@@ -50,9 +47,7 @@ export function useUnreadKeys(focusFirst?: (event: Event) => void) {
       else focusFirst?.(event);
     },
     onKeyDownCapture(event: ReactKeyboardEvent) {
-      if (!event.repeat) isKeyHeld.current = false;
-      const isForOthers = isKeyHeld.current || (isUnread() && ANSWERS.includes(typedKey(event) ?? ""));
-      if (!isForOthers) return;
+      if (!isUnread() || !ANSWERS.includes(typedKey(event) ?? "")) return;
       event.preventDefault();
       event.stopPropagation();
     },
