@@ -121,8 +121,9 @@ function PickerBody({
     const record = records[current];
     if (key === "ArrowDown") moveTo(current + 1);
     else if (key === "ArrowUp") moveTo(current - 1);
-    else if (key === "Enter" && record) answersWords && toggle(record);
-    else return;
+    else if (key === "Enter" && record) {
+      if (answersWords) toggle(record);
+    } else return;
     event.preventDefault();
   };
   const create = async () => {

@@ -11,6 +11,7 @@ import {
 } from "react";
 import { useTranslation } from "react-i18next";
 import type { ChatSession } from "#protocol/api/chat.ts";
+import type { ExternalArchiveRef } from "#protocol/host/import.ts";
 import { agentsAtWork, namesOfTasks } from "#src/chat/runtime/agentsAtWork.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useWaitingSessions } from "#src/chat/runtime/waitingSessions.ts";
@@ -39,6 +40,7 @@ import { ContextMenuEntries, MenuEntries, type MenuEntry } from "#src/ui/menuEnt
 import { SidebarHeading, SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
+import { useExternalArchives } from "./imports/queries.ts";
 import {
   buildSessionListItems,
   headerAbove,
@@ -51,6 +53,7 @@ import {
   type SpaceHeader,
   WORKSPACES_GROUP,
 } from "./list/listItems.ts";
+import { ArchiveRow } from "./list/archiveRow.tsx";
 import { useRowKeys } from "./list/rowKeys.ts";
 import { SessionRow } from "./list/sessionRow.tsx";
 import { LoadMoreRow, SpaceGroupHeader } from "./list/spaceGroupHeader.tsx";
@@ -172,6 +175,8 @@ function Items({ organizationId, items, title, actions, Header, onShowWhole, cla
         return (
           <SidebarRow label={<span className="text-muted">{t("sessionList.noTasks", "还没有任务")}</span>} />
         );
+      case "archive":
+        return <ArchiveRow organizationId={organizationId} archive={item.archive} />;
       case "load_more":
         return <LoadMoreRow item={item} onShowWhole={onShowWhole} />;
       case "session":
@@ -255,6 +260,8 @@ function Items({ organizationId, items, title, actions, Header, onShowWhole, cla
   );
 }
 
+const NONE: readonly ExternalArchiveRef[] = [];
+
 function useItems(organizationId: string, whole: readonly string[]): SessionListItem[] {
   const currentId = useChatStore((state) => state.currentSessionId);
   const waiting = useWaitingSessions();
@@ -263,12 +270,14 @@ function useItems(organizationId: string, whole: readonly string[]): SessionList
   const hasMoreBySpaceId = useChatStore((state) => state.hasMoreSessionsBySpaceId);
   const sortMode = useSpaceViewPrefsStore((state) => state.workspaceListSortMode);
   const collapsed = useSpaceViewPrefsStore((state) => state.collapsedGroups[viewKeyOf(organizationId)]);
+  const { data: archives = NONE } = useExternalArchives(organizationId);
   return useMemo(
     () =>
       buildSessionListItems({
         spaces: workspacesOf(spaces, organizationId),
         sessionsBySpaceId,
         hasMoreBySpaceId,
+        archives,
         collapsed: collapsed ?? [],
         sortMode,
         whole,
@@ -279,6 +288,7 @@ function useItems(organizationId: string, whole: readonly string[]): SessionList
       organizationId,
       sessionsBySpaceId,
       hasMoreBySpaceId,
+      archives,
       collapsed,
       sortMode,
       whole,
@@ -307,6 +317,7 @@ function useProjectItems(
       spaces: groups,
       sessionsBySpaceId: sessionsByGroupId,
       hasMoreBySpaceId: { [project.id]: hasMore },
+      archives: NONE,
       collapsed: collapsed ?? [],
       sortMode: "given",
       whole,

@@ -15,6 +15,7 @@ import { loadAllSessions, loadSessions } from "./sessionLists.ts";
 import { listUnsentTasks } from "./unsentWords.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerLocalItems } from "#src/shell/localItems.ts";
+import { registerSearchSource } from "#src/shell/searchSources.ts";
 import { registerSettingsSections } from "#src/shell/settingsSections.ts";
 import { registerTaskPage } from "#src/shell/taskPages.ts";
 import { late } from "#src/ui/late.ts";
@@ -59,6 +60,11 @@ export function start(): void {
   registerLocalItems({
     id: "external-history",
     Rows: late(() => import("./imports/externalHistoryRow.tsx")),
+  });
+  registerSearchSource({
+    id: "external-history",
+    label: "sidebar:primaryNav.externalHistory",
+    find: async (words) => (await import("./imports/findArchives.ts")).findArchives(words),
   });
   registerNotificationTarget(
     "chat-session",

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { ChatSession } from "#protocol/api/chat.ts";
+import type { ExternalArchiveRef } from "#protocol/host/import.ts";
 import {
   buildSessionListItems,
   headerAbove,
@@ -28,12 +29,15 @@ const INPUT: SessionListInput = {
     empty: [],
   },
   hasMoreBySpaceId: { attic: true },
+  archives: [],
   collapsed: [],
   sortMode: "activity",
   whole: [],
   wanted: [],
 };
 const fork = (id: string, hour: number, forked_from_id: string) => ({ ...session(id, hour), forked_from_id });
+const archive = (sourceSessionId: string, workspaceId: string, openedSessionIds: string[] = []) =>
+  ({ source: "file", sourceSessionId, workspaceId, openedSessionIds }) as unknown as ExternalArchiveRef;
 const many = Array.from({ length: 12 }, (_, index) => session(`t${index + 1}`, 20 - index));
 
 /** One word a row, so that the whole list can be read at a glance. */
@@ -43,6 +47,7 @@ function rows(changes: Partial<SessionListInput>): string {
       return `${item.isFork ? ">" : ""}${item.session.id}${item.forkBranch?.isCollapsed ? "+" : ""}`;
     if (item.type === "space_header")
       return `[${item.space.name}${item.isCollapsed ? ` ${item.count}` : ""}]`;
+    if (item.type === "archive") return `@${item.archive.sourceSessionId}`;
     return {
       pinned_header: "Pinned:",
       workspaces_header: "Workspaces:",
@@ -60,6 +65,18 @@ test.each<[string, Partial<SessionListInput>, string]>([
     "each session once, pinned ones above",
     {},
     "Pinned: s1 Workspaces: [Shop] s2 [Attic] a1 more [Empty] none",
+  ],
+  [
+    "below the sessions what was brought over, until somebody goes on with it",
+    {
+      archives: [
+        archive("x1", "shop"),
+        archive("x2", "empty"),
+        archive("x3", "shop", ["s2"]),
+        archive("x4", "gone"),
+      ],
+    },
+    "Pinned: s1 Workspaces: [Shop] s2 @x1 [Attic] a1 more [Empty] @x2",
   ],
   [
     "workspaces by name",

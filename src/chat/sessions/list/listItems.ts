@@ -1,4 +1,5 @@
 import type { ChatSession } from "#protocol/api/chat.ts";
+import type { ExternalArchiveRef } from "#protocol/host/import.ts";
 import { inSessionOrder, lastActivity } from "#src/chat/runtime/sessionOrder.ts";
 import type { ById } from "#src/services/byId.ts";
 import type { WorkspaceListSortMode } from "#src/shell/useSpaceViewPrefsStore.ts";
@@ -10,6 +11,8 @@ export type SessionListItem =
   | { type: "workspaces_header"; isCollapsed: boolean }
   | { type: "space_header"; space: ListedSpace; isCollapsed: boolean; count: number; hasMore: boolean }
   | { type: "session"; session: ChatSession; isFork: boolean; forkBranch?: ForkBranch }
+  /** Brought over from another program, and not gone on with yet. */
+  | { type: "archive"; archive: ExternalArchiveRef }
   /** A workspace without sessions. */
   | { type: "no_sessions"; spaceId: string }
   /** Leads to the sessions before the last one that is listed; `isCut` while known ones are left out. */
@@ -30,6 +33,8 @@ export interface SessionListInput {
   spaces: readonly ListedSpace[];
   sessionsBySpaceId: ById<readonly ChatSession[]>;
   hasMoreBySpaceId: ById<boolean>;
+  /** The newest first, also those that already go on in a session. */
+  archives: readonly ExternalArchiveRef[];
   /** "pinned", "workspaces", or the id of a workspace. */
   collapsed: readonly string[];
   /** "given" leaves them as they are. */
@@ -51,6 +56,7 @@ export function buildSessionListItems({
   spaces,
   sessionsBySpaceId,
   hasMoreBySpaceId,
+  archives,
   collapsed,
   sortMode,
   whole,
@@ -102,8 +108,17 @@ export function buildSessionListItems({
     );
     listSessions(shown);
     const isCut = shown.length < sessions.length;
-    if (isCut || hasMore) items.push({ type: "load_more", spaceId: space.id, isCut });
-    else if (known?.length === 0) items.push({ type: "no_sessions", spaceId: space.id });
+    const hasMoreSessions = isCut || hasMore;
+    if (hasMoreSessions) items.push({ type: "load_more", spaceId: space.id, isCut });
+    const waiting = archives.filter(
+      ({ workspaceId, openedSessionIds }) => workspaceId === space.id && openedSessionIds.length === 0,
+    );
+    const listed = isWhole ? waiting : waiting.slice(0, FIRST_SESSIONS);
+    for (const archive of listed) items.push({ type: "archive", archive });
+    if (listed.length < waiting.length && !hasMoreSessions)
+      items.push({ type: "load_more", spaceId: space.id, isCut: true });
+    if (known?.length === 0 && !hasMoreSessions && waiting.length === 0)
+      items.push({ type: "no_sessions", spaceId: space.id });
   }
   return items;
 }
@@ -128,6 +143,7 @@ function sortSpaces(
 export function keyOfItem(item: SessionListItem): string {
   if (item.type === "session") return item.session.id;
   if (item.type === "space_header") return `space:${item.space.id}`;
+  if (item.type === "archive") return `${item.archive.source}:${item.archive.sourceSessionId}`;
   return "spaceId" in item ? `${item.type}:${item.spaceId}` : item.type;
 }
 
@@ -151,7 +167,7 @@ export function placesOfHeaders(items: readonly SessionListItem[]): HeaderPlace[
   let top = 0;
   for (const item of items) {
     if (item.type === "space_header") places.push({ top, header: item });
-    else if (item.type !== "session" && item.type !== "load_more") places.push({ top, header: null });
+    else if (!["session", "archive", "load_more"].includes(item.type)) places.push({ top, header: null });
     top += heightOfItem(item);
   }
   return places;
