@@ -4,6 +4,9 @@ import { withQuery } from "#protocol/api/path.ts";
 import { CONTEXT_ITEM, type ContextItem } from "#protocol/api/resource.ts";
 import { SLIDE, type SlideProject } from "#protocol/api/slide.ts";
 import { VERSION, type VersionPage, type VersionPreviewData } from "#protocol/api/version.ts";
+import { sharedName } from "#protocol/collab.ts";
+import { editSlideDocument } from "#protocol/slides/document.ts";
+import { projectElementToSlideElement } from "#protocol/slides/records/elements.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
 let backend: TestBackend;
@@ -114,6 +117,30 @@ it("brings back what a deck was, and keeps pages that found no place", async () 
   const { pages } = await read(id);
   expect(pages).toMatchObject([{}, { id: "two" }, { elements: [{ content: "<p>Island</p>" }] }]);
   expect((await read(id)).version).toBeGreaterThan(version);
+});
+
+it("a table that has grown beyond its room may be changed and brought back, but grows no further", async () => {
+  const { id } = await create(page("one", words("a", "Sea")));
+  const table = (rows: number) => {
+    const data = Array.from({ length: rows }, () => Array.from({ length: 20 }, () => "x"));
+    return { id: "t", type: "table", data };
+  };
+  // as windows write
+  await backend.collaboration
+    .documents("slide")
+    .change(sharedName(organization_id, "slide", id), (document) => {
+      const grown = projectElementToSlideElement(table(21))!;
+      editSlideDocument(document).insertElement("one", grown, null);
+    });
+  const save = async (...elements: object[]) =>
+    (await ask("POST", SLIDE.SAVE_ALL_PAGES(id), { pages: [page("one", ...elements)] })).status;
+  expect([await save(table(21), words("a", "Lake")), await save(table(22))]).toEqual([200, 413]);
+  await ask("POST", VERSION.KEEP, { resource_type: "kivslide", resource_id: id });
+  await save(words("a", "Sea"));
+  const list = `${VERSION.LIST}?resource_type=kivslide&resource_id=${id}`;
+  const [kept] = (await ask<VersionPage>("GET", list)).data!.versions;
+  expect(await ask("POST", VERSION.RESTORE(kept!.id))).toMatchObject({ status: 200 });
+  expect((await read(id)).pages![0]!.elements).toMatchObject([{ id: "t" }, { id: "a" }]);
 });
 
 it("is found by what stands on its pages, and bears the name that somebody gives it in a list", async () => {

@@ -1,7 +1,15 @@
 import { BORDER_KEYS, LINE_STYLES } from "./model.ts";
-import type { BorderSide, SlideCellStyle, SlideTableCell, SlideTableTheme, TableBorders } from "./model.ts";
+import type {
+  BorderSide,
+  SlideCellStyle,
+  SlideTableCell,
+  SlideTableElement,
+  SlideTableTheme,
+  TableBorders,
+} from "./model.ts";
 import { isRecord } from "../values.ts";
-import { roundTo } from "./units.ts";
+import { isSame } from "./same.ts";
+import { ptToPx, roundTo } from "./units.ts";
 
 /** What editor and files both need to know to draw a table alike. */
 
@@ -142,6 +150,45 @@ function withRest(numbers: readonly number[], whole: number, decimals: number): 
   return numbers.map((each, at) => (at === numbers.length - 1 ? roundTo(each + rest, decimals) : each));
 }
 
+/** A table whose rows are as high as its words need it, about as they will be drawn. */
+export function withRoomForWords(table: SlideTableElement): SlideTableElement {
+  const { data, colWidths, rowHeights, width, height, cellMinHeight } = table;
+  const widths = normalizeColumnWidths(colWidths, getTableColumnCount(data)) ?? [];
+  const heights = normalizeRowHeights(rowHeights, data.length, {
+    totalHeight: height,
+    minHeight: cellMinHeight,
+  });
+  const needed = heights?.map((given, row) =>
+    Math.max(
+      given,
+      ...data[row]!.map((cell, column) => {
+        const { colspan = 1, rowspan = 1 } = cell;
+        return rowspan === 1 ? neededHeight(cell, total(widths.slice(column, column + colspan)) * width) : 0;
+      }),
+    ),
+  );
+  if (!heights || !needed || isSame(needed, heights)) return table;
+  return { ...table, rowHeights: needed, height: total(needed) };
+}
+
+const LINE_HEIGHT = 1.2;
+const BORDER_PX = 1;
+
+function neededHeight(cell: SlideTableCell, width: number): number {
+  const style = readCellStyle(cell);
+  const { paddingTop = 0, paddingRight = 0, paddingBottom = 0, paddingLeft = 0 } = paddingOf(style);
+  const size = ptToPx(style.fontSize ?? CELL_FONT_SIZE);
+  const room = Math.max(size, width - paddingLeft - paddingRight);
+  const lines = cell.text
+    .split("\n")
+    .reduce((sum, line) => sum + Math.max(1, Math.ceil((widthInLetters(line) * size) / room)), 0);
+  return Math.ceil(lines * size * LINE_HEIGHT + paddingTop + paddingBottom + BORDER_PX);
+}
+
+/** In multiples of the font's size: Chinese characters fill a square. */
+const widthInLetters = (line: string): number =>
+  [...line].reduce((sum, sign) => sum + (/[\u1100-\uffdc]/.test(sign) ? 1 : 0.52), 0);
+
 export const getTableColumnCount = (data: readonly (readonly unknown[] | null | undefined)[]): number =>
   data.reduce((longest, row) => Math.max(longest, row?.length ?? 0), 0);
 
@@ -165,6 +212,13 @@ const STYLE_FIELDS = [
 
 /** Pixels around the words of a cell that says only some of them. */
 export const CELL_PADDING = { paddingTop: 4, paddingRight: 7, paddingBottom: 4, paddingLeft: 7 };
+const USUAL_PADDING = { paddingTop: 6, paddingRight: 10, paddingBottom: 6, paddingLeft: 10 };
+
+export const paddingOf = ({ padding }: SlideCellStyle) =>
+  padding ? { ...CELL_PADDING, ...padding } : USUAL_PADDING;
+
+/** Points. */
+export const CELL_FONT_SIZE = 14;
 
 /** Older decks have the same fields on the cell itself. */
 export function readCellStyle(cell: Pick<SlideTableCell, "style"> & object): SlideCellStyle {

@@ -2,7 +2,7 @@ import { afterEach, expect, it } from "vitest";
 import { AGENT_RUN_HEADER } from "#protocol/api/notice.ts";
 import { SLIDE, type SlideEdit, type SlideProject } from "#protocol/api/slide.ts";
 import { lineEnds } from "#protocol/slides/connections.ts";
-import type { SlideLineElement, SlidePage } from "#protocol/slides/model.ts";
+import type { SlideLineElement, SlidePage, SlideTableElement } from "#protocol/slides/model.ts";
 import { projectPageToSlidePage, projectThemeToSlideTheme } from "#protocol/slides/record.ts";
 import { startTestBackend, type TestBackend } from "../../testing.ts";
 import { applyEdits } from "./applyEdits.ts";
@@ -109,6 +109,27 @@ it.each<[string, object, object, object]>([
   const [changed] = applyEdits([before], edits, THEME, () => false).pages;
   const found = changed!.elements[0] as unknown as Record<string, unknown>;
   expect(Object.fromEntries(Object.keys(expected).map((name) => [name, found[name]]))).toEqual(expected);
+});
+
+it("an agent's table is as high as its words need it, and one that somebody else made stays as it is", () => {
+  const data = ["Pier", "Ships", "A name so long that it needs more than a single line here"].map((text) => [
+    text,
+  ]);
+  const table = (id: string) => ({ id, type: "table", width: 240, height: 60, data });
+  const edits = [
+    { op: "add_element", page: "one", element: table("new") },
+    { op: "change_element", page: "one", element: "own", fields: { x: 9 } },
+  ] as SlideEdit[];
+  const [changed] = applyEdits(
+    [projectPageToSlidePage(page("one", table("own")))],
+    edits,
+    THEME,
+    () => false,
+  ).pages;
+  const [own, grown] = changed!.elements as SlideTableElement[];
+  expect(own!.height).toBe(60);
+  expect(grown!.rowHeights).toEqual([36, 36, 81]);
+  expect(grown!.height).toBe(153);
 });
 
 it("lines stay at the boxes that an agent moves, unless it moves them, too", () => {

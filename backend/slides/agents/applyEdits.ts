@@ -10,6 +10,7 @@ import { withPageLinks } from "#protocol/slides/pageLinks.ts";
 import { projectPageToSlidePage, slidePagesToProjectPages } from "#protocol/slides/record.ts";
 import { projectElementToSlideElement } from "#protocol/slides/records/elements.ts";
 import { isSame } from "#protocol/slides/same.ts";
+import { withRoomForWords } from "#protocol/slides/tables.ts";
 import { isRecord } from "#protocol/values.ts";
 import { slideFailure } from "../failures.ts";
 import { changesInOwnWords } from "./ownWords.ts";
@@ -75,9 +76,11 @@ export function applyEdits(
   return {
     pages: pages.map((page, at) => {
       const was = known.get(page.id);
+      if (was === page) return linked[at]!;
       // an agent that adds a page knows where it will stand
-      if (!was || was === page) return was ? linked[at]! : page;
-      return { ...linked[at]!, elements: followConnections(was.elements, linked[at]!.elements) };
+      if (!was) return withRoom(page);
+      const elements = followConnections(was.elements, linked[at]!.elements);
+      return withRoom({ ...linked[at]!, elements }, was);
     }),
     busy: [...busy],
   };
@@ -94,6 +97,19 @@ export function applyEdits(
   function insert(page: SlidePage, after: string | undefined) {
     pages.splice(after === undefined ? pages.length : after === "" ? 0 : find(after) + 1, 0, page);
   }
+}
+
+/** Agents say how high a table is before they know what is in it. */
+export function withRoom(page: SlidePage, before?: SlidePage): SlidePage {
+  const known = new Map(before?.elements.map((element) => [element.id, element]));
+  const elements = page.elements.map((element) => {
+    if (element.type !== "table") return element;
+    const was = known.get(element.id);
+    return was?.type === "table" && isSame(was.data, element.data) && was.height === element.height
+      ? element
+      : withRoomForWords(element);
+  });
+  return { ...page, elements };
 }
 
 function addElement(page: SlidePage, loose: Fields): SlidePage {

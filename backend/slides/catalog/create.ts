@@ -7,6 +7,7 @@ import type { Backend } from "../../core/backend.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
 import { isoTime } from "../../core/time.ts";
 import { noteCreated } from "../../versions/agentSteps.ts";
+import { withRoom } from "../agents/applyEdits.ts";
 import { storeGiven } from "../agents/givenPictures.ts";
 import { writePages } from "../pages/writePages.ts";
 import { storeFonts } from "./fonts.ts";
@@ -43,7 +44,16 @@ export async function createProject(
   try {
     const fonts = await storeFonts(backend, who, id, request);
     const filled = pages.length > 0 ? pages : [{ id: createPageId(), elements: [] }];
-    const changed = run ? (await storeGiven(backend, who, id, filled)).stored : filled;
+    const changed = run
+      ? (
+          await storeGiven(
+            backend,
+            who,
+            id,
+            filled.map((page) => withRoom(page)),
+          )
+        ).stored
+      : filled;
     const meta = { name, theme, canvas: { width, height, preset }, ...(fonts && { fonts }) };
     await writePages(backend, id, { changed, meta }, { who, origin: run ? "agent" : "import" });
   } catch (error) {

@@ -1,4 +1,4 @@
-import type { Doc } from "yjs";
+import { type Doc, Map as SharedMap } from "yjs";
 import { SLIDE_LIMITS } from "#protocol/api/slide.ts";
 import {
   editSlideDocument,
@@ -7,6 +7,7 @@ import {
   type SlidePagesChange,
   writePages as writeInto,
 } from "#protocol/slides/document.ts";
+import type { SlideElement } from "#protocol/slides/model.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
@@ -53,7 +54,8 @@ export async function writePages(
     nameOf(project),
     (document) => {
       const { changed = [], deleted, order, meta } = typeof change === "function" ? change(document) : change;
-      requireRoom(document, { changed, deleted });
+      // what was there once has room
+      if (origin !== "version") requireRoom(document, { changed, deleted });
       if (origin !== "save") keepBefore(backend, placeOf(project), who.run);
       const work = () => writeInto(document, { changed, ...(deleted && { deleted }), order });
       const touched = [...changed.map(({ id }) => id), ...(deleted ?? [])];
@@ -68,21 +70,31 @@ export async function writePages(
   return findProject(db, projectId)!.version;
 }
 
-/** More than a window could open is refused. */
+/** What grows beyond that which a window can open is refused. What is so large already may be changed and made smaller. */
 function requireRoom(document: Doc, { changed, deleted = [] }: SlidePagesChange) {
-  const sizes = new Map<string, number>();
-  for (const [id, page] of slideDocument(document).pages)
-    sizes.set(id, (page.get("elements") as { size?: number } | undefined)?.size ?? 0);
+  const { pages } = slideDocument(document);
+  const sizes = new Map([...pages].map(([id, page]) => [id, partsOf(page, "elements").length]));
+  const before = { pages: sizes.size, elements: sum(sizes.values()) };
   for (const id of deleted) sizes.delete(id);
   for (const { id, elements } of changed) sizes.set(id, elements.length);
-  const cells = changed.flatMap(({ elements }) =>
-    elements.map((element) => (element.type === "table" ? element.data.flat().length : 0)),
-  );
-  const counts = [...sizes.values()];
   const isTooLarge =
-    counts.length > SLIDE_LIMITS.pages ||
-    counts.some((count) => count > SLIDE_LIMITS.elementsOfPage) ||
-    counts.reduce((sum, count) => sum + count, 0) > SLIDE_LIMITS.elements ||
-    cells.some((count) => count > SLIDE_LIMITS.cellsOfTable);
+    sizes.size > Math.max(SLIDE_LIMITS.pages, before.pages) ||
+    sum(sizes.values()) > Math.max(SLIDE_LIMITS.elements, before.elements) ||
+    changed.some(({ id, elements }) => {
+      const known = new Map(partsOf(pages.get(id), "elements"));
+      const hasOutgrown = (element: SlideElement) =>
+        element.type === "table" &&
+        element.data.flat().length >
+          Math.max(SLIDE_LIMITS.cellsOfTable, partsOf(known.get(element.id), "cells").length);
+      return (
+        elements.length > Math.max(SLIDE_LIMITS.elementsOfPage, known.size) || elements.some(hasOutgrown)
+      );
+    });
   if (isTooLarge) throw slideFailure("SLIDES_TOO_LARGE");
 }
+
+const partsOf = (shared: unknown, name: string): [string, unknown][] => {
+  const parts = shared instanceof SharedMap ? shared.get(name) : undefined;
+  return parts instanceof SharedMap ? [...(parts as SharedMap<unknown>)] : [];
+};
+const sum = (sizes: Iterable<number>) => [...sizes].reduce((all, size) => all + size, 0);

@@ -30,7 +30,9 @@ function faultsOnPage(page: HTMLElement, stored: SlidePage | undefined, theme: S
   const faults = [...page.querySelectorAll<HTMLElement>("[data-element-id]")].flatMap((frame) => {
     const about = { page: pageId, element: frame.dataset["elementId"]! };
     const found = new Array<DrawingFault>();
-    if (isBeyond(frame.getBoundingClientRect(), paper)) found.push({ ...about, kind: "outside" });
+    const box = frame.getBoundingClientRect();
+    const table = frame.querySelector(".kivslide-table")?.getBoundingClientRect();
+    if (isBeyond(box, paper) || (table && isBeyond(table, paper))) found.push({ ...about, kind: "outside" });
     if (frame.querySelector(".kivslide-missing")) found.push({ ...about, kind: "missingPicture" });
     const words = frame.querySelector<HTMLElement>(WORDS);
     if (words?.textContent?.trim()) {
@@ -39,6 +41,12 @@ function faultsOnPage(page: HTMLElement, stored: SlidePage | undefined, theme: S
       const color = stored && faintColor(words, about.element, stored, theme);
       if (color) found.push({ ...about, kind: "faint", color });
       texts.push({ id: about.element, box: boxOfWords(words) });
+    }
+    if (table) {
+      // its rows are never lower than their words
+      const missing = table.height - box.height;
+      if (missing > TOLERATED_PX) found.push({ ...about, kind: "overflow", missing: Math.ceil(missing) });
+      texts.push({ id: about.element, box: table });
     }
     return found;
   });

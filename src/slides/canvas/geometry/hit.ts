@@ -1,7 +1,13 @@
 import { getElementBounds, type Box, frameOf, middleOf, type Point, turned } from "#protocol/slides/boxes.ts";
 import { pointOnPage } from "#protocol/slides/connections.ts";
 import { getLineStrokePx } from "#protocol/slides/lines.ts";
-import type { SlideElement, SlideLineElement, SlidePoint } from "#protocol/slides/model.ts";
+import type {
+  SlideElement,
+  SlideLineElement,
+  SlidePoint,
+  SlideTableElement,
+} from "#protocol/slides/model.ts";
+import { withRoomForWords } from "#protocol/slides/tables.ts";
 
 /** The topmost element at a point. A line counts only near its stroke, not in all of its box. */
 export function elementAt(
@@ -13,9 +19,15 @@ export function elementAt(
     if (element.visible === false) return false;
     if (element.type === "line") return isOnLine(element, point, reach);
     const frame = frameOf(element);
-    return isWithin(turned(point, -frame.turn, middleOf(frame)), frame);
+    const place = turned(point, -frame.turn, middleOf(frame));
+    return isWithin(place, frame) || (element.type === "table" && isOnRows(element, place, frame));
   });
 }
+
+/** Words that have no room in their frame make the table higher. */
+const isOnRows = (table: SlideTableElement, place: Point, frame: Box): boolean =>
+  isWithin(place, { ...frame, height: Infinity }) &&
+  isWithin(place, { ...frame, height: withRoomForWords(table).height });
 
 const isWithin = ({ x, y }: Point, box: Box, reach = 0): boolean =>
   x >= box.x - reach &&

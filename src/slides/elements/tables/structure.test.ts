@@ -44,6 +44,8 @@ const table = (drawn: string) =>
   }) as unknown as SlideTableElement;
 const only = (at: number) => ({ top: at, bottom: at, left: at, right: at });
 
+const full = Array.from({ length: 20 }, () => "a ".repeat(20).trim()).join(" / ");
+
 it.each<[string, string, (table: SlideTableElement) => TableChange | undefined, string | undefined]>([
   ["a row between", "a b / c d", (it) => insertRow(it, 1), "a b / _ _ / c d"],
   ["a row at the end", "a b / c d", (it) => insertRow(it, 2), "a b / c d / _ _"],
@@ -54,6 +56,8 @@ it.each<[string, string, (table: SlideTableElement) => TableChange | undefined, 
   ["the first row of a merged cell", "a1×2 b / . c / d e", (it) => deleteRows(it, only(0)), "a c / d e"],
   ["the last row of a merged cell", "a1×2 b / . c / d e", (it) => deleteRows(it, only(1)), "a b / d e"],
   ["the first column of a merged cell", "a2×1 . b / c d e", (it) => deleteColumns(it, only(0)), "a b / d e"],
+  ["no row more than a table may have", full, (it) => insertRow(it, 20), undefined],
+  ["no column more than a table may have", full, (it) => insertColumn(it, 0), undefined],
 ])("changes a table by %s", (_what, before, change, after) => {
   expect(draw(change(table(before))?.data)).toBe(after);
 });

@@ -23,9 +23,13 @@ export interface CellRange {
   right: number;
 }
 
-// ---- Rows and columns
+// ---- Rows and columns: nothing where the table would become larger than one may be
 
-export function insertRow(table: SlideTableElement, at: number): TableChange {
+const hasRoomFor = ({ data }: SlideTableElement, rows: number, columns: number): boolean =>
+  Math.max(rows, data.length) * Math.max(columns, data[0]?.length ?? 0) <= SLIDE_LIMITS.cellsOfTable;
+
+export function insertRow(table: SlideTableElement, at: number): TableChange | undefined {
+  if (!hasRoomFor(table, table.data.length + 1, 0)) return undefined;
   const heights = heightsOf(table);
   const height = heights[at] ?? heights.at(-1) ?? table.cellMinHeight;
   return {
@@ -35,7 +39,8 @@ export function insertRow(table: SlideTableElement, at: number): TableChange {
   };
 }
 
-export function insertColumn(table: SlideTableElement, at: number): TableChange {
+export function insertColumn(table: SlideTableElement, at: number): TableChange | undefined {
+  if (!hasRoomFor(table, 0, (table.data[0]?.length ?? 0) + 1)) return undefined;
   const widths = widthsOf(table);
   const width = widths[at] ?? widths.at(-1) ?? table.width;
   const changed = widths.toSpliced(at, 0, width);
@@ -46,10 +51,7 @@ export function insertColumn(table: SlideTableElement, at: number): TableChange 
   };
 }
 
-/**
- * The words of other cells, from a place on. The table grows by what has no room in it; nothing where it would become
- * larger than a table may be.
- */
+/** The words of other cells, from a place on. The table grows by what has no room in it. */
 export function pasteCells(
   table: SlideTableElement,
   [top, left]: CellPosition,
@@ -59,8 +61,7 @@ export function pasteCells(
 ): TableChange | undefined {
   let grown = table;
   const [height, width] = [top + pasted.length, left + (pasted[0]?.length ?? 0)];
-  const rows = Math.max(height, table.data.length);
-  if (rows * Math.max(width, table.data[0]?.length ?? 0) > SLIDE_LIMITS.cellsOfTable) return undefined;
+  if (!hasRoomFor(table, height, width)) return undefined;
   while (grown.data.length < height) grown = { ...grown, ...insertRow(grown, grown.data.length) };
   while (grown.data[0]!.length < width) grown = { ...grown, ...insertColumn(grown, grown.data[0]!.length) };
   const range = { top, left, bottom: height - 1, right: width - 1 };

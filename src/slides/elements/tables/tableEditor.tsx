@@ -10,10 +10,12 @@ import {
   useState,
 } from "react";
 import { useTranslation } from "react-i18next";
+import { SLIDE_LIMITS } from "#protocol/api/slide.ts";
 import { escapeHtml } from "#protocol/docs/escape.ts";
 import type { SlideCellStyle, SlideTableCell, SlideTableElement } from "#protocol/slides/model.ts";
 import { readCellStyle } from "#protocol/slides/tables.ts";
 import { writeTsv } from "#src/services/pastedRows.ts";
+import { toast } from "#src/ui/toast.tsx";
 import { canvasToolsOf, mayWrite } from "../../canvas/canvasTools.ts";
 import { useDeck, useSlideEditorStore } from "../../store/deckScope.tsx";
 import { editInStep } from "../../store/editInStep.ts";
@@ -75,13 +77,21 @@ export function TableEditor({ element }: TableEditorProps) {
     setWritten(place);
     setEnd(place);
   };
-  /** Of the table as it is by then: what was just written is in it, also by others. */
-  const change = (make: TableEdit) =>
+  /** Of the table as it is by then: what was just written is in it, also by others. False where it can't be done. */
+  const change = (make: TableEdit): boolean => {
+    let isDone = false;
     editInStep(deck, ({ currentPage, updateElement }) => {
       const table = currentPage()?.elements.find(({ id }) => id === element.id);
-      const changes = table?.type === "table" && make(table);
+      const changes = table?.type === "table" ? make(table) : undefined;
+      isDone = changes !== undefined;
       if (changes) updateElement(element.id, changes);
+      else if (table)
+        toast.info(
+          t("table.full", "表格最多可包含 {{count}} 个单元格", { count: SLIDE_LIMITS.cellsOfTable }),
+        );
     });
+    return isDone;
+  };
   const press = (event: MouseEvent) => {
     const place = cellAt(event.target);
     if (!place || event.button !== 0) return;
@@ -109,8 +119,7 @@ export function TableEditor({ element }: TableEditorProps) {
               : null;
     if (next) return goTo(next);
     if (direction !== "right") return;
-    change((table) => insertRow(table, table.data.length));
-    goTo([data.length, 0]);
+    if (change((table) => insertRow(table, table.data.length))) goTo([data.length, 0]);
   };
   const save = (edited: SlideTableCell, html: string) => {
     const page = deck.store.getState().currentPage();
@@ -155,13 +164,7 @@ export function TableEditor({ element }: TableEditorProps) {
     const rows = pastedTable({ html: html!, text: text! });
     if (!rows) return;
     const last: CellPosition = [active[0] + rows.length - 1, active[1] + rows[0]!.length - 1];
-    let isPasted = false;
-    change((table) => {
-      const changes = pasteCells(table, active, rows, isOthers);
-      isPasted = changes !== undefined;
-      return changes;
-    });
-    if (!isPasted) return;
+    if (!change((table) => pasteCells(table, active, rows, isOthers))) return;
     event.preventDefault();
     event.stopPropagation();
     setEnd(last);

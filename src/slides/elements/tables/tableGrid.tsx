@@ -8,7 +8,8 @@ import {
   normalizeColumnWidths,
   normalizeRowHeights,
   readCellStyle,
-  CELL_PADDING,
+  CELL_FONT_SIZE,
+  paddingOf,
   resolveCellBorders,
 } from "#protocol/slides/tables.ts";
 import { fontStack } from "../fonts.ts";
@@ -104,10 +105,6 @@ const TableCell = memo(function TableCell({
   );
 });
 
-/** Points. */
-const DEFAULT_SIZE = 14;
-const PADDING = { paddingTop: 6, paddingRight: 10, paddingBottom: 6, paddingLeft: 10 };
-
 function cellStyle(
   cell: SlideTableCell,
   row: number,
@@ -136,13 +133,13 @@ function cellStyle(
   });
   const { top, right, bottom, left } = { ...sides, ...own.cellBorders };
   return {
-    ...(own.padding ? { ...CELL_PADDING, ...own.padding } : PADDING),
+    ...paddingOf(own),
     background: cssColor(themed.bgColor),
     color: cssColor(themed.textColor),
     fontWeight: themed.bold ? 600 : undefined,
     fontStyle: own.italic ? "italic" : undefined,
     textDecoration: own.underline ? "underline" : undefined,
-    fontSize: `${own.fontSize ?? DEFAULT_SIZE}pt`,
+    fontSize: `${own.fontSize ?? CELL_FONT_SIZE}pt`,
     fontFamily: fontStack(own.fontName),
     textAlign: own.align,
     verticalAlign: own.verticalAlign ?? "middle",
