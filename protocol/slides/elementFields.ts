@@ -78,6 +78,7 @@ const FIELDS: Readonly<Record<Fields<SlideElement>, true>> = {
   fromId: true,
   toId: true,
   data: true,
+  allData: true,
   colWidths: true,
   rowHeights: true,
   cellMinHeight: true,

@@ -452,6 +452,8 @@ export interface SlideChartElement extends SlideElementBase {
   type: "chart";
   chartType: SlideChartType;
   data: SlideChartData;
+  /** With what a chart of this kind doesn't show; missing where `data` has it all. */
+  allData?: SlideChartData;
   themeColors: string[];
   themeColorKeys?: (ThemeColorKey | "")[];
   options?: SlideChartOptions;

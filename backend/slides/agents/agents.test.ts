@@ -76,6 +76,7 @@ const rounded = { ...box("e", 0), pathFormula: "roundRect", fill: "#5b9bd5", fil
 const shades = { type: "linear", rotate: 0, colors: [{ color: "#000000" }, { color: "#ffffff" }] };
 const drawing = "<svg viewBox='0 0 2 1'><path d='M0 0L1 1'/></svg>";
 const photo = { type: "image", src: "a.png", altText: "Harbour", clip: { shape: "ellipse" } };
+const sold = { labels: ["Jan"], legends: ["North", "South"], series: [[1], [2]] };
 const joined = { id: "l", type: "line", start: [100, 50], end: [300, 50], fromId: "e", toId: "b" };
 
 it.each<[string, object, object, object]>([
@@ -102,6 +103,12 @@ it.each<[string, object, object, object]>([
   ],
   ["crop and description", photo, { src: "b.png" }, { clip: undefined, altText: undefined }],
   ["nothing of what is as it was", photo, { src: "a.png", x: 5 }, { clip: photo.clip, altText: "Harbour" }],
+  [
+    "no number of a chart",
+    { type: "chart", chartType: "pie", data: { ...sold, series: [[1]] }, allData: sold },
+    { chartType: "line" },
+    { chartType: "line", data: sold, allData: undefined },
+  ],
   ["the other side", { ...photo, width: 300, height: 200 }, { width: 150 }, { width: 150, height: 100 }],
 ])("with a field that an agent changes goes what was made of it: %s", (_, element, fields, expected) => {
   const before = projectPageToSlidePage(page("one", { id: "e", ...element }));

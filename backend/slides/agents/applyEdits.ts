@@ -4,10 +4,11 @@ import { createElementId, createPageId } from "#protocol/slides/ids.ts";
 import { normalizeSlidePageId } from "#protocol/slides/links.ts";
 import { fieldsLeftBy } from "#protocol/slides/madeOf.ts";
 import type { SlideElement, SlidePage, SlideTheme } from "#protocol/slides/model.ts";
-import { sizeWith } from "#protocol/slides/normalize.ts";
+import { sizeWith, updatedElement } from "#protocol/slides/normalize.ts";
 import { withBackground } from "#protocol/slides/pageBackground.ts";
 import { withPageLinks } from "#protocol/slides/pageLinks.ts";
 import { projectPageToSlidePage, slidePagesToProjectPages } from "#protocol/slides/record.ts";
+import { asChartType } from "#protocol/slides/records/charts.ts";
 import { projectElementToSlideElement } from "#protocol/slides/records/elements.ts";
 import { isSame } from "#protocol/slides/same.ts";
 import { withRoomForWords } from "#protocol/slides/tables.ts";
@@ -132,6 +133,8 @@ function changeElement(element: SlideElement, fields: Fields): SlideElement {
   if (!next) throw slideFailure("ELEMENT_KIND_UNKNOWN", { values: { kind: String(fields["type"]) } });
   if (next.type !== element.type) return next;
   const changed = takeChanges(element, projectElementToSlideElement({ ...element })!, next);
+  if (element.type === "chart" && next.type === "chart" && next.chartType !== element.chartType)
+    return fields["data"] ? changed : updatedElement(changed, asChartType(element, next.chartType));
   const sides = (["width", "height"] as const).filter((side) => fields[side] != null);
   return sides.length === 1 ? { ...changed, ...sizeWith(element, sides[0]!, changed[sides[0]!]) } : changed;
 }

@@ -259,7 +259,7 @@ function withoutDefaults(element: SlideElement): Record<string, unknown> {
   const standard = (projectElementToSlideElement({ type: element.type }) ?? {}) as Record<string, unknown>;
   const isDrawn = element.type === "latex" || (element.type === "shape" && element.pathFormula);
   const isInDeckColor = element.type === "text" && element.defaultColorThemeKey === "tx1";
-  const unsaid = [...(isDrawn ? DRAWN : []), ...(isInDeckColor ? WORD_COLOR : [])];
+  const unsaid = ["allData", ...(isDrawn ? DRAWN : []), ...(isInDeckColor ? WORD_COLOR : [])];
   return Object.fromEntries(
     Object.entries(element).filter(
       ([name, value]) => ALWAYS.includes(name) || (!isSame(value, standard[name]) && !unsaid.includes(name)),

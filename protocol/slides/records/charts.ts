@@ -1,4 +1,5 @@
-import type { SlideChartData, SlideChartOptions, SlideChartType } from "../model.ts";
+import type { SlideChartData, SlideChartElement, SlideChartOptions, SlideChartType } from "../model.ts";
+import { isSame } from "../same.ts";
 import { flag, given, list, type Loose, number, oneOf, record } from "./loose.ts";
 
 /** More than can be told apart on a page. */
@@ -35,6 +36,20 @@ export function normalizeChartData(type: SlideChartType, loose: unknown): SlideC
     series: rows.map((values) => names.map((_, at) => values[at] ?? 0)),
   };
   return type === "scatter" ? withPlaces(common, data) : common;
+}
+
+/** The same for data that may be of any kind. */
+export const readAllData = (loose: unknown): SlideChartData =>
+  normalizeChartData(list(record(loose)?.["xSeries"]).length > 0 ? "scatter" : "bar", loose);
+
+/** What changes in a chart that becomes one of another kind. What that can't show is kept for the way back. */
+export function asChartType(
+  { data, allData = data }: SlideChartElement,
+  chartType: SlideChartType,
+  normalize: (type: SlideChartType, data: SlideChartData) => SlideChartData = normalizeChartData,
+): Pick<SlideChartElement, "chartType" | "data"> & { allData: SlideChartData | undefined } {
+  const shown = normalize(chartType, allData);
+  return { chartType, data: shown, allData: isSame(shown, allData) ? undefined : allData };
 }
 
 const numbered = (_: unknown, at: number) => String(at + 1);

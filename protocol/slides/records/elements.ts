@@ -44,7 +44,7 @@ import { getPresetShapePath } from "../shapes/shapes.ts";
 import { normalizeThemeColorKey } from "../themeColors.ts";
 import { roundTo } from "../units.ts";
 import { normalizeGradient } from "./backgrounds.ts";
-import { normalizeChartData, normalizeChartOptions } from "./charts.ts";
+import { normalizeChartData, normalizeChartOptions, readAllData } from "./charts.ts";
 import {
   above,
   atLeast,
@@ -416,6 +416,7 @@ function toChartElement(fields: Loose): SlideChartElement {
     data: normalizeChartData(chartType, fields["data"]),
     themeColors,
     ...given({
+      allData: record(fields["allData"]) && readAllData(fields["allData"]),
       themeColorKeys: keys.some(Boolean) ? themeColors.map((_, at) => keys[at] ?? "") : undefined,
       options: normalizeChartOptions(chartType, fields["options"]),
       chartTitle: trimmed(typeof fields["title"] === "string" ? fields["title"] : fields["chartTitle"]),

@@ -46,12 +46,35 @@ export function normalizeChartData(
   return { labels: (allX[0] ?? usual).map(String), legends: allLegends, series: allSeries, xSeries: allX };
 }
 
-/** What changes in a chart with other data. A line over its bars stays one under another name. */
+/**
+ * What changes in a chart with other data. A line over its bars stays one under another name, and what a chart of this kind
+ * doesn't show goes along.
+ */
 export function withChartData(
-  { data: before, options }: SlideChartElement,
+  chart: SlideChartElement,
   data: SlideChartData,
-): Partial<SlideChartElement> {
-  if (!options?.lines || data.legends.length !== before.legends.length) return { data };
+): Partial<SlideChartElement> & { allData: SlideChartData | undefined } {
+  const { data: before, options } = chart;
+  const changes = { data, allData: allDataWith(chart, data) };
+  if (!options?.lines || data.legends.length !== before.legends.length) return changes;
   const lines = options.lines.map((name) => data.legends[before.legends.indexOf(name)] ?? name);
-  return { data, options: { ...options, lines } };
+  return { ...changes, options: { ...options, lines } };
+}
+
+function allDataWith(
+  { chartType, data: before, allData }: SlideChartElement,
+  { labels, legends, series }: SlideChartData,
+): SlideChartData | undefined {
+  if (!allData) return undefined;
+  const isAsLong = labels.length === before.labels.length;
+  // its names stand where the points are measured
+  if (chartType === "scatter") return isAsLong ? { labels: allData.labels, legends, series } : undefined;
+  if (chartType !== "pie" && chartType !== "ring") return undefined;
+  const places = labels.map((label, at) => (isAsLong ? at : before.labels.indexOf(label)));
+  const others = allData.series.slice(1).map((values) => places.map((place) => values[place] ?? 0));
+  return {
+    labels,
+    legends: [...legends.slice(0, 1), ...allData.legends.slice(1)],
+    series: [...series.slice(0, 1), ...others],
+  };
 }

@@ -9,6 +9,7 @@ import {
   type SlideChartOptions,
   type SlideChartType,
 } from "#protocol/slides/model.ts";
+import { asChartType } from "#protocol/slides/records/charts.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { Select } from "#src/ui/select.tsx";
@@ -47,9 +48,7 @@ export function ChartSection({ element }: { element: SlideChartElement }) {
           aria-label={kind}
           className="w-36"
           value={chartType}
-          onValueChange={(next) =>
-            edit((chart) => ({ chartType: next, data: normalizeChartData(next, chart.data) }))
-          }
+          onValueChange={(next) => edit((chart) => asChartType(chart, next, normalizeChartData))}
           options={CHART_TYPES.map((value) => ({ value, label: t(`insert.chart.types.${value}.label`) }))}
         />
       </Setting>

@@ -1,6 +1,13 @@
 import { expect, it } from "vitest";
-import type { SlideChartData, SlideChartType, SlideLineElement } from "#protocol/slides/model.ts";
-import { normalizeChartData } from "./chartData.ts";
+import type {
+  SlideChartData,
+  SlideChartElement,
+  SlideChartType,
+  SlideLineElement,
+} from "#protocol/slides/model.ts";
+import { updatedElement } from "#protocol/slides/normalize.ts";
+import { asChartType } from "#protocol/slides/records/charts.ts";
+import { normalizeChartData, withChartData } from "./chartData.ts";
 import {
   dataOf,
   gridOf,
@@ -34,6 +41,36 @@ it.each<[SlideChartType, Partial<SlideChartData>, Partial<SlideChartData>]>([
 ])("gives a %s chart what it needs", (type, data, expected) => {
   const whole = { labels: [], legends: [], series: [], ...data };
   expect(normalizeChartData(type, whole, (kind, index) => `${kind} ${index}`)).toMatchObject(expected);
+});
+
+it("shows a chart as one kind after another, and loses neither numbers nor names", () => {
+  const data = {
+    labels: ["Jan", "Feb", "Mar"],
+    legends: ["North", "South"],
+    series: [
+      [1, 2, 3],
+      [4, 5, 6],
+    ],
+  };
+  let chart = { type: "chart", chartType: "bar", data } as unknown as SlideChartElement;
+  const show = (type: SlideChartType) => (chart = updatedElement(chart, asChartType(chart, type))).data;
+  expect(show("pie")).toEqual({ labels: data.labels, legends: ["North"], series: [[1, 2, 3]] });
+  expect(show("scatter").labels).toEqual(["1", "2", "3"]);
+  expect(show("bar")).toEqual(data);
+  expect(chart).not.toHaveProperty("allData");
+
+  show("ring");
+  const fewer = { labels: ["Jan", "March"], legends: ["All"], series: [[10, 30]] };
+  chart = updatedElement(chart, withChartData(chart, { ...fewer, labels: ["Jan", "Mar"] }));
+  chart = updatedElement(chart, withChartData(chart, fewer));
+  expect(show("line")).toEqual({
+    labels: ["Jan", "March"],
+    legends: ["All", "South"],
+    series: [
+      [10, 30],
+      [4, 6],
+    ],
+  });
 });
 
 it("reads and keeps what shows through a colour", () => {
