@@ -10,7 +10,8 @@ import {
   type ProjectMemberRecord,
   type ProjectRole,
 } from "#protocol/api/project.ts";
-import type { ItemPage } from "#protocol/api/resource.ts";
+import { withQuery } from "#protocol/api/path.ts";
+import { CONTEXT_ITEM, type ItemPage, type KnowledgeTree } from "#protocol/api/resource.ts";
 import { WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 import { projectsIn } from "./testing.ts";
@@ -176,20 +177,54 @@ test("an archived project is read, a trashed one seen by nobody, and what lay in
   });
 });
 
-test("in a project's trash people find and empty what they manage, and nothing else", async () => {
-  const { team, owner, people, write } = await setUp("editor", "viewer");
+test("in a project's trash people find what they manage, and elsewhere they empty only what is theirs", async () => {
+  const { team, owner, project, people, write } = await setUp("editor", "viewer");
   for (const person of [owner, people.editor]) {
     const { document } = (await write(person)).data;
     await as(person, "POST", `/kivdoc/documents/${document.id}/trash`);
   }
-  const foundBy = async (person: TestPerson) =>
-    (await as<ItemPage>(person, "GET", ORGANIZATION.TRASH(team.id))).data.total;
-  expect([await foundBy(owner), await foundBy(people.editor), await foundBy(people.viewer)]).toEqual([
-    2, 1, 0,
-  ]);
-  for (const person of [people.viewer, people.editor])
-    await as(person, "POST", ORGANIZATION.TRASH_EMPTY(team.id));
-  expect(await foundBy(owner)).toBe(1);
+  const foundBy = async (...all: TestPerson[]) => {
+    const found = all.map((person) => as<ItemPage>(person, "GET", ORGANIZATION.TRASH(team.id)));
+    return (await Promise.all(found)).map(({ data }) => data.total);
+  };
+  expect(await foundBy(owner, people.editor, people.viewer)).toEqual([2, 1, 0]);
+  for (const person of [people.viewer, owner]) await as(person, "POST", ORGANIZATION.TRASH_EMPTY(team.id));
+  expect(await foundBy(owner, people.editor)).toEqual([1, 1]);
+  expect((await as(people.viewer, "POST", WORKSPACE.TRASH_EMPTY(project.id))).status).toBe(404);
+  await as(owner, "POST", WORKSPACE.TRASH_EMPTY(project.id));
+  expect(await foundBy(owner, people.editor)).toEqual([0, 0]);
+});
+
+test("a private page is read below a project's page, goes back where it came from, and keeps its place in its person's order", async () => {
+  const { team, owner, project, people, write } = await setUp("editor");
+  const page = async (organization_id: string, space_id: string | null, title: string) => {
+    const request = { organization_id, space_id, title };
+    return (await as<DocumentAnswer>(owner, "POST", DOCUMENT.CREATE, request)).data.document.id;
+  };
+  const salaries = await page(team.id, null, "Salaries");
+  await page(team.id, null, "Diary");
+  const meetings = (await write(owner)).data.document.id;
+  const readers = async () => (await as(people.editor, "GET", DOCUMENT.DETAIL(salaries))).status;
+  const nest = (parent_id: string | null) => as(owner, "PATCH", CONTEXT_ITEM.DETAIL(salaries), { parent_id });
+  const treeOf = async () => {
+    const path = withQuery(ORGANIZATION.KNOWLEDGE_TREE(team.id), { owned_only: true });
+    return (await as<KnowledgeTree>(owner, "GET", path)).data.roots;
+  };
+
+  await nest(meetings);
+  expect(await readers()).toBe(200);
+  const [below] = (await treeOf()).find(({ resource_id }) => resource_id === meetings)!.children!;
+  expect(below).toMatchObject({ space_id: project.id, top_space_id: null });
+  await nest(null);
+  expect(await readers()).toBe(403);
+
+  // one of them may not be changed any more, which says nothing about the others
+  await as(owner, "POST", PROJECT.ARCHIVE(project.id));
+  const ids = (await treeOf()).map(({ id }) => id).toReversed();
+  const order = { item_ids: ids, parent_id: null };
+  await as(owner, "POST", ORGANIZATION.KNOWLEDGE_TREE_REORDER_SIBLINGS(team.id), order);
+  expect((await treeOf()).map(({ id }) => id)).toEqual(ids);
+  expect(ids).toHaveLength(3);
 });
 
 test("whoever runs the organisation knows its projects, and reads them once they have joined", async () => {

@@ -95,10 +95,18 @@ export function listTrash(
   return readPage(backend, reach, { where, order: "trashed_at DESC, items.rowid DESC" }, query);
 }
 
-/** What somebody empties the trash of: all that they manage, in projects of others only what they made themselves. */
-export function listTrashed(backend: Backend, userId: string, organizationId: string): ItemRow[] {
-  const { text, values = [] } = trashedBy(backend, reachOf(backend, userId, organizationId));
-  return backend.db.query<ItemRow>({ text: `SELECT * FROM context_items WHERE ${text}`, values });
+/**
+ * What somebody empties the trash of: what is theirs, wherever it lay, or all that they manage in one space. Nobody means
+ * what colleagues have put away elsewhere.
+ */
+export function listTrashed(
+  backend: Backend,
+  userId: string,
+  { organizationId, spaceId }: ListScope,
+): ItemRow[] {
+  const { text, values = [] } = trashedBy(backend, reachOf(backend, userId, organizationId), spaceId);
+  const items = backend.db.query<ItemRow>({ text: `SELECT * FROM context_items WHERE ${text}`, values });
+  return items.filter((item) => spaceId || item.owner_id === userId);
 }
 
 function trashedBy(backend: Backend, { userId, drive, places }: Reach, spaceId?: string): Piece {

@@ -1,7 +1,8 @@
 import type { ContextItem, ResourcePerson, ResourceRole } from "#protocol/api/resource.ts";
-import { type Granted, roleAt } from "../access/roles.ts";
+import { type Granted, isAtLeast, roleAt } from "../access/roles.ts";
 import type { Database } from "../core/database.ts";
 import { profilesIn } from "../organizations/profiles.ts";
+import { mayTake } from "./arrange.ts";
 import type { ItemRow } from "./schema.ts";
 
 /** Who reads the records, and what was shared with them. */
@@ -28,8 +29,10 @@ export function toRecords(
 
   return rows.map((row) => {
     const own = roleAt({ db }, userId, row);
-    const share = own ? undefined : shares.get(`${row.item_type}:${row.resource_id}`);
-    const role: ResourceRole = own ?? share?.role ?? "viewer";
+    const given = shares.get(`${row.item_type}:${row.resource_id}`);
+    const share = own ? undefined : given;
+    const role: ResourceRole =
+      own && (!given || isAtLeast(own, given.role)) ? own : (given?.role ?? "viewer");
     return {
       id: row.id,
       item_type: row.item_type,
@@ -51,7 +54,7 @@ export function toRecords(
       updated_at: row.updated_at,
       last_visited_at: row.visited_at ?? null,
       ...(row.trashed_at && { trashed_at: row.trashed_at }),
-      can_move: true,
+      can_move: share !== undefined || mayTake({ db }, userId, row),
       created_by: people.get(row.created_by) ?? null,
       owner: people.get(row.owner_id) ?? null,
       owner_id: row.owner_id,

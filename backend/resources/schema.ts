@@ -104,6 +104,7 @@ export const RESOURCE_MIGRATIONS: readonly MigrationStep[] = [
   ITEMS_BY_SESSION,
   // in some data the second of these two came first
   (isThere) => (isThere("apps_off") ? ITEMS_BY_SESSION : APPS_OFF),
+  `ALTER TABLE context_items ADD COLUMN came_from TEXT;`,
 ];
 
 /** One folder. */
@@ -145,6 +146,11 @@ export interface ItemRow {
   /** The page below which it stands in the tree. */
   parent_id: string | null;
   position: number;
+  /**
+   * Where it lay until it was put below a page of another space, to which it returns from there: `space_id` and
+   * `collection_id`, as JSON.
+   */
+  came_from: string | null;
   is_pinned: number;
   pinned_at: string | null;
   /** The agent's run that made it, and its conversation. */

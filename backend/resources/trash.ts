@@ -35,9 +35,16 @@ export function trash(backend: Backend): () => Promise<void> {
 
   api.post(route(ORGANIZATION.TRASH_EMPTY, "id"), async (c) => {
     const { id, userId } = admit(backend, c);
-    const all = listTrashed(backend, userId, id);
+    const all = listTrashed(backend, userId, { organizationId: id });
     await inSlices(removeAll(backend, userId, all));
     return answer<typeof ORGANIZATION.TRASH_EMPTY>(c, { deleted: all.length });
+  });
+
+  api.post(route(WORKSPACE.TRASH_EMPTY, "id"), async (c) => {
+    const { userId, ...scope } = admitToSpace(backend, c, "editor");
+    const all = listTrashed(backend, userId, scope);
+    await inSlices(removeAll(backend, userId, all));
+    return answer<typeof WORKSPACE.TRASH_EMPTY>(c, { deleted: all.length });
   });
 
   for (const [type, endpoints] of Object.entries(RESOURCE_TRASH) as [

@@ -6,7 +6,7 @@ import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { admit } from "../organizations/rights.ts";
-import { tellStructure } from "./arrange.ts";
+import { homeOf, tellStructure } from "./arrange.ts";
 import { reachOf } from "./lists.ts";
 import { findItem, placeOf } from "./rows.ts";
 import type { ItemRow } from "./schema.ts";
@@ -79,7 +79,9 @@ export function knowledgeTree(backend: Backend) {
     const places = siblings.map((item) => item!.position).sort((a, b) => a - b);
     let last = 0;
     for (const [index, item] of siblings.entries()) {
-      requireOn(backend, userId, placeOf(item!), "editor");
+      // the order at the top of one's own tree concerns nobody else
+      if (parentId !== null || item!.owner_id !== userId)
+        requireOn(backend, userId, placeOf(item!), "editor");
       // two can have the same one, as when the page above them was deleted
       last = Math.max(last + 1, places[index]!);
       db.run`UPDATE context_items SET position = ${last} WHERE id = ${item!.id}`;
@@ -114,6 +116,8 @@ export function knowledgeTree(backend: Backend) {
       title: row.title,
       icon: String(JSON.parse(row.metadata).icon ?? ""),
       collection_id: row.collection_id,
+      space_id: row.space_id,
+      top_space_id: homeOf(backend, row).space_id,
       is_pinned: Boolean(row.is_pinned),
       order: row.position,
       updated_at: row.updated_at,

@@ -67,6 +67,7 @@ export const ORGANIZATION = {
   /** Only what the person manages. */
   TRASH: (organizationId: string) =>
     get<ItemPage, TrashQuery>`/context/organizations/${organizationId}/trash`,
+  /** What is the person's own, wherever it lay. */
   TRASH_EMPTY: (organizationId: string) =>
     post<{ deleted: number }>`/context/organizations/${organizationId}/trash/empty`,
   /** The owner's own, and all of them for those who run the organisation. */

@@ -79,6 +79,7 @@ export interface ContextItem {
   last_visited_at: string | null;
   /** Only in the trash. */
   trashed_at?: string;
+  /** Whether whoever asks may take it out of its space. */
   can_move: boolean;
   created_by: ResourcePerson | null;
   owner: ResourcePerson | null;
@@ -172,6 +173,10 @@ export interface KnowledgeTreeNode {
   title: string;
   icon: string;
   collection_id: string | null;
+  /** Null in somebody's Drive. */
+  space_id: string | null;
+  /** Where it lies once its owner has moved it to the top. */
+  top_space_id: string | null;
   is_pinned: boolean;
   order: number;
   updated_at: string;

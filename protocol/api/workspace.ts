@@ -48,6 +48,9 @@ export const WORKSPACE = {
     get<UnifiedSearchResponse, PlaceSearchQuery>`/context/workspaces/${workspaceId}/search`,
   CONTEXT_ITEMS: (workspaceId: string) => get<ItemPage, ItemQuery>`/context/workspaces/${workspaceId}/items`,
   TRASH: (workspaceId: string) => get<ItemPage, TrashQuery>`/context/workspaces/${workspaceId}/trash`,
+  /** All that the person manages there. */
+  TRASH_EMPTY: (workspaceId: string) =>
+    post<{ deleted: number }>`/context/workspaces/${workspaceId}/trash/empty`,
   FILE_UPLOAD: (workspaceId: string) =>
     post<ContextItem, UploadFileRequest>`/context/workspaces/${workspaceId}/files`,
   FILE_DOWNLOAD_URL: (workspaceId: string, itemId: string) =>

@@ -10,7 +10,7 @@ import { ContextMenuEntries, type MenuAction, type MenuEntry } from "#src/ui/men
 import { Button } from "#src/ui/button.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
-import { draggedItems, endEntryDrag, startEntryDrag } from "./library/dragEntries.ts";
+import { draggedItems, draggedSpaces, endEntryDrag, startEntryDrag } from "./library/dragEntries.ts";
 import { type Entry, itemEntry } from "./library/entries.ts";
 import { openItem, renameResource, batchDeleteResources } from "./library/entryActions.ts";
 import { useResourceContextMenu } from "./library/entryMenu.tsx";
@@ -28,7 +28,7 @@ import {
   type TreeRow,
   visibleRows,
 } from "./tree/knowledgeTree.ts";
-import { nestItem, reorderSiblings } from "./tree/treeActions.ts";
+import { nestItems, reorderSiblings } from "./tree/treeActions.ts";
 import { KnowledgeTreeRow } from "./tree/treeRow.tsx";
 import { useExpanded, useKnowledgeTree } from "./tree/useKnowledgeTree.ts";
 
@@ -115,7 +115,11 @@ export function KnowledgeTree({ place, activeKey, isInSight }: KnowledgeTreeProp
     stepOf({ node, parent }, 1),
     parent && {
       label: t("library.toTop", "移到最上层"),
-      onSelect: () => void nestItem(node.id, null),
+      onSelect: () =>
+        void nestItems(
+          { items: [node.id], spaces: [node.space_id] },
+          { parentId: null, spaceId: node.top_space_id },
+        ),
     },
   ];
 
@@ -161,8 +165,8 @@ export function KnowledgeTree({ place, activeKey, isInSight }: KnowledgeTreeProp
     const dragged = draggedItems();
     if (zone === "nest") {
       expand(row.node.id, true);
-      for (const one of dragged) await nestItem(one, row.node.id);
-      return;
+      const { id: parentId, space_id: spaceId } = row.node;
+      return await nestItems({ items: dragged, spaces: draggedSpaces() }, { parentId, spaceId });
     }
     const ids = (row.parent?.children ?? roots ?? []).map((node) => node.id);
     const order = reorderSiblingIds(ids, dragged[0]!, row.node.id, zone);

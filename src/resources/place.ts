@@ -1,6 +1,7 @@
 import { create } from "zustand";
-import type { ResourceCollection } from "#protocol/api/resource.ts";
+import type { ContextItem, ResourceCollection } from "#protocol/api/resource.ts";
 import type { ById } from "#src/services/byId.ts";
+import { accounts } from "#src/services/accountsPort.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { isProject, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 
@@ -68,6 +69,29 @@ export function mayFill({ spaceId }: Pick<FolderTarget, "spaceId">): boolean {
   const space = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId);
   return !space || !isProject(space) || (space.my_role !== "viewer" && !space.is_archived);
 }
+
+/** Nothing for what lies in a Drive or in a workspace, which are one person's alone. */
+export const projectNameOf = (
+  spaceId: string | null,
+  { spaces } = useSpaceStore.getState(),
+): string | undefined => spaces.find((space) => space.id === spaceId && isProject(space))?.name;
+
+/** Of somebody else's thing in a project; a project belongs to its members together. */
+const makerOf = ({ space_id, owner, owner_id }: PlacedItem): string =>
+  space_id !== null && owner_id !== accounts().userId() ? (owner?.display_name ?? "") : "";
+
+type PlacedItem = Pick<ContextItem, "space_id" | "owner" | "owner_id">;
+
+/** "Launch · Ben": what stands beside things of several places and people. */
+export const placeAndMaker = (place: string, item: PlacedItem): string =>
+  [place, makerOf(item)].filter(Boolean).join(" · ");
+
+/** The same for a list that holds things of whole projects. */
+export const useProjectPlace = (item: PlacedItem): string =>
+  useSpaceStore((state) => {
+    const project = projectNameOf(item.space_id, state);
+    return project === undefined ? "" : placeAndMaker(project, item);
+  });
 
 export const useMayFill = (target: Pick<FolderTarget, "spaceId">): boolean =>
   useSpaceStore(() => mayFill(target));

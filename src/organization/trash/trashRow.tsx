@@ -3,6 +3,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ContextItem } from "#protocol/api/resource.ts";
 import { iconOfItem } from "#src/resources/kinds.ts";
+import { useProjectPlace } from "#src/resources/place.ts";
 import { labelled } from "#src/services/phrases.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -30,6 +31,7 @@ export interface TrashRowProps {
 
 export function TrashRow({ item, name, isKnown, onRestore, onRemove }: TrashRowProps) {
   const { t, i18n } = useTranslation("space");
+  const place = useProjectPlace(item);
   const [isBusy, setIsBusy] = useState(false);
   const days = trashDaysRemaining(item.trashed_at);
   const restore = async () => {
@@ -45,6 +47,9 @@ export function TrashRow({ item, name, isKnown, onRestore, onRemove }: TrashRowP
         </span>
         <span title={name} className="truncate">
           {name}
+        </span>
+        <span title={place} className="max-w-1/2 shrink-0 truncate text-sm text-muted">
+          {place}
         </span>
       </span>
       <span className={cx(WIDE_ONLY, "truncate text-sm text-muted tabular-nums")}>

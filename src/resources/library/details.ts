@@ -2,6 +2,7 @@ import type { ContextItem } from "#protocol/api/resource.ts";
 import { strings } from "#src/bridge/values.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import i18n from "#src/services/i18n.ts";
+import { placeAndMaker } from "../place.ts";
 
 /** What stands behind a name: the first words, the fields of a table, the size of a file. */
 export function describeResourcePreview({ item_type, metadata, preview }: ContextItem): string {
@@ -18,7 +19,10 @@ export function fieldNamesOf({ metadata, preview }: Pick<ContextItem, "metadata"
   return named.length > 0 ? named : preview.split("|").flatMap((name) => name.trim() || []);
 }
 
-/** In which of these folders it lies; nothing at the top. What others shared says by whom. */
+/**
+ * In which of these folders or projects it lies, nothing at the top, and which colleague made it there. What others shared
+ * says by whom.
+ */
 export function resolveResourceLocationLabel(
   item: ContextItem,
   folderNames: ReadonlyMap<string, string>,
@@ -29,5 +33,6 @@ export function resolveResourceLocationLabel(
       ? i18n.t("context:home.table.sharedByLocation", "由 {{name}} 分享", { name })
       : i18n.t("context:home.table.sharedByLocationUnknown", "他人分享");
   }
-  return folderNames.get(item.collection_id ?? item.space_id ?? "") ?? "";
+  const place = folderNames.get(item.collection_id ?? "") ?? folderNames.get(item.space_id ?? "") ?? "";
+  return placeAndMaker(place, item);
 }

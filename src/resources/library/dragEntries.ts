@@ -7,14 +7,14 @@ import {
 } from "#src/chat/runtime/dragData.ts";
 import { fileOfItem, refOfItem } from "./addToChat.ts";
 import { type Entry, nameOf } from "./entries.ts";
-import { type EntryIds, idsOf, moveItems } from "./entryActions.ts";
+import { type MovedEntries, movedOf, moveItems } from "./entryActions.ts";
 import { type FolderTarget, mayFill } from "../place.ts";
 import { uploadDropped } from "./folderUploads.ts";
 
 const ENTRIES = "application/x-collection-item";
 
 /** What this window drags, and from where: the browser shows the data only to whoever gets it. */
-let dragged: (EntryIds & { from: FolderTarget | null }) | null = null;
+let dragged: (MovedEntries & { from: FolderTarget | null }) | null = null;
 
 interface EntryDrag {
   entries: readonly Entry[];
@@ -26,9 +26,9 @@ interface EntryDrag {
 
 /** To another folder, or to an agent as what the next message is about. */
 export function startEntryDrag(transfer: DataTransfer, { entries, from, label }: EntryDrag): void {
-  const ids = idsOf(entries);
-  dragged = { ...ids, from };
-  transfer.setData(ENTRIES, JSON.stringify(ids));
+  const moved = movedOf(entries);
+  dragged = { ...moved, from };
+  transfer.setData(ENTRIES, JSON.stringify(moved));
   transfer.effectAllowed = "copyMove";
   writeForAgents(transfer, entries);
   setResourceDragImage(transfer, entries.length === 1 ? nameOf(entries[0]!) : label);
@@ -40,6 +40,9 @@ export function endEntryDrag(): void {
 
 /** The items that this window drags now. */
 export const draggedItems = (): readonly string[] => dragged?.items ?? [];
+
+/** In which spaces these lie. */
+export const draggedSpaces = (): readonly (string | null)[] => dragged?.spaces ?? [];
 
 function writeForAgents(transfer: DataTransfer, entries: readonly Entry[]): void {
   const items = entries.flatMap((entry) => (entry.kind === "item" ? [entry.item] : []));
@@ -66,10 +69,16 @@ function setResourceDragImage(transfer: DataTransfer, label: string): void {
 }
 
 /** Another window, or another page, may have written it: the server judges what it names. */
-function readEntries(transfer: DataTransfer): EntryIds | null {
+function readEntries(transfer: DataTransfer): MovedEntries | null {
   try {
     const data: unknown = JSON.parse(transfer.getData(ENTRIES));
-    return isRecord(data) ? { items: strings(data["items"]), folders: strings(data["folders"]) } : null;
+    if (!isRecord(data)) return null;
+    const spaces = Array.isArray(data["spaces"]) ? data["spaces"] : [];
+    return {
+      items: strings(data["items"]),
+      folders: strings(data["folders"]),
+      spaces: spaces.filter((space) => space === null || typeof space === "string"),
+    };
   } catch {
     return null;
   }

@@ -1,6 +1,7 @@
 import type { ResourceCollection, ContextItem } from "#protocol/api/resource.ts";
+import { accounts } from "#src/services/accountsPort.ts";
 import i18n from "#src/services/i18n.ts";
-import { isWorkspaceFolder } from "../place.ts";
+import { isWorkspaceFolder, type LibraryPlace } from "../place.ts";
 
 /** A row of a library. */
 export type Entry =
@@ -25,11 +26,19 @@ export const titleOf = (entry: Entry): string =>
   entry.kind === "folder" ? entry.folder.name : entry.item.title;
 export const nameOf = (entry: Entry): string => titleOf(entry) || i18n.t("context:home.untitled", "未命名");
 
-/** A workspace stands among the folders, but is renamed, moved and deleted as a workspace. */
-const isWorkspace = (entry: Entry) => entry.kind === "folder" && isWorkspaceFolder(entry.folder);
+/** Somebody else made it, in a project. */
+export const isOfOthers = (entry: Entry) =>
+  entry.kind === "item" && entry.item.owner_id !== accounts().userId();
 
-/** What others shared stands where the person puts it; all else belongs to it. */
-export const canBeMoved = (entry: Entry) => !isWorkspace(entry);
+/** A workspace stands among the folders, but is renamed, moved and deleted as a workspace. */
+export const isWorkspace = (entry: Entry) => entry.kind === "folder" && isWorkspaceFolder(entry.folder);
+
+/**
+ * Into another folder of this library. Within a project its members do that; in their Drive only what its people may take
+ * from where it lies.
+ */
+export const canBeMoved = (entry: Entry, { spaceId }: Pick<LibraryPlace, "spaceId">) =>
+  !isWorkspace(entry) && (spaceId !== null || entry.kind === "folder" || entry.item.can_move);
 export const canBeRenamed = (entry: Entry) =>
   entry.kind === "folder" ? !isWorkspace(entry) : entry.item.current_user_role !== "viewer";
 export const canBeTrashed = (entry: Entry) =>

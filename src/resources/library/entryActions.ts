@@ -19,6 +19,7 @@ import { toast } from "#src/ui/toast.tsx";
 import { tabOfResource } from "../tabs/resourceTab.ts";
 import { type Entry, nameOf, titleOf } from "./entries.ts";
 import type { FolderTarget } from "../place.ts";
+import { mayChangeReaders } from "../readersQuestion.tsx";
 import { tellLists } from "../serverChanges.ts";
 
 /** What people do with the entries of a library. Each says by itself what went wrong. */
@@ -86,14 +87,32 @@ export interface EntryIds {
   folders: readonly string[];
 }
 
+export interface MovedEntries extends EntryIds {
+  /** In which they lie; null for a Drive. What others shared stays where it is for them. */
+  spaces: readonly (string | null)[];
+}
+
+export const movedOf = (entries: readonly Entry[]): MovedEntries => ({
+  ...idsOf(entries),
+  spaces: [
+    ...new Set(
+      entries.flatMap((entry) => {
+        if (entry.kind === "folder") return [entry.folder.space_id];
+        return entry.item.shared_by ? [] : [entry.item.space_id];
+      }),
+    ),
+  ],
+});
+
 export const idsOf = (entries: readonly Entry[]): EntryIds => ({
   items: entries.filter(({ kind }) => kind === "item").map(({ id }) => id),
   folders: entries.filter(({ kind }) => kind === "folder").map(({ id }) => id),
 });
 
 /** Into a folder, or to the top of the library. */
-export async function moveItems({ items, folders }: EntryIds, to: FolderTarget): Promise<void> {
+export async function moveItems({ items, folders, spaces }: MovedEntries, to: FolderTarget): Promise<void> {
   const { organizationId: organization_id, spaceId, collectionId } = to;
+  if (!(await mayChangeReaders(spaces, spaceId))) return;
   const collection_id = collectionId ?? spaceId;
   const whatFailed = i18n.t("context:errorToast.collectionMoveFailed", "移动失败");
   await attempt(whatFailed, async () => {

@@ -17,7 +17,7 @@ import { canBeSent, openSendTo } from "#src/im/sendToHost.tsx";
 import { openShareDialog, type SharedResource } from "#src/sharing/shareDialogHost.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { addItemToChat } from "./addToChat.ts";
-import { canBeMoved, canBeRenamed, canBeTrashed, type Entry } from "./entries.ts";
+import { canBeRenamed, canBeTrashed, type Entry } from "./entries.ts";
 import { dismissSharedResourcePlacement, isPinned, togglePin } from "./entryActions.ts";
 
 export interface EntryMenuActions {
@@ -25,8 +25,8 @@ export interface EntryMenuActions {
   onOpen: (entry: Entry) => void;
   /** Without it names can't be written where the menu opens. */
   onRename?: (entry: Entry) => void;
-  /** Without it there are no folders to choose from. */
-  onMove?: (entries: readonly Entry[]) => void;
+  /** Without it there are no folders to choose from, or they can't go into another one. */
+  onMove?: ((entries: readonly Entry[]) => void) | undefined;
   onTrash: (entries: readonly Entry[]) => void;
 }
 
@@ -80,12 +80,11 @@ export function useResourceContextMenu(
           shortcut: "F2",
           onSelect: () => onRename(alone),
         },
-      onMove &&
-        entries.every(canBeMoved) && {
-          label: t("sidebar.moveToCollectionTitle", "移动到..."),
-          icon: <FolderInput />,
-          onSelect: () => onMove(entries),
-        },
+      onMove && {
+        label: t("sidebar.moveToCollectionTitle", "移动到..."),
+        icon: <FolderInput />,
+        onSelect: () => onMove(entries),
+      },
       "separator",
       item?.shared_by && {
         label: t("library.dismiss", "从云盘移除"),

@@ -11,6 +11,7 @@ import {
 } from "react";
 import { useTranslation } from "react-i18next";
 import type { ResourceType } from "#protocol/api/resource.ts";
+import { inSentences } from "#src/services/phrases.ts";
 import { stemLength } from "#src/services/paths.ts";
 import { localItems } from "#src/shell/localItems.ts";
 import { cx } from "#src/ui/className.ts";
@@ -32,8 +33,17 @@ import { CapabilityBanner } from "./capabilityBanner.tsx";
 import { useCurrent } from "./current.ts";
 import { resolveResourceLocationLabel } from "./details.ts";
 import { startEntryDrag, useCollectionDropTargets } from "./dragEntries.ts";
-import { canBeMoved, canBeRenamed, canBeTrashed, type Entry, folderEntry, titleOf } from "./entries.ts";
-import { createFolder, idsOf, moveItems, openItem, batchDeleteResources } from "./entryActions.ts";
+import {
+  canBeMoved,
+  canBeRenamed,
+  canBeTrashed,
+  type Entry,
+  folderEntry,
+  isOfOthers,
+  isWorkspace,
+  titleOf,
+} from "./entries.ts";
+import { createFolder, movedOf, moveItems, openItem, batchDeleteResources } from "./entryActions.ts";
 import { useResourceContextMenu } from "./entryMenu.tsx";
 import type { EntryHandlers } from "./entryParts.tsx";
 import {
@@ -104,7 +114,7 @@ export function LibraryContents(props: LibraryContentsProps) {
 
   const top = { organizationId, spaceId, collectionId: null };
   const target = targetOf(place, path?.at(-1));
-  const isWorkspace = target.spaceId !== null && target.collectionId === null;
+  const isWorkspaceTop = target.spaceId !== null && target.collectionId === null;
   const drop = useCollectionDropTargets(target);
   const mayAdd = useMayFill(target);
   const folderName = path?.at(-1)?.name;
@@ -141,6 +151,7 @@ export function LibraryContents(props: LibraryContentsProps) {
   };
   const open = (entry: Entry) =>
     entry.kind === "folder" ? onOpenFolder(entry.id) : openItem(entry.item, tabScopeKey);
+  const canMove = (entry: Entry) => canBeMoved(entry, place);
   const rename = (entry: Entry) => {
     const title = titleOf(entry);
     const isFile = entry.kind === "item" && entry.item.item_type === "file";
@@ -160,7 +171,7 @@ export function LibraryContents(props: LibraryContentsProps) {
     tabScopeKey,
     onOpen: open,
     onRename: rename,
-    onMove: (entries) => menu && moveFrom(entries, menu),
+    onMove: menu?.entries.every(canMove) ? (entries) => moveFrom(entries, menu) : undefined,
     onTrash: trash,
   });
 
@@ -182,7 +193,7 @@ export function LibraryContents(props: LibraryContentsProps) {
       setMenu({ entries: meant(entry), x: event.clientX, y: event.clientY });
     },
     startDrag(transfer, entry) {
-      const entries = meant(entry).filter(canBeMoved);
+      const entries = meant(entry).filter((one) => !isWorkspace(one));
       const label = t("library.things", "{{count}} 项", { count: entries.length });
       startEntryDrag(transfer, { entries, from: words || type ? null : target, label });
       setDragging(true);
@@ -276,6 +287,7 @@ export function LibraryContents(props: LibraryContentsProps) {
     !isTiles ? ROW_HEIGHT : isFolders ? FOLDER_TILE_HEIGHT : TILE_HEIGHT;
 
   const all = [...chosen.values()];
+  const ofOthers = trashing?.filter(isOfOthers).length ?? 0;
   // hits stand in the order in which they fit
   const hasHead = !isTiles && !words;
   return (
@@ -307,7 +319,7 @@ export function LibraryContents(props: LibraryContentsProps) {
         {isChoosing ? (
           <HomeBatchActionBar
             count={chosen.size}
-            canMove={all.length > 0 && all.every(canBeMoved)}
+            canMove={all.length > 0 && all.every(canMove)}
             canTrash={all.length > 0 && all.every(canBeTrashed)}
             onMove={({ currentTarget }) => {
               const { left, bottom } = currentTarget.getBoundingClientRect();
@@ -333,7 +345,7 @@ export function LibraryContents(props: LibraryContentsProps) {
         )}
       </ResourceToolbarRow>
       {(type === "kivdoc" || type === "kivdata") && !words && !isChoosing && <CapabilityBanner type={type} />}
-      {isWorkspace && !words && !type && !isChoosing && (
+      {isWorkspaceTop && !words && !type && !isChoosing && (
         <LocalItemRows spaceId={target.spaceId!} tabScopeKey={tabScopeKey} />
       )}
       {total === undefined ? (
@@ -393,7 +405,7 @@ export function LibraryContents(props: LibraryContentsProps) {
           canSelect={(folder) => !moving.entries.some((entry) => entry.id === folder.id)}
           onSelect={(folder) => {
             choice.end();
-            void moveItems(idsOf(moving.entries), targetOf(place, folder ?? undefined));
+            void moveItems(movedOf(moving.entries), targetOf(place, folder ?? undefined));
           }}
           onClose={() => setMoving(null)}
         />
@@ -404,10 +416,13 @@ export function LibraryContents(props: LibraryContentsProps) {
           onOpenChange={(isOpen) => isOpen || setTrashing(null)}
           variant="destructive"
           title={t("home.assetBrowser.batchDeleteConfirmTitle", "删除选中的资源")}
-          description={t(
-            "home.assetBrowser.batchDeleteConfirmDescription",
-            "这会将选中的 {{count}} 个资源移入回收站。",
-            { count: trashing.length },
+          description={inSentences(
+            t(
+              "home.assetBrowser.batchDeleteConfirmDescription",
+              "这会将选中的 {{count}} 个资源移入回收站。",
+              { count: trashing.length },
+            ),
+            ofOthers > 0 && t("library.ofOthers", "由同事创建：{{count}} 个", { count: ofOthers }),
           )}
           confirmText={t("home.assetBrowser.batchDeleteConfirm", "删除")}
           onConfirm={async () => {

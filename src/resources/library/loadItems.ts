@@ -4,7 +4,7 @@ import type { UnifiedSearchResult } from "#protocol/api/search.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { apiService } from "#src/services/api.ts";
-import type { LibraryPlace } from "../place.ts";
+import { type LibraryPlace, projectNameOf } from "../place.ts";
 
 export interface Listing {
   place: Omit<LibraryPlace, "tabScopeKey">;
@@ -80,7 +80,8 @@ function itemOfHit(hit: UnifiedSearchResult, organization_id: string): ContextIt
     created_at: time,
     updated_at: time,
     last_visited_at: null,
-    can_move: true,
+    // in a project only its maker takes it from the others
+    can_move: isOwn || projectNameOf(space_id) === undefined,
     created_by: null,
     owner: owner || null,
     owner_id: hit.creator_id ?? "",

@@ -6,6 +6,7 @@ import type { ContextItem } from "#protocol/api/resource.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { apiService } from "#src/services/api.ts";
 import { createPages } from "#src/services/pages.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
@@ -13,7 +14,7 @@ import { restoreEntries } from "./entryActions.ts";
 import { itemEntry, nameOf } from "./entries.ts";
 import { EntryIcon } from "./entryParts.tsx";
 import { ROW_HEIGHT, WaitingRow } from "./libraryRow.tsx";
-import type { LibraryPlace } from "../place.ts";
+import { type LibraryPlace, projectNameOf, useProjectPlace } from "../place.ts";
 import { ResourceListLoadError } from "./loadError.tsx";
 import { PAGE_SIZE } from "./loadItems.ts";
 import { EmptyTrashButton } from "../emptyTrashButton.tsx";
@@ -24,6 +25,7 @@ import { formatRelativeTime } from "./times.ts";
 export function TrashList({ place, isInSight }: { place: LibraryPlace; isInSight: boolean }) {
   const { t } = useTranslation("context");
   const { organizationId, spaceId } = place;
+  const isOfProject = useSpaceStore((state) => projectNameOf(spaceId, state) !== undefined);
   const pages = useMemo(() => {
     const load = (page: number) => {
       const query = { page, page_size: PAGE_SIZE };
@@ -58,8 +60,10 @@ export function TrashList({ place, isInSight }: { place: LibraryPlace; isInSight
           <p className="min-w-0 flex-1 text-sm text-muted">
             {t("library.trashHint", "删除的内容会在这里保留 30 天。")}
           </p>
-          {/* a space's own trash is a part of it */}
-          {!spaceId && <EmptyTrashButton organizationId={organizationId} disabled={!total} />}
+          {/* a workspace's own trash is a part of it */}
+          {(!spaceId || isOfProject) && (
+            <EmptyTrashButton organizationId={organizationId} projectId={spaceId} disabled={!total} />
+          )}
         </div>
       }
     >
@@ -73,6 +77,7 @@ export function TrashList({ place, isInSight }: { place: LibraryPlace; isInSight
 
 function TrashedRow({ item }: { item: ContextItem }) {
   const { t } = useTranslation("context");
+  const place = useProjectPlace(item);
   return (
     <div
       style={{ height: ROW_HEIGHT }}
@@ -81,6 +86,9 @@ function TrashedRow({ item }: { item: ContextItem }) {
       <EntryIcon entry={itemEntry(item)} />
       <span title={item.title} className="min-w-0 flex-1 truncate">
         {nameOf(itemEntry(item))}
+      </span>
+      <span title={place} className="max-w-2/5 shrink-0 truncate text-sm text-muted">
+        {place}
       </span>
       <span className="w-24 shrink-0 text-sm text-muted">{formatRelativeTime(item.trashed_at ?? null)}</span>
       <Button size="small" onClick={() => void restoreEntries({ items: [item.id], folders: [] })}>

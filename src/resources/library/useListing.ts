@@ -1,7 +1,7 @@
 import { useMemo, useSyncExternalStore } from "react";
 import type { ResourceCollection } from "#protocol/api/resource.ts";
 import { createPages } from "#src/services/pages.ts";
-import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { isProject, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { type Entry, folderEntry, itemEntry } from "./entries.ts";
 import { type Listing, listContextItems, PAGE_SIZE } from "./loadItems.ts";
 import { pathTo } from "../place.ts";
@@ -33,11 +33,16 @@ export function useListing(listing: Listing, isHeld: boolean) {
     const here = folderId === null ? all : (path?.at(-1)?.children ?? []);
     return hasFolders ? here.map(folderEntry) : [];
   }, [hasFolders, all, folderId, path]);
-  const names = useMemo(() => new Map(flat(all).map(({ id, name }) => [id, name])), [all]);
+  const { spaces } = useSpaceStore();
+  const names = useMemo(() => {
+    // in a project's own list its name would say nothing
+    const projects = place.spaceId ? [] : spaces.filter(isProject);
+    return new Map([...projects, ...flat(all)].map(({ id, name }) => [id, name]));
+  }, [all, spaces, place.spaceId]);
   return {
     /** The folders of the whole place. */
     all,
-    /** By their ids. */
+    /** By their ids, with those of the projects. */
     names,
     readFolders,
     /** From the top to the folder that is open; nothing when that has gone. */

@@ -85,7 +85,7 @@ export function treeNodeToContextItem(node: KnowledgeTreeNode, organization_id: 
     title: node.title,
     preview: "",
     organization_id,
-    space_id: null,
+    space_id: node.space_id,
     collection_id: node.collection_id,
     parent_id: null,
     metadata: node.icon ? { icon: node.icon } : {},

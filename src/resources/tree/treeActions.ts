@@ -3,13 +3,27 @@ import { CONTEXT_ITEM } from "#protocol/api/resource.ts";
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { toastFailureWithReason } from "#src/ui/failureToast.ts";
+import { mayChangeReaders } from "../readersQuestion.tsx";
 import { tellLists } from "../serverChanges.ts";
 
-/** Below another page, or with null to the top of the tree. */
-export const nestItem = (itemId: string, parent_id: string | null): Promise<void> =>
-  attempt(i18n.t("context:errorToast.documentNestFailed", "移入子页失败"), () =>
-    apiService.call(CONTEXT_ITEM.DETAIL(itemId), { method: "PATCH", body: { parent_id } }),
-  );
+interface Moved {
+  items: readonly string[];
+  /** In which they lie. */
+  spaces: readonly (string | null)[];
+}
+
+/** Below another page, or to the top of the tree, and so into the space of that. */
+export async function nestItems(
+  { items, spaces }: Moved,
+  to: { parentId: string | null; spaceId: string | null },
+): Promise<void> {
+  if (!(await mayChangeReaders(spaces, to.spaceId))) return;
+  const body = { parent_id: to.parentId };
+  for (const id of items)
+    await attempt(i18n.t("context:errorToast.documentNestFailed", "移入子页失败"), () =>
+      apiService.call(CONTEXT_ITEM.DETAIL(id), { method: "PATCH", body }),
+    );
+}
 
 export const reorderSiblings = (
   organizationId: string,

@@ -3,8 +3,10 @@ import type { ComponentProps } from "react";
 import { useTranslation } from "react-i18next";
 import { ResourceHoverCard } from "#src/sharing/resourceHoverCard.tsx";
 import { cx } from "#src/ui/className.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import type { Entry } from "../library/entries.ts";
 import { EntryIcon, NameField } from "../library/entryParts.tsx";
+import { projectNameOf } from "../place.ts";
 import type { DropZone, TreeRow } from "./knowledgeTree.ts";
 
 interface KnowledgeTreeRowProps extends Pick<
@@ -30,7 +32,11 @@ interface KnowledgeTreeRowProps extends Pick<
 export function KnowledgeTreeRow(props: KnowledgeTreeRowProps) {
   const { t } = useTranslation("context");
   const { id, row, entry, isOpen, isCurrent, isActive, zone, nameField, onToggle, onOpen, ...events } = props;
-  const { node, depth } = row;
+  const { node, depth, parent } = row;
+  const project = useSpaceStore((state) =>
+    // below a page of the same project that says it already
+    node.space_id === parent?.space_id ? undefined : projectNameOf(node.space_id, state),
+  );
   const name = node.title || t("home.untitled", "未命名");
   return (
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events -- the tree has the keys
@@ -82,6 +88,11 @@ export function KnowledgeTreeRow(props: KnowledgeTreeRowProps) {
         <ResourceHoverCard type={node.node_type} id={node.resource_id}>
           <span className="min-w-0 flex-1 truncate">{name}</span>
         </ResourceHoverCard>
+      )}
+      {project !== undefined && !nameField && (
+        <span title={project} className="max-w-2/5 shrink-0 truncate text-sm font-normal text-muted">
+          {project}
+        </span>
       )}
     </div>
   );

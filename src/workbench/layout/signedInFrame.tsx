@@ -9,6 +9,7 @@ import { ShareSessionHost } from "#src/chat/sessions/shareSession.tsx";
 import { ResourceLightbox } from "#src/files/resourceLightbox.tsx";
 import { CreateSiteDialogHost } from "#src/resources/createSiteDialogHost.tsx";
 import { FeishuImportHost } from "#src/resources/feishuImport.tsx";
+import { ReadersQuestion } from "#src/resources/readersQuestion.tsx";
 import { AccessRequestDialog } from "#src/sharing/accessRequestDialog.tsx";
 import { NimletsHost } from "#src/apps/nimletsHost.tsx";
 import { TrackerDialogHost } from "#src/automations/trackerDialogHost.tsx";
@@ -72,6 +73,7 @@ const OPENED_FROM_ANYWHERE = (
     <FeishuImportHost />
     <CreateSiteDialogHost />
     <ShareDialogHost />
+    <ReadersQuestion />
     <SendToHost />
     <ShareSessionHost />
     <TrackerDialogHost />
