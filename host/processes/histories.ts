@@ -62,6 +62,13 @@ export function namedByGit(top: string): string[] {
   );
 }
 
+/** Whether git would read or run it, or something in it, for the working tree around it. */
+export function isNamedByGit(path: string): boolean {
+  for (let top = dirname(path); dirname(top) !== top; top = dirname(top))
+    if (existsSync(join(top, ".git"))) return namedByGit(top).some((place) => isInside(place, path));
+  return false;
+}
+
 /** A linked working tree and a submodule name their folder in a file. */
 function settingsOf(top: string): { git: string; config: string } {
   const mark = join(top, ".git");

@@ -94,7 +94,7 @@ const runInput = z.object({
     .boolean()
     .optional()
     .describe(
-      "Only for what needs the person's keys or services, as git push, ssh and docker do: they are asked",
+      "Only for what needs the person's keys or services, as git push, ssh and docker do: they are asked, and the folder's git hooks don't run",
     ),
   secrets: z
     .array(z.string().min(1))
