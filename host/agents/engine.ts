@@ -317,6 +317,7 @@ export function createEngine({
       // no list of the organisation has one of this computer
       modelName: isDeviceModel(chosen.id) ? deviceModelName(chosen.id) : chosen.name,
       ...(chosen.id && { modelId: chosen.id }),
+      ...(found && { roleName: found.name }),
       ...(described ? { role: described } : found && { agentId: found.id }),
     };
   }

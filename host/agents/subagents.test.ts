@@ -262,7 +262,8 @@ describe("subagents", () => {
     expect(first).toContain("- Critic: Finds faults");
     expect(second).toContain("Be strict.");
     const [refused, seen] = (await results()).toSorted((one, other) => +other.is_error - +one.is_error);
-    expect(runsIn(seen!)).toMatchObject([{ summary: "Seen" }]);
+    expect(runsIn(seen!)).toMatchObject([{ role: "Critic", summary: "Seen" }]);
+    expect(started()).toMatchObject([{ role: "Critic" }]);
     expect(refused).toMatchObject({
       is_error: true,
       content: expect.stringContaining("take one of: Critic."),

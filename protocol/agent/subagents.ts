@@ -7,6 +7,8 @@ export interface SubagentRun {
   /** Its name for people. */
   label: string;
   status: SubagentStatus;
+  /** The name of the agent whose part it takes, where one was chosen for it. */
+  role?: string;
   /** Nobody has stopped it: it was "cancelled" because Norvane ended. */
   killed_reason?: "app_exit";
   /** Its name for people, too. */
@@ -47,6 +49,7 @@ export interface SubagentEvents {
   "agent.stream.subagent_queued": OfSubagent & {
     label: string;
     task: string;
+    role?: string;
     position: number;
     /** It goes on after its parent's answer. */
     background: boolean;

@@ -19,11 +19,13 @@ const idsOf = ({ record }: ToldWork) => ({
   parent_tool_call_id: record.callId,
 });
 
+const nameOf = ({ label, role }: SubagentRun) => ({ label, ...(role && { role }) });
+
 export function queuedEvent(work: ToldWork, position: number): EngineEvent {
   const { run, task, isBackground: background } = work.record;
   return {
     type: "agent.stream.subagent_queued",
-    payload: { ...idsOf(work), label: run.label, task, position, background },
+    payload: { ...idsOf(work), ...nameOf(run), task, position, background },
   };
 }
 
@@ -34,7 +36,7 @@ export function startedEvent(work: ToldWork): EngineEvent {
     payload: {
       ...idsOf(work),
       parent_run_id: work.parent.runId,
-      label: run.label,
+      ...nameOf(run),
       task,
       model_name: run.model,
       background,

@@ -72,6 +72,8 @@ export interface ChildrenSurroundings {
 
 export interface Worker extends Pick<RunOptions, "modelId" | "agentId"> {
   modelName: string;
+  /** Of somebody whom the workspace's owner has described, or of another agent. */
+  roleName?: string;
   role?: SubagentRole | undefined;
 }
 
@@ -253,13 +255,14 @@ export async function openChildren(around: ChildrenSurroundings) {
         "rate_limited",
         `There were ${MAX_SUBAGENTS} subagents for this request, as many as there may be. Do the rest yourself.`,
       );
-    const { modelName, role, ...chosen } = await around.chooseWorker(run, { model, role: wish });
+    const { modelName, roleName, role, ...chosen } = await around.chooseWorker(run, { model, role: wish });
     const isBackground = isWished ?? role?.mode === "background";
     const id = randomUUID();
     const record: ChildRecord = {
       run: {
         subagentRunId: id,
         label,
+        ...(roleName && { role: roleName }),
         status: "queued",
         model: modelName,
         started_at: Date.now(),

@@ -69,18 +69,17 @@ const find = (all: Readonly<Record<string, readonly LiveSubagent[]>>, id: string
     .find(({ subagentRunId }) => subagentRunId === id);
 
 export function noteSubagentQueued(sessionId: string, event: Events["agent.stream.subagent_queued"]): void {
-  const { label, task, background } = event;
   upsertSubagentRunForSession(sessionId, event, {
-    ...begun(label, task),
+    ...begun(event),
     started_at: Date.now(),
-    background,
+    background: event.background,
   });
 }
 
 export function noteSubagentStarted(sessionId: string, event: Events["agent.stream.subagent_started"]): void {
-  const { label, task, model_name: model, started_at, background } = event;
+  const { model_name: model, started_at, background } = event;
   upsertSubagentRunForSession(sessionId, event, {
-    ...begun(label, task),
+    ...begun(event),
     status: "running",
     model,
     started_at,
@@ -118,10 +117,11 @@ export function noteSubagentEnded(
   });
 }
 
-const begun = (label: string, task: string) =>
+const begun = ({ label, task, role }: { label: string; task: string; role?: string }) =>
   ({
     label,
     task,
+    role,
     status: "queued",
     steps: 0,
     tokens: 0,

@@ -7,7 +7,7 @@ import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { SentenceError } from "#src/services/sentenceError.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { selectSession } from "./sessionCore.ts";
+import { enterChatSession } from "./enterSession.ts";
 
 const log = createLogger("Chat");
 
@@ -32,8 +32,9 @@ export async function forkSession(
     const forked = await askAgent(sessionId, "forkLocalSession", messageId ? { messageId } : {});
     if (!forked.success) throw new Error(`${forked.code}: ${forked.error}`);
     copyApprovalMode(sessionId, forked.session.id);
-    await selectSession(spaceId, forked.session.id);
-    toast.success(i18n.t("chat:session.forkSuccessToast", "会话已分叉，已切换到新分支"));
+    // it says itself what keeps the person from there
+    if (await enterChatSession(spaceId, forked.session.id))
+      toast.success(i18n.t("chat:session.forkSuccessToast", "会话已分叉，已切换到新分支"));
     return useChatStore.getState().getSessionById(forked.session.id) ?? null;
   } catch (error) {
     log.error("a conversation was not forked", error);

@@ -6,6 +6,7 @@ import { hasSubagentEnded } from "#protocol/agent/subagents.ts";
 import { useSubagents } from "#src/chat/runtime/subagents.ts";
 import { labelled } from "#src/services/phrases.ts";
 import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
+import { Badge } from "#src/ui/badge.tsx";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { late } from "#src/ui/late.ts";
@@ -117,7 +118,7 @@ interface SubagentRowProps {
 
 function SubagentRow({ run, sessionId, tabScopeKey, isOpen, onToggle }: SubagentRowProps) {
   const { t } = useTranslation("chat");
-  const { subagentRunId: id, label, model, status, started_at, ended_at, isAsking } = run;
+  const { subagentRunId: id, label, role, model, status, started_at, ended_at, isAsking } = run;
   const isRunning = status === "running";
   const elapsed = useLiveElapsedMs(started_at, ended_at, isRunning);
   const { activeKey } = useTabScope(tabScopeKey ?? "");
@@ -143,6 +144,7 @@ function SubagentRow({ run, sessionId, tabScopeKey, isOpen, onToggle }: Subagent
             <b className="truncate font-semibold" title={name}>
               {name}
             </b>
+            {role && <Badge tone="accent">{role}</Badge>}
             <span className="min-w-0 shrink-[2] truncate text-sm text-faint">{model}</span>
           </span>
           <span className={cx("block truncate text-sm", isAsking ? "text-warning" : "text-muted")}>

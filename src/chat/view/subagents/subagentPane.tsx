@@ -3,6 +3,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { hasSubagentEnded } from "#protocol/agent/subagents.ts";
 import { cancelSubagentRun, useSubagent } from "#src/chat/runtime/subagents.ts";
+import { Badge } from "#src/ui/badge.tsx";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { MessageView } from "../messageView.tsx";
 import { SubagentDetailErrorView, SubagentSkeleton } from "./subagentStates.tsx";
@@ -48,6 +49,7 @@ export default function SubagentPane({
         <h2 className="truncate font-semibold">
           {run?.label || title || t("subagent.tab.fallbackTitle", "子 Agent")}
         </h2>
+        {run?.role && <Badge tone="accent">{run.role}</Badge>}
         <span className="min-w-0 flex-1 truncate text-muted tabular-nums">
           {figures.filter(Boolean).join(" · ")}
         </span>
