@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 import type { NorvaneBridge } from "#protocol/host/bridge.ts";
-import { approval, composer, expect, open, readApproval, test } from "./demo.ts";
+import { composer, expect, open, test } from "./demo.ts";
 import { press } from "./norvane.ts";
 
 test.use({ locale: "en-US" });
@@ -159,8 +159,6 @@ test("what an agent runs in the background shows in a tab, where nobody types", 
   await open(page, demo);
   await composer(page).fill("Start the server.");
   await page.keyboard.press("Enter");
-  await readApproval(page);
-  await approval(page).getByRole("button", { name: "Allow", exact: true }).click();
   await expect(page.getByText("The server runs.")).toBeVisible();
   await page.getByTestId("block-tool_use").getByText("for i in 1 2 3").click();
   await page.getByRole("button", { name: "Open in a tab" }).click();
