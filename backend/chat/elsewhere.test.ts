@@ -51,6 +51,7 @@ async function startDevice(fingerprint: string) {
   })().catch(() => undefined);
   let revision = 0;
   return {
+    id: device!.id,
     orders,
     ask,
     cut: () => line.abort(),
@@ -87,6 +88,16 @@ it("lets one device work in a conversation at a time, and the next one as soon a
   await desk.report("a", 1, "completed");
   await desk.report("a2", 2, "completed");
   expect(await laptop.claim("b")).toBe("free");
+});
+
+it("lets no agent begin by itself on a device that its workspace has left", async () => {
+  const [desk, laptop] = [await startDevice("desk"), await startDevice("laptop")];
+  const claim = (device: typeof desk) =>
+    device.ask("POST", CHAT.CLAIM(session.id), { run_id: "a", begins_itself: true });
+  const bind = { device_id: laptop.id };
+  expect((await desk.ask("PATCH", DEVICE.BIND_SPACE(session.workspace_id!), bind)).status).toBe(200);
+  expect(await claim(desk)).toMatchObject({ code: "RUNS_ELSEWHERE" });
+  expect(await claim(laptop)).toMatchObject({ status: 200 });
 });
 
 it.each([

@@ -46,7 +46,7 @@ const requests = {
   }),
   message: z.looseObject({ session_id: id, message: z.string(), options: z.looseObject({}) }),
   stream: z.object({ watcher: id, number: z.number().int().min(1), messages: z.array(z.looseObject({})) }),
-  claim: z.object({ run_id: id }),
+  claim: z.object({ run_id: id, begins_itself: z.boolean().default(false) }),
 };
 
 interface Surroundings {
@@ -94,8 +94,10 @@ export function serveOtherDevices(backend: Backend, { admit, tellRunState }: Sur
   });
 
   api.post(route(CHAT.CLAIM, "id"), async (c) => {
-    const { run_id: runId } = await readBody(c, requests.claim);
+    const { run_id: runId, begins_itself: beginsItself } = await readBody(c, requests.claim);
     const { userId, deviceId, sessionId } = admit(c);
+    const home = homeOf(backend, sessionId);
+    if (beginsItself && home && home !== deviceId) throw chatFailure("RUNS_ELSEWHERE");
     const isThere = (other: string | null | undefined) =>
       Boolean(other) && other !== deviceId && isOnLine(backend, { userId, deviceId: other! });
     const claim = claims.get(sessionId);
@@ -120,6 +122,27 @@ export function serveOtherDevices(backend: Backend, { admit, tellRunState }: Sur
     leave(userId, sessionId);
     return answer<typeof CHAT.TAKE_OVER>(c);
   });
+
+  api.get(route(CHAT.LEFT_WORK, "id"), async (c) =>
+    answer<typeof CHAT.LEFT_WORK>(c, await askAboutLeftWork(c, false)),
+  );
+  api.delete(route(CHAT.END_LEFT_WORK, "id"), async (c) =>
+    answer<typeof CHAT.END_LEFT_WORK>(c, await askAboutLeftWork(c, true)),
+  );
+
+  async function askAboutLeftWork(c: Context, ends: boolean): Promise<{ names: string[] }> {
+    const { userId } = sessions.signedIn(c.req);
+    const workspaceId = pathId(c, "id");
+    const workspace = db.get<{ device_id: string | null }>`SELECT device_id FROM workspaces
+      WHERE id = ${workspaceId} AND user_id = ${userId}`;
+    if (!workspace) throw failure("NOT_FOUND");
+    const { device_id: deviceId } = workspace;
+    if (!deviceId || !isOnLine(backend, { userId, deviceId })) return { names: [] };
+    const session_ids = db.all<{ id: string }>`SELECT id FROM chat_sessions
+      WHERE workspace_id = ${workspaceId} AND user_id = ${userId}`.map(({ id }) => id);
+    const input = { session_ids, ends };
+    return askDevice(backend, { userId, deviceId }, "chat.left_work", input, { within: PATIENCE });
+  }
 
   function leave(userId: string, sessionId: string) {
     if (db.transaction(() => leaveRun(backend, sessionId))) tellRunState(userId, sessionId);

@@ -336,7 +336,7 @@ export function createEngine({
         tools,
         openStream,
         chooseWorker,
-        claim: (runId) => claim(ref, runId),
+        claim: (runId, beginsItself) => claim(ref, runId, beginsItself),
         async openModel(run: RunRef) {
           const { options, runId, child } = run;
           const model = await models.open({
@@ -405,10 +405,10 @@ export function createEngine({
     });
   }
 
-  /** Fails while another device works in the conversation. Whoever is away from the net works on by themselves. */
-  async function claim({ userId, sessionId }: SessionRef, run_id: string) {
+  /** Whoever is away from the net works on by themselves. */
+  async function claim({ userId, sessionId }: SessionRef, run_id: string, begins_itself: boolean) {
     const signal = AbortSignal.timeout(CLAIM_PATIENCE_MS);
-    const body = { run_id };
+    const body = { run_id, begins_itself };
     try {
       await requests.call(userId, CHAT.CLAIM(sessionId), { method: "POST", body, signal });
     } catch (error) {

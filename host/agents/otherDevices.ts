@@ -39,6 +39,17 @@ export function answerOtherDevices({ link, engine, requests, ...around }: Surrou
     return perform(ref, order);
   });
 
+  link.on("chat.left_work", async ({ session_ids: ids, ends }, userId) => {
+    const left = ids.flatMap((id) => {
+      const session = engine.find(id);
+      const isIdle = session?.ref.userId === userId && !session.state().busy;
+      return isIdle && session.leftWork().length > 0 ? [session] : [];
+    });
+    const names = left.flatMap((session) => session.leftWork());
+    if (ends) await Promise.all(left.map((session) => session.abort({ entirely: true })));
+    return { names };
+  });
+
   async function perform(ref: SessionRef, { call, overrides, asker }: ChatOrder) {
     if (asker && !OF_COLLEAGUES.includes(call.kind))
       throw new HostFailure("FOR_OWNER_ONLY", "Only the person whose agent this is can do that.");

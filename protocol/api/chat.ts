@@ -26,8 +26,16 @@ export const CHAT = {
   REMOTE: (sessionId: string) => post<unknown, CallElsewhere & Shared>`/chat/sessions/${sessionId}/remote`,
   /** By the host that works: for a window on another device. */
   STREAM: (sessionId: string) => post<null, StreamBatch>`/chat/sessions/${sessionId}/stream`,
-  /** By the host, before it lets an agent work: refused with "RUNS_ELSEWHERE" while another device does. */
-  CLAIM: (sessionId: string) => post<null, { run_id: string }>`/chat/sessions/${sessionId}/claim`,
+  /**
+   * By the host, before it lets an agent work: refused with "RUNS_ELSEWHERE" while another device does. One that begins
+   * by itself doesn't where its workspace has gone.
+   */
+  CLAIM: (sessionId: string) =>
+    post<null, { run_id: string; begins_itself?: boolean }>`/chat/sessions/${sessionId}/claim`,
+  /** What agents have left running on the workspace's device: commands, and subagents by their names. */
+  LEFT_WORK: (workspaceId: string) => get<{ names: string[] }>`/chat/left-work/${workspaceId}`,
+  /** Answers when it has ended. */
+  END_LEFT_WORK: (workspaceId: string) => remove<{ names: string[] }>`/chat/left-work/${workspaceId}`,
   /** Nobody works in the session any more, on whichever device it was. */
   TAKE_OVER: (sessionId: string) => post<null>`/chat/sessions/${sessionId}/take-over`,
   /** By the host: stores a message under its own id, as often as needed. */

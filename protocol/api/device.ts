@@ -39,6 +39,8 @@ export interface DeviceOrders {
   /** Something was taken out of these conversations, which may lie on the device. */
   "chat.refresh": { input: { sessions: StandingSession[] }; answer: null };
   "chat.call": { input: ChatOrder; answer: unknown };
+  /** What goes on by itself in these conversations, where no agent is at work. */
+  "chat.left_work": { input: { session_ids: string[]; ends: boolean }; answer: { names: string[] } };
   "task.files": { input: TaskFilesOrder; answer: TaskFiles };
   "task.send_file": { input: SendFileOrder; answer: { version: string; size_bytes: number } };
   "task.continue": { input: ContinueOrder; answer: { session_id: string } };

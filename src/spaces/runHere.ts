@@ -1,7 +1,11 @@
+import { CHAT } from "#protocol/api/chat.ts";
+import { shorten } from "#protocol/shorten.ts";
 import { DeviceApi } from "#src/accounts/deviceApi.ts";
 import { isOnlineDeviceStatus, useDeviceStore } from "#src/accounts/deviceStore.ts";
+import { apiService } from "#src/services/api.ts";
 import { inWords } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
+import { notify } from "#src/ui/notify.ts";
 import type { WorkFolder } from "./chooseFolder.ts";
 import { reloadSpaces, type SpaceRecord } from "./useSpaceStore.ts";
 
@@ -16,7 +20,9 @@ export async function runHere(
   space: SpaceRecord,
   find: () => Promise<WorkFolder | undefined | false>,
 ): Promise<void> {
-  const arrival = find().then((folder) => (folder === false ? undefined : bindHere(space, folder)));
+  const arrival = find().then(async (folder) => {
+    if (folder !== false && (await endLeftWork(space))) await bindHere(space, folder);
+  });
   onTheirWay.set(space.id, arrival);
   try {
     await arrival;
@@ -28,6 +34,24 @@ export async function runHere(
 /** For whoever has something for its agents: settles when it is clear where they work. */
 export const whenArrived = async (spaceId: string): Promise<void> =>
   onTheirWay.get(spaceId)?.catch(() => undefined);
+
+/** Commands and subagents go on in the folder there, which nobody would look at any more. */
+async function endLeftWork({ id, device_id: deviceId }: SpaceRecord): Promise<boolean> {
+  // a device that is away ends nothing
+  const { names } = await apiService.call(CHAT.LEFT_WORK(id)).catch(() => ({ names: [] }));
+  if (names.length === 0) return true;
+  const device = useDeviceStore.getState().devices.find((one) => one.id === deviceId)?.name ?? "";
+  const isWanted = await notify.confirm({
+    title: i18n.t("chat:executionRecovery.leftWorkTitle", {
+      device,
+      defaultValue: "结束还在「{{device}}」上运行的任务？",
+    }),
+    description: names.map((name) => shorten(name, 100)).join("\n"),
+    confirmLabel: i18n.t("chat:executionRecovery.endLeftWork", "结束并在此运行"),
+  });
+  if (isWanted) await apiService.call(CHAT.END_LEFT_WORK(id), { method: "DELETE" });
+  return isWanted;
+}
 
 async function bindHere(space: SpaceRecord, folder: WorkFolder | undefined): Promise<void> {
   const { currentDevice, devices } = useDeviceStore.getState();

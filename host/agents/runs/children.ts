@@ -149,6 +149,7 @@ export async function openChildren(around: ChildrenSurroundings) {
   return {
     ...subagents,
     isAtWork: () => works.size > 0,
+    atWork: () => [...works.values()].map(({ record }) => record.run.label),
     /** Whatever has become of it. */
     has: (id: string) => records.get(id) !== undefined,
 

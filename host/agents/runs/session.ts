@@ -44,6 +44,7 @@ import {
 import { recoverRuns } from "./recovery.ts";
 import type { RunEnd } from "./run.ts";
 import { NORVANE_ENDS } from "../tools/failure.ts";
+import { NEWS } from "../models/contextBlock.ts";
 import { runRefOf } from "./runRef.ts";
 import { createStream, type SessionTeller } from "./stream.ts";
 import { createTurn, type RunServices, type Turn } from "./turn.ts";
@@ -53,8 +54,11 @@ export interface SessionSurroundings
   /** The folder below which each account has its own. */
   accounts: string;
   pages: Pick<ConnectedPages, "emitTo">;
-  /** Fails while an agent works in the conversation on another device. */
-  claim(runId: string): Promise<void>;
+  /**
+   * Fails while an agent works in the conversation on another device, and for one that begins by itself where its
+   * workspace has gone.
+   */
+  claim(runId: string, beginsItself: boolean): Promise<void>;
 }
 
 export type Session = Awaited<ReturnType<typeof openSession>>;
@@ -115,6 +119,9 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
         ...(last && { lastRunId: last.runId }),
       };
     },
+
+    /** What goes on by itself, by its names for people. */
+    leftWork: () => [...(background?.commands ?? []).map(({ command }) => command), ...children.atWork()],
 
     /** Nobody has worked in it on this computer. */
     isNew: () => journal.runs().length === 0,
@@ -275,7 +282,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     if (earlier) return answerOf(earlier);
     const createdAt = new Date().toISOString();
     const record: RunRecord = { runId: randomUUID(), createdAt, message, options, state: "queued" };
-    if (!active) await around.claim(record.runId);
+    if (!active) await around.claim(record.runId, options.triggeredBy === NEWS);
     await journal.add(record);
     if ((!active && !condensing) || line.canPassOver()) {
       queue = addFirst(queue, record);

@@ -2,21 +2,19 @@ import { shorten } from "#protocol/shorten.ts";
 import { useState } from "react";
 import { getSessionController } from "#src/chat/runtime/sessionController.ts";
 import { conversationOf } from "#src/chat/runtime/subagents.ts";
-import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import i18n from "#src/services/i18n.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
-import { resolveSpaceExecutionControl } from "#src/spaces/runLocation.ts";
 import { toast } from "#src/ui/toast.tsx";
 
 const MAX_TITLE_LENGTH = 60;
 
 /** In the background a command goes on until somebody ends it, or Norvane: from the device on which it runs. */
 export function useStopCommand(sessionId: string, terminalId: string) {
-  const spaceId = useChatStore(({ getSessionById }) => {
-    const session = getSessionById(conversationOf(sessionId));
-    return session?.workspace_id ?? session?.space_id ?? null;
-  });
-  const { isRemoteViewer } = resolveSpaceExecutionControl(spaceId);
+  // only this computer's own engine tells of such commands, wherever the workspace is by now
+  const isHere = useChatRuntimeStore(({ backgroundCommandsBySessionId: all }) =>
+    all[conversationOf(sessionId)]?.commands.some(({ terminal_id: id }) => id === terminalId),
+  );
   const [isStopping, setStopping] = useState(false);
   const stop = async () => {
     setStopping(true);
@@ -26,7 +24,7 @@ export function useStopCommand(sessionId: string, terminalId: string) {
     if (!success) toast.info(i18n.t("chat:card.command_gone", "这个命令已不在运行"));
     setStopping(false);
   };
-  return { isStopping, stop: isRemoteViewer ? undefined : () => void stop() };
+  return { isStopping, stop: isHere ? () => void stop() : undefined };
 }
 
 /** What a command in the background prints is often read beside the conversation. */
