@@ -183,7 +183,7 @@ async function openResource(
 
   const { title, ...facts } = meta ?? {};
   // whoever has looked elsewhere since is led there again
-  const led = facts["recordId"] ? { opened_at: String(Date.now()) } : {};
+  const led = facts["recordId"] || facts["viewId"] ? { opened_at: String(Date.now()) } : {};
   const tab = {
     type: handler.type,
     id,

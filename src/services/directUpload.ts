@@ -30,6 +30,7 @@ export {
   StorageQuotaExceededError,
   UploadCancelledError,
 } from "./upload/errors.ts";
+export { untilAborted } from "./upload/abort.ts";
 export { isFileRefused, mayPass, withUploadRetry } from "./upload/retry.ts";
 export { uploadToPresignedUrl } from "./upload/transfer.ts";
 export { computeUploadFileHash } from "./upload/fingerprint.ts";

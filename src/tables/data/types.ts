@@ -121,8 +121,8 @@ export interface SurfaceMemory {
   activeCell: { recordId: string; fieldId: string } | null;
   /** First and last of each stretch that is chosen as a whole. */
   selectedRows: readonly (readonly [number, number])[];
-  /** The link that has led to a record here. */
-  followed?: string;
+  /** Links that have led to a record or a view here. */
+  followed: Set<string>;
 }
 
 /** The records that this window knows, with what was changed here on top. */

@@ -35,11 +35,11 @@ const open = perSurface<readonly OpenRecord[]>([]);
 export const openRecord = (surface: TableSurface, recordId: string, focus: RecordFocus = {}): void =>
   open.write(surface, [{ kind: "record", recordId, ...focus }]);
 
-/** A link leads to its record once, however often the view is read or drawn anew after it. */
-export function isFirstLed({ memory }: TableSurface, recordId: string, openedAt = ""): boolean {
-  const link = `${recordId} ${openedAt}`;
-  const isFirst = memory.followed !== link;
-  memory.followed = link;
+/** A link leads to its record or view once, however often that is read or drawn anew after it. */
+export function isFirstLed({ memory }: TableSurface, id: string, openedAt = ""): boolean {
+  const link = `${id} ${openedAt}`;
+  const isFirst = !memory.followed.has(link);
+  memory.followed.add(link);
   return isFirst;
 }
 

@@ -50,7 +50,7 @@ export function start(): void {
     keepAlive: true,
     keepAliveSuspendMode: "visibility",
     needsWidth: true,
-    transientMeta: ["recordId", "commentId", "opened_at"],
+    transientMeta: ["viewId", "recordId", "commentId", "opened_at"],
     prefetch: load,
     renderPane: ({ id, meta = {} }, { isPaneActive, isVisible }) =>
       createElement(TablePaneView, {

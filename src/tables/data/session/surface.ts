@@ -135,7 +135,7 @@ export function openSurface(id: string, session: OpenSession, onRead: () => void
     rows,
     board,
     calendar,
-    memory: { scrollTop: 0, scrollLeft: 0, activeCell: null, selectedRows: [] },
+    memory: { scrollTop: 0, scrollLeft: 0, activeCell: null, selectedRows: [], followed: new Set() },
     selectView,
     change,
     viewsChanged() {

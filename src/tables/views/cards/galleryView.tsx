@@ -1,11 +1,11 @@
-import { useEffect, useReducer, useRef } from "react";
+import { type UIEvent, useEffect, useReducer, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { useRecord, useShownView, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { openNewRecord } from "#src/tables/records/openRecord.ts";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { useElementSize } from "#src/ui/useElementSize.ts";
-import { VirtualList } from "#src/ui/virtualList.tsx";
+import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
 import type { ViewBodyProps } from "../pane/viewBody.tsx";
 import { galleryColumnCount } from "./galleryColumns.ts";
 import { RecordCard } from "./recordCard.tsx";
@@ -36,9 +36,22 @@ function Gallery({ scene }: { scene: CardScene }) {
 
   const columns = galleryColumnCount(width, size);
   const { count } = rows;
+  const list = useRef<VirtualListHandle>(null);
+  /** The first card in sight, which stays there when more or fewer stand side by side. */
+  const firstInSight = useRef(0);
+  const noteSight = ({ target }: UIEvent<HTMLElement>) => {
+    const scroller = target as HTMLElement;
+    const { top } = scroller.getBoundingClientRect();
+    const drawn = [...scroller.querySelectorAll<HTMLElement>("[data-index]")];
+    const line = Number(drawn.find((row) => row.getBoundingClientRect().bottom > top)?.dataset["index"] ?? 0);
+    if (Math.floor(firstInSight.current / columns) !== line) firstInSight.current = line * columns;
+  };
+  useEffect(() => {
+    if (firstInSight.current > 0) list.current?.scrollTo(Math.floor(firstInSight.current / columns), "start");
+  }, [columns]);
   const lines = Array.from({ length: Math.ceil(count / columns) }, (_, line) => line);
   return (
-    <div ref={box} className="flex min-h-0 flex-1 flex-col">
+    <div ref={box} className="flex min-h-0 flex-1 flex-col" onScrollCapture={noteSight}>
       {count === 0 && (
         <EmptyState
           className="m-auto"
@@ -54,6 +67,7 @@ function Gallery({ scene }: { scene: CardScene }) {
       {count > 0 && width > 0 && (
         <VirtualList
           key={columns}
+          listRef={list}
           items={lines}
           keyOf={String}
           rowHeight={scene.layout.cover ? 320 : 200}

@@ -1,6 +1,7 @@
 import type { Endpoint } from "#protocol/api/path.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import { ApiError, apiService } from "#src/services/api.ts";
+import { untilAborted } from "#src/services/directUpload.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { FormRefusal } from "./formSource.ts";
@@ -9,15 +10,17 @@ import type { AskOptions } from "./sharedFormSource.ts";
 /** As the person who is signed in in this window. */
 export async function askSignedIn<Answer>(
   endpoint: Endpoint<string, Answer, unknown>,
-  { body, query = {}, headers }: AskOptions = {},
+  { body, query = {}, headers, signal }: AskOptions = {},
 ): Promise<Answer> {
   try {
-    return await apiService.request<Answer>({
+    const request = apiService.request<Answer>({
       url: withQuery(endpoint as string, query),
       method: body === undefined ? "GET" : "POST",
       data: body,
       ...(headers && { headers }),
     });
+    // the host carries it to its end all the same; a file that nobody submits is forgotten
+    return await untilAborted(request, signal);
   } catch (error) {
     throw asRefusal(error);
   }

@@ -34,7 +34,10 @@ export function FormAttachmentInput({ value, onChange, disabled, upload }: FormA
       const onProgress = (part: number) => setProgress((place + part) / chosen.length);
       onProgress(0);
       try {
-        added.push(await upload(file, { signal, onProgress }));
+        const stored = await upload(file, { signal, onProgress });
+        // whoever cancels wants neither this one nor those that wait
+        if (signal.aborted) break;
+        added.push(stored);
       } catch (error) {
         if (signal.aborted) break;
         failed.push(labelled(file.name, formFailureText(error)));

@@ -4,7 +4,7 @@ import { broadcastCellFocus } from "#src/tables/data/presence.ts";
 import { TableScope, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { useOpenTable } from "#src/tables/data/useOpenTable.ts";
 import { selectView } from "#src/tables/data/views.ts";
-import { openRecord } from "#src/tables/records/openRecord.ts";
+import { isFirstLed, openRecord } from "#src/tables/records/openRecord.ts";
 import { openTableHistory, TableHistory } from "#src/tables/records/tableHistory.tsx";
 import { PanelsHost } from "#src/tables/panels/panelsHost.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
@@ -75,8 +75,8 @@ function OpenTable({
   const shownId = useSurface((state) => state.viewId);
   const hasView = useTable(({ views }) => views.some(({ id }) => id === viewId));
   useEffect(() => {
-    if (viewId && hasView) selectView(surface, viewId);
-  }, [surface, viewId, hasView]);
+    if (viewId && hasView && isFirstLed(surface, viewId, openedAt)) selectView(surface, viewId);
+  }, [surface, viewId, openedAt, hasView]);
   // behind another tab nobody is in a cell
   useEffect(() => {
     const { activeCell } = surface.memory;

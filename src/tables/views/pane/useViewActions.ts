@@ -77,11 +77,12 @@ export function useViewActions() {
           },
         });
     },
-    move(id: string, ontoId: string) {
+    /** `shown`: the ids as they stand where it was dragged, `pinned` the first of them. */
+    move(id: string, ontoId: string, shown?: readonly string[], pinned?: readonly string[]) {
       const ids = views.map((view) => view.id);
-      const [from, to] = [ids.indexOf(id), ids.indexOf(ontoId)];
-      if (from !== to && from >= 0 && to >= 0)
-        order(arrayMove(ids, from, to), t("changeFailed", "视图更改失败，请稍后重试"));
+      const next = orderAfterDrop(ids, { id, ontoId, shown, pinned });
+      if (next.some((other, place) => other !== ids[place]))
+        order(next, t("changeFailed", "视图更改失败，请稍后重试"));
     },
     setFirst({ id }: TableView) {
       const others = views.map((view) => view.id).filter((other) => other !== id);
@@ -90,6 +91,33 @@ export function useViewActions() {
     remove: ({ id }: TableView) =>
       tell(deleteView(session, id), t("switcher.deleteFailedTitle", "删除视图失败")),
   };
+}
+
+interface ViewDrop {
+  id: string;
+  ontoId: string;
+  shown?: readonly string[] | undefined;
+  pinned?: readonly string[] | undefined;
+}
+
+/**
+ * The order for everybody after one view was dropped on another. Pinned ones stand first only for who has pinned them:
+ * beside these a view comes as near as it can, next to the first or last one of its own kind.
+ */
+export function orderAfterDrop(
+  ids: readonly string[],
+  { id, ontoId, shown = ids, pinned = [] }: ViewDrop,
+): string[] {
+  const [from, to] = [shown.indexOf(id), shown.indexOf(ontoId)];
+  if (from === to || from < 0 || to < 0) return [...ids];
+  const isPinned = pinned.includes(id);
+  const kind = arrayMove([...shown], from, to).filter((other) => pinned.includes(other) === isPinned);
+  const place = kind.indexOf(id);
+  const others = ids.filter((other) => other !== id);
+  const next = kind[place + 1];
+  const before = kind[place - 1];
+  const at = next ? others.indexOf(next) : before ? others.indexOf(before) + 1 : ids.indexOf(id);
+  return others.toSpliced(at, 0, id);
 }
 
 /** Of one view alone: its copy has its own. */

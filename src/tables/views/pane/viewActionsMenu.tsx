@@ -72,7 +72,8 @@ export function ViewActionsMenu({
             icon: isPinned ? <PinOff size={16} /> : <Pin size={16} />,
             onSelect: () => actions.pin(view, !isPinned),
           },
-          {
+          // others fill in a form: what only its author sees would be no change of it
+          (view.view_type !== "form" || isPersonal) && {
             label: t("switcher.personal", "更改只对自己生效"),
             icon: <UserRound size={16} />,
             checked: isPersonal,

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { TableView, ViewConfig } from "#protocol/tables/model.ts";
 import { failureText } from "#src/services/failureText.ts";
-import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
+import { useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { changeView } from "#src/tables/data/views.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
@@ -26,6 +26,7 @@ import { completeConfig, fieldsFor, missingSetting, settingsOf, type ViewSetting
 export function ViewEditor({ view, onClose }: { view: TableView; onClose: () => void }) {
   const { t } = useTranslation("view");
   const { session } = useTableSurface();
+  const isPersonal = useSurface(({ viewId, personal }) => viewId === view.id && personal !== null);
   const fields = useTable((state) => state.fields);
   const [edited, setEdited] =
     useState<Pick<TableView, "name" | "description" | "view_type" | "config">>(view);
@@ -37,8 +38,8 @@ export function ViewEditor({ view, onClose }: { view: TableView; onClose: () => 
     setIsSaving(true);
     try {
       await changeView(session, view.id, (latest) => ({
-        name: name.trim(),
-        description: description.trim(),
+        ...(name !== view.name && { name: name.trim() }),
+        ...(description !== view.description && { description: description.trim() }),
         ...(type !== view.view_type && { view_type: type }),
         config: { ...latest.config, ...changesOf(view.config, config) },
       }));
@@ -60,6 +61,7 @@ export function ViewEditor({ view, onClose }: { view: TableView; onClose: () => 
           <DialogTitle>{t("editor.titleEdit", "编辑视图")}</DialogTitle>
         </DialogHeader>
         <DialogScrollBody className="flex flex-col gap-4">
+          {isPersonal && <p className="text-muted">{t("editor.forEverybody", "这里的更改对所有人生效")}</p>}
           <Field label={t("editor.fields.nameLabel", "视图名称")}>
             <Input
               value={name}

@@ -65,7 +65,10 @@ export function ViewTabs({ onExport }: { onExport: (view: TableView) => void }) 
         className="flex h-7 min-w-0 shrink-100 flex-wrap items-center gap-0.5 overflow-clip [overflow-clip-margin:3px]"
       >
         <DndProvider
-          onDragEnd={({ active, over }) => over && actions.move(String(active.id), String(over.id))}
+          onDragEnd={({ active, over }) => {
+            const shown = views.map(({ id }) => id);
+            if (over) actions.move(String(active.id), String(over.id), shown, pinned);
+          }}
         >
           <DndOverlayContainer items={views} strategy={horizontalListSortingStrategy}>
             {views.map((view, index) => (
