@@ -14,6 +14,7 @@ export const RESOURCE_ALIASES: Readonly<Record<string, ResourceType>> = {
   document: "kivdoc",
   table: "kivdata",
   slide: "kivslide",
+  ppt: "kivslide",
   kivfiles: "file",
 };
 

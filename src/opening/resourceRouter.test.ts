@@ -3,7 +3,9 @@ import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
-import { openResourceUrlInSpace } from "./resourceRouter.ts";
+import { apiService } from "#src/services/api.ts";
+import { parseResourcePointer } from "./resourcePointer.ts";
+import { openResourceUrlInSpace, resourceRouter } from "./resourceRouter.ts";
 
 const SCOPE = "conversation:draft:space1";
 const FOLDERS = ["/work/docs", "C:/work/docs"];
@@ -67,6 +69,19 @@ test("a resource opens as a tab of its app, whatever the backend calls it", asyn
     title: "Ideas",
     meta: { run: "r1", spaceId: "space1" },
   });
+});
+
+test("a tab bears the name that its resource has now, whatever the link calls it", async () => {
+  contextRegistry.register({ type: "kivdoc", appId: "kivdoc", renderPane: () => null });
+  const api = vi.spyOn(apiService, "call").mockResolvedValue({ name: "Plan 2027" });
+  const pointer = parseResourcePointer("norvane://resource/kivdoc/d1?title=Plan");
+  await resourceRouter.open("space1", pointer, { tabScopeKey: SCOPE, registerOnly: true });
+  expect(tabScope(SCOPE).items["kivdoc:d1"]?.title).toBe("Plan 2027");
+
+  tabs().syncOpenResourceTabTitle({ type: "kivdoc", id: "d1", title: "Plan 2028" });
+  await openResourceUrlInSpace("norvane://resource/kivdoc/d1?title=Plan", SCOPE);
+  expect(activeTab()?.title).toBe("Plan 2028");
+  expect(api).toHaveBeenCalledOnce();
 });
 
 test("web pages and folders open outside of the window", async () => {

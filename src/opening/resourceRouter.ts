@@ -1,9 +1,12 @@
+import { RESOURCE_CARD, RESOURCE_TYPES } from "#protocol/api/resource.ts";
 import { decoded } from "#protocol/values.ts";
 import { norvane } from "#src/bridge/host.ts";
+import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { openTab } from "#src/shell/openTab.ts";
+import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { openLocalFileInSpace } from "./localFiles.ts";
 import { resourceAtAddress } from "./ownAddresses.ts";
@@ -181,7 +184,11 @@ async function openResource(
   if (!scopeKey)
     return refused(i18n.t("chat:resourceLink.noSpace", "当前无工作空间上下文，无法在工作空间内打开"));
 
-  const { title, ...facts } = meta ?? {};
+  const { title: linked, ...facts } = meta ?? {};
+  const tabKey = contextRegistry.buildTabKey(handler.type, id);
+  // a link keeps the name of its day, and an open tab has followed since
+  const known = nameOfOpenTab(tabKey);
+  const title = known ?? linked;
   // whoever has looked elsewhere since is led there again
   const led = facts["recordId"] || facts["viewId"] ? { opened_at: String(Date.now()) } : {};
   const tab = {
@@ -190,12 +197,29 @@ async function openResource(
     ...(typeof title === "string" && { title }),
     meta: { ...led, ...facts, ...(spaceId && { spaceId }) },
   };
-  const item = { ...tab, tabKey: contextRegistry.buildTabKey(tab.type, id) };
+  const item = { ...tab, tabKey };
   const isOpened =
     !registerOnly && (await contextRegistry.dispatchSelect(item, { spaceId, tabScopeKey: scopeKey }));
   if (isOpened) return inTab();
   openTab(scopeKey, { ...tab, silent: registerOnly, ...(isAskedFor && { isAskedFor }) });
-  return inTab(item.tabKey);
+  if (registerOnly && !known) await learnName(handler.type, id);
+  return inTab(tabKey);
+}
+
+function nameOfOpenTab(tabKey: string): string | undefined {
+  const scopes = Object.values(useSpaceContextTabsStore.getState().scopes);
+  return scopes.flatMap(({ items }) => items[tabKey]?.title || [])[0];
+}
+
+/** What shows tells its tab how it is called; behind the others nothing would. */
+async function learnName(type: string, id: string): Promise<void> {
+  if (!RESOURCE_TYPES.some((known) => known === type)) return;
+  try {
+    const { name } = await apiService.call(RESOURCE_CARD, { query: { card_type: type, resource_id: id } });
+    useSpaceContextTabsStore.getState().syncOpenResourceTabTitle({ type, id, title: name });
+  } catch (error) {
+    log.warn(`"${type}" has no name yet:`, error);
+  }
 }
 
 const inTab = (tabKey?: string): ResourceOpenOutcome => ({

@@ -28,7 +28,7 @@ export function start(): void {
     appId: "kivslide",
     displayLabel: "Slides",
     displayEmoji: "📽️",
-    backendAliases: ["slide", "presentation"],
+    backendAliases: ["slide", "ppt", "presentation"],
     persistOnly: true,
     needsWidth: true,
     keepAlive: true,

@@ -238,8 +238,11 @@ const WORDS: Record<string, (data: Data) => string> = {
       summary || "Nothing was found.",
       ...(results as FoundPage[]).map(({ title, url }) => `- ${title || url}: ${url}`),
     ].join("\n"),
-  open_in_workbench: ({ tab, in_sight, note }) =>
-    [`Opened as the tab ${tab}${in_sight ? "" : ", which waits beside what the person looks at"}.`, note]
+  open_in_workbench: ({ tab, title, in_sight, note }) =>
+    [
+      `Opened${title ? ` "${String(title)}"` : ""} as the tab ${tab}${in_sight ? "" : ", which waits beside what the person looks at"}.`,
+      note,
+    ]
       .filter(Boolean)
       .join(" "),
   list_open_tabs: ({ tabs, browser_sessions }) => {

@@ -102,7 +102,7 @@ test("an agent opens files that the person had closed, and learns the tab of eac
   const openBoth = () => Promise.all(["x.md", "y.md"].map((link) => ask({ action: "open", link })));
   const both = ["x", "y"].map((name) => ({
     success: true,
-    data: { tab: `file:/shop/${name}.md`, in_sight: false },
+    data: { tab: `file:/shop/${name}.md`, title: `${name}.md`, in_sight: false },
   }));
   expect(await openBoth()).toEqual(both);
   // also those that are open already

@@ -141,9 +141,11 @@ async function open(
   // beside the conversation there was nothing yet
   if (before.order.length === 0)
     tabs().setActiveKey(scopeKey, tabKey, { writer: "async_completion", expectedRevision });
+  const item = tabScope(scopeKey).items[tabKey];
   const isBeside = beside !== undefined && tabs().splitTab(scopeKey, beside, tabKey, "right");
   return done({
     tab: tabKey,
+    ...(item && { title: labelOf(currentItem(item, context)) }),
     in_sight: keysInSight(scopeKey).includes(tabKey),
     ...(beside && !isBeside && { note: `There is no room for it beside "${beside}": it stands alone.` }),
   });

@@ -128,9 +128,9 @@ registerToolCards({
     icon: PanelRight,
     labelKey: "chat:tool.openTab",
     done: "chat:step.opened",
-    compactSummary: ({ link, app, terminal }) =>
+    compactSummary: ({ link, app, terminal }, { title }) =>
       text(link)
-        ? nameOfLink(String(link))
+        ? (nameOfLink(String(link)) ?? text(title))
         : (text(app) ?? (terminal ? i18n.t("context:label.terminal") : "")),
     View: PlaceView,
   },
