@@ -61,6 +61,9 @@ export async function writeAtomically(
   }
 }
 
+/** In milliseconds: nobody writes any more what is older. */
+export const HOST_START = Date.now() - performance.now();
+
 /** Removes what a crash left half written, which may hold tokens. Where somebody writes already, only what is older. */
 export function removeDrafts(folder: string, { before = Infinity } = {}) {
   for (const draft of globSync(draftName("*"), { cwd: folder }).map((name) => join(folder, name)))

@@ -15,6 +15,7 @@ test("a conversation goes on in a copy, and its workspace's files are kept on a 
   await expect(answer).toBeVisible();
 
   const rows = page.getByRole("button", { name: "A scripted task" });
+  await page.getByRole("button", { name: "导入数据" }).click();
   await rows.first().click({ button: "right" });
   await page.getByRole("menuitem", { name: "分叉对话" }).click();
   await expect(rows).toHaveCount(2);

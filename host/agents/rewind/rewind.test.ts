@@ -5,6 +5,7 @@ import {
   renameSync,
   type StatsFs,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import promises from "node:fs/promises";
@@ -307,8 +308,12 @@ it.each([
   await open({ "a.txt": "0" });
   const first = await say("echo 1 > a.txt");
   const seen = await preview(first);
+  const half = join(work.workingDir, ".norvane-1.tmp");
+  writeFileSync(half, "half a fi");
+  utimesSync(half, 0, 0);
   await crashAt(moment, CHAT.REWIND, () => rewind(seen, first));
   expect(await state("a.txt")).toEqual([text, count]);
+  expect(existsSync(half)).toBe(false);
 });
 
 it.each([

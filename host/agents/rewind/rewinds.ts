@@ -1,7 +1,7 @@
 import { shorten } from "#protocol/shorten.ts";
 import { randomUUID } from "node:crypto";
 import { cp } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type {
   LeftFile,
   Rewind,
@@ -16,6 +16,7 @@ import { CHAT, type RewindImpact, type RewindRequest } from "#protocol/api/chat.
 import { SPACE_CHECKPOINT } from "#protocol/api/checkpoint.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { errorCode, HostFailure, messageOf } from "../../core/failure.ts";
+import { HOST_START, removeDrafts } from "../../core/files.ts";
 import type { Log } from "../../core/log.ts";
 import { createQueues } from "../../core/queue.ts";
 import { BackendRefusal, type OwnRequests } from "../../requests/ownRequests.ts";
@@ -385,6 +386,7 @@ export function createRewinds(around: Surroundings) {
     return inTurn(session.sessionId, async () => {
       const note = await readNote(accounts, session);
       if (!note) return true;
+      removeHalfWritten(note);
       try {
         if (!(await findDone(note))) return await forward(note);
         await finish(note);
@@ -394,6 +396,16 @@ export function createRewinds(around: Surroundings) {
         return false;
       }
     });
+  }
+
+  /** In the person's folders, by a host that has ended. */
+  function removeHalfWritten({ session, moves }: Note) {
+    try {
+      const folders = new Set(moves.map(({ folder, path }) => dirname(join(folder, path))));
+      for (const folder of folders) removeDrafts(folder, { before: HOST_START });
+    } catch (error) {
+      warn("half-written files stay in a folder", error, session);
+    }
   }
 
   function listRewinds({ userId, sessionId }: SessionRef) {

@@ -7,7 +7,7 @@ import {
   type ToolUseBlock,
 } from "#protocol/agent/messages.ts";
 import { toolFailure } from "#protocol/agent/toolResults.ts";
-import { isInside, removeDrafts } from "../../core/files.ts";
+import { HOST_START, isInside, removeDrafts } from "../../core/files.ts";
 import type { RunRef, SessionRef, ToolRunner, Transcript, Transcripts } from "../contracts.ts";
 import { sessionFolder } from "../sessionFolder.ts";
 import { commandsLeft, endedWithHost } from "./commandsLeft.ts";
@@ -96,8 +96,6 @@ const emptyAnswer = ({ runId, options }: RunRef): StoredMessage => ({
   agent_run_id: runId,
   ...(options.agentId && { agent_id: options.agentId }),
 });
-
-const HOST_START = Date.now() - performance.now();
 
 /** A file that was being replaced is whole; the new one lies half written beside it, in the person's folder. */
 async function removeHalfWritten(
