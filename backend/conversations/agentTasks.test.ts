@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { type AgentList, ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
 import { CHAT } from "#protocol/api/chat.ts";
 import { type AgentTaskOfMessage, IM } from "#protocol/api/im.ts";
-import { PROJECT } from "#protocol/api/project.ts";
+import { PROJECT, type ProjectMemberRecord } from "#protocol/api/project.ts";
 import { PROJECT_TASK, type ProjectTaskRecord } from "#protocol/api/projectTask.ts";
 import { projectsIn } from "../projects/testing.ts";
 import { startTestBackend, type TestBackend } from "../testing.ts";
@@ -58,15 +58,18 @@ it("the end of a run on a task is told once, and is no news to whoever is respon
   const { latest_run: run } = await talk.need<ProjectTaskRecord>(editor, "POST", start);
   const sessionId = run!.chat_session_id;
   let revision = 0;
-  for (const status of ["running", "completed", "completed"])
-    await talk.need(editor, "PUT", CHAT.RUN_STATE(sessionId), {
-      run_id: "run",
-      sequence: 1,
-      revision: ++revision,
-      status,
-      queue_depth: 0,
-      state_changed_at: new Date(backend.now()).toISOString(),
-    });
+  const report = async (run_id: string, ...states: string[]) => {
+    for (const status of states)
+      await talk.need(editor, "PUT", CHAT.RUN_STATE(sessionId), {
+        run_id,
+        sequence: 1,
+        revision: ++revision,
+        status,
+        queue_depth: 0,
+        state_changed_at: new Date(backend.now()).toISOString(),
+      });
+  };
+  await report("run", "running", "completed", "completed");
   const { messages } = await talk.read(owner, id);
   expect(messages).toMatchObject([
     {
@@ -83,4 +86,16 @@ it("the end of a run on a task is told once, and is no news to whoever is respon
   expect([(await talk.seen(owner, id)).unread_count, (await talk.seen(editor, id)).unread_count]).toEqual([
     1, 0,
   ]);
+
+  // whoever is put out of the project goes on by themselves, which concerns nobody there
+  const { memberships } = await talk.need<{ memberships: ProjectMemberRecord[] }>(
+    owner,
+    "GET",
+    PROJECT.MEMBERSHIPS(project.id),
+  );
+  const { id: membership } = memberships.find(({ user_id }) => user_id === editor.id)!;
+  await talk.need(owner, "DELETE", PROJECT.MEMBERSHIP_REMOVE(project.id, membership));
+  const before = (await talk.read(owner, id)).messages.length;
+  await report("own", "running", "completed");
+  expect((await talk.read(owner, id)).messages).toHaveLength(before);
 });

@@ -91,7 +91,8 @@ export function tellOfTasks(backend: Backend) {
       FROM project_task_runs JOIN project_tasks ON project_tasks.id = task_id
       JOIN conversations ON space_id = project_id
       JOIN chat_sessions ON chat_sessions.id = session_id JOIN agents ON agents.id = chat_sessions.agent_id
-      WHERE session_id = ${sessionId}`;
+      WHERE session_id = ${sessionId} AND project_task_runs.user_id = responsible_id
+        AND assignment_status = 'accepted'`;
     const ref = `${sessionId}/${run.run_id}`;
     const isTold = db.get`SELECT 1 FROM im_messages WHERE ref = ${ref}`;
     if (!found || isTold) return;

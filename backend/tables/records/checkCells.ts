@@ -24,7 +24,10 @@ export function checkCells(
   {
     alone,
     refusalOf,
-  }: { alone: boolean; refusalOf?: (field: StoredField, value: CellValue) => Refusal["code"] | undefined },
+  }: {
+    alone: boolean;
+    refusalOf?: (field: StoredField, value: CellValue, recordId?: string) => Refusal["code"] | undefined;
+  },
 ): { cells: (CheckedCells | undefined)[]; refused: Refusal[] } {
   const byId = new Map(fields.map((field) => [field.id, field]));
   const judge = createPatternJudge();
@@ -47,7 +50,7 @@ export function checkCells(
       const check = field && normalizeCell(field, sent[id], judge.matches);
       if (!check) refuse(id, { code: "FIELD_GONE" });
       else if (check.valid) {
-        const code = check.value === null ? undefined : refusalOf?.(field, check.value);
+        const code = check.value === null ? undefined : refusalOf?.(field, check.value, record_id);
         if (code) refuse(id, { code });
         else checked.set(id, check.value);
       } else refuse(id, { code: check.errorCode, ...(check.params && { params: check.params }) });

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { RESOURCE_SHARING } from "#protocol/api/resource.ts";
 import { RECORD, TABLE, TABLE_EVENT, UNDO_REDO } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
 import type { TableField, TableInfo, TableRecord } from "#protocol/tables/model.ts";
@@ -9,13 +10,14 @@ import { startWithTable, type TableClient } from "../testing.ts";
 let backend: TestBackend;
 let client: TableClient;
 let ann: TestPerson;
+let bob: TestPerson;
 let table: TableInfo;
 let title: TableField;
 let amount: TableField;
 let events: BackendEvent[];
 
 beforeEach(async () => {
-  ({ backend, client, ann, table } = await startWithTable());
+  ({ backend, client, ann, bob, table } = await startWithTable());
   amount = (await client.createField(ann, table, { name: "Amount", field_type: "number" })).data!;
   title = (await client.fieldsOf(ann, table))[0]!;
   events = [];
@@ -197,6 +199,34 @@ it("puts records beside others, with the values of their group", async () => {
   const card = backend.resources.kindOf("kivdata")!.card!({ userId: ann.id }, table.id);
   expect(card.preview_table!.rows.map((row) => row[title.id])).toEqual(["first", "a", "b", "last"]);
   expect(first!.order).toBe(0);
+});
+
+it("adds links only for whoever may write at their other end, and lets all others keep and remove them", async () => {
+  const orders = await client.createTable(bob, { name: "Orders" });
+  const shareTable = (permission: "viewer" | "editor") =>
+    client.send(ann, "POST", RESOURCE_SHARING.INVITE("kivdata", table.id), {
+      user_ids: [bob.id],
+      permission,
+    });
+  await shareTable("editor");
+  const options = { foreignTableId: table.id };
+  const { data: link } = await client.createField(bob, orders, { name: "Who", field_type: "link", options });
+  const [known, secret] = await client.fill(ann, table, { 名称: "Known" }, { 名称: "Secret" });
+  const [order] = await client.fill(bob, orders, { Who: known!.id });
+  const linkTo = async (...ids: string[]) => {
+    const updates = [{ record_id: order!.id, fields: { [link!.id]: ids } }];
+    const { data } = await client.send(bob, "POST", RECORD.BULK_UPDATE, { updates });
+    return data!.errors.map(({ code }) => code);
+  };
+
+  await client.send(ann, "DELETE", RESOURCE_SHARING.REMOVE_COLLABORATOR("kivdata", table.id, bob.id));
+  expect(await linkTo(known!.id, secret!.id)).toEqual(["LINK_DENIED"]);
+  expect((await read(secret!))!.fields).toEqual({ [title.id]: "Secret" });
+  await shareTable("viewer");
+  expect(await linkTo(secret!.id)).toEqual(["LINK_DENIED"]);
+  expect(await linkTo(known!.id)).toEqual([]);
+  expect(await linkTo()).toEqual([]);
+  expect((await read(known!))!.fields).toEqual({ [title.id]: "Known" });
 });
 
 describe("links", () => {

@@ -144,6 +144,16 @@ const TEXTS: Readonly<Record<string, Record<Language, string>>> = {
     fr: "Le fichier n’existe pas, ou vous ne pouvez pas l’utiliser",
     es: "El archivo no existe o no puedes usarlo",
   },
+  LINK_DENIED: {
+    "zh-CN": "你无权关联那张表格的记录",
+    "zh-TW": "你無權關聯那張表格的記錄",
+    en: "You can’t link to records of that table",
+    ja: "そのテーブルのレコードをリンクする権限がありません",
+    ko: "해당 표의 레코드를 연결할 권한이 없습니다",
+    de: "Sie dürfen keine Datensätze dieser Tabelle verknüpfen",
+    fr: "Vous ne pouvez pas lier les enregistrements de cette table",
+    es: "No puedes vincular registros de esa tabla",
+  },
   PARENT_DEPTH: {
     "zh-CN": "子记录层级过深",
     "zh-TW": "子記錄層級過深",

@@ -280,6 +280,7 @@ describe("fields", () => {
 describe("links that belong to one record", () => {
   it("go back to whom they were taken from, but not away from who has got them since", async () => {
     const orders = await client.createTable(ann, { name: "Orders" });
+    await share(orders);
     const options = { foreignTableId: orders.id, relationship: "OneMany" as const };
     const link = (await client.createField(ann, table, { name: "Orders", field_type: "link", options }))
       .data!;

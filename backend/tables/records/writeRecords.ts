@@ -6,6 +6,7 @@ import { applyFieldDefaultValues } from "#protocol/tables/defaults.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { AttachmentReference, CellValue } from "#protocol/tables/model.ts";
 import { isPosition } from "#protocol/tables/positions.ts";
+import { isAtLeast } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
@@ -16,6 +17,7 @@ import { fieldsOf, type StoredField, toField } from "../fields.ts";
 import { offerNewChoices, takeChoicesBack } from "../catalog/newChoices.ts";
 import { column, type RecordRow, recordsTable } from "../physical.ts";
 import { readLinks } from "../recordRows.ts";
+import { roleFor } from "../rights.ts";
 import { type FieldRow, FILE_CONTEXT, findTable, type TableRow } from "../schema.ts";
 import { checkCells, type CheckedCells, type Refusal } from "./checkCells.ts";
 import {
@@ -154,6 +156,8 @@ export function writeRecords(
         toField,
       ));
     const accepted: (CheckedCells | undefined)[] = [];
+    /** To which fields `who` may add links. */
+    const openTables = new Map<string, boolean>();
     const changed = new Set<number>();
     const made = new Set<number>();
     const gone = new Set<number>();
@@ -443,13 +447,34 @@ export function writeRecords(
       const judges = isReturning ? judging.map((field) => ({ ...field, validation_rules: null })) : judging;
       const checked = checkCells(judges, records, {
         alone,
-        refusalOf: ({ field_type }, value) =>
-          field_type === "attachment" && !claimFiles(value as readonly AttachmentReference[])
-            ? "FILE_GONE"
-            : undefined,
+        refusalOf(field, value, recordId) {
+          if (field.field_type === "attachment" && !claimFiles(value as readonly AttachmentReference[]))
+            return "FILE_GONE";
+          return field.link !== null && via !== "form" && !mayLink(field, value, recordId)
+            ? "LINK_DENIED"
+            : undefined;
+        },
       });
       accepted.push(...checked.cells);
       return checked;
+    }
+
+    /**
+     * Links show what the other table says, and its records the other end: that takes the right to read there, or to
+     * write. What is linked already anybody keeps or removes.
+     */
+    function mayLink(field: StoredField, value: CellValue, recordId: string | undefined): boolean {
+      const other = findTable(db, field.options.foreignTableId ?? "");
+      if (!other || other.id === tableId) return true;
+      let isOpen = openTables.get(field.id);
+      if (isOpen === undefined) {
+        isOpen = isAtLeast(roleFor(backend, who, other), field.options.isOneWay ? "viewer" : "editor");
+        openTables.set(field.id, isOpen);
+      }
+      if (isOpen) return true;
+      const row = recordId === undefined ? undefined : findRows([recordId]).get(recordId);
+      const linked = row ? linkedIds(currentCell(field, row)) : [];
+      return linkedIds(value).every((id) => linked.includes(id));
     }
 
     /** From now on they are the table's: whoever reads it may read them. Nobody can name a file that isn't theirs. */

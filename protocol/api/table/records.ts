@@ -233,6 +233,8 @@ type TableErrorCode =
   | "FIELD_GONE"
   /** Of a cell: it isn't the table's, nor of whoever writes. */
   | "FILE_GONE"
+  /** Of a cell: whoever writes may not link to the other table. */
+  | "LINK_DENIED"
   | "RECORD_ID_TAKEN"
   | "PARENT_DEPTH"
   | "PARENT_CYCLE"
