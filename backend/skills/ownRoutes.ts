@@ -6,7 +6,16 @@ import type { Backend } from "../core/backend.ts";
 import { ApiFailure } from "../core/failure.ts";
 import { answer, languageOf, pathId, readBody, route } from "../core/http.ts";
 import { announce, attach, homeOf, placeOf, recordFor } from "./desk.ts";
-import { createSkill, latestOf, look, ownSkill, type Place, readSkill, versionUsed } from "./records.ts";
+import {
+  createSkill,
+  latestOf,
+  look,
+  ownSkill,
+  type Place,
+  readSkill,
+  ruledSkill,
+  versionUsed,
+} from "./records.ts";
 import { FILE_CONTEXT, type SkillRow, type StoredFile } from "./schema.ts";
 import { forgetSettings } from "./settings.ts";
 import { type CheckedFiles, checkFiles, nameFiles, readVersion, versionsOf } from "./versions.ts";
@@ -137,7 +146,7 @@ export function ownRoutes(backend: Backend) {
 
   api.delete(route(SKILLS.DELETE, "id"), (c) => {
     const { userId } = sessions.signedIn(c.req);
-    const skill = ownSkill(backend, userId, pathId(c, "id"));
+    const skill = ruledSkill(backend, userId, pathId(c, "id"));
     db.transaction(() => {
       storage.drop(FILE_CONTEXT, skill.id);
       forgetSettings(backend, { skillKey: skill.skill_key });
@@ -161,8 +170,9 @@ export function ownRoutes(backend: Backend) {
 
   api.patch(route(SKILLS.SET_VISIBILITY, "id"), async (c) => {
     const { userId } = sessions.signedIn(c.req);
-    const skill = ownSkill(backend, userId, pathId(c, "id"));
     const { visibility } = await readBody(c, requests.visibility);
+    const id = pathId(c, "id");
+    const skill = visibility === "private" ? ruledSkill(backend, userId, id) : ownSkill(backend, userId, id);
     db.transaction(() => {
       db.run`UPDATE skills SET visibility = ${visibility} WHERE id = ${skill.id}`;
       // what is shared is how it stands now, and not what it was
@@ -172,7 +182,7 @@ export function ownRoutes(backend: Backend) {
     });
     announce(backend, skill.organization_id);
     return answer<typeof SKILLS.SET_VISIBILITY>(c, {
-      skill: recordFor(backend, homeOf(skill), ownSkill(backend, userId, skill.id)),
+      skill: recordFor(backend, homeOf(skill), { ...skill, visibility }),
     });
   });
 }

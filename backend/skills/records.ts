@@ -7,6 +7,7 @@ import { DEFAULT_SKILL_VERSION } from "#protocol/skills/skillSemver.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { isoTime } from "../core/time.ts";
+import { requireRole } from "../organizations/rights.ts";
 import { skillFailure } from "./failures.ts";
 import { FILE_CONTEXT, type SettingsRow, type SkillRow, type StoredDescription } from "./schema.ts";
 import { settingsOf } from "./settings.ts";
@@ -44,6 +45,18 @@ export function ownSkill(backend: Backend, userId: string, id: string): SkillRow
   const skill = readSkill(backend, userId, id);
   if (skill.user_id !== userId) throw failure("PERMISSION_DENIED");
   if (!backend.sessions.roleIn(skill.organization_id, userId)) throw failure("NOT_FOUND");
+  return skill;
+}
+
+/**
+ * To hide or delete it: its maker does that with everything of theirs, wherever they belong by now, and whoever runs an
+ * organisation with what was published in it.
+ */
+export function ruledSkill(backend: Backend, userId: string, id: string): SkillRow {
+  const own = backend.db.get<SkillRow>`SELECT * FROM skills WHERE id = ${id} AND user_id = ${userId}`;
+  if (own) return own;
+  const skill = readSkill(backend, userId, id);
+  requireRole(backend, skill.organization_id, userId, "admin");
   return skill;
 }
 

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { AGENT, type AgentRecord, ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
 import { FOR_PAGE_HEADER } from "#protocol/api/notice.ts";
+import { ORGANIZATION_MEMBER } from "#protocol/api/organization.ts";
 import {
   type CarriedSkill,
   type EnableSkillAnswer,
@@ -94,6 +95,27 @@ it("shows a private skill to its maker alone, and a shared one to colleagues, wh
 
   await ask(ann, "PATCH", SKILLS.SET_VISIBILITY(skill_id), { visibility: "private" });
   expect([await see(ben), await carried(ben)]).toEqual([[], []]);
+});
+
+it("can be taken back by its maker at any time, and by whoever runs the organisation in which it was published", async () => {
+  const { team, ann: boss, ben, organization_id, ask, create } = await startTeam();
+  const ann = await team.add("editor");
+  const make = async (slug: string, visibility: string) => {
+    const { skill_id } = (await create(ann, { slug })).data!.skill;
+    await ask(ann, "PATCH", SKILLS.SET_VISIBILITY(skill_id), { visibility });
+    return skill_id;
+  };
+  const hide = async (person: TestPerson, id: string, visibility = "private") =>
+    (await ask(person, "PATCH", SKILLS.SET_VISIBILITY(id), { visibility })).status;
+  const [one, other] = [await make("one", "organization"), await make("other", "organization")];
+  const [everybodys, own] = [await make("everybodys", "public"), await make("own", "private")];
+
+  await ask(boss, "DELETE", ORGANIZATION_MEMBER.REMOVE(organization_id, ann.id));
+  expect([await hide(ben, one), await hide(boss, one, "public"), await hide(boss, own)]).toEqual([
+    403, 403, 404,
+  ]);
+  expect([await hide(boss, one), await hide(ann, everybodys)]).toEqual([200, 200]);
+  expect((await ask(boss, "DELETE", SKILLS.DELETE(other))).status).toBe(200);
 });
 
 it("finds a public skill by its own words, and not by the names of its fields", async () => {

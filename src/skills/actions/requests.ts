@@ -44,8 +44,10 @@ export async function shareSkill(
 
 /** Colleagues have it no longer. Where its author has the skill from which it was made, nothing of it stays. */
 export async function unshareSkill(skill: SkillRecord, { userId, skills }: SkillPlace): Promise<void> {
+  const isOwn = isOwnSkill(skill, userId);
   const hasOriginal = skills.some(
     (one) =>
+      isOwn &&
       one !== skill &&
       (isOwnSkill(one, userId) || one.source === "device") &&
       snapshotSlugOf(one) === skill.slug,

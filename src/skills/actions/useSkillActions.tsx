@@ -4,6 +4,7 @@ import { useTranslation } from "react-i18next";
 import type { SkillConfig, SkillRecord } from "#protocol/api/skills.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { useHasRole } from "#src/accounts/ownRole.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -100,8 +101,9 @@ export function useSkillActions({
     setIsCopying(false);
   };
 
+  const runsOrganization = useHasRole("admin");
   const entriesFor = (skill: SkillRecord): MenuEntry[] => {
-    const flags = getSkillActionFlags(skill, userId, isAlone);
+    const flags = getSkillActionFlags(skill, userId, isAlone, runsOrganization);
     const ask = (question: Question) => () => setAsked({ question, skill, isOpen: true });
     const command = installCommandOf(skill);
     const entries: MenuEntry[] = [

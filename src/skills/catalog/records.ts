@@ -67,6 +67,8 @@ export function getSkillActionFlags(
   userId: string | null | undefined,
   /** Somebody alone has nobody to share with. */
   isSharingBlocked = false,
+  /** They take out what others have shared with the organisation, too. */
+  runsOrganization = false,
 ): SkillActionFlags {
   const kind = getSkillDetailKind(skill, userId);
   const isOwn = isOwnSkill(skill, userId);
@@ -78,7 +80,7 @@ export function getSkillActionFlags(
       !isSharingBlocked &&
       !isWorkspaceSkill(skill) &&
       ((isOwn && skill.visibility === "private") || kind === "device_local"),
-    canShowRemoveFromOrg: isOwn && isShared,
+    canShowRemoveFromOrg: (isOwn || runsOrganization) && isShared,
     canShowRemoveFromMine: skill.acquired === true && kind === "marketplace_installed",
     canShowDelete: isOwn && !isShared,
   };
