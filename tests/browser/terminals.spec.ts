@@ -176,3 +176,27 @@ test("what an agent runs in the background shows in a tab, where nobody types", 
   await running.getByRole("button", { name: "Stop background task" }).click();
   await expect(running).toHaveCount(0);
 });
+
+test("a terminal that an agent opens, also by a link, begins when its person wants it", async ({
+  demo,
+  page,
+}) => {
+  const link = `norvane://resource/terminal/mine?cwd=${encodeURIComponent(demo.folder)}`;
+  demo.models.play([
+    [{ call: "open_in_workbench", input: { terminal: {} } }],
+    [{ call: "open_in_workbench", input: { link } }],
+    [{ text: "There they are." }],
+  ]);
+  await open(page, demo);
+  await composer(page).fill("Open two terminals.");
+  await page.keyboard.press("Enter");
+  await expect(page.getByText("There they are.")).toBeVisible();
+  for (const at of [0, 1]) {
+    await page.getByRole("tab", { name: "Terminal" }).nth(at).click();
+    await expect(page.getByRole("tabpanel").getByText(demo.folder)).toBeVisible();
+  }
+  expect(await shells(page)).toEqual([]);
+  await press(page, "Open terminal");
+  await expect(screen(page)).toContainText(/[$#%]/);
+  expect(await shells(page)).toHaveLength(1);
+});

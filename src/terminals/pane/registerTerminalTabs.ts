@@ -25,6 +25,8 @@ const load = () => import("./terminalPane.tsx");
 const TerminalPane = late(load);
 
 const sessions = () => useTerminalSessionsStore.getState();
+/** Terminals of this window that were closed. */
+const begun = new Set<string>();
 const entryOf = (id: string) => sessions().getSessionEntry(id)?.session;
 
 export function registerTerminalTabs(): void {
@@ -78,11 +80,14 @@ export function registerTerminalTabs(): void {
     beforeClose: ({ id }) => mayEndPrograms(sessionsOf(id)),
     // not before the tab has gone: its pane would begin anew
     onAfterClose({ id }) {
+      if (entryOf(id)) begun.add(id);
       const all = sessionsOf(id);
       useTerminalSplitLayoutStore.getState().removeLayout(id);
       endTerminals(all);
     },
+    /** It begins anew, in its old folder; one that was only offered to the person still is. */
     beforeReopen({ id, title, meta = {} }, tabScopeKey) {
+      if (!begun.has(id) && !isAgentSessionId(id)) return;
       const spaceId = resolveTabScopeSpaceId(tabScopeKey) ?? undefined;
       const source = isAgentSessionId(id) ? "agent" : "user";
       sessions().addSpaceSession(tabScopeKey, id, title, source, text(meta["cwd"]), spaceId);
