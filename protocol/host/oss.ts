@@ -7,7 +7,7 @@ export interface PresignedPut {
 }
 
 export interface OssOperations {
-  /** Resolves whatever the status; rejects only when the transfer itself fails. */
+  /** Resolves whatever the status; rejects only when the transfer itself fails. Progress begins when it has its turn. */
   putPresignedObject(
     request: PresignedPut,
     onProgress?: (progress: { loaded: number; total: number }) => void,

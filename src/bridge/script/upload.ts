@@ -52,6 +52,7 @@ export function createUploads(
       try {
         return await inTurn(turn.signal, () => {
           waiting.delete(uploadId);
+          onProgress?.({ loaded: 0, total: request.data.size });
           return send(request);
         });
       } catch (error) {
@@ -72,10 +73,23 @@ export function createUploads(
   };
 }
 
-let uploads = Math.floor(Math.random() * UPLOADS_AT_ONCE);
-
+/** Waits for all places at once and takes the first that gets free, in whichever window. */
 function inTurn<Result>(signal: AbortSignal, upload: () => Promise<Result>): Promise<Result> {
-  return navigator.locks.request(`norvane-upload-${++uploads % UPLOADS_AT_ONCE}`, { signal }, upload);
+  const { promise, resolve, reject } = Promise.withResolvers<Result>();
+  const hasPlace = new AbortController();
+  const begin = async () => {
+    if (hasPlace.signal.aborted) return;
+    hasPlace.abort();
+    const uploading = upload();
+    resolve(uploading);
+    await uploading.catch(() => undefined);
+  };
+  for (let place = 0; place < UPLOADS_AT_ONCE; place++)
+    navigator.locks
+      .request(`norvane-upload-${place}`, { signal: AbortSignal.any([signal, hasPlace.signal]) }, begin)
+      // also told when another place was free first, which changes nothing any more
+      .catch(reject);
+  return promise;
 }
 
 function failure(code: string, message: string): PlatformIpcError {

@@ -52,7 +52,7 @@ async function putObjectThroughHost({ url, file, contentType, onProgress, signal
     stopped.reject(new UploadTimeoutError(texts.timeout()));
     void oss.cancelPresignedObject?.(uploadId)?.catch(() => undefined);
   };
-  const timer = setTimeout(stop, TRANSFER_GRACE_MS + (file.size / SLOWEST_BYTES_PER_SECOND) * 1_000);
+  let timer: ReturnType<typeof setTimeout> | undefined;
   signal?.addEventListener("abort", stop);
   const send = async () => {
     await checkReadable(file);
@@ -60,6 +60,8 @@ async function putObjectThroughHost({ url, file, contentType, onProgress, signal
     return oss.putPresignedObject!(
       { uploadId, presignedUrl: url, data: file, contentType },
       ({ loaded, total }) => {
+        // while others are on their way, it only waits
+        timer ??= setTimeout(stop, TRANSFER_GRACE_MS + (file.size / SLOWEST_BYTES_PER_SECOND) * 1_000);
         if (total > 0 && !isStopped) onProgress?.(Math.min(loaded / total, 1));
       },
     );
