@@ -75,7 +75,7 @@ interface RefreshTokenRow {
   parent: string | null;
 }
 
-/** By somebody, who wants nothing to stay where it was, or because its token was copied. */
+/** By somebody, such as its person with a new password, or because its token was copied. */
 export type EndOfSession = "ended" | "copied";
 
 /** Sessions, their tokens, and where their people belong. */

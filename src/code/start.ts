@@ -7,6 +7,7 @@ import { registerSearchSource } from "#src/shell/searchSources.ts";
 import { registerFolderFollower } from "#src/spaces/moveFileTabs.ts";
 import { late } from "#src/ui/late.ts";
 import { listLeftFileDrafts } from "./documents/drafts.ts";
+import { registerFileDraftsBucket } from "./documents/draftsBucket.ts";
 import { registerChangesTab } from "./git/changesTab.ts";
 import { registerFolderTabs } from "./folderTabs.ts";
 import { registerGitViews } from "./pane/gitViews.ts";
@@ -29,6 +30,7 @@ export function start(): void {
     (await import("./folder/moveOpenFiles.ts")).moveOpenFiles(from, to),
   );
   takeOpenedFiles();
+  registerFileDraftsBucket();
   registerTextEditor(() => import("./editor/fileEditor.tsx"));
   const FolderRows = late(async () => ({ default: (await import("./folderRows.tsx")).FolderRows }));
   registerLocalItems({ id: "folders", Rows: FolderRows });

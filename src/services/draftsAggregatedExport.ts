@@ -12,6 +12,7 @@ const ID = "drafts:aggregated";
 /** Where rooms keep what was written and has not been sent or saved. */
 const DRAFT_BUCKETS = [
   "chat:input-drafts",
+  "kivcode:file-drafts",
   "kivdoc:offline-drafts",
   "kivdata:offline-edits",
   "kivslide:offline-overflow",

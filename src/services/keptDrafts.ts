@@ -2,7 +2,6 @@ import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import { accounts } from "./accountsPort.ts";
 import { createLogger } from "./log.ts";
 import { noteFullStorage } from "./persist.ts";
-import { registerResetAction } from "./resets.ts";
 
 export interface KeptDrafts<Draft> {
   /** At each letter. Null when nothing is left of it. */
@@ -72,17 +71,9 @@ const PREFIX = "norvane:drafts:";
 
 const log = createLogger("KeptDrafts");
 
-/** Stays known while the account is being left, when its drafts may still have to be removed. */
+/** Stays known while the account is being left, when its drafts are still written. */
 let lastPerson = "";
 const person = () => (lastPerson = accounts().userId() ?? lastPerson);
-
-// all kinds, also those whose room isn't loaded
-registerResetAction("kept-drafts", "reset", (reason) => {
-  if (reason !== "session_revoked") return;
-  for (const key of Object.keys(localStorage))
-    if (key.startsWith(PREFIX) && key.slice(PREFIX.length).split(":")[1] === person())
-      localStorage.removeItem(key);
-});
 
 function parse<Draft>(record: string): Draft | null {
   try {

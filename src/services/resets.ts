@@ -8,9 +8,9 @@ import { endAccountWatches } from "./watchAccount.ts";
  */
 export interface ResetEvents {
   /**
-   * The account ends: nothing of it may reach the next person, who waits for this. How it ends says what waits on this
-   * computer for its own person: after "logout" the words they haven't sent, after "token_refresh_failed", when they
-   * didn't leave by themselves, also their tabs. After "session_revoked", when somebody ended it from elsewhere, nothing.
+   * The account ends: nothing of it may reach the next person, who waits for this. What they haven't sent or saved waits on
+   * this computer for its own person, however it ends; after "token_refresh_failed", when they didn't leave by themselves,
+   * also their tabs. "session_revoked": somebody ended it from elsewhere, mostly the person, by a new password.
    */
   reset: "logout" | "token_refresh_failed" | "session_revoked";
   /** The user can't reach this organisation any more. Of its spaces each is told as gone, too. */

@@ -36,7 +36,8 @@ const file = (id: string, fileId?: string): ChatAttachment => ({
 
 beforeEach(() => fillAccountsPort({ userId: () => "ada" }));
 afterEach(async () => {
-  await runAllResetActions("session_revoked");
+  await runAllResetActions("logout");
+  localStorage.clear();
 });
 
 describe("what was written stays on this computer", () => {
@@ -46,21 +47,17 @@ describe("what was written stays on this computer", () => {
     expect(composerContent(SCOPE)).toMatchObject({ text: "Half a sen", attachments: [{ fileId: "f1" }] });
   });
 
-  test.each(["token_refresh_failed", "logout"] as const)("for its own person, after %s", async (end) => {
-    write("Secret");
-    await runAllResetActions(end);
-    fillAccountsPort({ userId: () => "bob" });
-    expect(text()).toBe("");
-    fillAccountsPort({ userId: () => "ada" });
-    expect(text()).toBe("Secret");
-  });
-
-  test("until somebody ends the session from elsewhere", async () => {
-    write("Secret");
-    fillAccountsPort({ userId: () => null });
-    await runAllResetActions("session_revoked");
-    expect(Object.keys(localStorage).filter((key) => key.startsWith("norvane:drafts"))).toEqual([]);
-  });
+  test.each(["token_refresh_failed", "logout", "session_revoked"] as const)(
+    "for its own person, after %s",
+    async (end) => {
+      write("Secret");
+      await runAllResetActions(end);
+      fillAccountsPort({ userId: () => "bob" });
+      expect(text()).toBe("");
+      fillAccountsPort({ userId: () => "ada" });
+      expect(text()).toBe("Secret");
+    },
+  );
 
   test("while its organisation is out of reach", async () => {
     write("For the team", "conversation:draft:w");

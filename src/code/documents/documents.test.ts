@@ -60,7 +60,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await discardChanges(PATH);
-  await runAllResetActions("session_revoked");
+  await runAllResetActions("logout");
   vi.useRealTimers();
 });
 

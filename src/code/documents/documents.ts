@@ -12,7 +12,7 @@ import { fileNameOf } from "#src/services/paths.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { reportSaved, reportUnsaved, type SaveStatus } from "#src/shell/unsavedResources.ts";
-import { dropFileDrafts, type FileDraft } from "./drafts.ts";
+import type { FileDraft } from "./drafts.ts";
 import { changesBetween, factsOf, textOf } from "./fileText.ts";
 import { dropDraft, forgetDrafts, keepAllDrafts, keepDraft, keepDraftSoon, takeDraft } from "./keepDrafts.ts";
 import {
@@ -364,9 +364,8 @@ function dropOldest(left: string): void {
   });
 }
 
-registerResetAction("file-documents", "reset", async (reason) => {
+registerResetAction("file-documents", "reset", async () => {
   await keepAllDrafts();
-  if (reason === "session_revoked") await dropFileDrafts();
   for (const leave of followers.values()) leave();
   for (const all of [holders, followers, reported]) all.clear();
   forgetDrafts();

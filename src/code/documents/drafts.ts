@@ -40,10 +40,14 @@ export async function dropFileDraft(path: string): Promise<void> {
   await write((drafts) => drafts.delete(key));
 }
 
-/** All of the person whose account ends here. */
-export async function dropFileDrafts(): Promise<void> {
+/** All of this person, whichever window holds them. */
+export async function listFileDrafts(): Promise<(FileDraft & { clear: () => Promise<void> })[]> {
   const own = below(account());
-  await write((drafts) => drafts.delete(own));
+  const all = await read((drafts) => answerTo<DraftRecord[]>(drafts.getAll(own)));
+  return all.map((draft) => ({
+    ...draft,
+    clear: () => write((drafts) => drafts.delete([draft.account, draft.path, draft.window])),
+  }));
 }
 
 /** The latest that no open window holds. From now on it is this window's. */

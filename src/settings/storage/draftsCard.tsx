@@ -139,6 +139,10 @@ interface BucketTexts {
 /** The registry tells names in one language only. */
 const BUCKET_TEXTS: Partial<Record<string, BucketTexts>> = {
   "chat:input-drafts": { name: "storage-manager:bucketDisplay.messages.name", warnings: [] },
+  "kivcode:file-drafts": {
+    name: "storage-manager:bucketDisplay.fileDrafts.name",
+    warnings: ["storage-manager:bucketDisplay.fileDrafts.warning"],
+  },
   "kivdoc:offline-drafts": {
     name: "storage-manager:bucketDisplay.documentDrafts.name",
     warnings: ["storage-manager:bucketDisplay.documentDrafts.warning"],
