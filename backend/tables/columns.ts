@@ -16,8 +16,26 @@ export function toColumn(
     case "multi_select":
     case "attachment":
       return JSON.stringify(value);
-    default:
-      return typeof value === "number" ? value : String(value);
+    case "number":
+    case "currency":
+    case "percent":
+    case "rating":
+      return Number(value);
+    case "text":
+    case "long_text":
+    case "select":
+    case "single_select":
+    case "date":
+    case "url":
+    case "email":
+    case "phone":
+    // links and what the table notes itself stand elsewhere
+    case "link":
+    case "created_time":
+    case "last_modified_time":
+    case "created_by":
+    case "last_modified_by":
+      return String(value);
   }
 }
 

@@ -87,8 +87,10 @@ export const makesColumns = ({ field_type }: { field_type: FieldType }) =>
 export const canMakeColumns = ({ field_type }: { field_type: FieldType }) =>
   classOfField(field_type) !== "attachment";
 
+export type SystemFieldType = "created_time" | "last_modified_time" | "created_by" | "last_modified_by";
+
 /** The table fills these itself; what is written into them is ignored. */
-export const isSystemField = (type: FieldType) =>
+export const isSystemField = (type: FieldType): type is SystemFieldType =>
   type === "created_time" ||
   type === "last_modified_time" ||
   type === "created_by" ||

@@ -18,6 +18,7 @@ import {
   UserPlus,
 } from "lucide-react";
 import type { ComponentType, SVGProps } from "react";
+import type { FieldType } from "#protocol/tables/fieldTypes.ts";
 import { cx } from "./className.ts";
 
 export interface FieldTypeIconProps {
@@ -29,7 +30,7 @@ export interface FieldTypeIconProps {
 
 /** The quiet icon of a field's type, beside its name and wherever people choose one. */
 export function FieldTypeIcon({ type, size = 14, className }: FieldTypeIconProps) {
-  const Icon = type && Object.hasOwn(ICONS, type) ? ICONS[type]! : Type;
+  const Icon = type && Object.hasOwn(ICONS, type) ? ICONS[type as FieldType] : Type;
   return <Icon size={size} className={cx("shrink-0 opacity-60", className)} aria-hidden />;
 }
 
@@ -56,7 +57,8 @@ function drawing(path: string) {
   };
 }
 
-const ICONS: Record<string, ComponentType<IconProps>> = {
+const ICONS: Record<FieldType, ComponentType<IconProps>> = {
+  text: Type,
   created_time: CalendarClock,
   last_modified_time: CalendarClock,
   user: User,

@@ -438,6 +438,21 @@ describe("with records", () => {
     expect(after.filters.map(({ value }) => value)).toEqual(["B", ["A", "C"]]);
   });
 
+  it("a choice that is renamed while its field gets another type leaves no old name behind", async () => {
+    const table = await createTable();
+    const choices = ["Open", "Done"].map((value) => ({ value, label: value }));
+    const options = { choices };
+    const { data: field } = await createField(table, { name: "State", field_type: "select", options });
+    const [record] = await client.fill(ann, table, { State: "Open" }, { State: "Done" });
+    const renamed = [{ value: "Busy", label: "Busy", was: "Open" }, choices[1]!];
+    const request = { target_type: "multi_select" as const, target_options: { choices: renamed } };
+    await send(ann, "PUT", FIELD.CONVERT(field!.id), request);
+    const now = (await client.fieldsOf(ann, table)).find(({ id }) => id === field!.id)!;
+    expect(now.options.choices!.map(({ value }) => value)).toEqual(["Busy", "Done"]);
+    const { data } = await send(ann, "GET", RECORD.DETAIL(record!.id));
+    expect(data!.fields[field!.id]).toEqual(["Busy"]);
+  });
+
   it("people choose what to link from the other table, and see no more of it than they may", async () => {
     const [customers, orders] = [await createTable(), await createTable({ name: "Orders" })];
     const { data: city } = await createField(orders, { name: "City" });

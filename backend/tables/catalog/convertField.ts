@@ -20,6 +20,7 @@ import { cellOf } from "../query/where.ts";
 import type { Admitted } from "../rights.ts";
 import { findTable, type TableRow } from "../schema.ts";
 import { changeSchema } from "./changeSchema.ts";
+import { renameChoices } from "./choices.ts";
 import { noteFields } from "./fieldHistory.ts";
 import { setSettings } from "./fieldRows.ts";
 import { forgetFilters } from "./viewRows.ts";
@@ -119,6 +120,7 @@ export async function convertField(
     db.run`UPDATE table_fields SET deleted_at = '' WHERE id = ${spareId}`;
     throw error;
   }
+  await renameChoices(backend, who, field.id);
 
   const [count] = db.query<{ filled: number; lost: number }>({
     text: `SELECT count(*) AS filled, count(*) - count(${column(slot)}) AS lost FROM ${name}
@@ -181,7 +183,10 @@ const TEXTS_READ = 5000;
 function offered(type: string, { target_options }: Target, found: ReadonlySet<string>): FieldOptions {
   if (type !== "select" && type !== "single_select" && type !== "multi_select") return {};
   const named = target_options?.choices ?? [];
-  const more = [...found].filter((value) => !named.some((choice) => choice.value === value));
+  // a renamed one is still called as before in the cells, which get its new name next
+  const more = [...found].filter(
+    (value) => !named.some((choice) => choice.value === value || choice.was === value),
+  );
   return {
     choices: [...named, ...choicesNamed(more, named)].slice(0, TABLE_LIMITS.choices),
   };

@@ -21,6 +21,8 @@ export interface TestServer extends TableServer {
   refuses(recordId: string, fieldId: string, value: unknown): string | undefined;
   /** Somebody else changes a cell. The event may be lost. */
   editAsOther(recordId: string, fieldId: string, value: CellValue, isHeard?: boolean): void;
+  /** Whether anybody tells what others do; requests are answered all the same. */
+  tellStatus(isOnline: boolean): void;
   /** From now on another answers for the table, as when its shared document has opened. */
   replace(): void;
   /** Others change so many cells a second, until the returned function is called. */
@@ -177,6 +179,9 @@ export function createTestServer({
     editAsOther(recordId, fieldId, value, isHeard = true) {
       setCells(recordId, { [fieldId]: value });
       write("records.updated", [recordId], [], isHeard);
+    },
+    tellStatus(isOnline) {
+      for (const listener of listeners) listener.onStatus(isOnline);
     },
     replace() {
       for (const listener of listeners) listener.onReplaced(version);

@@ -110,7 +110,11 @@ export function FieldValueEditor(props: FieldValueEditorProps) {
     case "currency":
     case "percent":
       return <NumberEditor {...{ type, value, onChange, words }} className={bare} />;
-    default:
+    case "text":
+    case "long_text":
+    case "url":
+    case "email":
+    case "phone":
       return <TextEditor type={type} text={textOf(value)} onChange={onChange} className={bare} />;
   }
 }

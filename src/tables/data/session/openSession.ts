@@ -80,6 +80,7 @@ export function openSession(
   let silences = 0;
   let retry: ReturnType<typeof setTimeout> | undefined;
   let reload: ReturnType<typeof setTimeout> | undefined;
+  let deaf: ReturnType<typeof setTimeout> | undefined;
   const pending = createOutbox({
     tableId,
     userId: () => accounts().userId() ?? "",
@@ -115,6 +116,7 @@ export function openSession(
     onStatus(isOnline) {
       change({ isOnline });
       if (isOnline) pending.flush();
+      askWhileDeaf(isOnline ? null : 1);
     },
     onPeople(people) {
       // told of the person's own steps, too, with each key: then nobody else has moved
@@ -131,6 +133,20 @@ export function openSession(
     },
     onLost: (cells, reason) => pending.reject(cells, reason),
   });
+  /** Requests may well find their way while nobody can tell what others do: then it is asked for, ever more rarely. */
+  function askWhileDeaf(step: number | null): void {
+    if (step === 1 && deaf !== undefined) return;
+    clearTimeout(deaf);
+    deaf = undefined;
+    if (step === null || hasEnded) return;
+    deaf = setTimeout(
+      () => {
+        changes.ask();
+        askWhileDeaf(step + 1);
+      },
+      Math.min(step * RETRY_STEP_MS, LONGEST_RETRY_MS),
+    );
+  }
   const onVisible = () => {
     if (document.visibilityState === "visible") changes.ask();
   };
@@ -381,6 +397,7 @@ export function openSession(
       changes.end();
       clearTimeout(retry);
       clearTimeout(reload);
+      clearTimeout(deaf);
       document.removeEventListener("visibilitychange", onVisible);
       for (const surface of surfaces.values()) surface.end();
       surfaces.clear();

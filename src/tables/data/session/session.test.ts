@@ -47,6 +47,22 @@ test("holds only the pages in sight, and finds any record", async () => {
   expect(await rows.idsBetween(99_998, 99_999)).toEqual(["r99998", "r99999"]);
 });
 
+test("while nobody can tell what others do, it is asked for", async () => {
+  const { server, cell } = await open();
+  vi.useFakeTimers();
+  server.tellStatus(false);
+  server.editAsOther("r1", "f0", "theirs", false);
+  await vi.advanceTimersByTimeAsync(4_000);
+  expect(cell("r1")).not.toBe("theirs");
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(cell("r1")).toBe("theirs");
+  server.tellStatus(true);
+  const asked = server.requests.length;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(server.requests).toHaveLength(asked);
+  vi.useRealTimers();
+});
+
 test("a record is looked for among the rows that were asked for last", async () => {
   const hidesAll = { id: "rule", field_id: "f0", operator: "equals", value: "nothing" };
   const { rows, surface } = await open({ view: { filters: [hidesAll] } });

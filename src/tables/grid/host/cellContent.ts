@@ -114,7 +114,9 @@ export function cellContent(field: Field, value: CellValue | undefined, scene: C
       return { ...text(value), isWrap: true };
     case "url":
       return { ...text(value), isLink: true };
-    default:
+    case "text":
+    case "email":
+    case "phone":
       return text(value);
   }
 }

@@ -57,7 +57,11 @@ export function cellEditor(record: TableRecord, field: TableField, scene: Editor
     case "currency":
     case "percent":
       return { kind: "text", base, text: exactNumber(type, value, getCurrentLanguage()), align: "right" };
-    default: {
+    case "text":
+    case "long_text":
+    case "url":
+    case "email":
+    case "phone": {
       const text = value === undefined ? "" : String(value as string);
       // others may have written or pasted several lines where one is usual: they stay what they are
       return { kind: "text", base, text, isMultiline: type === "long_text" || text.includes("\n") };

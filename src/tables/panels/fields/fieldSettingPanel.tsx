@@ -295,7 +295,18 @@ function TypeSettings({ draft: { type, options }, isNew, problem, onChange }: Ty
           onChange={(next) => onChange({ options: next })}
         />
       );
-    default:
+    case "text":
+    case "long_text":
+    case "number":
+    case "currency":
+    case "percent":
+    case "checkbox":
+    case "url":
+    case "email":
+    case "phone":
+    case "attachment":
+    case "created_by":
+    case "last_modified_by":
       return null;
   }
 }

@@ -33,29 +33,32 @@ export function useFieldTypeNames(): Record<OfferedFieldType, string> {
   };
 }
 
-/** In the order in which they are offered. */
-export const STANDARD_TYPES: readonly OfferedFieldType[] = [
-  "text",
-  "long_text",
-  "number",
-  "currency",
-  "percent",
-  "rating",
-  "select",
-  "multi_select",
-  "date",
-  "checkbox",
-  "user",
-  "attachment",
-  "url",
-  "email",
-  "phone",
-];
-/** Other tables, and what each record knows of itself. */
-export const ADVANCED_TYPES: readonly OfferedFieldType[] = [
-  "link",
-  "created_time",
-  "last_modified_time",
-  "created_by",
-  "last_modified_by",
-];
+/** All that people can choose, in the order in which they are offered. */
+const OFFERED = {
+  text: "standard",
+  long_text: "standard",
+  number: "standard",
+  currency: "standard",
+  percent: "standard",
+  rating: "standard",
+  select: "standard",
+  multi_select: "standard",
+  date: "standard",
+  checkbox: "standard",
+  user: "standard",
+  attachment: "standard",
+  url: "standard",
+  email: "standard",
+  phone: "standard",
+  // other tables, and what each record knows of itself
+  link: "advanced",
+  created_time: "advanced",
+  last_modified_time: "advanced",
+  created_by: "advanced",
+  last_modified_by: "advanced",
+} satisfies Record<OfferedFieldType, "standard" | "advanced">;
+
+const offeredAs = (kind: "standard" | "advanced") =>
+  (Object.keys(OFFERED) as OfferedFieldType[]).filter((type) => OFFERED[type] === kind);
+export const STANDARD_TYPES = offeredAs("standard");
+export const ADVANCED_TYPES = offeredAs("advanced");
