@@ -1,29 +1,45 @@
 import { normalizeSlidePageId } from "./links.ts";
 import type { SlideElement, SlidePage } from "./model.ts";
+import { PAGE_NUMBER_MARK } from "./text.ts";
 
 /**
- * Links name a page by its number. After pages have come, gone or changed places, they are given the number that their
- * page has now. One to a page that is gone stays as it was.
+ * Links name a page by its number, and many a page says its own. After pages have come, gone or changed places, they are
+ * given the numbers that the pages have now. A link to a page that is gone stays as it was.
  */
 export function withPageLinks(before: readonly SlidePage[], after: readonly SlidePage[]): SlidePage[] {
   const ids = new Set(before.map(({ id }) => id));
   const numbers = new Map(after.map(({ id }, at) => [id, at + 1]));
   const isSame = before.every(({ id }, at) => !numbers.has(id) || numbers.get(id) === at + 1);
-  if (isSame) return [...after];
   const nameNow = (reference: string): string => {
-    const name = normalizeSlidePageId(reference);
+    const name = isSame ? undefined : normalizeSlidePageId(reference);
     // a page may be called so itself
     if (!name || ids.has(reference)) return reference;
     const number = numbers.get(before[Number(name.slice("page-".length)) - 1]?.id ?? "");
     return number ? `page-${number}` : reference;
   };
-  const rename = (html: string) =>
-    html.replace(/(?<=\shref="#)page-\d+(?=")/g, (reference) => nameNow(reference));
-  return after.map((page) => {
-    const elements = page.elements.map((element) => withNames(element, nameNow, rename));
-    return elements.some((element, at) => element !== page.elements[at]) ? { ...page, elements } : page;
+  return after.map((page, at) => {
+    const rename = (html: string) =>
+      withPageNumber(
+        html.replace(/(?<=\shref="#)page-\d+(?=")/g, (reference) => nameNow(reference)),
+        at + 1,
+      );
+    const renamed = (elements: readonly SlideElement[]) => {
+      const changed = elements.map((element) => withNames(element, nameNow, rename));
+      return changed.some((element, place) => element !== elements[place]) ? changed : undefined;
+    };
+    const elements = renamed(page.elements);
+    const masterElements = page.masterElements && renamed(page.masterElements);
+    return elements || masterElements
+      ? { ...page, ...(elements && { elements }), ...(masterElements && { masterElements }) }
+      : page;
   });
 }
+
+/** Whatever else somebody has written there stays. */
+export const withPageNumber = (html: string, number: number): string =>
+  html.includes(PAGE_NUMBER_MARK)
+    ? html.replace(/(<span[^<>]* data-page-number\b[^<>]*>(?:<[^<>]+>)*)\d+(?=<)/g, `$1${number}`)
+    : html;
 
 type Rename = (text: string) => string;
 
@@ -41,7 +57,10 @@ function withNames(element: SlideElement, nameNow: Rename, rename: Rename): Slid
     const content = rename(linked.text.content);
     return content === linked.text.content ? linked : { ...linked, text: { ...linked.text, content } };
   }
-  if (linked.type !== "table" || !linked.data.flat().some(({ richText }) => richText?.includes("#page-")))
+  if (
+    linked.type !== "table" ||
+    !linked.data.flat().some(({ richText }) => /#page-|data-page-number/.test(richText ?? ""))
+  )
     return linked;
   const data = linked.data.map((row) =>
     row.map((cell) => (cell.richText ? { ...cell, richText: rename(cell.richText) } : cell)),

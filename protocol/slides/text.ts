@@ -1,5 +1,8 @@
 import { cssColor } from "./cssColor.ts";
 
+/** Of a `span` around the digits that say on which page they stand. */
+export const PAGE_NUMBER_MARK = "data-page-number";
+
 /**
  * What the text of a deck may hold: in boxes, shapes and cells. Editor, sanitiser, import and export all go by this one
  * table, since what one of them doesn't know is lost at the next edit. What isn't in it gets unwrapped: its words stay.
@@ -7,7 +10,7 @@ import { cssColor } from "./cssColor.ts";
 export const SLIDE_TEXT_TAGS: Readonly<Record<string, readonly string[]>> = {
   p: [],
   br: [],
-  span: ["data-theme-color-key"],
+  span: ["data-theme-color-key", PAGE_NUMBER_MARK],
   strong: [],
   b: [],
   em: [],

@@ -231,6 +231,11 @@ test("a deck leaves as files that others open, and tells nobody else what stands
     const sizes = printed.getPages().map((page) => [page.getWidth(), page.getHeight()].map(Math.round));
     expect(sizes).toEqual(Array(3).fill([842, 474]));
 
+    const skip = { op: "change_page", page: "two", fields: { slide_type: "hidden" } };
+    await backend.request("POST", SLIDE.EDIT(deck!.id), { token, body: { edits: [skip] } });
+    const shown = await PDFDocument.load((await exported("pdf")).file);
+    expect(shown.getPageCount()).toBe(2);
+
     const pictures = await exported("png");
     expect(Object.keys(unzipSync(pictures.file))).toEqual([1, 2, 3].map((page) => `季度_Q3-${page}.png`));
     const single = await exported("jpeg", ["two"]);

@@ -48,6 +48,7 @@ export async function exportDeck(
   const record = recordFor(backend, view.userId, view.projectId);
   const pages = (record.pages ?? []).filter(({ id }) => !view.pages || view.pages.includes(id));
   if (pages.length === 0) throw failure("NOT_FOUND");
+  const shown = pages.filter(({ slide_type }) => slide_type !== "hidden");
   // no folder of an archive, and nothing that some systems can't keep
   const name = record.name.replace(/[\\/:*?"<>|]/g, "_") || textIn(view.language, UNNAMED);
   const file = (content: Uint8Array, type: string, fileName: string, warnings: string[] = []) => ({
@@ -60,8 +61,11 @@ export async function exportDeck(
     return file(await writeJson(backend, { ...record, pages }), "application/json", `${name}.kivslide.json`);
 
   const drawing = { ...view, project: record, loadsFromSites: true };
-  if (format === "pdf")
-    return file(await exportPresentationToPdf(backend, drawing, pages), "application/pdf", `${name}.pdf`);
+  if (format === "pdf") {
+    // whoever gets it sees what an audience would
+    const printed = view.pages || shown.length === 0 ? pages : shown;
+    return file(await exportPresentationToPdf(backend, drawing, printed), "application/pdf", `${name}.pdf`);
+  }
   return openDeck(backend, drawing, async (deck) => {
     if (format === "pptx") {
       const content = await deck.readBlob(

@@ -71,7 +71,9 @@ it("makes a deck of another program's presentation, with all that is on, beneath
   const logo = first!.masterElements!.find(({ type }) => type === "image") as { src: string };
   const { url } = data!.assets[logo.src.split("/").at(-1)!]!;
   expect((await fetch(url)).headers.get("Content-Type")).toBe("image/png");
-  expect(named(turned!.masterElements!, "2")).toBeDefined();
+  expect(named(turned!.masterElements!, "2")).toMatchObject({
+    content: expect.stringContaining('<span data-page-number="true">2</span>'),
+  });
   expect(first!.notes).toContain("Greet the guests.");
 
   expect(named(turned!.elements, "flipped")).toMatchObject({ pathFormula: "rightArrow", flipH: true });

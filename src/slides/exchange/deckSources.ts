@@ -2,11 +2,13 @@ import type { SlideProject } from "#protocol/api/slide.ts";
 import type { SlideFonts } from "#protocol/slides/document.ts";
 import type { Presentation } from "#protocol/slides/model.ts";
 import { isRecord } from "#protocol/values.ts";
+import { readWaitingPicture } from "#src/docs/waitingPictures.ts";
 import { readStoredFile } from "#src/opening/storedFiles.ts";
 import { blobToBase64, fromBase64 } from "#src/services/base64.ts";
 import { directUpload } from "#src/services/directUpload.ts";
 import { STORED_ASSET } from "../elements/assets.ts";
 import { normalizeEmbeddedFonts } from "../fonts/deckFonts.ts";
+import { useOwnPictures } from "../store/ownPictures.ts";
 
 /** Of pictures, films and sounds, wherever they stand in a deck. */
 const FIELDS = ["src", "poster", "pattern", "rasterSrc", "thumbnail"];
@@ -23,7 +25,7 @@ export async function withFilesInside(
   const whole = await withSources(presentation, async (source) => {
     if (!source.startsWith(STORED_ASSET)) return source;
     try {
-      const content = await readStoredFile(source.slice(STORED_ASSET.length));
+      const content = await readAsset(source.slice(STORED_ASSET.length));
       return `data:${content.type};base64,${await blobToBase64(content)}`;
     } catch {
       missing++;
@@ -31,6 +33,13 @@ export async function withFilesInside(
     }
   });
   return { presentation: whole, missing };
+}
+
+/** What this window has put in may still be on its way to the server, or wait for one. */
+async function readAsset(id: string): Promise<Blob> {
+  const own = useOwnPictures.getState().addresses[id];
+  if (own) return (await fetch(own)).blob();
+  return (await readWaitingPicture(id)) ?? readStoredFile(id);
 }
 
 /** The same way back: what lay in the deck becomes files of the server, each once. */

@@ -8,6 +8,7 @@ import i18n from "#src/services/i18n.ts";
 import { saveBlobWithDialog } from "#src/services/saveBlob.ts";
 import { createLocalMessageTransport, toast } from "#src/ui/toast.tsx";
 import type { AssetAddress } from "../elements/assets.ts";
+import { arePicturesSent } from "../sync/pictures.ts";
 import type { SlideSession } from "../sync/session.ts";
 import { writeOpenTexts } from "../text/flushEvent.ts";
 import { deckName } from "./deckName.ts";
@@ -53,11 +54,18 @@ export async function exportOpenDeck(deck: OpenedDeck, format: SlideExportFormat
   const isMissing =
     missing > 0 &&
     i18n.t("kivslide:export.missingMedia", "未能写入的图片和媒体：{{count}}", { count: missing });
+  const pages = deck.presentation()?.pages ?? [];
+  const skipped = pages.filter(({ slideType }) => slideType === "hidden").length;
+  const isSkipped =
+    format === "pdf" &&
+    skipped > 0 &&
+    skipped < pages.length &&
+    i18n.t("kivslide:export.skippedPages", "未包含放映时跳过的页面：{{count}}", { count: skipped });
   const place = path ?? i18n.t("kivdoc:exportSavedByBrowser", "已开始下载，保存位置由系统下载设置决定");
   toast({
     title: i18n.t("kivslide:export.success"),
     variant: missing > 0 ? "warning" : "success",
-    description: isMissing ? `${isMissing}\n${place}` : place,
+    description: [isMissing, isSkipped, place].filter(Boolean).join("\n"),
     ...(path && {
       action: {
         label: i18n.t("kivdoc:success.showInFolder", "打开文件位置"),
@@ -74,7 +82,8 @@ async function makeFile(deck: OpenedDeck, format: SlideExportFormat): Promise<Ma
     () => true,
     () => false,
   );
-  if (isOnServer)
+  const isWhole = !MADE_HERE.includes(format) || (await arePicturesSent(session, SETTLE_MS));
+  if (isOnServer && isWhole)
     try {
       const answer = await apiService.call(SLIDE.EXPORT(session.projectId), { body: { format } });
       const response = await fetch(answer.download_url);
@@ -86,9 +95,11 @@ async function makeFile(deck: OpenedDeck, format: SlideExportFormat): Promise<Ma
   return makeHere(deck, format);
 }
 
+const MADE_HERE: readonly SlideExportFormat[] = ["pptx", "pdf"];
+
 /** There is no browser that draws, or nobody answers. */
 const canHelpItself = (error: unknown, format: SlideExportFormat) =>
-  (format === "pptx" || format === "pdf") &&
+  MADE_HERE.includes(format) &&
   error instanceof ApiError &&
   (error.code === "DRAWING_UNAVAILABLE" || error.status === 0);
 
@@ -97,8 +108,7 @@ async function makeHere(
   format: SlideExportFormat,
 ): Promise<MadeFile | undefined> {
   const presentation = shown();
-  if (!presentation || (format !== "pptx" && format !== "pdf"))
-    throw new Error(i18n.t("kivslide:export.failed"));
+  if (!presentation || !MADE_HERE.includes(format)) throw new Error(i18n.t("kivslide:export.failed"));
   if (format === "pdf") {
     const { printDeck } = await import("./printDeck.tsx");
     await printDeck(presentation, addressOf);
@@ -136,7 +146,7 @@ const ERROR_STAYS_MS = 4_000;
 function pdfProgress({ presentation }: OpenedDeck): Progress {
   const total = presentation()?.pages.length ?? 0;
   const overlay = createPdfExportProgressOverlay();
-  overlay.update(0, total);
+  overlay.wait(i18n.t("kivslide:page.totalCount", { count: total }));
   document.body.append(overlay.root);
   return {
     end() {

@@ -4,6 +4,8 @@ export interface PdfExportProgressOverlay {
   /** To be put into the page, and taken out at the end. */
   root: HTMLElement;
   update(done: number, total: number): void;
+  /** While nobody can say how far it is, the bar only moves. */
+  wait(about: string): void;
   showError(message: string): void;
 }
 
@@ -46,15 +48,27 @@ export function createPdfExportProgressOverlay(): PdfExportProgressOverlay {
   card.append(title, track, status);
   root.append(card);
 
+  let moving: Animation | undefined;
   return {
     root,
+    wait(about) {
+      status.textContent = about;
+      const isCalm = matchMedia("(prefers-reduced-motion: reduce)").matches;
+      bar.style.width = isCalm ? "100%" : "30%";
+      moving = bar.animate(
+        isCalm ? { opacity: [0.3, 1, 0.3] } : { transform: ["translateX(-100%)", "translateX(340%)"] },
+        { duration: 1800, iterations: Infinity, easing: "ease-in-out" },
+      );
+    },
     update(done, total) {
+      moving?.cancel();
       const percent = total === 0 ? 0 : Math.round((done / total) * 100);
       bar.style.width = `${percent}%`;
       status.textContent = `${done} / ${total} (${percent}%)`;
       if (done === total) title.textContent = i18n.t("kivslide:export.pdfDone", "导出完成，正在下载…");
     },
     showError(message) {
+      moving?.cancel();
       title.textContent = i18n.t("kivslide:export.failed");
       for (const { style } of [title, status]) style.color = DANGER;
       Object.assign(bar.style, { width: "100%", background: DANGER });

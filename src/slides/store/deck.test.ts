@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from "vitest";
 import type { SlideElement, SlideTextElement } from "#protocol/slides/model.ts";
 import { projectPageToSlidePage, projectToPresentation } from "#protocol/slides/record.ts";
+import { wordsOfElement } from "#protocol/slides/words.ts";
 import { createDeck, type Deck } from "./deck.ts";
 
 let deck: Deck;
@@ -62,6 +63,25 @@ it("leads links to the same pages after these have moved", () => {
   expect(links()).toEqual(["page-1", "page-3"]);
   now().addPage(0);
   expect(links()).toEqual(["page-1", "page-4"]);
+});
+
+it("says on each page which one it is, however pages come, go and move", () => {
+  const number = (digits: string) =>
+    projectPageToSlidePage({
+      elements: [
+        { type: "text", content: `<p>9 <span data-page-number="true"><strong>${digits}</strong></span></p>` },
+      ],
+    }).elements;
+  for (const at of [0, 1, 2]) now().updatePageMasterElements(at, number(`${at + 1}`));
+  const numbers = () => now().presentation!.pages.map((page) => wordsOfElement(page.masterElements![0]!));
+  now().duplicatePage(2);
+  expect(numbers()).toEqual(["9 1", "9 2", "9 3", "9 4"]);
+  now().reorderPages(0, 3);
+  now().deletePage(1);
+  expect(numbers()).toEqual(["9 1", "9 2", "9 3"]);
+  now().addElement(number("7")[0]!, 0);
+  now().addPage(0);
+  expect(wordsOfElement(now().presentation!.pages[0]!.elements.at(-1)!)).toBe("9 1");
 });
 
 it("takes a group for one thing", () => {

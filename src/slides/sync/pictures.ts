@@ -17,6 +17,7 @@ import {
   restPicture,
 } from "#src/docs/waitingPictures.ts";
 import { directUpload, isFileRefused, mayPass } from "#src/services/directUpload.ts";
+import { withTimeout } from "#src/services/flow.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -50,18 +51,28 @@ const upload = async (projectId: string, file: File): Promise<string> => {
 export function addPicture(session: SlideSession, file: File, instead?: SlideImageElement): string {
   const id = keepPicture(session.projectId, file, instead);
   showOwnPicture(id, file);
-  void send(session, id, file);
+  send(session, id, file);
   return STORED_ASSET + id;
 }
 
-const underWay = new Set<string>();
+/** Whether all that the deck shows is on the server, or gets there within this time. */
+export async function arePicturesSent({ store }: SlideSession, ms: number): Promise<boolean> {
+  await withTimeout(Promise.all(underWay.values()), ms, undefined);
+  const { document } = store.getState();
+  return document !== null && waitingIn(document).size === 0;
+}
+
+const underWay = new Map<string, Promise<void>>();
 /** Where those lie that were uploaded since the window started: somebody may paste one into another deck later. */
 const stored = new Map<string, string>();
 
-async function send(session: SlideSession, id: string, file: File): Promise<void> {
+function send(session: SlideSession, id: string, file: File): void {
   if (underWay.has(id) || isResting(id)) return;
-  underWay.add(id);
-  const { projectId, store } = session;
+  const sending = sendPicture(session, id, file).finally(() => underWay.delete(id));
+  underWay.set(id, sending);
+}
+
+async function sendPicture({ projectId, store }: SlideSession, id: string, file: File): Promise<void> {
   try {
     const address = await upload(projectId, file);
     // whoever brings it back from before still finds it
@@ -82,7 +93,6 @@ async function send(session: SlideSession, id: string, file: File): Promise<void
       toast.error(title, { title, description: failureText(error, file.name) });
     }
   }
-  underWay.delete(id);
 }
 
 /**
@@ -99,7 +109,7 @@ export function sendWaitingPictures(deck: Deck, session: SlideSession): () => vo
       const file = await readWaitingPicture(id);
       if (!file) continue;
       showOwnPicture(id, file);
-      void send(session, id, file);
+      send(session, id, file);
     }
     await reuploadOfflineImages((file) => upload(session.projectId, file), undefined, {
       getState: deck.store.getState,

@@ -44,6 +44,7 @@ it.each([
   ["how a list is marked", '<ul data-bullet-char="–" data-bullet-color="#ff0000"><li><p>a</p></li></ul>'],
   ["how words are underlined", '<p><u data-underline-style="wavy">a</u></p>'],
   ["letters above and below", "<p>m<sup>2</sup> H<sub>2</sub>O</p>"],
+  ["the number of the page", '<p>Page <span data-page-number="true">3</span></p>'],
   ["several spaces", "<p>a&nbsp;&nbsp; b</p>"],
   ["bold code", "<p><strong><code>a</code></strong></p>"],
   ["a numbering by letters", '<ol type="a" start="3"><li><p>a</p></li></ol>'],

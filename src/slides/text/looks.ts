@@ -1,6 +1,11 @@
 import { type Attribute, Extension, type Extensions, Mark } from "@tiptap/core";
 import { Highlight } from "@tiptap/extension-highlight";
-import { cleanSlideStyle, SLIDE_PARAGRAPH_STYLES, SLIDE_TEXT_STYLES } from "#protocol/slides/text.ts";
+import {
+  cleanSlideStyle,
+  PAGE_NUMBER_MARK,
+  SLIDE_PARAGRAPH_STYLES,
+  SLIDE_TEXT_STYLES,
+} from "#protocol/slides/text.ts";
 import { drawnFontFamily, storedFontFamily } from "../elements/fonts.ts";
 import { flowing, storedFlow } from "../elements/text/flow.ts";
 import { bulletStyle } from "../elements/text/bullets.ts";
@@ -94,6 +99,14 @@ const WordStyle = Mark.create({
   renderHTML: ({ HTMLAttributes }) => ["span", HTMLAttributes, 0],
 });
 
+/** Which page this is: the digits change with the page's place, and what is typed behind them doesn't. */
+const PageNumber = Mark.create({
+  name: "pageNumber",
+  inclusive: false,
+  parseHTML: () => [{ tag: `span[${PAGE_NUMBER_MARK}]`, consuming: false }],
+  renderHTML: () => ["span", { [PAGE_NUMBER_MARK]: "true" }, 0],
+});
+
 const themeColorKey: Record<string, Attribute> = {
   themeColorKey: {
     default: null,
@@ -176,6 +189,7 @@ const [Superscript, Subscript] = (
 
 export const slideLooks: Extensions = [
   WordStyle,
+  PageNumber,
   Superscript,
   Subscript,
   ParagraphIndentAttributes,

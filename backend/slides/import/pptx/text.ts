@@ -1,5 +1,6 @@
 import type { ThemeFonts } from "#protocol/api/slide.ts";
 import { escapeHtml } from "#protocol/docs/escape.ts";
+import { PAGE_NUMBER_MARK } from "#protocol/slides/text.ts";
 import type { ThemeColorKey } from "#protocol/slides/themeColors.ts";
 import { roundTo } from "#protocol/slides/units.ts";
 import { colorIn, type Palette, plainKey, themeKeyOf } from "./colors.ts";
@@ -334,6 +335,7 @@ function writeRun({ text, look }: Run, standard: WordLook): string {
   const wrap = (html: string, tag: string | false | undefined, attributes: Record<string, string> = {}) =>
     tag ? openTag(tag, attributes) + html + `</${tag}>` : html;
   let html = escapeHtml(text).replaceAll("\t", "\u00a0\u00a0\u00a0 ").replaceAll("\n", "<br>");
+  html = html.replaceAll(PAGE_NUMBER, `<span ${PAGE_NUMBER_MARK}="true">${PAGE_NUMBER}</span>`);
   html = wrap(html, look.raised);
   html = wrap(html, look.struck && "s");
   // the line below a link has its words' colour, too

@@ -1,4 +1,5 @@
 import type { SlideElement, SlidePage } from "#protocol/slides/model.ts";
+import { withPageNumber } from "#protocol/slides/pageLinks.ts";
 
 /** What lies behind the objects of several pages, as one layout of the file. */
 export interface MasterLayout {
@@ -13,7 +14,10 @@ export function layoutKey({ masterElements }: SlidePage): string {
   if (!masterElements?.length) return "";
   const known = keys.get(masterElements);
   if (known !== undefined) return known;
-  const key = JSON.stringify(masterElements, (name, value: unknown) => (name === "id" ? undefined : value));
+  const key = JSON.stringify(masterElements, (name, value: unknown) =>
+    // programs write the number of each page themselves
+    name === "id" ? undefined : typeof value === "string" ? withPageNumber(value, 0) : value,
+  );
   keys.set(masterElements, key);
   return key;
 }

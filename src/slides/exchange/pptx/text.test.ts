@@ -74,6 +74,15 @@ it.each([
   expect(runsOf(inParagraphs(html)).map(({ text }) => text)).toEqual(["A", "B"]);
 });
 
+it("tells the number of the page from other digits", () => {
+  const runs = runsOf('<p>Page <span data-page-number="true"><b>3</b></span> of 9</p>');
+  expect(runs.map(({ text, isPageNumber = false }) => [text, isPageNumber])).toEqual([
+    ["Page ", false],
+    ["3", true],
+    [" of 9", false],
+  ]);
+});
+
 it("says of a paragraph that it runs from right to left", () => {
   const [first, last] = runsOf("<p>\u2067<b>مرحبا</b> Ann\u2069</p>").filter(({ text }) => text);
   expect([first!.text, last!.text]).toEqual(["مرحبا", " Ann"]);

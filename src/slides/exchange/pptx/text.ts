@@ -1,4 +1,5 @@
 import type { SlideColumns, SlideTextElement } from "#protocol/slides/model.ts";
+import { PAGE_NUMBER_MARK } from "#protocol/slides/text.ts";
 import { pxToInch, pxToPt } from "#protocol/slides/units.ts";
 import { normalizeThemeColorKey } from "#protocol/slides/themeColors.ts";
 import { colorAlpha, cssColorToHex, fillWithAlpha, runColor, toPptxColor } from "./colors.ts";
@@ -312,7 +313,9 @@ function walkTextRuns(
   if (isText(node)) {
     // editors and pages show line ends of the markup as one space
     const text = node.data.replace(/[\r\n]+/g, " ");
-    if (text) runs.push({ text, options: lookOf(inherited, defaults) });
+    const isPageNumber = /^\d+$/.test(text) && node.parentElement?.closest(`[${PAGE_NUMBER_MARK}]`) != null;
+    if (text)
+      runs.push({ text, options: lookOf(inherited, defaults), ...(isPageNumber && { isPageNumber }) });
   } else if (isElement(node)) {
     if (node.tagName === "BR")
       runs.push({ text: "", isLineBreak: true, options: lookOf(inherited, defaults) });

@@ -130,6 +130,8 @@ export interface TextRun {
   options: RunOptions;
   /** A new line within the paragraph, in place of words. */
   isLineBreak?: boolean;
+  /** Programs write the number of the page there. */
+  isPageNumber?: boolean;
 }
 
 export interface TableCellSettings {

@@ -69,14 +69,16 @@ function paragraphElement(runs: readonly TextRun[], settings: BodySettings): Xml
     paragraphProperties(runs[0]?.options ?? {}),
     runs.map((run) => {
       if (run.isLineBreak) return xml("a:br", {}, runProperties("a:rPr", run.options, { transparency }));
-      return (
-        run.text !== "" &&
-        xml("a:r", {}, runProperties("a:rPr", run.options, settings), xml("a:t", {}, run.text))
-      );
+      const parts = [runProperties("a:rPr", run.options, settings), xml("a:t", {}, run.text)];
+      if (run.isPageNumber) return xml("a:fld", { id: FIELD_ID, type: "slidenum" }, parts);
+      return run.text !== "" && xml("a:r", {}, parts);
     }),
     last && runProperties("a:endParaRPr", last.options, { transparency }),
   );
 }
+
+/** The same for all of a kind. */
+const FIELD_ID = "{6D22F896-40B5-4ADD-8801-0D06FADFA095}";
 
 const ALIGNMENTS = { left: "l", center: "ctr", right: "r", justify: "just" } as const;
 /** Of the letters' size: what office programs call single spacing. */
