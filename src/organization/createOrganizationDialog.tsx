@@ -1,14 +1,8 @@
 import { Building2 } from "lucide-react";
-import { type FormEvent, type ReactNode, type RefObject, useId, useRef, useState } from "react";
+import { type FormEvent, type ReactNode, type RefObject, useEffect, useId, useRef, useState } from "react";
+import { WritingDialog } from "#src/shell/writingDialog.tsx";
 import { Button } from "#src/ui/button.tsx";
-import {
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-} from "#src/ui/dialog.tsx";
+import { DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
 import { Field, Input, Textarea } from "#src/ui/input.tsx";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
@@ -45,6 +39,7 @@ export function CreateOrganizationDialog({
   const t = useKitTexts();
   const nameInput = useRef<HTMLInputElement>(null);
   const [isSubmitting, setIsSubmitting] = useState(false);
+  const [isDescribed, setDescribed] = useState(false);
   // from the first press on, also while the caller is still checking: a second one would create a second organisation
   const isBusy = isLoading || isSubmitting;
   const close = () => {
@@ -60,35 +55,40 @@ export function CreateOrganizationDialog({
     }
   };
   return (
-    <Dialog open={isOpen} onOpenChange={close}>
-      <DialogContent
-        closeClassName={isBusy ? "pointer-events-none opacity-50" : undefined}
-        className="max-w-[440px]"
-        onOpenAutoFocus={(event) => {
-          // what has to be filled in comes before the logo
-          event.preventDefault();
-          nameInput.current?.focus();
-        }}
-      >
-        <DialogHeader icon={<Building2 />}>
-          <DialogTitle>{t("organizationDialog.title")}</DialogTitle>
-          <DialogDescription>{t("organizationDialog.subtitle")}</DialogDescription>
-        </DialogHeader>
-        <OrganizationForm
-          {...rest}
-          nameInput={nameInput}
-          isBusy={isBusy}
-          onCancel={close}
-          onSubmit={submit}
-        />
-      </DialogContent>
-    </Dialog>
+    <WritingDialog
+      open={isOpen}
+      onClose={close}
+      isWritten={isDescribed}
+      isBusy={isBusy}
+      closeClassName={isBusy ? "pointer-events-none opacity-50" : undefined}
+      className="max-w-[440px]"
+      onOpenAutoFocus={(event) => {
+        // what has to be filled in comes before the logo
+        event.preventDefault();
+        nameInput.current?.focus();
+      }}
+    >
+      <DialogHeader icon={<Building2 />}>
+        <DialogTitle>{t("organizationDialog.title")}</DialogTitle>
+        <DialogDescription>{t("organizationDialog.subtitle")}</DialogDescription>
+      </DialogHeader>
+      <OrganizationForm
+        {...rest}
+        nameInput={nameInput}
+        isBusy={isBusy}
+        onDescribed={setDescribed}
+        onCancel={close}
+        onSubmit={submit}
+      />
+    </WritingDialog>
   );
 }
 
 interface OrganizationFormProps extends Pick<CreateOrganizationDialogProps, "error" | "avatarSlot"> {
   nameInput: RefObject<HTMLInputElement | null>;
   isBusy: boolean;
+  /** Whether there are words that closing would cost. */
+  onDescribed: (isDescribed: boolean) => void;
   onCancel: () => void;
   onSubmit: (values: OrganizationFormValues) => Promise<void>;
 }
@@ -99,6 +99,7 @@ function OrganizationForm({
   avatarSlot,
   nameInput,
   isBusy,
+  onDescribed,
   onCancel,
   onSubmit,
 }: OrganizationFormProps) {
@@ -108,6 +109,11 @@ function OrganizationForm({
   const [description, setDescription] = useState("");
   const [ownError, setOwnError] = useState("");
   const message = error || ownError;
+  const isDescribed = description.trim() !== "";
+  useEffect(() => {
+    onDescribed(isDescribed);
+    return () => onDescribed(false);
+  }, [isDescribed, onDescribed]);
 
   const submit = (event?: FormEvent) => {
     event?.preventDefault();

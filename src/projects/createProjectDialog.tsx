@@ -1,17 +1,11 @@
 import { type FormEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { accounts } from "#src/services/accountsPort.ts";
+import { WritingDialog } from "#src/shell/writingDialog.tsx";
 import { createProjectWithWorkspace } from "#src/spaces/projectWorkspaces.ts";
 import { openProject } from "#src/spaces/useProjectStore.ts";
 import { Button } from "#src/ui/button.tsx";
-import {
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-} from "#src/ui/dialog.tsx";
+import { DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
 import { Field, Input, Textarea } from "#src/ui/input.tsx";
 import { toast } from "#src/ui/toast.tsx";
 
@@ -50,53 +44,56 @@ export function CreateProjectDialog({ onClose }: { onClose: () => void }) {
     }
   };
   return (
-    <Dialog open onOpenChange={() => !isBusy && onClose()}>
-      <DialogContent closeLabel={t("common:close", "关闭")}>
-        <form onSubmit={(event) => void submit(event)} className="flex flex-col gap-4">
-          <DialogHeader>
-            <DialogTitle>{t("createProjectDialog.title", "新建 Project")}</DialogTitle>
-            <DialogDescription>
-              {t(
-                "createProjectDialog.introduction",
-                "Project 用任务串起成员、Agent、讨论、资产与执行记录；Project 不拥有团队共享本地目录，也不会额外创建项目专属 Agent。",
-              )}
-            </DialogDescription>
-          </DialogHeader>
-          <Field label={t("createProjectDialog.nameLabel", "名称")}>
-            <Input
-              value={name}
-              maxLength={PROJECT_NAME_LENGTH}
-              disabled={isBusy}
-              placeholder={t("createProjectDialog.namePlaceholder", "例如：发布准备")}
-              onChange={({ target }) => setName(target.value)}
-            />
-          </Field>
-          <Field
-            label={t("createProjectDialog.descriptionLabel", "描述")}
-            hint={t(
-              "createProjectDialog.workspaceNotice",
-              "创建后会为当前成员在该 Project 下新建私有执行工作空间，并绑定当前设备、准备默认工作目录；不会新建项目专属 Agent。Agent 产物会回流到 Project，并按团队权限共享。",
+    <WritingDialog
+      onClose={onClose}
+      isWritten={description.trim() !== ""}
+      isBusy={isBusy}
+      closeLabel={t("common:close", "关闭")}
+    >
+      <form onSubmit={(event) => void submit(event)} className="flex flex-col gap-4">
+        <DialogHeader>
+          <DialogTitle>{t("createProjectDialog.title", "新建 Project")}</DialogTitle>
+          <DialogDescription>
+            {t(
+              "createProjectDialog.introduction",
+              "Project 用任务串起成员、Agent、讨论、资产与执行记录；Project 不拥有团队共享本地目录，也不会额外创建项目专属 Agent。",
             )}
-          >
-            <Textarea
-              rows={3}
-              value={description}
-              maxLength={PROJECT_DESCRIPTION_LENGTH}
-              disabled={isBusy}
-              placeholder={t("createProjectDialog.descriptionPlaceholder", "这个 Project 要一起完成什么？")}
-              onChange={({ target }) => setDescription(target.value)}
-            />
-          </Field>
-          <DialogFooter>
-            <Button disabled={isBusy} onClick={onClose}>
-              {t("createProjectDialog.cancel", "取消")}
-            </Button>
-            <Button type="submit" variant="primary" disabled={!name.trim()} loading={isBusy}>
-              {t("createProjectDialog.create", "创建")}
-            </Button>
-          </DialogFooter>
-        </form>
-      </DialogContent>
-    </Dialog>
+          </DialogDescription>
+        </DialogHeader>
+        <Field label={t("createProjectDialog.nameLabel", "名称")}>
+          <Input
+            value={name}
+            maxLength={PROJECT_NAME_LENGTH}
+            disabled={isBusy}
+            placeholder={t("createProjectDialog.namePlaceholder", "例如：发布准备")}
+            onChange={({ target }) => setName(target.value)}
+          />
+        </Field>
+        <Field
+          label={t("createProjectDialog.descriptionLabel", "描述")}
+          hint={t(
+            "createProjectDialog.workspaceNotice",
+            "创建后会为当前成员在该 Project 下新建私有执行工作空间，并绑定当前设备、准备默认工作目录；不会新建项目专属 Agent。Agent 产物会回流到 Project，并按团队权限共享。",
+          )}
+        >
+          <Textarea
+            rows={3}
+            value={description}
+            maxLength={PROJECT_DESCRIPTION_LENGTH}
+            disabled={isBusy}
+            placeholder={t("createProjectDialog.descriptionPlaceholder", "这个 Project 要一起完成什么？")}
+            onChange={({ target }) => setDescription(target.value)}
+          />
+        </Field>
+        <DialogFooter>
+          <Button disabled={isBusy} onClick={onClose}>
+            {t("createProjectDialog.cancel", "取消")}
+          </Button>
+          <Button type="submit" variant="primary" disabled={!name.trim()} loading={isBusy}>
+            {t("createProjectDialog.create", "创建")}
+          </Button>
+        </DialogFooter>
+      </form>
+    </WritingDialog>
   );
 }

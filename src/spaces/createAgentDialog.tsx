@@ -4,10 +4,11 @@ import { useTranslation } from "react-i18next";
 import type { AgentTemplate } from "#protocol/api/agent.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
+import { WritingDialog } from "#src/shell/writingDialog.tsx";
 import { toastFailure } from "#src/ui/failureToast.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
-import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
+import { DialogFooter, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
 import { Field, Input, Textarea } from "#src/ui/input.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { AgentAvatar } from "./agentAvatar.tsx";
@@ -25,30 +26,16 @@ export interface CreateAgentDialogProps {
 }
 
 export function CreateAgentDialog({ open, onOpenChange, ...rest }: CreateAgentDialogProps) {
-  const { t } = useTranslation("common");
-  const [isBusy, setIsBusy] = useState(false);
-  return (
-    <Dialog open={open} onOpenChange={(next) => !isBusy && onOpenChange(next)}>
-      <DialogContent closeLabel={t("close", "关闭")} className="max-w-[560px]">
-        <CreateAgentForm
-          {...rest}
-          isBusy={isBusy}
-          onBusyChange={setIsBusy}
-          onClose={() => onOpenChange(false)}
-        />
-      </DialogContent>
-    </Dialog>
-  );
+  return open && <NewAgentDialog {...rest} onClose={() => onOpenChange(false)} />;
 }
 
-interface CreateAgentFormProps extends Pick<CreateAgentDialogProps, "organizationId" | "onCreated"> {
-  isBusy: boolean;
-  onBusyChange: (isBusy: boolean) => void;
+interface NewAgentDialogProps extends Pick<CreateAgentDialogProps, "organizationId" | "onCreated"> {
   onClose: () => void;
 }
 
 /** Lives as long as the dialog is open, so that each opening starts empty. */
-function CreateAgentForm({ organizationId, onCreated, isBusy, onBusyChange, onClose }: CreateAgentFormProps) {
+function NewAgentDialog({ organizationId, onCreated, onClose }: NewAgentDialogProps) {
+  const [isBusy, setIsBusy] = useState(false);
   const { t } = useTranslation("space");
   const [template, setTemplate] = useState<AgentTemplate | null>(null);
   const [name, setName] = useState("");
@@ -64,7 +51,7 @@ function CreateAgentForm({ organizationId, onCreated, isBusy, onBusyChange, onCl
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     if (isBusy || !name.trim()) return;
-    onBusyChange(true);
+    setIsBusy(true);
     try {
       const agent = await useAgentStore.getState().createAgent({
         organization_id: organizationId,
@@ -83,44 +70,51 @@ function CreateAgentForm({ organizationId, onCreated, isBusy, onBusyChange, onCl
     } catch (error) {
       log.error("no agent was created:", error);
       toastFailure(error, t("agentCreate.failed", "创建失败，请重试"));
-    } finally {
-      onBusyChange(false);
+      setIsBusy(false);
     }
   };
   return (
-    <form onSubmit={(event) => void submit(event)} className="flex flex-col gap-4">
-      <DialogHeader>
-        <DialogTitle>{t("agentCreate.title", "开新分身")}</DialogTitle>
-      </DialogHeader>
-      <Templates chosenId={template?.id} isDisabled={isBusy} onChoose={begin} />
-      <Field label={t("create.name", "名称")}>
-        <Input
-          value={name}
-          maxLength={AGENT_NAME_LENGTH}
-          disabled={isBusy}
-          onChange={({ target }) => setName(target.value)}
-        />
-      </Field>
-      <Field
-        label={t("agentCreate.rules", "规则（可选）")}
-        hint={t("agentCreate.rulesHint", "它在每个任务中都会遵守，对所有使用它的人有效")}
-      >
-        <Textarea
-          value={rules}
-          maxLength={AGENT_RULES_LENGTH}
-          disabled={isBusy}
-          onChange={({ target }) => setRules(target.value)}
-        />
-      </Field>
-      <DialogFooter>
-        <Button disabled={isBusy} onClick={onClose}>
-          {t("common:cancel", "取消")}
-        </Button>
-        <Button type="submit" variant="primary" disabled={!name.trim()} loading={isBusy}>
-          {t("create.submit", "创建")}
-        </Button>
-      </DialogFooter>
-    </form>
+    <WritingDialog
+      onClose={onClose}
+      isWritten={rules !== (template?.custom_rules ?? "")}
+      isBusy={isBusy}
+      closeLabel={t("common:close", "关闭")}
+      className="max-w-[560px]"
+    >
+      <form onSubmit={(event) => void submit(event)} className="flex flex-col gap-4">
+        <DialogHeader>
+          <DialogTitle>{t("agentCreate.title", "开新分身")}</DialogTitle>
+        </DialogHeader>
+        <Templates chosenId={template?.id} isDisabled={isBusy} onChoose={begin} />
+        <Field label={t("create.name", "名称")}>
+          <Input
+            value={name}
+            maxLength={AGENT_NAME_LENGTH}
+            disabled={isBusy}
+            onChange={({ target }) => setName(target.value)}
+          />
+        </Field>
+        <Field
+          label={t("agentCreate.rules", "规则（可选）")}
+          hint={t("agentCreate.rulesHint", "它在每个任务中都会遵守，对所有使用它的人有效")}
+        >
+          <Textarea
+            value={rules}
+            maxLength={AGENT_RULES_LENGTH}
+            disabled={isBusy}
+            onChange={({ target }) => setRules(target.value)}
+          />
+        </Field>
+        <DialogFooter>
+          <Button disabled={isBusy} onClick={onClose}>
+            {t("common:cancel", "取消")}
+          </Button>
+          <Button type="submit" variant="primary" disabled={!name.trim()} loading={isBusy}>
+            {t("create.submit", "创建")}
+          </Button>
+        </DialogFooter>
+      </form>
+    </WritingDialog>
   );
 }
 

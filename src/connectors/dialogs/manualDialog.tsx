@@ -1,15 +1,9 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { McpConnection } from "#protocol/connectors/records.ts";
+import { WritingDialog } from "#src/shell/writingDialog.tsx";
 import { Button } from "#src/ui/button.tsx";
-import {
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-} from "#src/ui/dialog.tsx";
+import { DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
 import { Field, Input, Textarea } from "#src/ui/input.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { localMcp } from "../data/queries.ts";
@@ -68,62 +62,60 @@ export function ManualDialog({ form: first, source, agentId, onClose, onSaved }:
     onSaved(saved);
   };
   return (
-    <Dialog open onOpenChange={(isOpen) => !isOpen && !isSaving && onClose()}>
-      <DialogContent className="max-w-[560px]">
-        <DialogHeader>
-          <DialogTitle>
-            {isNew
-              ? t("mcpConnections.manual.newTitle", "按配置添加连接器")
-              : t("mcpConnections.manual.editTitle", "编辑连接器")}
-          </DialogTitle>
-          <DialogDescription>
-            {isNew
-              ? t(
-                  "mcpConnections.manual.newHint",
-                  "粘贴服务提供的 MCP 配置。密钥会加密保存，只交给这个连接器。",
-                )
-              : t(
-                  "mcpConnections.manual.editHint",
-                  "已保存的密钥显示为 ••••，不改就保持原样。换地址或命令后需要重新填写。",
-                )}
-          </DialogDescription>
-        </DialogHeader>
-        <Field label={t("mcpConnections.manual.json", "JSON 配置")} error={error} required>
-          <Textarea
-            rows={8}
-            spellCheck={false}
-            className="font-mono text-sm"
-            placeholder={EXAMPLE}
-            value={form.jsonConfig}
-            onChange={({ target }) => change({ jsonConfig: target.value })}
-          />
-        </Field>
-        <Field label={t("mcpConnections.manual.name", "名称")}>
-          <Input
-            value={form.name}
-            maxLength={200}
-            placeholder={t("mcpConnections.manual.namePlaceholder", "不填则用配置里的名称")}
-            onChange={({ target }) => change({ name: target.value })}
-            onEnter={() => void save()}
-          />
-        </Field>
-        <Field label={t("mcpConnections.manual.description", "描述")}>
-          <Input
-            value={form.description}
-            maxLength={2_000}
-            onChange={({ target }) => change({ description: target.value })}
-            onEnter={() => void save()}
-          />
-        </Field>
-        <DialogFooter>
-          <Button disabled={isSaving} onClick={onClose}>
-            {t("common:cancel", "取消")}
-          </Button>
-          <Button variant="primary" loading={isSaving} onClick={() => void save()}>
-            {isNew ? t("mcpConnections.manual.add", "添加") : t("common:save", "保存")}
-          </Button>
-        </DialogFooter>
-      </DialogContent>
-    </Dialog>
+    <WritingDialog onClose={onClose} isWritten={form !== first} isBusy={isSaving} className="max-w-[560px]">
+      <DialogHeader>
+        <DialogTitle>
+          {isNew
+            ? t("mcpConnections.manual.newTitle", "按配置添加连接器")
+            : t("mcpConnections.manual.editTitle", "编辑连接器")}
+        </DialogTitle>
+        <DialogDescription>
+          {isNew
+            ? t(
+                "mcpConnections.manual.newHint",
+                "粘贴服务提供的 MCP 配置。密钥会加密保存，只交给这个连接器。",
+              )
+            : t(
+                "mcpConnections.manual.editHint",
+                "已保存的密钥显示为 ••••，不改就保持原样。换地址或命令后需要重新填写。",
+              )}
+        </DialogDescription>
+      </DialogHeader>
+      <Field label={t("mcpConnections.manual.json", "JSON 配置")} error={error} required>
+        <Textarea
+          rows={8}
+          spellCheck={false}
+          className="font-mono text-sm"
+          placeholder={EXAMPLE}
+          value={form.jsonConfig}
+          onChange={({ target }) => change({ jsonConfig: target.value })}
+        />
+      </Field>
+      <Field label={t("mcpConnections.manual.name", "名称")}>
+        <Input
+          value={form.name}
+          maxLength={200}
+          placeholder={t("mcpConnections.manual.namePlaceholder", "不填则用配置里的名称")}
+          onChange={({ target }) => change({ name: target.value })}
+          onEnter={() => void save()}
+        />
+      </Field>
+      <Field label={t("mcpConnections.manual.description", "描述")}>
+        <Input
+          value={form.description}
+          maxLength={2_000}
+          onChange={({ target }) => change({ description: target.value })}
+          onEnter={() => void save()}
+        />
+      </Field>
+      <DialogFooter>
+        <Button disabled={isSaving} onClick={onClose}>
+          {t("common:cancel", "取消")}
+        </Button>
+        <Button variant="primary" loading={isSaving} onClick={() => void save()}>
+          {isNew ? t("mcpConnections.manual.add", "添加") : t("common:save", "保存")}
+        </Button>
+      </DialogFooter>
+    </WritingDialog>
   );
 }

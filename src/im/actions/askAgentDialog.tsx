@@ -2,16 +2,10 @@ import { Bot } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { createLogger } from "#src/services/log.ts";
+import { WritingDialog } from "#src/shell/writingDialog.tsx";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { Button } from "#src/ui/button.tsx";
-import {
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-} from "#src/ui/dialog.tsx";
+import { DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
 import { Field, Textarea } from "#src/ui/input.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { plainContent } from "../composer/markup.ts";
@@ -56,52 +50,48 @@ export function IMAskAgentDialog({ isOpen, onClose, message }: IMAskAgentDialogP
   };
   const source = plainContent(message.content).trim() || summaryOf(message);
   return (
-    <Dialog open={isOpen} onOpenChange={(open) => !open && !isBusy && close()}>
-      <DialogContent>
-        <DialogHeader icon={<Bot />}>
-          <DialogTitle>{t("agentTaskDialogTitle", "询问 Agent")}</DialogTitle>
-          <DialogDescription>
-            {t(
-              "agentTaskDialogDescription",
-              "源消息和回复线程会自动带入，你也可以补充更明确的问题、边界或产出要求。",
-            )}
-          </DialogDescription>
-        </DialogHeader>
-        <section className="rounded-card border border-line px-3 py-2">
-          <h3 className="text-xs font-semibold text-muted">
-            {t("agentTaskDialogSourceLabel", "默认上下文")}
-          </h3>
-          <p className="line-clamp-3 whitespace-pre-line">
-            {source || t("agentTaskDialogSourceFallback", "将自动带入这条消息和它的回复线程。")}
-          </p>
-        </section>
-        <Field label={t("agentTaskDialogAdditionalContextLabel", "补充上下文（可选）")}>
-          <Textarea
-            rows={5}
-            // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog is there for these words
-            autoFocus
-            disabled={isBusy}
-            maxLength={AGENT_CONTEXT_LENGTH}
-            placeholder={t(
-              "agentTaskDialogAdditionalContextPlaceholder",
-              "例如：希望 Agent 优先验证哪句话、避开什么方向，或把回答限制成某种格式。",
-            )}
-            value={question}
-            onChange={({ target }) => setQuestion(target.value)}
-          />
-        </Field>
-        <DialogFooter>
-          <span className="flex-1 text-xs text-faint tabular-nums">
-            {question.length}/{AGENT_CONTEXT_LENGTH}
-          </span>
-          <Button disabled={isBusy} onClick={close}>
-            {t("cancel", "取消")}
-          </Button>
-          <Button variant="primary" loading={isBusy} onClick={() => void ask()}>
-            {t("agentTaskDialogConfirm", "发送并打开")}
-          </Button>
-        </DialogFooter>
-      </DialogContent>
-    </Dialog>
+    <WritingDialog open={isOpen} onClose={close} isWritten={question.trim() !== ""} isBusy={isBusy}>
+      <DialogHeader icon={<Bot />}>
+        <DialogTitle>{t("agentTaskDialogTitle", "询问 Agent")}</DialogTitle>
+        <DialogDescription>
+          {t(
+            "agentTaskDialogDescription",
+            "源消息和回复线程会自动带入，你也可以补充更明确的问题、边界或产出要求。",
+          )}
+        </DialogDescription>
+      </DialogHeader>
+      <section className="rounded-card border border-line px-3 py-2">
+        <h3 className="text-xs font-semibold text-muted">{t("agentTaskDialogSourceLabel", "默认上下文")}</h3>
+        <p className="line-clamp-3 whitespace-pre-line">
+          {source || t("agentTaskDialogSourceFallback", "将自动带入这条消息和它的回复线程。")}
+        </p>
+      </section>
+      <Field label={t("agentTaskDialogAdditionalContextLabel", "补充上下文（可选）")}>
+        <Textarea
+          rows={5}
+          // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog is there for these words
+          autoFocus
+          disabled={isBusy}
+          maxLength={AGENT_CONTEXT_LENGTH}
+          placeholder={t(
+            "agentTaskDialogAdditionalContextPlaceholder",
+            "例如：希望 Agent 优先验证哪句话、避开什么方向，或把回答限制成某种格式。",
+          )}
+          value={question}
+          onChange={({ target }) => setQuestion(target.value)}
+        />
+      </Field>
+      <DialogFooter>
+        <span className="flex-1 text-xs text-faint tabular-nums">
+          {question.length}/{AGENT_CONTEXT_LENGTH}
+        </span>
+        <Button disabled={isBusy} onClick={close}>
+          {t("cancel", "取消")}
+        </Button>
+        <Button variant="primary" loading={isBusy} onClick={() => void ask()}>
+          {t("agentTaskDialogConfirm", "发送并打开")}
+        </Button>
+      </DialogFooter>
+    </WritingDialog>
   );
 }

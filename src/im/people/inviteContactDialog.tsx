@@ -4,15 +4,9 @@ import { EXTERNAL_CONTACT, IM_LIMITS } from "#protocol/api/im.ts";
 import { ApiError, apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { createLogger } from "#src/services/log.ts";
+import { WritingDialog } from "#src/shell/writingDialog.tsx";
 import { Button } from "#src/ui/button.tsx";
-import {
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-} from "#src/ui/dialog.tsx";
+import { DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
 import { Field, Input, Textarea } from "#src/ui/input.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { toast } from "#src/ui/toast.tsx";
@@ -74,53 +68,48 @@ export function InviteContactDialog({ organizationId, onClose }: InviteContactDi
     setBusy(false);
   };
   return (
-    <Dialog open onOpenChange={() => !isBusy && onClose()}>
-      <DialogContent className="max-w-[400px]">
-        <form onSubmit={(event) => void submit(event)} className="flex flex-col gap-4">
-          <DialogHeader>
-            <DialogTitle>{t("externalContacts.add", "添加外部联系人")}</DialogTitle>
-            <DialogDescription>
-              {t(
-                "externalContacts.addHint",
-                "输入对方完整的手机号。对方接受后，你们会看到彼此的姓名和组织。",
-              )}
-            </DialogDescription>
-          </DialogHeader>
-          <Field
-            label={t("externalContacts.phone", "手机号")}
-            hint={foundId && t("externalContacts.found", "此号码已有账号")}
-          >
-            <Input
-              type="tel"
-              autoComplete="off"
-              value={phone}
-              onChange={({ target }) => {
-                setPhone(target.value);
-                setFoundId(null);
-              }}
+    <WritingDialog onClose={onClose} isWritten={note.trim() !== ""} isBusy={isBusy} className="max-w-[400px]">
+      <form onSubmit={(event) => void submit(event)} className="flex flex-col gap-4">
+        <DialogHeader>
+          <DialogTitle>{t("externalContacts.add", "添加外部联系人")}</DialogTitle>
+          <DialogDescription>
+            {t("externalContacts.addHint", "输入对方完整的手机号。对方接受后，你们会看到彼此的姓名和组织。")}
+          </DialogDescription>
+        </DialogHeader>
+        <Field
+          label={t("externalContacts.phone", "手机号")}
+          hint={foundId && t("externalContacts.found", "此号码已有账号")}
+        >
+          <Input
+            type="tel"
+            autoComplete="off"
+            value={phone}
+            onChange={({ target }) => {
+              setPhone(target.value);
+              setFoundId(null);
+            }}
+          />
+        </Field>
+        {foundId && (
+          <Field label={t("externalContacts.note", "附言（可选）")}>
+            <Textarea
+              value={note}
+              rows={2}
+              maxLength={IM_LIMITS.invitationNote}
+              onChange={({ target }) => setNote(target.value)}
             />
           </Field>
-          {foundId && (
-            <Field label={t("externalContacts.note", "附言（可选）")}>
-              <Textarea
-                value={note}
-                rows={2}
-                maxLength={IM_LIMITS.invitationNote}
-                onChange={({ target }) => setNote(target.value)}
-              />
-            </Field>
-          )}
-          {error && <StatusNotice tone="danger" description={error} />}
-          <DialogFooter>
-            <Button disabled={isBusy} onClick={onClose}>
-              {t("cancel", "取消")}
-            </Button>
-            <Button type="submit" variant="primary" disabled={!phone.trim()} loading={isBusy}>
-              {foundId ? t("externalContacts.request", "发送邀请") : t("externalContacts.find", "查找")}
-            </Button>
-          </DialogFooter>
-        </form>
-      </DialogContent>
-    </Dialog>
+        )}
+        {error && <StatusNotice tone="danger" description={error} />}
+        <DialogFooter>
+          <Button disabled={isBusy} onClick={onClose}>
+            {t("cancel", "取消")}
+          </Button>
+          <Button type="submit" variant="primary" disabled={!phone.trim()} loading={isBusy}>
+            {foundId ? t("externalContacts.request", "发送邀请") : t("externalContacts.find", "查找")}
+          </Button>
+        </DialogFooter>
+      </form>
+    </WritingDialog>
   );
 }

@@ -8,16 +8,10 @@ import { failureText } from "#src/services/failureText.ts";
 import { listed } from "#src/services/phrases.ts";
 import { MoreMembersButton } from "#src/sharing/moreMembersButton.tsx";
 import { useMemberSearch } from "#src/sharing/useMemberSearch.ts";
+import { WritingDialog } from "#src/shell/writingDialog.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
-import {
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-} from "#src/ui/dialog.tsx";
+import { DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
 import { Input, Textarea } from "#src/ui/input.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { toast } from "#src/ui/toast.tsx";
@@ -91,76 +85,80 @@ export function SendResourceToIMDialog({ resource, isOpen, onClose }: SendToDial
   const Icon = card?.type === "table" ? Table2 : FileText;
 
   return (
-    <Dialog open={isOpen} onOpenChange={(open) => !open && !isSending && close()}>
-      <DialogContent className="flex w-110 flex-col gap-3">
-        <DialogHeader>
-          <DialogTitle>
-            {results ? t("sendToIMResultsTitle", "发送结果") : t("sendToIMTitle", "发送给联系人或群组")}
-          </DialogTitle>
-          <DialogDescription>
-            {results
-              ? !isSending && t("sendToIMResultsDescriptionFailed", "部分发送失败，可以重试")
-              : t("sendToIMDescription", "选择联系人或群组，也可以附上留言")}
-          </DialogDescription>
-        </DialogHeader>
-        <div className="flex items-center gap-2 rounded-card border border-line px-3 py-2">
-          <Icon size={16} aria-hidden className="shrink-0 text-muted" />
-          <span className="min-w-0 flex-1 truncate font-semibold">
-            {card
-              ? resource.resourceTitle || t("common:share.dialog.untitled", "未命名")
-              : t("sendToIMUnsupportedResource", "此内容无法通过消息发送")}
-          </span>
-        </div>
-        {results ? (
-          <Results results={results} />
-        ) : (
-          <>
-            <Input
-              type="search"
-              icon={<Search />}
-              aria-label={t("sendToIMSearchPlaceholder", "搜索联系人或群组")}
-              placeholder={t("sendToIMSearchPlaceholder", "搜索联系人或群组")}
-              value={search}
-              onChange={({ target }) => setSearch(target.value)}
-            />
-            <Targets
-              organizationId={resource.organizationId}
-              search={search}
-              chosen={chosen}
-              onToggle={toggle}
-              isOpen={isOpen}
-            />
-            <Textarea
-              rows={1}
-              autoGrow
-              maxLength={IM_LIMITS.content}
-              aria-label={t("sendToIMNoteLabel", "留言")}
-              placeholder={t("sendToIMNotePlaceholder", "添加留言（可选）")}
-              value={note}
-              onChange={({ target }) => setNote(target.value)}
-            />
-          </>
+    <WritingDialog
+      open={isOpen}
+      onClose={close}
+      isWritten={!results && note.trim() !== ""}
+      isBusy={isSending}
+      className="flex w-110 flex-col gap-3"
+    >
+      <DialogHeader>
+        <DialogTitle>
+          {results ? t("sendToIMResultsTitle", "发送结果") : t("sendToIMTitle", "发送给联系人或群组")}
+        </DialogTitle>
+        <DialogDescription>
+          {results
+            ? !isSending && t("sendToIMResultsDescriptionFailed", "部分发送失败，可以重试")
+            : t("sendToIMDescription", "选择联系人或群组，也可以附上留言")}
+        </DialogDescription>
+      </DialogHeader>
+      <div className="flex items-center gap-2 rounded-card border border-line px-3 py-2">
+        <Icon size={16} aria-hidden className="shrink-0 text-muted" />
+        <span className="min-w-0 flex-1 truncate font-semibold">
+          {card
+            ? resource.resourceTitle || t("common:share.dialog.untitled", "未命名")
+            : t("sendToIMUnsupportedResource", "此内容无法通过消息发送")}
+        </span>
+      </div>
+      {results ? (
+        <Results results={results} />
+      ) : (
+        <>
+          <Input
+            type="search"
+            icon={<Search />}
+            aria-label={t("sendToIMSearchPlaceholder", "搜索联系人或群组")}
+            placeholder={t("sendToIMSearchPlaceholder", "搜索联系人或群组")}
+            value={search}
+            onChange={({ target }) => setSearch(target.value)}
+          />
+          <Targets
+            organizationId={resource.organizationId}
+            search={search}
+            chosen={chosen}
+            onToggle={toggle}
+            isOpen={isOpen}
+          />
+          <Textarea
+            rows={1}
+            autoGrow
+            maxLength={IM_LIMITS.content}
+            aria-label={t("sendToIMNoteLabel", "留言")}
+            placeholder={t("sendToIMNotePlaceholder", "添加留言（可选）")}
+            value={note}
+            onChange={({ target }) => setNote(target.value)}
+          />
+        </>
+      )}
+      <DialogFooter>
+        <Button disabled={isSending} onClick={close}>
+          {results ? t("close", "关闭") : t("cancel", "取消")}
+        </Button>
+        {isNewGroup && (
+          <Button disabled={!card || isSending} onClick={() => void sendToNewGroup()}>
+            {t("sendToIMCreateGroupAndSend", "建群并发送")}
+          </Button>
         )}
-        <DialogFooter>
-          <Button disabled={isSending} onClick={close}>
-            {results ? t("close", "关闭") : t("cancel", "取消")}
-          </Button>
-          {isNewGroup && (
-            <Button disabled={!card || isSending} onClick={() => void sendToNewGroup()}>
-              {t("sendToIMCreateGroupAndSend", "建群并发送")}
-            </Button>
-          )}
-          <Button
-            variant="primary"
-            loading={isSending}
-            disabled={!card || chosen.length === 0}
-            onClick={() => void send(chosen)}
-          >
-            {results && !isSending ? t("sendToIMRetryFailed", "重试失败项") : t("sendToIMSend", "发送")}
-          </Button>
-        </DialogFooter>
-      </DialogContent>
-    </Dialog>
+        <Button
+          variant="primary"
+          loading={isSending}
+          disabled={!card || chosen.length === 0}
+          onClick={() => void send(chosen)}
+        >
+          {results && !isSending ? t("sendToIMRetryFailed", "重试失败项") : t("sendToIMSend", "发送")}
+        </Button>
+      </DialogFooter>
+    </WritingDialog>
   );
 }
 

@@ -14,12 +14,13 @@ export function useProjectTaskTracking(projectId: string | null): void {
     trackProject(projectId);
     void fetchTasks(projectId);
     void fetchInbox(projectId);
+    // nobody has told this window what happened meanwhile
+    readPeopleAndFeed(projectId);
   }, [projectId]);
 
   const readAgain = () => {
     void useProjectTaskStore.getState().revalidateProject(projectId!);
-    void queryClient.invalidateQueries({ queryKey: [PROJECT_PEOPLE, projectId] });
-    void queryClient.invalidateQueries({ queryKey: [PROJECT_FEED, projectId] });
+    readPeopleAndFeed(projectId!);
   };
   useGatewayTopicSubscription({
     topic: projectId && projectTopic(projectId),
@@ -33,4 +34,9 @@ export function useProjectTaskTracking(projectId: string | null): void {
     onReconnected: ({ complete }) => complete || readAgain(),
     logPrefix: "ProjectTasks",
   });
+}
+
+function readPeopleAndFeed(projectId: string): void {
+  for (const kind of [PROJECT_PEOPLE, PROJECT_FEED])
+    void queryClient.invalidateQueries({ queryKey: [kind, projectId] });
 }

@@ -1,16 +1,10 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { createLogger } from "#src/services/log.ts";
+import { WritingDialog } from "#src/shell/writingDialog.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
-import {
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-} from "#src/ui/dialog.tsx";
+import { DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
 import { Field, Textarea } from "#src/ui/input.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { addApiKey } from "./apiKeys.ts";
@@ -45,60 +39,58 @@ export function EnvImportDialog({ onClose }: { onClose: () => void }) {
     return onClose();
   };
   return (
-    <Dialog open onOpenChange={(isOpen) => !isOpen && !isSaving && onClose()}>
-      <DialogContent>
-        <DialogHeader>
-          <DialogTitle>{t("credentialVault.envImport.title", "从 .env 粘贴导入")}</DialogTitle>
-          <DialogDescription>
-            {t(
-              "credentialVault.envImport.description",
-              "把你的 .env 文件内容粘贴进来，Norvane 会自动识别常见 AI 服务（OpenAI / Anthropic / Serper / SendGrid 等）",
-            )}
-          </DialogDescription>
-        </DialogHeader>
-        <Field label={t("credentialVault.envImport.textLabel", ".env 内容")}>
-          <Textarea
-            rows={6}
-            spellCheck={false}
-            autoComplete="off"
-            className="font-mono"
-            value={text}
-            placeholder="OPENAI_API_KEY=…"
-            onChange={(event) => setText(event.target.value)}
-          />
-        </Field>
-        {found.length > 0 && (
-          <fieldset className="flex flex-col gap-1.5">
-            <legend className="mb-1.5 text-sm text-muted">
-              {t("credentialVault.envImport.recognized", { count: found.length })}
-            </legend>
-            {found.map(({ variable }) => (
-              <Checkbox
-                key={variable}
-                checked={!left.includes(variable)}
-                onCheckedChange={(isOn) =>
-                  setLeft(isOn ? left.filter((one) => one !== variable) : [...left, variable])
-                }
-              >
-                <code className="font-mono">{variable}</code>
-              </Checkbox>
-            ))}
-          </fieldset>
-        )}
-        <DialogFooter>
-          <Button disabled={isSaving} onClick={onClose}>
-            {t("credentialVault.serviceKeys.cancel", "取消")}
-          </Button>
-          <Button
-            variant="primary"
-            loading={isSaving}
-            disabled={chosen.length === 0}
-            onClick={() => void add()}
-          >
-            {t("credentialVault.envImport.import", { count: chosen.length })}
-          </Button>
-        </DialogFooter>
-      </DialogContent>
-    </Dialog>
+    <WritingDialog onClose={onClose} isWritten={text.trim() !== ""} isBusy={isSaving}>
+      <DialogHeader>
+        <DialogTitle>{t("credentialVault.envImport.title", "从 .env 粘贴导入")}</DialogTitle>
+        <DialogDescription>
+          {t(
+            "credentialVault.envImport.description",
+            "把你的 .env 文件内容粘贴进来，Norvane 会自动识别常见 AI 服务（OpenAI / Anthropic / Serper / SendGrid 等）",
+          )}
+        </DialogDescription>
+      </DialogHeader>
+      <Field label={t("credentialVault.envImport.textLabel", ".env 内容")}>
+        <Textarea
+          rows={6}
+          spellCheck={false}
+          autoComplete="off"
+          className="font-mono"
+          value={text}
+          placeholder="OPENAI_API_KEY=…"
+          onChange={(event) => setText(event.target.value)}
+        />
+      </Field>
+      {found.length > 0 && (
+        <fieldset className="flex flex-col gap-1.5">
+          <legend className="mb-1.5 text-sm text-muted">
+            {t("credentialVault.envImport.recognized", { count: found.length })}
+          </legend>
+          {found.map(({ variable }) => (
+            <Checkbox
+              key={variable}
+              checked={!left.includes(variable)}
+              onCheckedChange={(isOn) =>
+                setLeft(isOn ? left.filter((one) => one !== variable) : [...left, variable])
+              }
+            >
+              <code className="font-mono">{variable}</code>
+            </Checkbox>
+          ))}
+        </fieldset>
+      )}
+      <DialogFooter>
+        <Button disabled={isSaving} onClick={onClose}>
+          {t("credentialVault.serviceKeys.cancel", "取消")}
+        </Button>
+        <Button
+          variant="primary"
+          loading={isSaving}
+          disabled={chosen.length === 0}
+          onClick={() => void add()}
+        >
+          {t("credentialVault.envImport.import", { count: chosen.length })}
+        </Button>
+      </DialogFooter>
+    </WritingDialog>
   );
 }

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
+import { WritingDialog } from "#src/shell/writingDialog.tsx";
 import { Button } from "#src/ui/button.tsx";
-import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
+import { DialogFooter, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
 import { isComposing } from "#src/ui/ime.ts";
 import { Textarea } from "#src/ui/input.tsx";
 import { loadTypesetter } from "./nodes.ts";
@@ -45,57 +46,58 @@ export function MathFormulaDialog({
     if (written) onConfirm(written);
   };
   return (
-    <Dialog open={open} onOpenChange={onOpenChange}>
-      <DialogContent
-        className="max-w-[520px]"
-        aria-describedby={undefined}
-        onEscapeKeyDown={(event) => {
-          // what somebody has written isn't thrown away by a key
-          if (!written) return;
-          event.preventDefault();
-          if (!isComposing(event)) confirm();
-        }}
-      >
-        <DialogHeader>
-          <DialogTitle>{title}</DialogTitle>
-        </DialogHeader>
-        <div className="flex flex-col gap-1">
-          <span className="text-sm text-muted">{previewLabel}</span>
-          <output className="flex min-h-20 items-center overflow-x-auto rounded-card border border-line bg-sunken px-3 py-2">
-            {preview && "html" in preview ? (
-              <span className="mx-auto" dangerouslySetInnerHTML={{ __html: preview.html }} />
-            ) : (
-              <span className={preview ? "text-sm text-danger" : "mx-auto text-muted"}>
-                {preview?.error ?? previewEmpty}
-              </span>
-            )}
-          </output>
-        </div>
-        <div className="flex flex-col gap-1">
-          <Textarea
-            // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog is there for writing in it
-            autoFocus
-            autoGrow
-            spellCheck={false}
-            aria-label={placeholder}
-            placeholder={placeholder}
-            value={latex}
-            onChange={({ target }) => setLatex(target.value)}
-            onEnter={(event) => {
-              if (event.ctrlKey || event.metaKey) confirm();
-            }}
-            className="font-mono"
-          />
-          <span className="text-sm text-muted">{hint}</span>
-        </div>
-        <DialogFooter>
-          <Button onClick={() => onOpenChange(false)}>{cancelLabel}</Button>
-          <Button variant="primary" disabled={!written} onClick={confirm}>
-            {confirmLabel}
-          </Button>
-        </DialogFooter>
-      </DialogContent>
-    </Dialog>
+    <WritingDialog
+      open={open}
+      onClose={() => onOpenChange(false)}
+      isWritten={written !== initialLatex.trim()}
+      className="max-w-[520px]"
+      aria-describedby={undefined}
+      onEscapeKeyDown={(event) => {
+        // what somebody has written isn't thrown away by a key
+        if (!written) return;
+        event.preventDefault();
+        if (!isComposing(event)) confirm();
+      }}
+    >
+      <DialogHeader>
+        <DialogTitle>{title}</DialogTitle>
+      </DialogHeader>
+      <div className="flex flex-col gap-1">
+        <span className="text-sm text-muted">{previewLabel}</span>
+        <output className="flex min-h-20 items-center overflow-x-auto rounded-card border border-line bg-sunken px-3 py-2">
+          {preview && "html" in preview ? (
+            <span className="mx-auto" dangerouslySetInnerHTML={{ __html: preview.html }} />
+          ) : (
+            <span className={preview ? "text-sm text-danger" : "mx-auto text-muted"}>
+              {preview?.error ?? previewEmpty}
+            </span>
+          )}
+        </output>
+      </div>
+      <div className="flex flex-col gap-1">
+        <Textarea
+          // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog is there for writing in it
+          autoFocus
+          autoGrow
+          spellCheck={false}
+          aria-label={placeholder}
+          placeholder={placeholder}
+          value={latex}
+          onChange={({ target }) => setLatex(target.value)}
+          onEnter={(event) => {
+            if (event.ctrlKey || event.metaKey) confirm();
+          }}
+          className="font-mono"
+        />
+        <span className="text-sm text-muted">{hint}</span>
+      </div>
+      <DialogFooter>
+        <Button onClick={() => onOpenChange(false)}>{cancelLabel}</Button>
+        <Button variant="primary" disabled={!written} onClick={confirm}>
+          {confirmLabel}
+        </Button>
+      </DialogFooter>
+    </WritingDialog>
   );
 }
 

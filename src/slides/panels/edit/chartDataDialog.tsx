@@ -2,10 +2,9 @@ import { Plus, X } from "lucide-react";
 import { type ClipboardEvent, type KeyboardEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { SlideChartData, SlideChartType } from "#protocol/slides/model.ts";
+import { WritingDialog } from "#src/shell/writingDialog.tsx";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import {
-  Dialog,
-  DialogContent,
   DialogDescription,
   DialogFooter,
   DialogHeader,
@@ -36,7 +35,8 @@ export interface ChartDataDialogProps {
 export function ChartDataDialog({ type, data, onSave, onClose }: ChartDataDialogProps) {
   const { t } = useTranslation("kivslide");
   const [isPaired] = useState(() => hasOwnPlaces(type, data));
-  const [grid, setGrid] = useState<DataGrid>(() => (isPaired ? pairedGridOf(data) : gridOf(data)));
+  const [begun] = useState<DataGrid>(() => (isPaired ? pairedGridOf(data) : gridOf(data)));
+  const [grid, setGrid] = useState(begun);
   const sheet = useRef<HTMLTableElement>(null);
   const isRound = type === "pie" || type === "ring";
   const columns = grid[0]!.length;
@@ -63,90 +63,88 @@ export function ChartDataDialog({ type, data, onSave, onClose }: ChartDataDialog
   };
 
   return (
-    <Dialog open onOpenChange={(open) => !open && onClose()}>
-      <DialogContent className="max-w-[720px]">
-        <DialogHeader>
-          <DialogTitle>{t("property.chart.editData", "编辑数据")}</DialogTitle>
-          <DialogDescription>
-            {t("property.chart.editHint", "可直接从表格软件中复制并粘贴到任意单元格。")}
-          </DialogDescription>
-        </DialogHeader>
-        <DialogScrollBody className="overflow-x-auto">
-          <table ref={sheet} className="border-separate border-spacing-1">
-            <tbody>
-              {grid.map((cells, row) => (
-                <tr key={row}>
-                  {cells.map((text, column) => (
-                    <td key={column} className="group/cell relative p-0">
-                      {row === 0 && isPlace(column) ? (
-                        type === "scatter" && <span className="px-2 text-sm text-muted">X</span>
-                      ) : (
-                        <input
-                          data-cell={`${row} ${column}`}
-                          value={text}
-                          inputMode={row > 0 && !isPlace(column) ? "decimal" : undefined}
-                          aria-label={`${row + 1}, ${column + 1}`}
-                          className={`h-7 w-28 rounded-control border border-line bg-control px-2 ${row === 0 || isPlace(column) ? "font-semibold" : "text-right tabular-nums"}`}
-                          onChange={({ target }) => write(row, column, target.value)}
-                          onPaste={(event) => paste(event, row, column)}
-                          onKeyDown={(event) => move(event, row, column)}
-                        />
-                      )}
-                      {row === 0 && !isPlace(column) && columns > 2 && (
+    <WritingDialog onClose={onClose} isWritten={grid !== begun} className="max-w-[720px]">
+      <DialogHeader>
+        <DialogTitle>{t("property.chart.editData", "编辑数据")}</DialogTitle>
+        <DialogDescription>
+          {t("property.chart.editHint", "可直接从表格软件中复制并粘贴到任意单元格。")}
+        </DialogDescription>
+      </DialogHeader>
+      <DialogScrollBody className="overflow-x-auto">
+        <table ref={sheet} className="border-separate border-spacing-1">
+          <tbody>
+            {grid.map((cells, row) => (
+              <tr key={row}>
+                {cells.map((text, column) => (
+                  <td key={column} className="group/cell relative p-0">
+                    {row === 0 && isPlace(column) ? (
+                      type === "scatter" && <span className="px-2 text-sm text-muted">X</span>
+                    ) : (
+                      <input
+                        data-cell={`${row} ${column}`}
+                        value={text}
+                        inputMode={row > 0 && !isPlace(column) ? "decimal" : undefined}
+                        aria-label={`${row + 1}, ${column + 1}`}
+                        className={`h-7 w-28 rounded-control border border-line bg-control px-2 ${row === 0 || isPlace(column) ? "font-semibold" : "text-right tabular-nums"}`}
+                        onChange={({ target }) => write(row, column, target.value)}
+                        onPaste={(event) => paste(event, row, column)}
+                        onKeyDown={(event) => move(event, row, column)}
+                      />
+                    )}
+                    {row === 0 && !isPlace(column) && columns > 2 && (
+                      <IconButton
+                        size="small"
+                        label={t("common.delete", "删除")}
+                        className="absolute top-0.5 right-0.5 opacity-0 group-hover/cell:opacity-100 focus-visible:opacity-100"
+                        onClick={() => setGrid(withoutSeries(grid, column, isPaired))}
+                      >
+                        <X size={12} />
+                      </IconButton>
+                    )}
+                  </td>
+                ))}
+                <td className="p-0">
+                  {row === 0
+                    ? !isRound && (
+                        <IconButton
+                          size="small"
+                          label={t("property.chart.addSeries", "添加系列")}
+                          onClick={() =>
+                            setGrid(grid.map((each) => [...each, ...(isPaired ? [each[0]!] : []), ""]))
+                          }
+                        >
+                          <Plus size={14} />
+                        </IconButton>
+                      )
+                    : grid.length > 2 && (
                         <IconButton
                           size="small"
                           label={t("common.delete", "删除")}
-                          className="absolute top-0.5 right-0.5 opacity-0 group-hover/cell:opacity-100 focus-visible:opacity-100"
-                          onClick={() => setGrid(withoutSeries(grid, column, isPaired))}
+                          onClick={() => setGrid(withoutRow(grid, row))}
                         >
                           <X size={12} />
                         </IconButton>
                       )}
-                    </td>
-                  ))}
-                  <td className="p-0">
-                    {row === 0
-                      ? !isRound && (
-                          <IconButton
-                            size="small"
-                            label={t("property.chart.addSeries", "添加系列")}
-                            onClick={() =>
-                              setGrid(grid.map((each) => [...each, ...(isPaired ? [each[0]!] : []), ""]))
-                            }
-                          >
-                            <Plus size={14} />
-                          </IconButton>
-                        )
-                      : grid.length > 2 && (
-                          <IconButton
-                            size="small"
-                            label={t("common.delete", "删除")}
-                            onClick={() => setGrid(withoutRow(grid, row))}
-                          >
-                            <X size={12} />
-                          </IconButton>
-                        )}
-                  </td>
-                </tr>
-              ))}
-            </tbody>
-          </table>
-          <Button
-            variant="quiet"
-            size="small"
-            icon={<Plus size={14} />}
-            onClick={() => setGrid([...grid, Array<string>(columns).fill("")])}
-          >
-            {t("property.chart.addRow", "添加一行")}
-          </Button>
-        </DialogScrollBody>
-        <DialogFooter>
-          <Button onClick={onClose}>{t("common.cancel", "取消")}</Button>
-          <Button variant="primary" onClick={save}>
-            {t("property.apply", "应用")}
-          </Button>
-        </DialogFooter>
-      </DialogContent>
-    </Dialog>
+                </td>
+              </tr>
+            ))}
+          </tbody>
+        </table>
+        <Button
+          variant="quiet"
+          size="small"
+          icon={<Plus size={14} />}
+          onClick={() => setGrid([...grid, Array<string>(columns).fill("")])}
+        >
+          {t("property.chart.addRow", "添加一行")}
+        </Button>
+      </DialogScrollBody>
+      <DialogFooter>
+        <Button onClick={onClose}>{t("common.cancel", "取消")}</Button>
+        <Button variant="primary" onClick={save}>
+          {t("property.apply", "应用")}
+        </Button>
+      </DialogFooter>
+    </WritingDialog>
   );
 }

@@ -2,18 +2,12 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { TableView, ViewConfig } from "#protocol/tables/model.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { WritingDialog } from "#src/shell/writingDialog.tsx";
 import { useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { changeView } from "#src/tables/data/views.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
-import {
-  Dialog,
-  DialogContent,
-  DialogFooter,
-  DialogHeader,
-  DialogScrollBody,
-  DialogTitle,
-} from "#src/ui/dialog.tsx";
+import { DialogFooter, DialogHeader, DialogScrollBody, DialogTitle } from "#src/ui/dialog.tsx";
 import { FieldTypeIcon } from "#src/ui/fieldIcons.tsx";
 import { Field, Input, Textarea } from "#src/ui/input.tsx";
 import { Select } from "#src/ui/select.tsx";
@@ -55,63 +49,66 @@ export function ViewEditor({ view, onClose }: { view: TableView; onClose: () => 
   };
 
   return (
-    <Dialog open onOpenChange={(isOpen) => !isOpen && onClose()}>
-      <DialogContent aria-describedby={undefined}>
-        <DialogHeader>
-          <DialogTitle>{t("editor.titleEdit", "编辑视图")}</DialogTitle>
-        </DialogHeader>
-        <DialogScrollBody className="flex flex-col gap-4">
-          {isPersonal && <p className="text-muted">{t("editor.forEverybody", "这里的更改对所有人生效")}</p>}
-          <Field label={t("editor.fields.nameLabel", "视图名称")}>
-            <Input
-              value={name}
-              maxLength={200}
-              placeholder={t("editor.fields.namePlaceholder", "输入视图名称")}
-              onChange={(event) => change({ name: event.target.value })}
-            />
-          </Field>
-          <Field label={t("editor.fields.typeLabel", "视图类型")}>
-            <Select
-              value={type}
-              onValueChange={(next) =>
-                change({ view_type: next, config: completeConfig(next, config, fields) })
-              }
-              options={VIEW_TYPES.map((value) => ({
-                value,
-                label: t(`types.${value}`),
-                icon: <ViewTypeIcon type={value} />,
-              }))}
-            />
-          </Field>
-          {settingsOf(type).map((setting) => (
-            <SettingControl
-              key={setting.key}
-              setting={setting}
-              config={config}
-              onChange={(changed) => change({ config: { ...config, ...changed } })}
-            />
-          ))}
-          <Field label={t("editor.fields.descriptionLabel", "说明")}>
-            <Textarea
-              value={description}
-              placeholder={t("editor.fields.descriptionPlaceholder", "这个视图用来做什么？（可选）")}
-              onChange={(event) => change({ description: event.target.value })}
-            />
-          </Field>
-        </DialogScrollBody>
-        <DialogFooter>
-          <Button onClick={onClose}>{t("common:cancel", "取消")}</Button>
-          <Button
-            variant="primary"
-            loading={isSaving}
-            disabled={!name.trim() || missingSetting(edited, fields) !== undefined}
-            onClick={() => void save()}
-          >
-            {t("editor.actions.save", "保存")}
-          </Button>
-        </DialogFooter>
-      </DialogContent>
-    </Dialog>
+    <WritingDialog
+      onClose={onClose}
+      isWritten={description !== view.description}
+      isBusy={isSaving}
+      aria-describedby={undefined}
+    >
+      <DialogHeader>
+        <DialogTitle>{t("editor.titleEdit", "编辑视图")}</DialogTitle>
+      </DialogHeader>
+      <DialogScrollBody className="flex flex-col gap-4">
+        {isPersonal && <p className="text-muted">{t("editor.forEverybody", "这里的更改对所有人生效")}</p>}
+        <Field label={t("editor.fields.nameLabel", "视图名称")}>
+          <Input
+            value={name}
+            maxLength={200}
+            placeholder={t("editor.fields.namePlaceholder", "输入视图名称")}
+            onChange={(event) => change({ name: event.target.value })}
+          />
+        </Field>
+        <Field label={t("editor.fields.typeLabel", "视图类型")}>
+          <Select
+            value={type}
+            onValueChange={(next) =>
+              change({ view_type: next, config: completeConfig(next, config, fields) })
+            }
+            options={VIEW_TYPES.map((value) => ({
+              value,
+              label: t(`types.${value}`),
+              icon: <ViewTypeIcon type={value} />,
+            }))}
+          />
+        </Field>
+        {settingsOf(type).map((setting) => (
+          <SettingControl
+            key={setting.key}
+            setting={setting}
+            config={config}
+            onChange={(changed) => change({ config: { ...config, ...changed } })}
+          />
+        ))}
+        <Field label={t("editor.fields.descriptionLabel", "说明")}>
+          <Textarea
+            value={description}
+            placeholder={t("editor.fields.descriptionPlaceholder", "这个视图用来做什么？（可选）")}
+            onChange={(event) => change({ description: event.target.value })}
+          />
+        </Field>
+      </DialogScrollBody>
+      <DialogFooter>
+        <Button onClick={onClose}>{t("common:cancel", "取消")}</Button>
+        <Button
+          variant="primary"
+          loading={isSaving}
+          disabled={!name.trim() || missingSetting(edited, fields) !== undefined}
+          onClick={() => void save()}
+        >
+          {t("editor.actions.save", "保存")}
+        </Button>
+      </DialogFooter>
+    </WritingDialog>
   );
 }
 

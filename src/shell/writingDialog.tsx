@@ -1,0 +1,25 @@
+import { Dialog, DialogContent, type DialogContentProps } from "#src/ui/dialog.tsx";
+import { useUnsavedQuestion } from "./useUnsavedQuestion.tsx";
+
+export interface WritingDialogProps extends DialogContentProps {
+  open?: boolean;
+  onClose: () => void;
+  /** Closing it now would cost what stands there. */
+  isWritten: boolean;
+  /** What was written is on its way, and it stays open. */
+  isBusy?: boolean;
+}
+
+/** A dialog in which people write more than a name: Escape, or a press beside it, asks before it costs their words. */
+export function WritingDialog(props: WritingDialogProps) {
+  const { open = true, onClose, isWritten, isBusy = false, children, ...content } = props;
+  const unsaved = useUnsavedQuestion(() => isWritten, onClose);
+  return (
+    <Dialog open={open} onOpenChange={(next) => !next && !isBusy && unsaved.leave()}>
+      <DialogContent {...content}>
+        {children}
+        {unsaved.question}
+      </DialogContent>
+    </Dialog>
+  );
+}
