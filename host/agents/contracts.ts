@@ -318,8 +318,8 @@ export interface FileKeeper {
   keep(moves: readonly Move[]): Promise<LeftFile[]>;
   /** Answers what stays, because somebody changed it meanwhile. */
   move(moves: readonly Move[]): Promise<LeftFile[]>;
-  /** By their blobs, those that are texts and not too large. */
-  readTexts(folder: string, files: readonly (Kept | null)[]): Promise<Map<string, string>>;
+  /** By their blobs, those that are kept. Null: it is no text, or too large. */
+  readTexts(folder: string, files: readonly (Kept | null)[]): Promise<Map<string, string | null>>;
   /** What the person allowed for this conversation alone, since then. ISO 8601. */
   forgetAnswers(session: SessionRef, since: string): Promise<void>;
 }

@@ -97,8 +97,8 @@ export interface TurnSummary {
   changed: number;
   insertions: number;
   deletions: number;
-  /** `file` is the whole path. */
-  files: (CheckpointFileSummary & { changes: number })[];
+  /** `file` is the whole path. One that `hasMoved` is counted at its new place, among the added ones. */
+  files: (CheckpointFileSummary & { changes: number; hasMoved?: true })[];
   /** Some of it was not kept, and can't go back. */
   is_incomplete?: boolean;
 }
@@ -196,6 +196,10 @@ export interface TurnFileChange {
   /** Null: there was no file. */
   before: string | null;
   after: string | null;
-  /** Its contents are kept here, as text; else only its name is known. */
+  /** Its contents are kept here; else only its name is known. */
   isHeld: boolean;
+  /** They are no texts, or too large to be compared: empty here. */
+  isBinary?: true;
+  /** Where it had been, unchanged. */
+  from?: string;
 }

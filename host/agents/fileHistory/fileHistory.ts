@@ -1,5 +1,5 @@
 import { lstat } from "node:fs/promises";
-import { join, relative, sep } from "node:path";
+import { basename, join, relative, sep } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { TurnSummary } from "#protocol/agent/timeline.ts";
 import type { Checkpoints } from "../../checkpoints/checkpoints.ts";
@@ -293,14 +293,23 @@ export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
       const changes = joinChanges(own);
       const held = changes.filter(({ reason }) => !reason);
       isIncomplete ||= held.length < changes.length;
-      const found = await contents.summarize(folder, held).catch(() => null);
+      const moves = [...movesIn(held)];
+      const inMoves = new Set(moves.flat());
+      const others = held.filter(({ path }) => !inMoves.has(path));
+      const found = await contents.summarize(folder, others).catch(() => null);
       isIncomplete ||= found === null;
       for (const each of found ?? [])
         files.push({ ...each, file: join(folder, each.file), changes: each.insertions + each.deletions });
+      const unchanged = { insertions: 0, deletions: 0, changes: 0, binary: false };
+      for (const [path, from] of moves)
+        files.push(
+          { ...unchanged, file: join(folder, path), status: "added" },
+          { ...unchanged, file: join(folder, from), status: "deleted", hasMoved: true },
+        );
     }
     const sum = (side: "insertions" | "deletions") => files.reduce((total, file) => total + file[side], 0);
     return {
-      changed: files.length,
+      changed: files.filter(({ hasMoved }) => !hasMoved).length,
       insertions: sum("insertions"),
       deletions: sum("deletions"),
       files,
@@ -319,6 +328,28 @@ export function joinChanges(steps: readonly FileStep[]): StepChange[] {
   }
   return [...joined.values()].filter(({ before, after, reason }) => reason || !isSameFile(before, after));
 }
+
+/** By their new paths, where files had been that only moved. */
+export function movesIn(changes: readonly StepChange[]): ReadonlyMap<string, string> {
+  const isWhole = ({ reason }: StepChange) => !reason;
+  const gone = Map.groupBy(
+    changes.filter((change) => isWhole(change) && change.after === null),
+    ({ before }) => before?.blob,
+  );
+  const moves = new Map<string, string>();
+  for (const { path, after } of changes.filter((change) => isWhole(change) && change.before === null)) {
+    // empty files have nothing by which they are known again
+    const alike = after && after.blob !== EMPTY ? gone.get(after.blob) : undefined;
+    const known = alike?.find((each) => basename(each.path) === basename(path)) ?? alike?.[0];
+    if (!alike || !known) continue;
+    alike.splice(alike.indexOf(known), 1);
+    moves.set(path, known.path);
+  }
+  return moves;
+}
+
+/** What git calls a file without content. */
+const EMPTY = "e69de29bb2d1d6434b8b29ae775ad8c2e48c5391";
 
 const notKept = (path: string): StepChange => ({ path, before: null, after: null, reason: "not_kept" });
 

@@ -75,9 +75,9 @@ export function createFileKeeper({ history, grants, allowances }: FileKeeperOpti
     move: (moves) => putBack(contents, moves),
 
     async readTexts(folder, files) {
-      const texts = new Map<string, string>();
       const blobs = files.flatMap((file) => file?.blob || []);
       const sizes = await contents.sizes(folder, blobs).catch(() => new Map<string, number>());
+      const texts = new Map<string, string | null>([...sizes.keys()].map((blob) => [blob, null]));
       let room = MAX_TEXT_BYTES;
       const fitting = [...sizes].flatMap(([blob, size]) => ((room -= size) >= 0 ? [blob] : []));
       for (const [blob, content] of await contents.read(folder, fitting))

@@ -136,7 +136,7 @@ it("takes back words and files, never what the person has changed, and undoes it
   await say("echo first > first.txt");
   const target = await say("echo agent | tee a.txt b.txt new.txt > folder.txt; rm c.txt");
   save("b.txt", "the person's");
-  await say("mkdir deep; mv new.txt deep/moved.txt; echo again > a.txt");
+  const last = await say("mkdir deep; mv new.txt deep/moved.txt; echo again > a.txt");
 
   const seen = await preview(target);
   const root = work.workingDir;
@@ -155,6 +155,13 @@ it("takes back words and files, never what the person has changed, and undoes it
     path: join(root, "a.txt"),
   };
   expect(await page().ask.readFileChange(change)).toMatchObject({ before: "again\n", after: "a" });
+  const moved = await page().ask.readTurnChanges({ ...at(), messageId: last });
+  expect(moved.map(({ path, from }) => [path, from])).toEqual([
+    [join(root, "a.txt"), undefined],
+    [join(root, "deep/moved.txt"), join(root, "new.txt")],
+  ]);
+  const summary = (await test.storedMessages()).findLast(({ diff_summary }) => diff_summary)!.diff_summary!;
+  expect(summary).toMatchObject({ changed: 2, insertions: 1, deletions: 1 });
   const turn = await page().ask.readTurnChanges({ ...at(), messageId: target });
   expect(turn.find(({ path }) => path.endsWith("c.txt"))).toMatchObject({
     before: "c",

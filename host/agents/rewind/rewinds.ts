@@ -22,7 +22,8 @@ import { createQueues } from "../../core/queue.ts";
 import { BackendRefusal, type OwnRequests } from "../../requests/ownRequests.ts";
 import { CODE_ROOT } from "../codeRoots.ts";
 import type { FileKeeper, RunRef, SessionRef, Transcript, Transcripts, TurnFiles } from "../contracts.ts";
-import { joinChanges } from "../fileHistory/fileHistory.ts";
+import { joinChanges, movesIn } from "../fileHistory/fileHistory.ts";
+import type { Kept } from "../../checkpoints/contents.ts";
 import { describePlanned, type PlannedFile } from "../fileHistory/planRewind.ts";
 import { backwards, type Move } from "../fileHistory/putBack.ts";
 import { copySteps, type FileStep } from "../fileHistory/steps.ts";
@@ -192,10 +193,24 @@ export function createRewinds(around: Surroundings) {
           folder,
           changes.flatMap(({ before, after }) => [before, after]),
         );
-        for (const { path, before, after, reason } of changes) {
-          const isHeld = !reason && [before, after].every((side) => !side || texts.has(side.blob));
-          const sides = { before: textOf(texts, before), after: textOf(texts, after) };
-          found.push({ path: join(folder, path), ...sides, isHeld });
+        const moves = movesIn(changes);
+        const hasMoved = new Set(moves.values());
+        for (const { path, before, after, reason } of changes.filter(
+          (change) => !hasMoved.has(change.path),
+        )) {
+          const sides = [before, after].flatMap((side) => side ?? []);
+          const isHeld = !reason && sides.every(({ blob }) => texts.has(blob));
+          const isBinary = isHeld && sides.some(({ blob }) => texts.get(blob) === null);
+          const textIn = (side: Kept | null) => (side && isBinary ? "" : textOf(texts, side));
+          const from = moves.get(path);
+          found.push({
+            path: join(folder, path),
+            before: textIn(before),
+            after: textIn(after),
+            isHeld,
+            ...(isBinary && { isBinary }),
+            ...(from && { from: join(folder, from) }),
+          });
         }
       }
       return found;
@@ -453,7 +468,7 @@ const nameOf = (rewindId: string) => `rewind:${rewindId}`;
 const without = (moves: readonly Move[], left: readonly LeftFile[]): Move[] =>
   moves.filter(({ folder, path }) => !left.some((file) => file.path === join(folder, path)));
 
-const textOf = (texts: ReadonlyMap<string, string>, file: { blob: string } | null) =>
+const textOf = (texts: ReadonlyMap<string, string | null>, file: { blob: string } | null) =>
   (file && texts.get(file.blob)) ?? null;
 
 /** The ids of the messages that go, as this computer has them. */

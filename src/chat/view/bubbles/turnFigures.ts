@@ -57,7 +57,7 @@ export function filesOf(messages: readonly ChatMessage[]): TurnSummary | undefin
     summaries.reduce((total, summary) => total + summary[field], 0);
   const files = [...new Map(summaries.flatMap((one) => one.files).map((file) => [file.file, file])).values()];
   return {
-    changed: files.length,
+    changed: files.filter(({ hasMoved }) => !hasMoved).length,
     insertions: sum("insertions"),
     deletions: sum("deletions"),
     files,

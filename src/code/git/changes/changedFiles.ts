@@ -1,3 +1,4 @@
+import type { TurnFileChange } from "#protocol/agent/timeline.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { compareNames, parseNumstat, unquoted } from "../changeFiles.ts";
 import { relativePath } from "../changesTree.ts";
@@ -23,8 +24,8 @@ export interface ShownChange {
   contentRevision?: number | undefined;
   /** In place of what git and the disk hold. */
   texts?: { leftText: string; rightText: string };
-  /** Nobody kept what it was. */
-  isUnreadable?: boolean;
+  /** Why there are no lines to show: nobody kept what it was, it is no text, or it has only moved. */
+  withoutLines?: "lost" | "binary" | "moved";
 }
 
 /** As `StaticUnifiedFileDiff` takes it. */
@@ -104,15 +105,6 @@ export function parseNameStatus(text: string): { path: string; status: StatusLet
     });
 }
 
-/** One of the steps of an agent that changed a file. Null: there was no file. */
-export interface TurnFileChange {
-  path: string;
-  before: string | null;
-  after: string | null;
-  /** False where what it was hasn't been kept. */
-  isHeld: boolean;
-}
-
 /**
  * What an agent did to each file in all. Where somebody else wrote to it between two steps, nobody can tell the agent's
  * part from theirs.
@@ -123,10 +115,14 @@ export function mergeAgentFileOps(rootPath: string, steps: readonly TurnFileChan
     const [first, last] = [own[0]!, own.at(-1)!];
     const isChain = own.every((step, at) => step.isHeld && (at === 0 || step.before === own[at - 1]!.after));
     const status = first.before === null ? "A" : last.after === null ? "D" : "M";
-    if (!isChain) return [{ path, status, added: 0, deleted: 0, isUnreadable: true }];
+    const counts = { added: 0, deleted: 0 };
+    if (!isChain) return [{ path, status, ...counts, withoutLines: "lost" }];
+    const from = first.from && relativePath(rootPath, first.from);
+    if (from) return [{ path, status: "R", from, ...counts, withoutLines: "moved" }];
+    if (own.some(({ isBinary }) => isBinary)) return [{ path, status, ...counts, withoutLines: "binary" }];
     // made and removed again, or back as it was
     if (first.before === last.after) return [];
     const texts = { leftText: first.before ?? "", rightText: last.after ?? "" };
-    return [{ path, status, added: 0, deleted: 0, texts, contentRevision: 1 }];
+    return [{ path, status, ...counts, texts, contentRevision: 1 }];
   });
 }

@@ -18,16 +18,20 @@ test("an agent's steps make one change for each file, unless somebody wrote betw
     step("made and removed", null, "x"),
     step("made and removed", "x", null),
     step("gone", "x", null),
-    step("picture.png", null, null, false),
+    step("large", null, null, false),
+    { ...step("picture.png", "", ""), isBinary: true },
+    { ...step("2027/receipt.pdf", null, ""), isBinary: true, from: "/r/receipt.pdf" },
   ]);
-  expect(changes.map(({ path, status, texts, isUnreadable }) => [path, status, texts, isUnreadable])).toEqual(
-    [
-      ["new", "A", { leftText: "", rightText: "2" }, undefined],
-      ["shared", "M", undefined, true],
-      ["gone", "D", { leftText: "x", rightText: "" }, undefined],
-      ["picture.png", "A", undefined, true],
-    ],
-  );
+  expect(
+    changes.map(({ path, status, texts, withoutLines }) => [path, status, texts ?? withoutLines]),
+  ).toEqual([
+    ["new", "A", { leftText: "", rightText: "2" }],
+    ["shared", "M", "lost"],
+    ["gone", "D", { leftText: "x", rightText: "" }],
+    ["large", "A", "lost"],
+    ["picture.png", "M", "binary"],
+    ["2027/receipt.pdf", "R", "moved"],
+  ]);
 });
 
 test("the files of a commit have their letters, lines and old names", async () => {

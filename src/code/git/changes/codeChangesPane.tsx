@@ -299,7 +299,7 @@ export default function CodeChangesPane(props: CodeChangesPaneProps) {
           query={search.hits.length > 0 ? search.query : ""}
           renderActions={(file) => (
             <>
-              {!isNarrow && !file.texts && !file.isUnreadable && (
+              {!isNarrow && !file.texts && !file.withoutLines && (
                 <ChangeActionButton
                   label={t("codeWorkspace.sideBySide", "单独对比")}
                   icon={<Columns2 size={14} />}

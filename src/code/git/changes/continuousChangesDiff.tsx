@@ -85,7 +85,7 @@ function DiffSection({
   onReport,
 }: DiffSectionProps) {
   const { t } = useTranslation("context");
-  const { path, status, from, isUnreadable = false, contentRevision } = file;
+  const { path, status, from, withoutLines, contentRevision } = file;
   const isCollapsed = collapsed.has(path);
   const isSelected = path === selectedPath;
   const target = searchTarget?.path === path ? searchTarget : undefined;
@@ -133,12 +133,16 @@ function DiffSection({
         <GitLetter letter={status} />
       </header>
       {!isCollapsed &&
-        (isUnreadable ? (
+        (withoutLines ? (
           <Remark>
-            {t(
-              "codeWorkspace.agentOpUnreadable",
-              "该文件无法可靠还原（快照不连续、二进制、超限或缺少冻结补丁），不会用当前磁盘内容补猜。",
-            )}
+            {withoutLines === "moved"
+              ? t("codeWorkspace.movedFrom", "从 {{from}} 移来，内容没有改动", { from })
+              : withoutLines === "binary"
+                ? t("codeWorkspace.noTextToCompare", "没有可以比较的文本")
+                : t(
+                    "codeWorkspace.agentOpUnreadable",
+                    "该文件无法可靠还原（快照不连续、二进制、超限或缺少冻结补丁），不会用当前磁盘内容补猜。",
+                  )}
           </Remark>
         ) : contentRevision === undefined ? (
           <Remark>{t("codeWorkspace.loading", "读取变更…")}</Remark>

@@ -78,5 +78,5 @@ export async function searchChangedLines({
   return { ...result, status: "ready" };
 }
 
-const canBeRead = ({ isUnreadable, contentRevision }: ShownChange) =>
-  !isUnreadable && contentRevision !== undefined;
+const canBeRead = ({ withoutLines, contentRevision }: ShownChange) =>
+  !withoutLines && contentRevision !== undefined;
