@@ -15,6 +15,7 @@ import { DEVICE } from "#protocol/api/device.ts";
 import { LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { withQuery } from "#protocol/api/path.ts";
+import { type PresignAnswer, STORAGE, type StoredFileRecord } from "#protocol/api/storage.ts";
 import { startScriptedServer } from "../../tests/models/scriptedServer.ts";
 import { MINUTE } from "../core/time.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
@@ -259,6 +260,34 @@ describe("runs", () => {
     expect(has_unread_reply).toBe(true);
     expect(read_state).toMatchObject({ last_read_run_sequence: 1, last_read_terminal_revision: 2 });
   });
+});
+
+it("a file that people gave an agent has its address as long as a conversation names it", async () => {
+  const { person, session } = await startChat();
+  const upload = { file_name: "passport.txt", file_size: 4, content_type: "text/plain" };
+  const presigned = await as<PresignAnswer>(person, "POST", STORAGE.PRESIGN, {
+    ...upload,
+    organization_id: session.organization_id,
+    module: "chat",
+    context_type: "message",
+    is_public: true,
+  });
+  const { presigned_url, object_key } = presigned.data!;
+  await fetch(presigned_url, { method: "PUT", body: "John", headers: { "Content-Type": "text/plain" } });
+  const file = (await as<StoredFileRecord>(person, "POST", STORAGE.CONFIRM, { object_key })).data!;
+  const isOpen = async () => (await fetch(file.access_url)).status === 200;
+
+  const attachment = { type: "file", filename: "passport.txt", mime_type: "text/plain", size: 4 };
+  const attachments_json = [{ ...attachment, file_id: file.file_id }];
+  const given = message("Who is it?", { attachments_json });
+  await put(person, session.id, given);
+  const fork = await as<ChatSession>(person, "POST", CHAT.FORK(session.id), {
+    fork_anchor_message_id: given.id,
+  });
+  await as(person, "DELETE", CHAT.DELETE(session.id));
+  expect(await isOpen()).toBe(true);
+  await as(person, "DELETE", CHAT.DELETE(fork.data!.id));
+  expect(await isOpen()).toBe(false);
 });
 
 it("no list shows a conversation whose first message never came", async () => {

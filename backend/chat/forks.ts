@@ -3,6 +3,7 @@ import { isBlock, type StoredMessage } from "#protocol/agent/messages.ts";
 import type { Backend } from "../core/backend.ts";
 import { isoTime } from "../core/time.ts";
 import { chatFailure } from "./failures.ts";
+import { shareGivenFiles } from "./givenFiles.ts";
 import { summarize } from "./messages.ts";
 import { cutAt } from "./rewinds.ts";
 
@@ -34,6 +35,7 @@ export function forkSession(
       SELECT ${id}, id, position, created_at, preview, interaction_status, message FROM chat_messages
       WHERE session_id = ${sessionId} AND position <= ${last.position} AND rewind_id IS NULL
         AND interaction_status IS NOT 'pending'`;
+    shareGivenFiles(backend, sessionId, id);
     summarize(backend, id);
     // it stands in the lists where its person works now
     db.run`UPDATE chat_sessions SET last_message_at = ${isoTime(now())} WHERE id = ${id}`;

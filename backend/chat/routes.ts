@@ -37,6 +37,7 @@ import {
   tellGuestsEdited,
   tellGuestsRewound,
 } from "./sharing/guests.ts";
+import { dropGivenFiles, keepGivenFiles } from "./givenFiles.ts";
 import { tellMessageLive } from "./sharing/live.ts";
 import { serveShares } from "./sharing/routes.ts";
 import { tellSessionChanged } from "./tellSession.ts";
@@ -288,7 +289,10 @@ export const chat: BackendPart = (backend) => {
     if (message.id !== pathId(c, "messageId")) throw failure("VALIDATION_ERROR");
     const change = (sessionId: string) => {
       tellMessageLive(backend, sessionId, message as StoredMessage);
-      return putMessage(backend, sessionId, message as StoredMessage);
+      return db.transaction(() => {
+        keepGivenFiles(backend, sessions.signedIn(c.req).userId, sessionId, message as StoredMessage);
+        return putMessage(backend, sessionId, message as StoredMessage);
+      });
     };
     return answer<typeof CHAT.PUT_MESSAGE>(c, changeMessages(c, change));
   });
@@ -372,6 +376,7 @@ export const chat: BackendPart = (backend) => {
   });
 
   // a page that closes or reloads takes leave of its device; what the host runs goes on
+  hooks.on("spaceGone", () => db.afterCommit(() => dropGivenFiles(backend)));
   hooks.on("devicesSilent", ({ lastHeardBefore }) => {
     for (const { userId, sessionId } of writeOffRuns(backend, lastHeardBefore))
       tellRunState(userId, sessionId);

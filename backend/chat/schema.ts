@@ -1,4 +1,5 @@
 import type { MigrationStep } from "../core/database.ts";
+import { GIVEN_FILES } from "./givenFiles.ts";
 import { CONTINUATION_MIGRATION, FROZEN_MIGRATION, SHARE_MIGRATION } from "./sharing/schema.ts";
 
 const TASK_RUN = `ALTER TABLE chat_sessions ADD COLUMN task_run TEXT;`;
@@ -109,4 +110,5 @@ export const CHAT_MIGRATIONS: readonly MigrationStep[] = [
     device_id TEXT NOT NULL,
     PRIMARY KEY (session_id, run_id)
   ) STRICT;`,
+  GIVEN_FILES,
 ];
