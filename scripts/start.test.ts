@@ -63,10 +63,13 @@ test.skipIf(process.platform !== "linux")(
   60_000,
 );
 
-test("of two starts at once one runs, and the other finds it", async () => {
+test("of two starts at once one runs, and the other finds it; a third waits until the first has ended", async () => {
   const { settings } = await newInstallation();
-  const answers = [start(settings), start(settings)].map((each) => said(each, /(is open|already runs)/));
-  expect((await Promise.all(answers)).sort()).toEqual(["already runs", "is open"]);
+  const programs = [start(settings), start(settings)];
+  const answers = await Promise.all(programs.map((each) => said(each, /(is open|already runs)/)));
+  expect(answers.toSorted()).toEqual(["already runs", "is open"]);
+  programs[answers.indexOf("is open")]!.kill("SIGTERM");
+  expect(await said(start(settings), /(is open|already runs)/)).toBe("is open");
 }, 60_000);
 
 // a real browser that needs no screen, behind a shell script

@@ -17,6 +17,7 @@ import { type HostRequest, type Programs, requirePorts, startPrograms } from "..
 import {
   ALREADY_RUNS,
   announceInstance,
+  END_PATIENCE_MS,
   findBackend,
   type Shown,
   showRunningInstance,
@@ -24,8 +25,6 @@ import {
 import { openWindows, type Windows } from "../host/launcher/windows.ts";
 import { launchAddress } from "../host/server/guard.ts";
 
-/** Longer than browser, host and backend may take to end; whoever hangs then ends with this program. */
-const END_PATIENCE_MS = 15_000;
 const SAME_PRESS_MS = 300;
 /** Windows in which nothing would be lost have answered by then. */
 const PATIENCE_MS = 1_000;
@@ -42,8 +41,8 @@ const wantsWindow = !process.argv.includes("--no-window") && hasScreen();
 const browser = findBrowser(settings);
 let programs: Programs | null = null;
 let windows: Windows | null = null;
-/** Lets no other start find this one any more. */
-let withdraw = async () => {};
+/** By which other starts find this one. */
+let announced: Awaited<ReturnType<typeof announceInstance>> | null = null;
 let isEnding = false;
 /** When the windows were asked whether all may end; 0 when nobody waits for them. */
 let askedAt = 0;
@@ -106,7 +105,7 @@ async function start() {
 
   windows = await opening;
   if (isEnding) return;
-  withdraw = await announceInstance(dataDir, { ...programs, hasWindow: windows !== null });
+  announced = await announceInstance(dataDir, { ...programs, hasWindow: windows !== null });
   if (windows) {
     console.log("Norvane is open in its window. Close it, or press Ctrl+C, to end Norvane.");
     return;
@@ -146,9 +145,10 @@ async function end(code: number) {
   isEnding = true;
   setTimeout(() => process.exit(code), END_PATIENCE_MS);
   try {
-    await withdraw();
+    await announced?.leave();
     await windows?.close();
     await programs?.stop();
+    await announced?.withdraw();
   } catch (error) {
     console.error("[start]", error);
   }

@@ -1,6 +1,7 @@
 // Runs in a thread of its own, for `checkpointAside`.
 import { DatabaseSync } from "node:sqlite";
 import { parentPort, workerData } from "node:worker_threads";
+import { isDiskFull } from "#machine/fullDisk.ts";
 
 /** After a checkpoint, the next write begins the log anew and waits for the disk: few pages aren't worth that. */
 const WORTH_PAGES = 1000;
@@ -33,7 +34,12 @@ tick();
 function tick() {
   let log = see();
   if (behind(log) >= WORTH_PAGES || isFar(log)) {
-    bring.get();
+    try {
+      bring.get();
+    } catch (error) {
+      // the next time, there may be room again
+      if (!isDiskFull(error)) throw error;
+    }
     // more may have been written meanwhile
     log = see();
   }

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
 import { createReadStream, createWriteStream, existsSync, renameSync } from "node:fs";
-import { copyFile, link, mkdir, readdir, rm } from "node:fs/promises";
+import { copyFile, glob, link, mkdir, readdir, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
@@ -16,6 +16,7 @@ export interface ObjectPlace {
 export function createObjects(folder: string) {
   const pathOf = (place: ObjectPlace) => join(folder, place.organization_id, place.id);
   const piecesOf = (place: ObjectPlace) => `${pathOf(place)}.pieces`;
+  removeParts(folder).catch((error) => console.error("[storage] what uploads left can't be removed:", error));
 
   return {
     /**
@@ -87,6 +88,15 @@ export function createObjects(folder: string) {
         if (!isThere(name)) await rm(join(folder, name), { recursive: true, force: true });
     },
   };
+}
+
+/** A backend that ended in the middle of an upload leaves what had come. */
+async function removeParts(folder: string): Promise<void> {
+  const startedAt = Date.now();
+  for await (const part of glob("**/*.part", { cwd: folder })) {
+    const path = join(folder, part);
+    if ((await stat(path)).mtimeMs < startedAt) await rm(path, { force: true });
+  }
 }
 
 async function receive(

@@ -183,7 +183,7 @@ it("a task that is handed over goes on in a new folder of the colleague, with it
   expect(late.code).toBe("ALREADY_CONTINUED");
 });
 
-it("files that were interrupted on their way go on into the same folder", async () => {
+it("files that were interrupted on their way go on where they were, and nobody sees half of them", async () => {
   const { data } = await handOver(await startTask({ "a.md": "a", "b.md": "b" }));
   const { id } = data!;
   await expect.poll(async () => (await read(id)).transfer.status).toBe("ready");
@@ -196,9 +196,11 @@ it("files that were interrupted on their way go on into the same folder", async 
   const goOn = () => need(ben.person, "POST", SESSION_CONTINUATION.CONTINUE(id), body);
   await goOn();
   await expect.poll(async () => (await read(id)).transfer.status).toBe("failed");
+  const visible = () => readdirSync(ben.folder).filter((name) => !name.startsWith("."));
+  expect(visible()).toEqual(before);
   await goOn();
   await expect.poll(async () => (await read(id)).creation_status).toBe("created");
-  const [folder, ...others] = readdirSync(ben.folder).filter((name) => !before.includes(name));
+  const [folder, ...others] = visible().filter((name) => !before.includes(name));
   expect([others, readdirSync(join(ben.folder, folder!))]).toEqual([[], ["a.md", "b.md"]]);
   expect(count).toBe(3);
 });

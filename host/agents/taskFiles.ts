@@ -1,6 +1,6 @@
-import { lstat } from "node:fs/promises";
+import { lstat, rename } from "node:fs/promises";
 import { homedir } from "node:os";
-import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { isAbsolute, join, relative, resolve, sep } from "node:path";
 import { CHAT } from "#protocol/api/chat.ts";
 import {
   type ContinueOrder,
@@ -10,7 +10,7 @@ import {
 } from "#protocol/api/taskFile.ts";
 import type { ExternalArchiveMessage } from "#protocol/host/import.ts";
 import { errorCode, HostFailure } from "../core/failure.ts";
-import { isFolder, isInside, realPath } from "../core/files.ts";
+import { draftName, isFolder, isInside, realPath } from "../core/files.ts";
 import { sensitiveKindOf } from "../core/guarded.ts";
 import { createQueues } from "../core/queue.ts";
 import { safeName } from "../core/safeName.ts";
@@ -38,8 +38,6 @@ const MOST_FILES = 2_000;
  */
 export function answerTaskFiles({ link, grants, archives, requests, files }: Surroundings): void {
   const inTurn = createQueues();
-  /** By task that is handed over: the folder that is being filled, and what lies in it already. */
-  const begun = new Map<string, { folder: string; brought: Set<string> }>();
 
   link.on("task.files", async (order, userId) => {
     const root = await folderOf(order);
@@ -71,8 +69,9 @@ export function answerTaskFiles({ link, grants, archives, requests, files }: Sur
     const name = { source: "colleague", sourceSessionId: id } as const;
     const place = { accountId: userId, organizationId };
     const known = await archives.find(userId, { ...name, organizationId });
+    const draft = order.working_dir ? join(await realPath(order.working_dir), draftName(id)) : "";
     if (!known) {
-      const cwd = await bringFiles(order, userId, materials);
+      const cwd = await bringFiles(order, userId, materials, draft);
       const ref = { ...name, workspaceId: order.workspace_id };
       const messages = messagesOf(materials);
       await archives.write(place, ref, messages);
@@ -81,7 +80,8 @@ export function answerTaskFiles({ link, grants, archives, requests, files }: Sur
       const updatedAt = messages.at(-1)?.created_at || importedAt;
       const about = { title, messageCount: messages.length, importedAt, updatedAt, cwd };
       await archives.add(place, [{ ...ref, ...about }]);
-    }
+      if (cwd) await rename(draft, cwd);
+    } else if (known.cwd && (await isFolder(draft))) await rename(draft, known.cwd);
     const session = await requests.call(userId, CHAT.QUICK_START, {
       method: "POST",
       body: {
@@ -97,7 +97,6 @@ export function answerTaskFiles({ link, grants, archives, requests, files }: Sur
       },
     });
     await archives.bind(userId, { ...name, organizationId, sessionId: session.id });
-    begun.delete(id);
     return { session_id: session.id };
   }
 
@@ -126,29 +125,27 @@ export function answerTaskFiles({ link, grants, archives, requests, files }: Sur
     return (await Promise.all(found)).filter((file) => file !== null);
   }
 
-  /** Into a folder of their own, so that they lie over nothing. Answers which; empty when there are none. */
-  async function bringFiles(order: ContinueOrder, userId: string, { title, files }: HandedOverMaterials) {
+  /**
+   * Into a draft of the folder that they get for themselves, so that they lie over nothing and nobody sees half of them,
+   * also when this computer ends meanwhile. Answers what the folder shall be called; nothing when there are no files.
+   */
+  async function bringFiles(
+    order: ContinueOrder,
+    userId: string,
+    { title, files }: HandedOverMaterials,
+    draft: string,
+  ): Promise<string> {
     if (files.length === 0) return "";
     const owner = { accountId: userId, organizationId: order.organization_id };
     const root = order.working_dir && (await grants.find(owner, order.working_dir));
     if (!root || !(await isFolder(root.path)))
       throw new HostFailure("FOLDER_CLOSED", "The folder of this workspace isn't open on this computer.");
-    const last = begun.get(order.continuation_id);
-    const isThere = last && dirname(last.folder) === root.path && (await isFolder(last.folder));
-    const { folder, brought } = isThere
-      ? last
-      : {
-          folder: await freeFolder(root, safeName(title || "Task").slice(0, 80)),
-          brought: new Set<string>(),
-        };
-    begun.set(order.continuation_id, { folder, brought });
     for (const { id, path } of files) {
-      const target = resolve(folder, path);
-      if (brought.has(id) || !isInside(folder, target) || target === folder) continue;
+      const target = resolve(draft, path);
+      if (!isInside(draft, target) || target === draft || (await isThere(target))) continue;
       await writeInside(root.root, target, await requests.download(userId, TASK_FILE.CONTENT(id)));
-      brought.add(id);
     }
-    return folder;
+    return (await isFolder(draft)) ? freeFolder(root, safeName(title || "Task").slice(0, 80)) : "";
   }
 }
 
@@ -160,13 +157,15 @@ async function folderOf({ working_dir: folder }: TaskFilesOrder): Promise<string
 async function freeFolder({ path }: Place, name: string): Promise<string> {
   for (let count = 1; ; count++) {
     const folder = join(path, count === 1 ? name : `${name} ${count}`);
-    const isFree = await lstat(folder).then(
-      () => false,
-      (error) => errorCode(error) === "ENOENT",
-    );
-    if (isFree) return folder;
+    if (!(await isThere(folder))) return folder;
   }
 }
+
+const isThere = (path: string): Promise<boolean> =>
+  lstat(path).then(
+    () => true,
+    (error) => errorCode(error) !== "ENOENT",
+  );
 
 const messagesOf = ({ conversation }: HandedOverMaterials): ExternalArchiveMessage[] =>
   conversation.turns.map(({ role, author, created_at, text, tools }) => ({

@@ -1,6 +1,7 @@
 import { rm } from "node:fs/promises";
 import { request } from "node:http";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { HOST_PATHS } from "#protocol/host/messages.ts";
 import { errorCode } from "../core/failure.ts";
 import { readJson, writePrivately } from "../core/files.ts";
@@ -15,12 +16,17 @@ interface RunningInstance {
   key: string;
   /** False when somebody opens the pages in a browser of their own. */
   hasWindow: boolean;
+  /** Of the program that is ending: until it has gone, nobody else may use these data and ports. */
+  ending?: number;
 }
 
 const fileIn = (dataDir: string) => join(dataDir, "host", "running.json");
 
 /** A busy one has answered by then; one that hangs would keep each new start waiting for ever. */
 const PATIENCE_MS = 15_000;
+/** Longer than browser, host and backend may take to end; whatever hangs then ends with its launcher. */
+export const END_PATIENCE_MS = 15_000;
+const LOOK_MS = 50;
 
 /** How a running Norvane answers a second start. */
 export type Shown = "shown" | "printed";
@@ -30,14 +36,34 @@ export const ALREADY_RUNS: Record<Shown, string> = {
   printed: "Norvane already runs. The terminal in which it was started now shows a new address.",
 };
 
-/** Lets a second start find this one. Answers the function that withdraws it. */
+/** Lets a second start find this one, until `leave`, and wait for its end, until `withdraw`. */
 export async function announceInstance(
   dataDir: string,
   { port, backendPort, secret, hasWindow }: Omit<RunningInstance, "key"> & { secret: string },
 ) {
   const instance: RunningInstance = { port, backendPort, key: showKey(secret), hasWindow };
   await writePrivately(fileIn(dataDir), instance);
-  return () => rm(fileIn(dataDir), { force: true });
+  return {
+    leave: () => writePrivately(fileIn(dataDir), { ...instance, ending: process.pid }),
+    withdraw: () => rm(fileIn(dataDir), { force: true }),
+  };
+}
+
+/** Which one runs on these data, once any other has ended. */
+async function findInstance(dataDir: string): Promise<RunningInstance | null> {
+  for (const waitsUntil = Date.now() + END_PATIENCE_MS; ; await delay(LOOK_MS)) {
+    const found = await readJson<RunningInstance>(fileIn(dataDir));
+    if (!found?.ending) return found;
+    if (!isAlive(found.ending) || Date.now() > waitsUntil) return null;
+  }
+}
+
+function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    return errorCode(error) === "EPERM";
+  }
 }
 
 /**
@@ -45,7 +71,7 @@ export async function announceInstance(
  * address where it was started. Answers nothing when none runs, and fails in words when it doesn't react.
  */
 export async function showRunningInstance(dataDir: string, patience = PATIENCE_MS): Promise<Shown | null> {
-  const running = await readJson<RunningInstance>(fileIn(dataDir));
+  const running = await findInstance(dataDir);
   if (!running || !(await askToShow(running, patience))) return null;
   return running.hasWindow ? "shown" : "printed";
 }

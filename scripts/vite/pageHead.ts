@@ -67,7 +67,7 @@ function bootLanguageTag(): HtmlTagDescriptor {
 /** Asked for before the stylesheet is read, the font is there when the first text is drawn, and no line jumps. */
 function fontTags(files: string[]): HtmlTagDescriptor[] {
   return files
-    .filter((file) => file.includes("inter-latin-wght-normal"))
+    .filter((file) => file.includes("inter-latin-wght-normal") && file.endsWith(".woff2"))
     .map((file) => ({
       tag: "link",
       attrs: { rel: "preload", as: "font", type: "font/woff2", crossorigin: "", href: `/${file}` },
