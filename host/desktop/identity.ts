@@ -2,9 +2,19 @@ import { randomUUID } from "node:crypto";
 import { arch, hostname, platform, release } from "node:os";
 import type { DeviceIdentity } from "#protocol/host/desktop.ts";
 import { readJson, writePrivately } from "../core/files.ts";
+import { readMachineMark } from "./machineMark.ts";
 
-/** This installation as the backend knows it. Its fingerprint is made once and stays with the data folder. */
-export function createIdentity(file: string) {
+interface Installation {
+  fingerprint: string;
+  /** Of the computer on which that was made. */
+  machine?: string | undefined;
+}
+
+/**
+ * This installation as the backend knows it. Its fingerprint is made once and stays with the data folder, but for a
+ * computer that was set up from another one's files: both may be in use.
+ */
+export function createIdentity(file: string, readMachine = readMachineMark) {
   let reading: Promise<DeviceIdentity> | undefined;
   return () =>
     (reading ??= read().catch((error) => {
@@ -13,9 +23,11 @@ export function createIdentity(file: string) {
     }));
 
   async function read(): Promise<DeviceIdentity> {
-    const stored = await readJson<{ fingerprint: string }>(file);
-    const fingerprint = stored?.fingerprint ?? randomUUID();
-    if (!stored) await writePrivately(file, { fingerprint });
+    const [stored, machine] = await Promise.all([readJson<Installation>(file), readMachine()]);
+    const isCopied = Boolean(stored?.machine && machine) && stored?.machine !== machine;
+    const fingerprint = (!isCopied && stored?.fingerprint) || randomUUID();
+    if (fingerprint !== stored?.fingerprint || (machine && !stored.machine))
+      await writePrivately(file, { fingerprint, machine } satisfies Installation);
     return { fingerprint, name: hostname(), platform: platform(), arch: arch(), osVersion: release() };
   }
 }

@@ -12,11 +12,7 @@ import { registerResetAction } from "#src/services/resets.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { AgentApiService } from "./agentApi.ts";
 
-export interface Agent extends AgentRecord {
-  /** The device that it works on, where it is bound to one. */
-  control_device_id?: string | null;
-  bound_device_id?: string | null;
-}
+export type Agent = AgentRecord;
 
 interface AgentState {
   agents: ById<Agent>;

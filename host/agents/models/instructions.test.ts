@@ -21,4 +21,8 @@ it("an agent is told which tab its person has in front, and by what its tools fi
     "With changes that the person has not saved, and that its file therefore lacks: /a/notes.md",
   ]);
   expect(contextFor(run, { ...place, open_tabs: [] })).not.toContain("Orders");
+  // whoever writes from another device looks at what stands there
+  const appContext = { open_tabs: [{ id: "b", title: "README.md", is_active: true }] };
+  const fromElsewhere = { options: { isFromElsewhere: true, appContext } } as unknown as typeof run;
+  expect(contextFor(fromElsewhere, place)).toMatch(/^(?!.*Orders).*README\.md/s);
 });

@@ -108,7 +108,9 @@ export function contextFor(
   place: Record<string, unknown> = {},
   now = new Date(),
 ): string {
-  const { userTimeZone, open_tabs: open, ...told } = { ...options.appContext, ...place };
+  // whoever writes from another device sits there, not before this one's windows
+  const here = options.isFromElsewhere ? {} : place;
+  const { userTimeZone, open_tabs: open, ...told } = { ...options.appContext, ...here };
   const timeZone = typeof userTimeZone === "string" ? userTimeZone : undefined;
   const tabs: OpenTab[] = Array.isArray(open) ? open.filter(isRecord) : [];
   const shown = tabs.find(({ is_active: isActive }) => isActive);

@@ -2,7 +2,12 @@ import { create } from "zustand";
 import { persist } from "zustand/middleware";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { type CatalogModel, DEFAULT_EFFORT } from "#protocol/api/llm.ts";
-import { type CodexModel, DEVICE_MODEL_WINDOW, isDeviceModel } from "#protocol/host/openaiCodex.ts";
+import {
+  type CodexModel,
+  DEVICE_MODEL_WINDOW,
+  deviceModelName,
+  isDeviceModel,
+} from "#protocol/host/openaiCodex.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { buildEnvironment } from "#src/services/buildEnvironment.ts";
 import { type ById, without } from "#src/services/byId.ts";
@@ -10,6 +15,8 @@ import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { PERSIST_KEYS, shareBetweenWindows, withPersistSafety } from "#src/services/persist.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
+import { belongsElsewhere } from "./elsewhere.ts";
+import { useChatStore } from "./useChatStore.ts";
 
 /**
  * Models that answer on this computer alone, with the person's own ChatGPT plan. No server knows them, so that what is
@@ -22,6 +29,8 @@ interface DeviceModelChoices {
   /** By organisation: before what its server has for new tasks, and for subagents. */
   main: ById<string>;
   subagents: ById<string>;
+  /** By conversation on another device, the answer of a plan there after which the person has chosen another model here. */
+  leftPlans: ById<string>;
 }
 
 const MOST_SESSIONS = 200;
@@ -29,7 +38,7 @@ const log = createLogger("DeviceModels");
 
 export const useDeviceModels = create<DeviceModelChoices>()(
   persist(
-    (): DeviceModelChoices => ({ bySession: {}, main: {}, subagents: {} }),
+    (): DeviceModelChoices => ({ bySession: {}, main: {}, subagents: {}, leftPlans: {} }),
     withPersistSafety<DeviceModelChoices>({ name: PERSIST_KEYS.deviceModels, version: 1 }),
   ),
 );
@@ -86,6 +95,37 @@ const buildLocalCodexModel = ({ id, displayName }: CodexModel): CatalogModel => 
 /** With which model a conversation goes on. */
 export const modelIdOf = ({ id, current_model_id }: Pick<ChatSession, "id" | "current_model_id">) =>
   useDeviceModels.getState().bySession[id]?.modelId ?? current_model_id;
+
+/**
+ * A conversation that answers with the person's plan on another device goes on so there, whoever writes from here: else
+ * their organisation would pay.
+ */
+export function planElsewhere(sessionId: string): CatalogModel | undefined {
+  const answer = lastAnswerOf(sessionId);
+  const isPlan = isDeviceModel(answer?.model_id) && belongsElsewhere(sessionId);
+  if (!isPlan || useDeviceModels.getState().leftPlans[sessionId] === answer!.id) return undefined;
+  return modelOfPlan(answer!.model_id!);
+}
+
+/** The person has chosen another one here. */
+export function leavePlanElsewhere(sessionId: string): void {
+  const answerId = planElsewhere(sessionId) && lastAnswerOf(sessionId)?.id;
+  if (!answerId) return;
+  const others = Object.entries(without(useDeviceModels.getState().leftPlans, sessionId));
+  const leftPlans = Object.fromEntries([...others.slice(1 - MOST_SESSIONS), [sessionId, answerId]]);
+  useDeviceModels.setState({ leftPlans });
+}
+
+const lastAnswerOf = (sessionId: string) =>
+  useChatStore.getState().messagesBySessionId[sessionId]?.findLast(({ model_id }) => model_id);
+
+/** One for each, so that screens know it again. */
+const plans = new Map<string, CatalogModel>();
+function modelOfPlan(id: string): CatalogModel {
+  const model = plans.get(id) ?? buildLocalCodexModel({ id, displayName: deviceModelName(id) });
+  plans.set(id, model);
+  return model;
+}
 
 /** Anything but a model of this computer leaves the conversation to what its server knows. */
 export function keepSessionModel(sessionId: string, modelId: string | null | undefined): void {

@@ -9,6 +9,7 @@ import type {
 import type { AgentEngineOperations } from "#protocol/host/agentEngine.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { createLogger } from "#src/services/log.ts";
+import { registerResetAction } from "#src/services/resets.ts";
 import { whenArrived } from "#src/spaces/runHere.ts";
 import { resolveRunLocation } from "#src/spaces/runLocation.ts";
 import { askAgent, askElsewhere, worksElsewhere } from "./elsewhere.ts";
@@ -59,6 +60,9 @@ export interface RuntimeDispatchRequest {
 }
 
 const log = createLogger("SessionController");
+/** By session, where the person was last. */
+const places = new Map<string, Record<string, unknown>>();
+registerResetAction("session-places", "reset", () => places.clear());
 
 export const getSessionController = (sessionId: string): SessionController => {
   return {
@@ -77,7 +81,7 @@ export const getSessionController = (sessionId: string): SessionController => {
       };
       if (where.spaceId) await whenArrived(where.spaceId);
       if (this.resolveSendRoute(where) === "gateway")
-        return askElsewhere(sessionId, "start", { message, options });
+        return askElsewhere(sessionId, "start", { message, options: toElsewhere(sessionId, options) });
       // the run then keeps the stream by itself, whatever is on screen
       const detach = attachMainStream(sessionId);
       try {
@@ -97,6 +101,7 @@ export const getSessionController = (sessionId: string): SessionController => {
     },
 
     pushContext(context) {
+      places.set(sessionId, context);
       engine()
         .setSessionContext({ sessionId, context })
         .catch((error) => log.warn("the agent doesn't know where the person is:", error));
@@ -127,6 +132,16 @@ export const getSessionController = (sessionId: string): SessionController => {
     cancelQueuedRun: (runId) => askAgent(sessionId, "cancelQueuedRun", { runId }),
   };
 };
+
+/**
+ * This computer's engine knows where the person is; another one hears it with their message. A model of this computer
+ * answers nobody there.
+ */
+function toElsewhere(sessionId: string, options: RunOptions): RunOptions {
+  const { subagentModelId: _, ...others } = options;
+  const appContext = places.get(sessionId);
+  return appContext ? { ...others, appContext } : others;
+}
 
 function engine(): AgentEngineOperations {
   const operations = norvane()?.agentEngine;

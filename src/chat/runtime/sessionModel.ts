@@ -8,7 +8,7 @@ import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { clearCapabilityBanners } from "./capabilityBanners.ts";
-import { keepSessionModel, modelIdOf } from "./deviceModels.ts";
+import { keepSessionModel, leavePlanElsewhere, modelIdOf, planElsewhere } from "./deviceModels.ts";
 import { type ModelParamChange, restoreModelScopedParams, mergeModelParamOverrides } from "./thinking.ts";
 import { useChatStore } from "./useChatStore.ts";
 import { readStoredModelParamOverrides } from "./useModelHabitsStore.ts";
@@ -31,6 +31,8 @@ interface Pending {
 const pending = new Map<string, Pending>();
 
 export function switchModel(sessionId: string, modelId: string): Promise<void> {
+  if (planElsewhere(sessionId)?.id === modelId) return Promise.resolve();
+  leavePlanElsewhere(sessionId);
   const { current_model_id, model_param_overrides } = modelOf(sessionId);
   const current = modelIdOf({ id: sessionId, current_model_id });
   if (current === modelId) return Promise.resolve();

@@ -6,9 +6,11 @@ import { reconcileSharedMessageEdit } from "#src/chat/runtime/guestSessions.ts";
 import { applySessionRunStateEvent } from "#src/chat/runtime/serverRunState.ts";
 import { applySessionModelEvent } from "#src/chat/runtime/sessionModel.ts";
 import { reconcileSessionMessages } from "#src/chat/runtime/sessionMessages.ts";
+import { unseenEndOf } from "#src/chat/runtime/sessionRecord.ts";
 import { stopAgents } from "#src/chat/runtime/stopAgents.ts";
 import { hearRun } from "#src/chat/runtime/sessionStreams.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { notificationEmitter } from "#src/notifications/notificationEmitter.ts";
 import i18n from "#src/services/i18n.ts";
 import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
@@ -79,7 +81,12 @@ function applyChange({ session_id, space_id, action }: ChatGatewayEvents["chat.s
   // what this window does itself comes back to it as well
   if (isArchiving(session_id)) return;
   if (action !== "deleted") {
-    void refreshSession(session_id);
+    void refreshSession(session_id).then(() => {
+      const session = useChatStore.getState().getSessionById(session_id);
+      // perhaps the person has just read it elsewhere; of a failed run nobody notes that
+      const isFailed = session?.run_state?.status === "failed";
+      if (session && !isFailed && !unseenEndOf(session)) notificationEmitter.agentEndIsOld(session_id);
+    });
     return;
   }
   stopAgents([session_id]);

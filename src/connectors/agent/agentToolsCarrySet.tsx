@@ -8,6 +8,8 @@ import { describeTransport, endpointUrlOf } from "#protocol/connectors/transport
 import { useHasRole } from "#src/accounts/ownRole.ts";
 import { openCapabilities } from "#src/skills/marketTabs.ts";
 import type { AgentCardProps } from "#src/spaces/agentCards.ts";
+import { useRemoteViewerState } from "#src/spaces/useRemoteViewerState.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { TitledCard } from "#src/ui/page.tsx";
@@ -34,6 +36,8 @@ export default function AgentToolsCarrySet({ agent, mayChange }: AgentCardProps)
   const connections = data ?? NONE;
   const { data: shared = NONE_SHARED } = useOrganizationConnections(organizationId);
   const { flow, dialogs } = useConnectorFlow({ organizationId, agent, agents: [agent], connections, shared });
+  const workspaceId = useSpaceStore(({ selectedSpace }) => selectedSpace?.id);
+  const { isRemoteViewer, controlDeviceName } = useRemoteViewerState(workspaceId);
   const isBusy = useBusyConnector((state) => state.busyKey !== null);
   const [isPicking, setIsPicking] = useState(false);
   const [openId, setOpenId] = useState<string | null>(null);
@@ -130,9 +134,17 @@ export default function AgentToolsCarrySet({ agent, mayChange }: AgentCardProps)
           ) : isLoading ? (
             <Spinner late size={14} />
           ) : (
-            t("mcpConnections.agentScope.none", "它还不能使用其他程序和服务")
+            t("mcpConnections.agentScope.none", "在这台电脑上，它还不能使用其他程序和服务")
           )}
         </div>
+      )}
+      {isRemoteViewer && (
+        <p className="border-t border-line px-4 py-3 text-muted">
+          {t("mcpConnections.agentScope.elsewhere", {
+            device: controlDeviceName ?? "",
+            defaultValue: "在当前工作空间里，它在「{{device}}」上工作，用的是那里连接的程序和服务。",
+          })}
+        </p>
       )}
       <McpToolPickerDialog
         open={isPicking}

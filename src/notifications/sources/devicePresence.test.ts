@@ -1,6 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { DeviceRecord } from "#protocol/api/device.ts";
+import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { loadTexts } from "#src/services/i18n.ts";
 import { type Agent, useAgentStore } from "#src/spaces/useAgentStore.ts";
+import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { notifyDevicePresenceChange } from "./devicePresence.ts";
 import { useNotificationStore } from "../useNotificationStore.ts";
 
@@ -12,9 +15,9 @@ const notices = () => useNotificationStore.getState().notifications.map(({ title
 beforeEach(() => {
   vi.useFakeTimers();
   useNotificationStore.setState({ notifications: [] });
-  useAgentStore.setState({
-    selectedAgent: { id: "agent", control_device_id: "server", bound_device_id: "old" } as Agent,
-  });
+  useAgentStore.setState({ selectedAgent: { id: "agent" } as Agent });
+  useDeviceStore.setState({ currentDevice: { id: "laptop", fingerprint: "l" } as DeviceRecord, devices: [] });
+  useSpaceStore.setState({ selectedSpace: { id: "w", device_id: "server" } as SpaceRecord });
 });
 afterEach(() => {
   vi.useRealTimers();

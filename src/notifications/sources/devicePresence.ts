@@ -1,7 +1,9 @@
 import type { DeviceStatusPayload } from "#protocol/api/device.ts";
 import i18n from "#src/services/i18n.ts";
 import { registerResetAction } from "#src/services/resets.ts";
+import { resolveSpaceExecutionControl } from "#src/spaces/runLocation.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { notificationEmitter } from "../notificationEmitter.ts";
 
@@ -18,7 +20,9 @@ let isOfflineKnown = false;
 /** Tells the user when the device on which the selected agent works comes and goes. */
 export function notifyDevicePresenceChange({ device_id, status, name = "" }: Presence): void {
   const agent = useAgentStore.getState().selectedAgent;
-  if (!agent || device_id !== (agent.control_device_id || agent.bound_device_id)) return;
+  // agents work where the workspace's folder is
+  const place = resolveSpaceExecutionControl(useSpaceStore.getState().selectedSpace?.id);
+  if (!agent || !place.isRemoteViewer || device_id !== place.controlDeviceId) return;
   const emit = (text: string) => notificationEmitter.agentDevice({ title: text, agentId: agent.id });
 
   if (status === "busy") emit(i18n.t("space:device.emitBusy", { name }));

@@ -42,8 +42,14 @@ const SEARCHED_FROM = 12;
 
 function ModelParamChange({ place, disabled }: ChoiceProps) {
   const { t } = useTranslation("chat");
-  const models = useModelStore((state) => state.availableModels);
+  const available = useModelStore((state) => state.availableModels);
   const { model } = useTurnModel(place);
+  // one of another device stands there for as long as the conversation goes on with it
+  const isOffered = !model || available.includes(model);
+  const models = useMemo(
+    () => (isOffered ? available : [model, ...available]),
+    [available, isOffered, model],
+  );
   const connect = useModelSettings();
   const options = useMemo(
     () =>

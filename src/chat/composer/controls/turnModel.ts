@@ -1,7 +1,12 @@
 import type { ModelParamOverrides } from "#protocol/agent/operations.ts";
 import type { CatalogModel } from "#protocol/api/llm.ts";
 import { isDeviceModel } from "#protocol/host/openaiCodex.ts";
-import { modelIdOf, preferDeviceModel, useDeviceModels } from "#src/chat/runtime/deviceModels.ts";
+import {
+  modelIdOf,
+  planElsewhere,
+  preferDeviceModel,
+  useDeviceModels,
+} from "#src/chat/runtime/deviceModels.ts";
 import { setModelParamOverride, switchModel } from "#src/chat/runtime/sessionModel.ts";
 import {
   type ModelParamChange,
@@ -38,7 +43,9 @@ export function useTurnModel({ scopeKey, sessionId }: WritingPlace): TurnModel {
   const selectedAgentId = useAgentStore((state) => state.selectedAgent?.id);
   const agentId = session ? session.agent_id : draft?.agentId;
   const here = useDeviceModels(({ bySession }) => bySession[sessionId ?? ""]?.modelId);
-  const model = useModelFor(session ? (here ?? session.current_model_id) : draft?.modelId, agentId);
+  const own = useModelFor(session ? (here ?? session.current_model_id) : draft?.modelId, agentId);
+  useDeviceModels(({ leftPlans }) => leftPlans[sessionId ?? ""]);
+  const model = useChatStore(() => (sessionId ? planElsewhere(sessionId) : undefined)) ?? own;
   const habit = useHabit(agentId ?? selectedAgentId, model?.id);
   return {
     model,

@@ -1,7 +1,7 @@
 import type { ContentBlock } from "#protocol/agent/messages.ts";
 import type { RunOptions } from "#protocol/agent/operations.ts";
 import type { ChatSession } from "#protocol/api/chat.ts";
-import { modelIdOf, useDeviceModels } from "#src/chat/runtime/deviceModels.ts";
+import { modelIdOf, planElsewhere, useDeviceModels } from "#src/chat/runtime/deviceModels.ts";
 import { wordsOfPreset } from "#src/chat/runtime/presets.ts";
 import type { RuntimeDispatchRequest } from "#src/chat/runtime/sessionController.ts";
 import type { ChatAttachment, ChatMessage, SendOptions } from "#src/chat/runtime/types.ts";
@@ -68,7 +68,10 @@ export function buildRuntimeDispatchRequest(
     workingDir: workspace?.working_dir?.trim() || undefined,
     agentId: session.agent_id ?? undefined,
     // the one that the composer shows, where the session's own is gone
-    modelId: modelFor(modelIdOf(session), session.agent_id)?.id ?? session.current_model_id ?? undefined,
+    modelId:
+      (planElsewhere(session.id) ?? modelFor(modelIdOf(session), session.agent_id))?.id ??
+      session.current_model_id ??
+      undefined,
     subagentModelId: useDeviceModels.getState().subagents[session.organization_id],
     agentMode: options.agentMode ?? session.agent_mode,
     approvalMode: chosenMode(useApprovalModeStore.getState(), session.id),

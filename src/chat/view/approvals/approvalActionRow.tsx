@@ -41,6 +41,8 @@ export interface ApprovalActionRowProps {
   /** Without one the row has no controls of its own. */
   choice: Choice | undefined;
   isDisabled: boolean;
+  /** False on another device than the agent's. */
+  canAllow: boolean;
   showPath: (path: string) => string;
   onChoose: (choice: Choice) => void;
 }
@@ -51,6 +53,7 @@ export function ApprovalActionRow({
   sessionId,
   choice,
   isDisabled,
+  canAllow,
   showPath,
   onChoose,
 }: ApprovalActionRowProps) {
@@ -89,7 +92,7 @@ export function ApprovalActionRow({
         {notesOn(action, showPath).map((note) => (
           <Note key={note.text} note={note} />
         ))}
-        {folder && choice?.outcome !== "reject" && (
+        {folder && canAllow && choice?.outcome !== "reject" && (
           <Tooltip content={folder}>
             <Button
               variant="link"

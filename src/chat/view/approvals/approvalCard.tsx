@@ -131,6 +131,7 @@ export function ApprovalCard({
               // one alone is decided by the card's own buttons
               choice={hasOneChoice ? undefined : (choices[action.request_id] ?? {})}
               isDisabled={isSubmitting}
+              canAllow={!isElsewhere}
               showPath={showPath}
               onChoose={(choice) => {
                 if (!checkRipe()) return;
