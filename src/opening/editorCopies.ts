@@ -6,7 +6,7 @@ import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { fileNameOf, normalizeSlashPath } from "#src/services/paths.ts";
-import { openTab } from "#src/shell/openTab.ts";
+import { openMade, watchPlace } from "#src/shell/openTab.ts";
 import { message, toast } from "#src/ui/toast.tsx";
 import { readStoredFile } from "./storedFiles.ts";
 import { resolveSpaceTabScopeKey } from "./tabScopes.ts";
@@ -91,6 +91,7 @@ export async function openEditorCopy(
   const path = "path" in file ? file.path : undefined;
   const place = { organizationId, spaceId, sourceKey, path };
   const isSameAccount = () => accounts().userId() === accountId;
+  const isStillHere = watchPlace(scopeKey);
   try {
     if (!editor) throw new Error(i18n.t("chat:card.openFile.editorUnsupported", "此编辑器不支持这种文件"));
     const before = isNew ? null : await editor.findCopy?.(place);
@@ -105,7 +106,7 @@ export async function openEditorCopy(
     }
     const copy = before ?? (await editor.importFile(await readFile(file, name, editor), place));
     if (!isSameAccount()) return false;
-    openTab(scopeKey, { type: editor.type, id: copy.id, title: copy.title, meta: { spaceId } });
+    openMade(scopeKey, { type: editor.type, id: copy.id, title: copy.title, meta: { spaceId } }, isStillHere);
     if (before && (await hasChangedSince(file, before)))
       toast.info(i18n.t("chat:card.openFile.editorOlderCopy", "这是文件改动之前的副本"), {
         action: {

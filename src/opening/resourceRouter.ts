@@ -62,7 +62,12 @@ export const resourceRouter = {
 export async function openResourceUrlInSpace(
   href: string,
   tabScopeKey?: string | null,
-  options: { executionSpaceId?: string | null; external?: boolean; suppressErrorToast?: boolean } = {},
+  options: {
+    executionSpaceId?: string | null;
+    external?: boolean;
+    silent?: boolean;
+    suppressErrorToast?: boolean;
+  } = {},
 ): Promise<ResourceOpenOutcome | null> {
   const link = withScheme(href.trim());
   if (!link) return null;
@@ -71,6 +76,7 @@ export async function openResourceUrlInSpace(
   const outcome = await resourceRouter.open(spaceId, parseResourcePointer(link), {
     tabScopeKey: tabScopeKey ?? undefined,
     modifierExternal: options.external ?? false,
+    registerOnly: options.silent ?? false,
   });
   if (outcome.outcome === "error" && !options.suppressErrorToast)
     toast({
@@ -213,7 +219,8 @@ function nameOfOpenTab(tabKey: string): string | undefined {
 
 /** What shows tells its tab how it is called; behind the others nothing would. */
 async function learnName(type: string, id: string): Promise<void> {
-  if (!RESOURCE_TYPES.some((known) => known === type)) return;
+  // files of this computer and those of messages are called as their links say
+  if (type === "file" || !RESOURCE_TYPES.some((known) => known === type)) return;
   try {
     const { name } = await apiService.call(RESOURCE_CARD, { query: { card_type: type, resource_id: id } });
     useSpaceContextTabsStore.getState().syncOpenResourceTabTitle({ type, id, title: name });

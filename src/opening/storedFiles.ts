@@ -21,10 +21,14 @@ const log = createLogger("StoredFiles");
 /** To go there, too. */
 const LONG_ENOUGH_MS = 8_000;
 
-/** As a tab. */
-export function openStoredFile({ fileId, name }: StoredFile, tabScopeKey: string | null): void {
+/** As a tab; a silent one waits in its strip. */
+export function openStoredFile(
+  { fileId, name }: StoredFile,
+  tabScopeKey: string | null,
+  { silent = false } = {},
+): void {
   const link = serializeSelfFormat({ type: "file", id: fileId, meta: { title: name } });
-  void openResourceUrlInSpace(link, tabScopeKey);
+  void openResourceUrlInSpace(link, tabScopeKey, { silent });
 }
 
 /** Where the person wants it. */

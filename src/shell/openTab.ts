@@ -1,3 +1,6 @@
+import i18n from "#src/services/i18n.ts";
+import { lettersWritten } from "#src/ui/lastInput.ts";
+import { toast } from "#src/ui/toast.tsx";
 import { useAppPageStore, useMainNavStore } from "./navigation.ts";
 import { type OpenTab, useSpaceContextTabsStore } from "./useSpaceContextTabsStore.ts";
 import { workbench } from "./workbenchPort.ts";
@@ -9,8 +12,8 @@ export function openTab(scopeKey: string, tab: OpenTab): void {
 }
 
 /**
- * For what opens after long work: answers whether the person still is where they were when it began. Nobody is taken away
- * from what they have turned to meanwhile, and perhaps write in.
+ * For what opens after long work: answers whether the person still is where they were when it began, and writes
+ * nothing. Nobody is taken away from what they have turned to meanwhile.
  */
 export function watchPlace(scopeKey: string): () => boolean {
   const place = () =>
@@ -18,7 +21,18 @@ export function watchPlace(scopeKey: string): () => boolean {
       useMainNavStore.getState().currentTab,
       useAppPageStore.getState().activePage,
       useSpaceContextTabsStore.getState().getNavigationRevision(scopeKey),
+      lettersWritten(),
     ].join();
   const before = place();
   return () => place() === before;
+}
+
+/** Opens what long work has made: whoever has gone on finds it behind their tab, and reads that it is there. */
+export function openMade(scopeKey: string, tab: OpenTab, isStillHere: () => boolean): void {
+  const silent = !isStillHere();
+  openTab(scopeKey, { ...tab, silent });
+  if (silent)
+    toast.info(tab.title ?? "", {
+      action: { label: i18n.t("context:library.open"), onClick: () => openTab(scopeKey, tab) },
+    });
 }

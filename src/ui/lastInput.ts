@@ -24,7 +24,7 @@ export const isWriting = (): boolean => writtenAt > pressedAt && performance.now
 export const opensUnasked = (): boolean =>
   writtenAt > pressedAt || (pressedAt > 0 && performance.now() - pressedAt > ANSWER_MS);
 
-/** How many letters they have typed: whoever has written meanwhile is at work. */
+/** How many letters they have typed by now: whoever writes meanwhile is at work. */
 export const lettersWritten = (): number => letters;
 
 /** The keyboard is in a text that somebody has begun. */

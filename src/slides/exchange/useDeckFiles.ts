@@ -2,7 +2,7 @@ import { use } from "react";
 import { useTranslation } from "react-i18next";
 import { accounts } from "#src/services/accountsPort.ts";
 import { failureText } from "#src/services/failureText.ts";
-import { openTab } from "#src/shell/openTab.ts";
+import { openMade, watchPlace } from "#src/shell/openTab.ts";
 import { PanePlace } from "#src/shell/panePlace.ts";
 import { message, toast } from "#src/ui/toast.tsx";
 import { DeckFonts } from "../fonts/useDeckFonts.ts";
@@ -22,10 +22,12 @@ export function useDeckFiles() {
     const organizationId = accounts().organizationId();
     if (!place || !organizationId) return;
     const waiting = message.loading(t("import.importing"));
+    const { spaceId, tabScopeKey } = place;
+    const isStillHere = watchPlace(tabScopeKey);
     try {
-      const { spaceId, tabScopeKey } = place;
       const deck = await importDeck(file, { organizationId, spaceId });
-      openTab(tabScopeKey, { type: "kivslide", id: deck.id, title: deck.name, meta: { spaceId } });
+      const tab = { type: "kivslide", id: deck.id, title: deck.name, meta: { spaceId } };
+      openMade(tabScopeKey, tab, isStillHere);
     } catch (error) {
       toast.error(failureText(error, t("import.failed")), { title: t("import.failed") });
     } finally {

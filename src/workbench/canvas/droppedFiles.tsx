@@ -4,6 +4,7 @@ import { directUpload } from "#src/services/directUpload.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import type { TabContext } from "#src/shell/contextRegistry.ts";
+import { watchPlace } from "#src/shell/openTab.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { beginTab, quickActionsIn } from "./tabCommands.ts";
 
@@ -51,9 +52,10 @@ function offerToChoose(context: TabContext): void {
 
 /** Browsers don't tell where a file lies, so that the tab shows a copy of it. */
 async function openDropped(file: File, scopeKey: string): Promise<void> {
+  const isStillHere = watchPlace(scopeKey);
   try {
     const { fileId } = await directUpload(file, file.name, { folder: "opened", module: "files" });
-    openStoredFile({ fileId, name: file.name }, scopeKey);
+    openStoredFile({ fileId, name: file.name }, scopeKey, { silent: !isStillHere() });
   } catch (error) {
     toast.error(failureText(error, i18n.t("context:file.closed", "无法读取此文件")));
   }

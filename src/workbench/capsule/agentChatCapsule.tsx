@@ -9,7 +9,7 @@ import { AgentAvatar } from "#src/spaces/agentAvatar.tsx";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { cx } from "#src/ui/className.ts";
-import { capsuleAt, MARGIN_PX, type Point, placementAt, type Size } from "./geometry.ts";
+import { capsuleAt, FOOTER_PX, MARGIN_PX, type Point, placementAt, type Size } from "./geometry.ts";
 
 interface AgentChatCapsuleProps {
   /** Null for a new task. */
@@ -44,7 +44,7 @@ export function AgentChatCapsule({ sessionId, viewport, seenUntilTs, onExpand }:
     event.preventDefault();
     setPlacement({ side: side ?? placement.side, yRatio: placement.yRatio + (step ?? 0) });
   };
-  const room = `100% - ${HEIGHT_PX + 2 * MARGIN_PX}px`;
+  const room = `100% - ${HEIGHT_PX + MARGIN_PX + FOOTER_PX}px`;
   return (
     <button
       ref={button}

@@ -7,7 +7,7 @@ const CAPSULE = { width: 240, height: 48 };
 test.each([
   [
     { side: "right", yRatio: 1 },
-    { x: 744, y: 736 },
+    { x: 744, y: 704 },
   ],
   [
     { side: "left", yRatio: 0 },
@@ -15,7 +15,7 @@ test.each([
   ],
   [
     { side: "left", yRatio: 0.5 },
-    { x: 16, y: 376 },
+    { x: 16, y: 360 },
   ],
 ] as const)("a capsule at %o rests where it was let go", (placement, place) => {
   const at = capsuleAt(placement, CAPSULE, VIEWPORT);
@@ -39,9 +39,9 @@ test("the conversation grows out of its capsule, within the files", () => {
     y: 224,
     width: 420,
     height: 560,
-    transformOrigin: { x: 420, y: 536 },
-    transformOriginCss: "420px 536px",
+    transformOrigin: { x: 420, y: 504 },
+    transformOriginCss: "420px 504px",
   });
-  expect(place("left", 0.5)).toMatchObject({ x: 16, y: 120, transformOrigin: { x: 0, y: 280 } });
+  expect(place("left", 0.5)).toMatchObject({ x: 16, y: 104, transformOrigin: { x: 0, y: 280 } });
   expect(place("left", 0, { width: 400, height: 1000 })).toMatchObject({ x: 16, y: 16, width: 352 });
 });

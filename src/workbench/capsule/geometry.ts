@@ -18,12 +18,14 @@ export interface OverlayPlace extends Point, Size {
 
 /** Between the capsule, or the conversation, and the edges of the files. */
 export const MARGIN_PX = 16;
+/** Below the capsule: there, presentations have their zoom and tables their sums. */
+export const FOOTER_PX = 48;
 /** How far somebody throws it, in milliseconds of its speed. */
 const THROW_MS = 120;
 
 /** The upper left corner of the capsule. */
 export function capsuleAt({ side, yRatio }: CapsulePlacement, capsule: Size, viewport: Size): Point {
-  const room = Math.max(0, viewport.height - capsule.height - 2 * MARGIN_PX);
+  const room = Math.max(0, viewport.height - capsule.height - MARGIN_PX - FOOTER_PX);
   return {
     x: side === "left" ? MARGIN_PX : Math.max(0, viewport.width - capsule.width - MARGIN_PX),
     y: MARGIN_PX + yRatio * room,
@@ -33,7 +35,7 @@ export function capsuleAt({ side, yRatio }: CapsulePlacement, capsule: Size, vie
 /** Where it comes to rest once somebody lets it go there. */
 export function placementAt(at: Point, velocity: Point, capsule: Size, viewport: Size): CapsulePlacement {
   const middle = at.x + velocity.x * THROW_MS + capsule.width / 2;
-  const room = viewport.height - capsule.height - 2 * MARGIN_PX;
+  const room = viewport.height - capsule.height - MARGIN_PX - FOOTER_PX;
   const yRatio = room > 0 ? (at.y + velocity.y * THROW_MS - MARGIN_PX) / room : 1;
   return {
     side: middle < viewport.width / 2 ? "left" : "right",
