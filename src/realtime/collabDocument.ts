@@ -12,7 +12,7 @@ export { type CopyContent, holdsUnsentEdits } from "./collab/cache.ts";
 export { followDisconnectLimit } from "./collab/disconnectLimit.ts";
 export { type CollabLease, acquireSharedCollabProvider } from "./collab/registry.ts";
 
-/** Who else is there, up to the last movement. `peers` of the hook above changes far less often. */
+/** Who else is there, up to the last movement. `useCollabPeers()` tells only who comes and goes. */
 export function useAwarenessPeers(provider: CollabProvider | null): readonly CollabPeer[] {
   return useSyncExternalStore(provider?.subscribeAwareness ?? neverChanges, provider?.getPeers ?? nobody);
 }

@@ -19,7 +19,7 @@ describe("quantities", () => {
   });
 
   it("of a kind that is new have the unit that came with them", () => {
-    expect(formatUsageQuantity(" something.new ", 3.14159, " pages ")).toBe("3.14 pages");
+    expect(formatUsageQuantity(" something.new ", 5.14159, " pages ")).toBe("5.14 pages");
   });
 });
 
