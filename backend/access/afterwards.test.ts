@@ -1,6 +1,7 @@
 import { expect, it, onTestFinished } from "vitest";
-import { DOCUMENT, documentTopic } from "#protocol/api/document.ts";
+import { DOCUMENT, DOCUMENT_COMMENT, documentTopic } from "#protocol/api/document.ts";
 import { FORM, FORM_SHARE } from "#protocol/api/form.ts";
+import { NOTIFICATIONS } from "#protocol/api/notifications.ts";
 import { API_TOKEN } from "#protocol/api/openApi.ts";
 import { ORGANIZATION, ORGANIZATION_MEMBER } from "#protocol/api/organization.ts";
 import { type Endpoint, withQuery } from "#protocol/api/path.ts";
@@ -30,7 +31,8 @@ form, for strangers  w--w---wwwwwwwwww-w
 guest's program      wr-wwr-wwwww---ww-w
 guest's search       rr-rrr-rrrrr---rr-r
 guest's list         rr-rr--rrrrr---rr-r
-guest's live line    rr-rrr-rrrrr---rr-r`;
+guest's live line    rr-rrr-rrrrr---rr-r
+guest's bell         rr-rrr-rrrrr---rr-r`;
 
 /** The columns. */
 const EVENTS: ((world: World) => Promise<unknown>)[] = [
@@ -159,6 +161,8 @@ async function build(backend: TestBackend) {
   });
   const forMembers = { share_type: "organization", permission: "edit" } as const;
   await ask(author, "POST", RESOURCE_SHARING.SET_LINK("kivdoc", rules), forMembers);
+  const remark = { body: WORD, mention_user_ids: [guest.id] };
+  await ask(author, "POST", DOCUMENT_COMMENT.CREATE_THREAD(offer), remark);
   const view = await ask(author, "POST", VIEW.CREATE, { table_id: clients, name: "Form", view_type: "form" });
   const form = await ask(author, "POST", FORM_SHARE.CREATE(view.id), {});
   const scopes = ["recordRead", "recordCreate"] as const;
@@ -242,6 +246,9 @@ async function look(backend: TestBackend, world: World): Promise<Record<string, 
     }),
     "guest's live line": await does(async () =>
       backend.gateway.mayHear({ userId: guest.id, sessionId: "" }, documentTopic(offer)),
+    ),
+    "guest's bell": await does(async () =>
+      (await ask(guest, "GET", NOTIFICATIONS.LIST)).notifications.some(({ body }) => body === WORD),
     ),
   };
 }

@@ -8,6 +8,8 @@ import { notify } from "../notifications/notify.ts";
 import { profilesIn } from "../organizations/profiles.ts";
 
 const LONGEST_QUOTE = 200;
+/** What a notice says of a comment. */
+export const quoted = (body: string): string => body.slice(0, LONGEST_QUOTE).toWellFormed();
 
 export const mentionQuery = z.object({
   q: z.string().trim().optional(),
@@ -48,6 +50,7 @@ export function tellMentioned(
   where: object = {},
 ) {
   const name = nameIn(backend, facts.organization_id, by);
+  const [topic] = backend.resources.kindOf(facts.type)?.topics ?? [];
   for (const userId of people) {
     const mayRead = roleOn(backend, userId, facts) !== null;
     const it = named(mayRead ? facts : { ...facts, title: "" });
@@ -57,7 +60,7 @@ export function tellMentioned(
         zh: `${name} 在${it.zh}的评论中提到了你`,
         en: `${name} mentioned you in a comment on ${it.en}`,
       },
-      body: mayRead ? body.slice(0, LONGEST_QUOTE).toWellFormed() : "",
+      body: mayRead ? quoted(body) : "",
       metadata: {
         resource_type: facts.type,
         resource_id: facts.id,
@@ -68,6 +71,8 @@ export function tellMentioned(
       },
       organizationId: facts.organization_id,
       key: mentionKey(id),
+      // whoever never could read it learns that somebody asks for them there
+      ...(mayRead && topic && { topic: `${topic}.${facts.id}` }),
     });
   }
 }

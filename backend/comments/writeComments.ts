@@ -4,9 +4,9 @@ import { accessFailure } from "../access/failures.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { isoTime } from "../core/time.ts";
-import { withdraw } from "../notifications/notify.ts";
+import { reword, withdraw } from "../notifications/notify.ts";
 import { commentFailure } from "./failures.ts";
-import { mentionKey } from "./mentions.ts";
+import { mentionKey, quoted } from "./mentions.ts";
 import { type Commenter, type CommentPlace, mayDelete, mayEdit, mayResolve } from "./place.ts";
 import { type CommentRow, FILE_CONTEXT, type ThreadRow } from "./schema.ts";
 
@@ -80,7 +80,9 @@ export function editComment(
   const called = mentions ? membersAmong(sessions, place, mentions) : before;
   db.run`UPDATE comments SET body = ${body}, mentions = ${JSON.stringify(called)}, updated_at = ${isoTime(now())}
     WHERE id = ${id}`;
-  for (const userId of before) if (!called.includes(userId)) withdraw(backend, userId, mentionKey(id));
+  for (const userId of before)
+    if (called.includes(userId)) reword(backend, userId, mentionKey(id), quoted(body));
+    else withdraw(backend, userId, mentionKey(id));
   return called.filter((userId) => !before.includes(userId) && userId !== commenter.who.userId);
 }
 

@@ -175,9 +175,15 @@ it("count what each person has not read, and tell all of their windows", async (
 
   await talk.need(ben, "POST", IM.READ(id), { seq: said[2]!.id + 1 });
   expect(await bell()).not.toContain("im_mention");
-  const slip = await talk.say(ann, id, "our secret", { metadata: { mentioned_user_ids: [ben.id] } });
+  const call = { mentioned_user_ids: [ben.id] };
+  const slip = await talk.say(ann, id, "our secret", { metadata: call });
   await expect.poll(bell).toContain("im_mention");
-  await talk.need(ann, "DELETE", IM.RECALL(id, String(slip.id)));
+  const edit = (content: string, more: object) =>
+    talk.need(ann, "PATCH", IM.EDIT(id, String(slip.id)), { content, ...more });
+  await edit("never mind", call);
+  const { notifications } = await talk.need<NotificationList>(ben, "GET", NOTIFICATIONS.LIST);
+  expect(notifications.find(({ type }) => type === "im_mention")!.body).toBe("never mind");
+  await edit("never mind", {});
   expect(await bell()).not.toContain("im_mention");
 
   const receipts = IM.RECEIPTS(id, String(said[2]!.id));

@@ -20,7 +20,7 @@ import { shownFacts } from "./conversationRecords.ts";
 import { addMessage, changeMessage, findMessage } from "./messageLog.ts";
 import { type ConversationRow, keyOf, type MemberRow, type MessageRow, seqOf, SPAN } from "./schema.ts";
 import { requireMayWrite, requireOpen, requireSeat, type Seat } from "./seats.ts";
-import { withdrawMention } from "./unread.ts";
+import { reviseMention } from "./unread.ts";
 
 /** What the storage calls the owner of a message's file: each has its own, by its `ref`. */
 export const FILE_CONTEXT = "im";
@@ -98,6 +98,7 @@ export function editMessage(
       db.run`INSERT INTO im_changes (key) VALUES (${key})`;
     });
     if (seat.conversation.shown_seq === seq) tellShown(backend, seat.conversation.no);
+    reviseMention(backend, seat.conversation, changed);
     return changed;
   });
 }
@@ -137,7 +138,7 @@ export function recallMessage(
       "im.message.deleted",
     );
     if (seat.conversation.shown_seq === seq) showLastOf(backend, no, seq);
-    withdrawMention(backend, seat.conversation, seq);
+    reviseMention(backend, seat.conversation, changed);
     backend.hooks.run("messageRecalled", { conversationId: seat.conversation.id, messageId: seq });
     return changed;
   });

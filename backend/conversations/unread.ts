@@ -7,7 +7,7 @@ import {
 } from "#protocol/api/im.ts";
 import type { Backend } from "../core/backend.ts";
 import { inSlices } from "../core/slices.ts";
-import { notify, withdraw } from "../notifications/notify.ts";
+import { notify, reword, withdraw } from "../notifications/notify.ts";
 import { cardTypeOf, previewOf } from "./preview.ts";
 import { type ConversationRow, type MemberRow, type MessageRow, seqOf } from "./schema.ts";
 
@@ -171,11 +171,18 @@ export function settleMention(
 export const forgetMention = (backend: Teller, { id }: Pick<ConversationRow, "id">, userId: string): void =>
   withdraw(backend, userId, mentionKey(id));
 
-/** What was recalled stands in nobody's bell either. */
-export function withdrawMention(backend: Teller, { no, id }: ConversationRow, seq: number) {
+/** The bell of whoever a message calls says what it says now. What was recalled, or calls them no longer, isn't there. */
+export function reviseMention(backend: Teller, { no, id }: ConversationRow, row: MessageRow) {
+  const seq = seqOf(row.key);
   const called = backend.db.all<{ member_id: string }>`SELECT member_id FROM conversation_members
     WHERE no = ${no} AND mention_seq = ${seq} AND read_seq < ${seq}`;
-  for (const { member_id } of called) withdraw(backend, member_id, mentionKey(id));
+  const { mention_all: isForAll, mentioned_user_ids: people = [] } = JSON.parse(
+    row.metadata,
+  ) as Partial<MessageMetadata>;
+  for (const { member_id } of called)
+    if (!row.recalled_at && (isForAll || people.includes(member_id)))
+      reword(backend, member_id, mentionKey(id), previewOf(row, IM_LIMITS.preview));
+    else withdraw(backend, member_id, mentionKey(id));
 }
 
 /** Their other windows hear that this person has read. */

@@ -85,8 +85,10 @@ it("calls people again only when an edit names others, and lets nobody change ot
   const thread = await begin(ann, { body: "看", mention_user_ids: [rob.id] });
   const path = DOCUMENT_COMMENT.UPDATE_MESSAGE(id, thread.id, thread.id);
   expect((await ask(rob, "PATCH", path, { body: "x" })).status).toBe(403);
+  const [before] = await notices(rob);
   await ask(ann, "PATCH", path, { body: "看这里" });
-  expect(await notices(rob)).toMatchObject([{ body: "看", metadata: { resource_id: id } }]);
+  // the same notice, with the words as they are now
+  expect(await notices(rob)).toEqual([{ ...before, body: "看这里" }]);
   expect((await threads())[0]!.messages[0]).toMatchObject({ body: "看这里", mention_user_ids: [rob.id] });
   await ask(ann, "PATCH", path, { body: "看这里", mention_user_ids: [] });
   expect(await notices(rob)).toEqual([]);
@@ -150,7 +152,10 @@ it("lists what is said about the whole, and forgets everything with the document
   expect(list.data!.comments.map(({ body }) => body)).toEqual(["好", "谢谢"]);
   await ask(ann, "POST", RESOURCE_TRASH.kivdoc.TRASH(id));
   expect((await ask(ann, "POST", path, { body: "?" })).status).toBe(409);
+  expect(await notices(rob)).toEqual([]);
+  await ask(ann, "POST", RESOURCE_TRASH.kivdoc.RESTORE(id));
   expect(await notices(rob)).toHaveLength(1);
+  await ask(ann, "POST", RESOURCE_TRASH.kivdoc.TRASH(id));
   await ask(ann, "DELETE", RESOURCE_TRASH.kivdoc.PERMANENT(id));
   expect(await notices(rob)).toEqual([]);
 });

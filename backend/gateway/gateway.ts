@@ -5,6 +5,7 @@ import type { EndOfSession, Identity } from "../core/session.ts";
 import { every } from "../core/time.ts";
 import { waitForFarewells } from "../core/upgrade.ts";
 import { Connection } from "./connection.ts";
+import { tellClosed } from "../notifications/notify.ts";
 import { createEventLog, type EventLog } from "./eventLog.ts";
 import { createHub } from "./hub.ts";
 import { CLEANING_EVERY, CLEANING_PAUSE, FIRST_CLEANING_AFTER, SWEEP_EVERY } from "./limits.ts";
@@ -19,8 +20,11 @@ export const gateway: BackendPart = (backend) => {
   const connections = new Set<Connection>();
   judgeResourceTopics(backend);
   followPresence(backend.gateway);
-  backend.gateway.reviewTopics = (prefix, id) =>
-    connections.forEach((connection) => connection.reviewRights(`${prefix}.${id}`));
+  backend.gateway.reviewTopics = (prefix, id) => {
+    const topic = `${prefix}.${id}`;
+    connections.forEach((connection) => connection.reviewRights(topic));
+    tellClosed(backend, topic);
+  };
 
   const closePath = upgrades.serve(
     GATEWAY_PATH,

@@ -16,18 +16,22 @@ export interface Notice {
   organizationId?: string;
   /** Takes the place of the person's last one with the same key, as it is no longer the whole truth. */
   key?: string;
+  /** What it is about, as a topic of the gateway: whoever may no longer hear that finds the notice no more either. */
+  topic?: string;
 }
 
 export interface NotificationRow extends Omit<NotificationItem, "metadata" | "is_read"> {
+  user_id: string;
   metadata: string;
   is_read: number;
+  topic: string | null;
 }
 
 /** Puts it into the bell of all the person's devices, where it stays until they have read it. */
 export function notify(
   { db, events, now }: Pick<Backend, "db" | "events" | "now">,
   userId: string,
-  { type, title, body = "", metadata = {}, organizationId, key }: Notice,
+  { type, title, body = "", metadata = {}, organizationId, key, topic }: Notice,
 ): void {
   const reader = db.get<{ language: string | null }>`SELECT language FROM users WHERE id = ${userId}`;
   if (!reader) return;
@@ -41,9 +45,10 @@ export function notify(
         }>`DELETE FROM notifications WHERE user_id = ${userId} AND key = ${key} RETURNING id`
       : [];
     const id = newId(now());
-    db.run`INSERT INTO notifications (id, user_id, organization_id, type, title, body, metadata, key, created_at)
+    db.run`INSERT INTO notifications (id, user_id, organization_id, type, title, body, metadata, key, topic,
+        created_at)
       VALUES (${id}, ${userId}, ${organizationId ?? null}, ${type}, ${inTheirs(title)}, ${inTheirs(body)},
-        ${JSON.stringify(metadata)}, ${key ?? null}, ${isoTime(now())})`;
+        ${JSON.stringify(metadata)}, ${key ?? null}, ${topic ?? null}, ${isoTime(now())})`;
     const row = db.get<NotificationRow>`SELECT * FROM notifications WHERE id = ${id}`!;
     db.afterCommit(() =>
       events.publish({
@@ -63,6 +68,45 @@ export function withdraw({ db, events }: Pick<Backend, "db" | "events">, userId:
   const payload = { ids: gone.map(({ id }) => id) };
   if (gone.length > 0)
     db.afterCommit(() => events.publish({ type: NOTIFICATION_EVENT.GONE, payload, audience: { userId } }));
+}
+
+/** Whoever is quoted has changed their words. It is the same notice, and no news. */
+export function reword(
+  { db, events }: Pick<Backend, "db" | "events">,
+  userId: string,
+  key: string,
+  body: string,
+) {
+  const rows = db.all<NotificationRow>`UPDATE notifications SET body = ${body}
+    WHERE user_id = ${userId} AND key = ${key} AND body NOT IN ('', ${body}) RETURNING *`;
+  for (const row of rows)
+    db.afterCommit(() =>
+      events.publish({
+        type: NOTIFICATION_EVENT.CREATED,
+        payload: { notification: recordOf(row) },
+        audience: { userId },
+        ...(row.organization_id && { organizationId: row.organization_id }),
+      }),
+    );
+}
+
+/** What it tells of is closed to its reader by now. */
+export const isClosed = (
+  { gateway }: Pick<Backend, "gateway">,
+  { user_id: userId, topic }: Pick<NotificationRow, "user_id" | "topic">,
+): boolean => topic !== null && !gateway.mayHear({ userId, sessionId: "" }, topic);
+
+/** Somebody has lost the right to this topic: windows that are open drop what they were told of it. */
+export function tellClosed(backend: Pick<Backend, "db" | "events" | "gateway">, topic: string) {
+  const { db, events } = backend;
+  const rows = db.all<NotificationRow>`SELECT * FROM notifications WHERE topic = ${topic}`;
+  for (const [userId, theirs] of Map.groupBy(rows, ({ user_id }) => user_id))
+    if (isClosed(backend, theirs[0]!))
+      events.publish({
+        type: NOTIFICATION_EVENT.GONE,
+        payload: { ids: theirs.map(({ id }) => id) },
+        audience: { userId },
+      });
 }
 
 export function recordOf(row: NotificationRow): NotificationItem {

@@ -4,7 +4,7 @@ import type { BackendPart } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { DAY, every, isoTime } from "../core/time.ts";
-import { type NotificationRow, recordOf } from "./notify.ts";
+import { isClosed, type NotificationRow, recordOf } from "./notify.ts";
 
 /** Nobody looks for older ones. */
 const KEPT_TIME = 90 * DAY;
@@ -26,6 +26,12 @@ export const NOTIFICATION_MIGRATIONS = [
   CREATE INDEX unread_notifications ON notifications (user_id) WHERE is_read = 0;
   CREATE INDEX notifications_by_key ON notifications (user_id, key) WHERE key IS NOT NULL;
   CREATE INDEX notifications_by_organization ON notifications (organization_id);`,
+  `ALTER TABLE notifications ADD COLUMN topic TEXT;
+  CREATE INDEX notifications_by_topic ON notifications (topic) WHERE topic IS NOT NULL;
+  UPDATE notifications SET topic = CASE metadata ->> 'resource_type'
+      WHEN 'kivdoc' THEN 'doc.events.' WHEN 'kivdata' THEN 'table.events.' END || (metadata ->> 'resource_id')
+    WHERE type = 'comment_mention';
+  UPDATE notifications SET topic = 'project.' || (metadata ->> 'project_id') WHERE type = 'project_task';`,
 ];
 
 const requests = {
@@ -37,7 +43,8 @@ const requests = {
   read: z.object({ ids: z.array(z.string()).max(1000).optional() }),
 };
 
-export const notifications: BackendPart = ({ api, db, events, hooks, sessions, now }) => {
+export const notifications: BackendPart = (backend) => {
+  const { api, db, events, hooks, sessions, now } = backend;
   db.migrate("notifications", NOTIFICATION_MIGRATIONS);
   // what they tell of is closed to whoever left
   hooks.on("memberGone", ({ organizationId, userId }) => {
@@ -50,7 +57,7 @@ export const notifications: BackendPart = ({ api, db, events, hooks, sessions, n
     const rows = db.all<NotificationRow>`SELECT * FROM notifications
       WHERE user_id = ${userId} AND (${before} IS NULL OR id < ${before}) ORDER BY id DESC LIMIT ${limit}`;
     return answer<typeof NOTIFICATIONS.LIST>(c, {
-      notifications: rows.map(recordOf),
+      notifications: rows.filter((row) => !isClosed(backend, row)).map(recordOf),
       unread_count: unreadOf(userId),
     });
   });
@@ -81,8 +88,9 @@ export const notifications: BackendPart = ({ api, db, events, hooks, sessions, n
   return every(DAY, forgetOld);
 
   function unreadOf(userId: string): number {
-    return db.get<{ count: number }>`SELECT count(*) AS count FROM notifications
-      WHERE user_id = ${userId} AND is_read = 0`!.count;
+    const unread = db.all<Pick<NotificationRow, "user_id" | "topic">>`SELECT user_id, topic FROM notifications
+      WHERE user_id = ${userId} AND is_read = 0`;
+    return unread.filter((row) => !isClosed(backend, row)).length;
   }
 
   function tellRead(userId: string, payload: { ids?: string[] }) {

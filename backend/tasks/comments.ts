@@ -1,8 +1,9 @@
 import type { Context } from "hono";
 import { z } from "zod";
 import { COMMENT_MAX_LENGTH } from "#protocol/api/comment.ts";
+import { projectTopic } from "#protocol/api/project.ts";
 import { PROJECT_TASK } from "#protocol/api/projectTask.ts";
-import { mentionKey } from "../comments/mentions.ts";
+import { mentionKey, quoted } from "../comments/mentions.ts";
 import type { Commenter, CommentPlace } from "../comments/place.ts";
 import { readComment, readComments } from "../comments/readComments.ts";
 import { addComment, deleteComment } from "../comments/writeComments.ts";
@@ -16,8 +17,6 @@ import type { ProjectRow } from "../projects/schema.ts";
 import { findTask, save } from "./changes.ts";
 import { TASK_PLACE } from "./records.ts";
 import type { TaskRow } from "./schema.ts";
-
-const LONGEST_QUOTE = 200;
 
 const requests = {
   list: z.object({
@@ -102,7 +101,7 @@ export function serveComments(backend: Backend) {
         zh: `${name} 在任务「${task.title}」的评论中提到了你`,
         en: `${name} mentioned you in a comment on the task “${task.title}”`,
       },
-      body: comment.body.slice(0, LONGEST_QUOTE).toWellFormed(),
+      body: quoted(comment.body),
       metadata: {
         event: "mentioned",
         project_id: project.id,
@@ -113,6 +112,7 @@ export function serveComments(backend: Backend) {
       },
       organizationId: project.organization_id,
       key: mentionKey(comment.id),
+      topic: projectTopic(project.id),
     });
   }
 }

@@ -1,3 +1,4 @@
+import { projectTopic } from "#protocol/api/project.ts";
 import type { Backend } from "../core/backend.ts";
 import { notify, withdraw } from "../notifications/notify.ts";
 import { personIn } from "../projects/people.ts";
@@ -37,6 +38,7 @@ export function tellPerson(
     organizationId: project.organization_id,
     // only how it is now counts
     key: keyOf(task),
+    topic: projectTopic(project.id),
   });
 }
 

@@ -246,8 +246,7 @@ export const conversationActions = (api: IMStoreApi): ConversationActions => {
     onConversationUpdated({ conversation_id: conversationId, ...changes }) {
       const { last_message_reference: before } = find(conversationId) ?? {};
       change(conversationId, changes);
-      const { last_message_reference: now } = changes;
-      if (now !== undefined && before && before.message_ref !== now?.message_ref)
+      if (changes.last_message_reference !== undefined && before)
         notificationEmitter.lastWordsAreGone(conversationId);
       // cleared in another window, or its only message was recalled
       if (before && changes.last_message_reference === null && get().logs[conversationId]) {

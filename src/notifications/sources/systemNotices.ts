@@ -11,7 +11,7 @@ export function followWithSystemNotices(): void {
   announceFocus();
   useNotificationStore.subscribe(({ notifications, navigateToNotification }, before) => {
     const [latest] = notifications;
-    if (!latest || latest.isRead || before.notifications.includes(latest)) return;
+    if (!latest || latest.isRead || before.notifications.some(({ id }) => id === latest.id)) return;
     if (!TOLD.includes(latest.target.type)) return;
     const { title, body } = wordsOf(latest, i18n.t);
     void showSystemNotice({
