@@ -1,5 +1,8 @@
 import { MAX_ALT_TEXT, readAltText, writeAltText } from "./altText.ts";
 
+/** Nobody writes longer ones, and deeply nested ones would hold up the window. */
+export const LONGEST_LATEX = 4096;
+
 /** A formula within the alternative text of its picture, by which a presentation of another program carries it. */
 export interface LatexAltText {
   latex: string;

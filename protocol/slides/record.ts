@@ -31,7 +31,8 @@ export function projectToPresentation(project: object, id?: string): Presentatio
     above(0, deck["canvas_width"]) ?? width,
     above(0, deck["canvas_height"]) ?? height,
   ];
-  const pages = list(deck["pages"]).map((page) => projectPageToSlidePage(record(page) ?? {}));
+  const theme = projectThemeToSlideTheme(deck["theme"]);
+  const pages = list(deck["pages"]).map((page) => projectPageToSlidePage(record(page) ?? {}, theme));
   const now = new Date().toISOString();
   const thumbnail = text(deck["thumbnail"]);
   return {
@@ -40,7 +41,7 @@ export function projectToPresentation(project: object, id?: string): Presentatio
     canvasWidth,
     canvasHeight,
     preset: resolvePreset(deck["preset"], canvasWidth, canvasHeight),
-    theme: projectThemeToSlideTheme(deck["theme"]),
+    theme,
     pages: withOwnIds(pages, createPageId),
     ...(thumbnail && { thumbnail }),
     createdAt: text(deck["created_at"]) ?? now,
@@ -80,10 +81,10 @@ export function projectThemeToSlideTheme(loose: unknown): SlideTheme {
 
 // ---- Pages
 
-export function projectPageToSlidePage(page: object): SlidePage {
+export function projectPageToSlidePage(page: object, theme?: SlideTheme): SlidePage {
   const fields = page as Readonly<Record<string, unknown>>;
-  const elements = readElements(fields["elements"]);
-  const masterElements = readElements(fields["masterElements"] ?? fields["master_elements"]);
+  const elements = readElements(fields["elements"], theme);
+  const masterElements = readElements(fields["masterElements"] ?? fields["master_elements"], theme);
   const animations = normalizePageAnimations(fields["animations"], elements);
   const notes = list(fields["slide_notes"]).flatMap(readNote);
   const section = record(fields["section_tag"]);
@@ -105,9 +106,11 @@ export function projectPageToSlidePage(page: object): SlidePage {
   };
 }
 
-const readElements = (loose: unknown): SlideElement[] =>
+const readElements = (loose: unknown, theme?: SlideTheme): SlideElement[] =>
   withOwnIds(
-    list(loose).flatMap((element) => projectElementToSlideElement(record(element) ?? {}) ?? []),
+    list(loose).flatMap(
+      (element) => projectElementToSlideElement(record(element) ?? {}, theme?.fontName) ?? [],
+    ),
     createElementId,
   );
 

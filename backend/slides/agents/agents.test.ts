@@ -3,7 +3,11 @@ import { AGENT_RUN_HEADER } from "#protocol/api/notice.ts";
 import { SLIDE, type SlideEdit, type SlideProject } from "#protocol/api/slide.ts";
 import { lineEnds } from "#protocol/slides/connections.ts";
 import type { SlideLineElement, SlidePage, SlideTableElement } from "#protocol/slides/model.ts";
-import { projectPageToSlidePage, projectThemeToSlideTheme } from "#protocol/slides/record.ts";
+import {
+  projectPageToSlidePage,
+  projectThemeToSlideTheme,
+  projectToPresentation,
+} from "#protocol/slides/record.ts";
 import { startTestBackend, type TestBackend } from "../../testing.ts";
 import { applyEdits } from "./applyEdits.ts";
 import { changesInOwnWords } from "./ownWords.ts";
@@ -50,7 +54,12 @@ it.each<[string, SlideEdit[], string[]]>([
   ],
 ])("an agent's edits: %s", (_, edits, expected) => {
   const pages = [page("one", words("a", "A")), page("two", words("b", "B")), page("three", words("c", "C"))];
-  const { pages: edited } = applyEdits(pages.map(projectPageToSlidePage), edits, THEME, (id) => id === "b");
+  const { pages: edited } = applyEdits(
+    pages.map((each) => projectPageToSlidePage(each)),
+    edits,
+    THEME,
+    (id) => id === "b",
+  );
   expect(tell(edited)).toEqual(expected);
 });
 
@@ -195,6 +204,26 @@ it.each<[string, object, Record<string, unknown>, object]>([
     pageWithInks({ ...page, elements: [card, { width: 100, height: 50, ...element }] }, theme),
   );
   expect(elements[1]).toMatchObject(expected);
+});
+
+it("words that say no font have that of their deck", () => {
+  const theme = { ...THEME, fontName: "Georgia", headingFontName: "Lora" };
+  const elements = [
+    { type: "heading", text: "Title" },
+    words("b", "B"),
+    { type: "rect", text: "C" },
+    { ...words("d", "D"), fontFamily: "Inter" },
+  ];
+  const fonts = [
+    { defaultFontName: "Lora" },
+    { defaultFontName: "Georgia" },
+    { text: { defaultFontName: "Georgia" } },
+    { defaultFontName: "Inter" },
+  ];
+  expect(projectPageToSlidePage(pageWithInks({ elements }, theme)).elements).toMatchObject(fonts);
+  // also in a deck that comes from elsewhere
+  const deck = projectToPresentation({ theme, pages: [{ elements: [words("b", "B")] }] });
+  expect(deck.pages[0]!.elements).toMatchObject([fonts[1]]);
 });
 
 it("words that a model puts into a box under another name are there", () => {

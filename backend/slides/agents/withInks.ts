@@ -20,8 +20,8 @@ import { backgroundInOwnWords } from "./ownLooks.ts";
 import { inOwnWords } from "./ownWords.ts";
 
 /**
- * Agents place words without seeing them, and often say nothing of their colour. They get that of the deck's words, or
- * one that can be read where they stand: black would be lost on a dark page.
+ * Agents place words without seeing them, and often say nothing of their colour and font. They get those of the deck's
+ * words, or a colour that can be read where they stand: black would be lost on a dark page.
  */
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -69,12 +69,15 @@ export function elementWithInk(
   const ground = groundOfElement(element, page.elements, page, theme);
   const ink = inkOn(ground, theme);
   switch (element.type) {
-    case "text":
-      return { ...fields, ...wordsIn(fields, ink) };
+    case "text": {
+      const font = (element.textType === "title" && theme.headingFontName) || theme.fontName;
+      return { ...fields, ...wordsIn(fields, ink), ...fontIn(fields, font) };
+    }
     case "shape": {
       const { text } = fields;
       const words = isRecord(text) ? text : typeof text === "string" ? { content: text } : {};
-      if (element.text) return { ...fields, text: { ...words, ...wordsIn(words, ink) } };
+      if (element.text)
+        return { ...fields, text: { ...words, ...wordsIn(words, ink), ...fontIn(words, theme.fontName) } };
       return isUnseen(element) ? { ...fields, fill: theme.themeColors[0], fillThemeKey: "accent1" } : fields;
     }
     case "line":
@@ -104,6 +107,9 @@ const isUnseen = ({ fill, fillThemeKey, gradient, pattern, outline, link }: Slid
 
 const wordsIn = (fields: Fields, { color, key }: Ink) =>
   fields["defaultColor"] ? {} : { defaultColor: color, defaultColorThemeKey: key };
+
+const fontIn = (fields: Fields, defaultFontName: string) =>
+  (fields["defaultFontName"] ?? fields["defaultFontFamily"]) ? {} : { defaultFontName };
 
 /** As people get it, but in a colour of the deck on which the white words of its head can be read. */
 const tableTheme = ({ themeColors }: SlideTheme) => ({

@@ -13,6 +13,7 @@ import { readChart } from "./pptx/charts.ts";
 import { colorIn } from "./pptx/colors.ts";
 import { readConnector } from "./pptx/connectors.ts";
 import { openFont } from "./pptx/fonts.ts";
+import { lineOfFormula } from "./pptx/formulas.ts";
 import { parseXml } from "./pptx/xml.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
 
@@ -179,6 +180,44 @@ it("shows pictures in the shape, and without the empty edges, that they have in 
     { x: 0, width: 100, flipH: true },
     { clip: { range: expect.arrayContaining([[0.5, 0]]) } },
   ]);
+});
+
+it.each<[string, string]>([
+  [
+    "<nary><naryPr/><sub><r><t>0</t></r></sub><sup><r><t>1</t></r></sup><e><sSup><e><r><t>x</t></r></e><sup><r><t>2</t></r></sup></sSup><r><t> dx</t></r></e></nary>",
+    "∫_0^1 x^2 dx",
+  ],
+  [
+    '<nary><naryPr><chr val="∑"/></naryPr><sub><r><t>i=1</t></r></sub><sup/><e><r><t>i</t></r></e></nary>',
+    "∑_(i=1) i",
+  ],
+  [
+    "<func><fName><limLow><e><r><t>lim</t></r></e><lim><r><t>x→0</t></r></lim></limLow></fName><e><r><t>f</t></r></e></func>",
+    "lim_(x→0) f",
+  ],
+  ['<d><dPr><begChr val="|"/><endChr val="|"/></dPr><e><r><t>x</t></r></e></d>', "|x|"],
+  ["<rad><deg><r><t>3</t></r></deg><e><r><t>x</t></r></e></rad>", "3√x"],
+])("writes a formula among words on one line: %s", (formula, line) => {
+  expect(lineOfFormula(parseXml(`<oMath>${formula}</oMath>`))).toBe(line);
+});
+
+it("counts on behind an indented line without a mark", async () => {
+  const line = (text: string, level: number, mark: string) =>
+    `<a:p><a:pPr marL="${(level + 1) * 457_200}" lvl="${level}">${mark}</a:pPr><a:r><a:t>${text}</a:t></a:r></a:p>`;
+  const number = '<a:buAutoNum type="arabicPeriod"/>';
+  const lines = [
+    line("One", 0, number),
+    line("why", 1, "<a:buNone/>"),
+    line("Two", 0, number),
+    line("End", 0, "<a:buNone/>"),
+  ];
+  const file = pptx(
+    `<p:sp><p:nvSpPr><p:cNvSpPr txBox="1"/></p:nvSpPr><p:spPr>${frame(0, 0, 400, 400)}</a:xfrm></p:spPr><p:txBody>${lines.join("")}</p:txBody></p:sp>`,
+  );
+  const [text] = await elementsIn(file);
+  expect((text as { content: string }).content.replace(/ style="[^"]*"/g, "")).toBe(
+    "<ol><li><p>One</p><p>why</p></li><li><p>Two</p></li></ol><p>End</p>",
+  );
 });
 
 it("keeps lists, links and looks of words, and nothing that could run", async () => {

@@ -86,8 +86,12 @@ const WITHOUT_SHADOW: readonly SlideElementType[] = ["latex", "chart", "canvas"]
  * An element of the model, of whatever has been sent: by windows the very same comes out again, and what agents leave out
  * is filled in. Nothing for kinds that nobody knows here.
  */
-export function projectElementToSlideElement(loose: ProjectElement): SlideElement | undefined {
-  const fields = tidyElement(loose);
+export function projectElementToSlideElement(
+  loose: ProjectElement,
+  /** Of words that say none. */
+  defaultFontName = DEFAULT_FONT,
+): SlideElement | undefined {
+  const fields: Loose = { defaultFontName, ...tidyElement(loose) };
   const type = trimmed(fields["type"]);
   if (!isKnownElementType(type)) {
     console.warn(`[backend-adapter] 不支持的元素类型: ${String(fields["type"])}`);

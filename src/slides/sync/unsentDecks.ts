@@ -35,7 +35,7 @@ const list = async (): Promise<UnsentDeck[]> =>
 
 async function listLeft(): Promise<UnsentDeck[]> {
   return (await listLeftPages()).map(({ id: leftId, projectId: id, pages: records, baseVersion }) => {
-    const pages = records.map(projectPageToSlidePage);
+    const pages = records.map((page) => projectPageToSlidePage(page));
     const label = wordsOfPage(pages[0]!).split("\n")[0] || i18n.t("kivslide:untitled");
     const bytes = JSON.stringify(records).length;
     return { id, label, bytes, pages, metadata: { baseVersion }, clear: () => dropLeftPages(leftId) };

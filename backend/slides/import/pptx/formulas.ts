@@ -1,5 +1,5 @@
 import { type FormulaNode, latexOfNodes } from "../../../docs/latexOfFormula.ts";
-import { child, chosenForms, type XmlNode, wordsIn, within } from "./xml.ts";
+import { child, children, chosenForms, textOf, type XmlNode, wordsIn, within } from "./xml.ts";
 
 /** The LaTeX of a text that is nothing but a formula; undefined for any other text. */
 export function readFormula(body: XmlNode | undefined): string | undefined {
@@ -26,6 +26,7 @@ export function lineOfFormula(node: XmlNode): string {
     const inner = child(node, name);
     return inner ? inner.children.map(lineOfFormula).join("") : "";
   };
+  const sign = (path: string, usual: string) => textOf(child(node, path), "val") ?? usual;
   const closed = (text: string) => (Array.from(text).length > 1 ? `(${text})` : text);
   switch (node.name) {
     case "t":
@@ -38,10 +39,21 @@ export function lineOfFormula(node: XmlNode): string {
       return `${part("e")}_${closed(part("sub"))}`;
     case "sSubSup":
       return `${part("e")}_${closed(part("sub"))}^${closed(part("sup"))}`;
+    case "nary": {
+      const [from, to] = [part("sub"), part("sup")].map(closed);
+      const sum = sign("naryPr/chr", "∫") + (from && `_${from}`) + (to && `^${to}`);
+      return `${sum} ${part("e")}`;
+    }
+    case "limLow":
+      return `${part("e")}_${closed(part("lim"))} `;
+    case "limUpp":
+      return `${part("e")}^${closed(part("lim"))} `;
     case "rad":
-      return `√${closed(part("e"))}`;
-    case "d":
-      return `(${part("e")})`;
+      return `${part("deg")}√${closed(part("e"))}`;
+    case "d": {
+      const parts = children(node, "e").map((each) => each.children.map(lineOfFormula).join(""));
+      return sign("dPr/begChr", "(") + parts.join(sign("dPr/sepChr", "|")) + sign("dPr/endChr", ")");
+    }
     default:
       return node.children.map(lineOfFormula).join("");
   }

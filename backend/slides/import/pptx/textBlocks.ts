@@ -29,8 +29,12 @@ export function writeBlocks(blocks: readonly Block[], usual: number): string {
   };
   for (const { style, content, size, level, margin, list } of blocks) {
     if (!list) {
-      while (open.length > 0) close();
-      html += `${start("p", style, sized(size))}${content}</p>`;
+      // one that stands further in belongs to the point above it, and the next one counts on
+      while (open.length > 0 && open.at(-1)!.level >= level) close();
+      const point = open.at(-1);
+      const inset = Math.max(0, roundTo(margin - (point?.margin ?? 0), 2));
+      const placed = point ? style.replace(/padding-left: [^;]+/, `padding-left: ${inset}pt`) : style;
+      html += `${start("p", placed, sized(size, point?.size))}${content}</p>`;
       continue;
     }
     const kind = JSON.stringify(list);

@@ -11,11 +11,10 @@ import "@mathjax/src/js/input/tex/mhchem/MhchemConfiguration.js";
 import "@mathjax/src/js/input/tex/newcommand/NewcommandConfiguration.js";
 import { mathjax } from "@mathjax/src/js/mathjax.js";
 import { SVG } from "@mathjax/src/js/output/svg.js";
+import { LONGEST_LATEX } from "#protocol/slides/formulas.ts";
 import { RARE_LETTERS } from "./letters.ts";
 
 const PACKAGES = ["base", "ams", "boldsymbol", "cancel", "color", "mhchem", "newcommand"];
-/** Nobody writes longer ones, and deeply nested ones would hold up the window. */
-const MAX_SOURCE = 4_000;
 
 mathjax.asyncLoad = (file: string) => RARE_LETTERS[file.split("/").at(-1)!.replace(/\.js$/, "")]?.();
 const adaptor = browserAdaptor();
@@ -24,7 +23,7 @@ RegisterHTMLHandler(adaptor);
 const typesetter = mathjax.document(document, {
   InputJax: new TeX({
     packages: PACKAGES,
-    maxBuffer: MAX_SOURCE * 4,
+    maxBuffer: LONGEST_LATEX * 4,
     formatError: (_input: unknown, error: Error) => {
       throw error;
     },
@@ -34,7 +33,7 @@ const typesetter = mathjax.document(document, {
 
 /** The markup of an SVG in `currentColor`. Fails for what is no formula. */
 export async function typeset(latex: string, display: boolean): Promise<string> {
-  if (latex.length > MAX_SOURCE) throw new Error("The formula is too long");
+  if (latex.length > LONGEST_LATEX) throw new Error("The formula is too long");
   const node: HTMLElement = await mathjax.handleRetriesFor(() => typesetter.convert(latex, { display }));
   const svg = node.querySelector("svg");
   if (!svg) throw new Error("The formula can't be drawn");

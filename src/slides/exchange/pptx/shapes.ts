@@ -60,7 +60,7 @@ export async function exportShapeElement(
     return;
   }
   const defaults = {
-    defaultFontName: text.defaultFontName ?? "Microsoft YaHei",
+    ...(text.defaultFontName && { defaultFontName: text.defaultFontName }),
     defaultFontSize: text.defaultFontSize,
     defaultColor: text.defaultColor || "#333333",
     ...(text.defaultColorThemeKey && { defaultColorThemeKey: text.defaultColorThemeKey }),

@@ -22,6 +22,14 @@ it.each([
     ],
   ],
   ["<p>A</p><p></p><p>B</p>", [{}, { fontSize: 18, breakLine: true }, {}]],
+  [
+    "<ol><li><p>A</p><p>B</p></li><li><p>C</p></li></ol>",
+    [
+      { bullet: { numbering: "arabicPeriod" } },
+      { bullet: undefined, indentLevel: 1 },
+      { bullet: { numbering: "arabicPeriod" } },
+    ],
+  ],
   ['<p style="line-height: 150%">A</p>', [{ lineSpacingMultiple: 1.5 }]],
   ['<p style="line-height: 24px">A</p>', [{ lineSpacing: 18 }]],
   ['<p style="padding-left: 200px">A</p>', [{ indentLevel: 4 }]],

@@ -110,6 +110,8 @@ interface ListPlace {
   /** Points from the box's edge to its words, and from there back to what marks them. */
   margin?: number;
   hanging?: number;
+  /** Below the first paragraph of a point. */
+  isWithin?: boolean;
 }
 
 function collectParagraphs(
@@ -176,8 +178,13 @@ function collectListItem(
   context: PptxExportContext,
   place: ListPlace,
 ): void {
-  const add = (element: HTMLElement) => void paragraphs.push(paragraphOf(element, defaults, context, place));
   let hasOwn = false;
+  const add = (element: HTMLElement) => {
+    // only the first one has the mark, and the numbers count on behind those that stand further in
+    const { level = 0, margin = 0 } = place;
+    const own = hasOwn ? { level: level + 1, margin, isWithin: true } : place;
+    paragraphs.push(paragraphOf(element, defaults, context, own));
+  };
   for (const child of item.children as HTMLCollectionOf<HTMLElement>) {
     if (child.tagName === "P") add(child);
     else if (isList(child)) {
@@ -243,7 +250,7 @@ function paragraphOptions(element: HTMLElement, defaults: TextDefaults, place: L
     spaceAfter: style.marginBottom
       ? positive(cssLengthToPt(style.marginBottom))
       : positive(Number.isFinite(space) ? space : undefined),
-    indentLevel: (place.kind && place.level) || level || undefined,
+    indentLevel: ((place.kind ?? place.isWithin) && place.level) || level || undefined,
     bullet: bulletOf(place),
     margin: place.margin,
     hanging: place.hanging,

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { isLatexFallbackSvg } from "#protocol/slides/formulas.ts";
+import { isLatexFallbackSvg, LONGEST_LATEX } from "#protocol/slides/formulas.ts";
 import type { SlideElementUpdate, SlideLatexElement } from "#protocol/slides/model.ts";
 import { Button } from "#src/ui/button.tsx";
 import { typedKey } from "#src/ui/ime.ts";
@@ -67,6 +67,7 @@ export function LatexSection({ element, onUpdate }: LatexSectionProps) {
     <SettingSection title={t("insert.latex.title", "公式")}>
       <Textarea
         value={text}
+        maxLength={LONGEST_LATEX}
         spellCheck={false}
         invalid={error !== ""}
         aria-label={t("insert.latex.title", "公式")}

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { LONGEST_LATEX } from "#protocol/slides/formulas.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ColorPicker } from "#src/ui/colorPicker.tsx";
@@ -14,7 +15,6 @@ export interface FormulaPanelProps {
 
 /** Until the person chooses another one. */
 export const FORMULA_COLOR = "#111827";
-const MAX_LENGTH = 4096;
 const PREVIEW_AFTER_MS = 300;
 const PRESETS = {
   quadratic: String.raw`x=\frac{-b\pm\sqrt{b^2-4ac}}{2a}`,
@@ -70,16 +70,16 @@ export function FormulaPanel({ onInsert }: FormulaPanelProps) {
       )}
       <Textarea
         value={latex}
-        maxLength={MAX_LENGTH}
+        maxLength={LONGEST_LATEX}
         spellCheck={false}
         aria-label={t("insert.latex.title", "公式")}
         placeholder={t("insert.latex.placeholder")}
         className="font-mono text-sm"
         onChange={(event) => write(event.target.value)}
       />
-      {latex.length > MAX_LENGTH * 0.8 && (
-        <p className={cx("text-right text-xs text-faint", latex.length >= MAX_LENGTH && "text-danger")}>
-          {latex.length} / {MAX_LENGTH}
+      {latex.length > LONGEST_LATEX * 0.8 && (
+        <p className={cx("text-right text-xs text-faint", latex.length >= LONGEST_LATEX && "text-danger")}>
+          {latex.length} / {LONGEST_LATEX}
         </p>
       )}
       <div className="flex flex-wrap gap-1">
