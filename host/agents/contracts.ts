@@ -238,6 +238,8 @@ export interface ToolSurroundings {
   describeFile(session: SessionRef, file: MessageAttachment): Promise<string>;
   /** What the run's agent has said and done so far: its list of tasks follows from that. */
   messages(run: RunRef): Promise<readonly StoredMessage[]>;
+  /** Where the person was when they sent the run's last message, as their window told it. */
+  placeOf(run: RunRef): Readonly<Record<string, unknown>>;
   subagents: Subagents;
   /** Missing where the service of the run's model has no search. */
   searchOf?(run: RunRef): WebSearch | undefined;

@@ -114,6 +114,7 @@ export function createEngine({
   /** Runs that have read their conversation once. */
   const begun = new WeakSet<RunRef>();
   const opened = new WeakMap<RunRef, OpenModel>();
+  const places = new WeakMap<RunRef, Record<string, unknown>>();
   const workplaces = new WeakMap<RunRef, Promise<Workplace>>();
   const attachments = createAttachments({ accounts, requests, send, log });
   const references = createReferences({ accounts, transcripts, log });
@@ -151,6 +152,7 @@ export function createEngine({
     describeFile: attachments.describeOne,
     messages: async (run) =>
       run.child ? childrenOf(run).messages(run) : ((await transcripts.readLocal(run.session)) ?? []),
+    placeOf: (run) => places.get(run) ?? {},
     subagents: {
       start: (task, job) => childrenOf(job.run).start(task, job),
       goOn: (id, prompt, job) => childrenOf(job.run).goOn(id, prompt, job),
@@ -358,7 +360,9 @@ export function createEngine({
           void skills?.of(run);
           void workplaceOf(run);
           const isForOthers = (await askerOf(run)) !== undefined;
-          const surroundings = contextFor(run, run.child || isForOthers ? {} : context.place(ref.sessionId));
+          const place = (!run.child && !isForOthers && context.place(ref.sessionId)) || {};
+          places.set(run, place);
+          const surroundings = contextFor(run, place);
           const [project, notes, files, conversations, helpers] = await Promise.all([
             run.child || isForOthers ? "" : describeProject(run),
             memory.recall(run, message),

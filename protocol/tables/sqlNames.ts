@@ -7,10 +7,13 @@ export function sqlNames(tables: readonly { id: string; name: string }[]): Map<s
   return new Map(
     tables.map(({ id, name }) => {
       const isOwn = byName.get(name.toLowerCase())!.length === 1;
-      return [id, isOwn && name.toLowerCase() !== SELECTION ? name : id];
+      return [id, isOwn && !RESERVED.has(name.toLowerCase()) ? name : id];
     }),
   );
 }
 
 /** The table of the records that the person has picked out. */
 export const SELECTION = "selection";
+/** The table of the records that they see. */
+export const CURRENT_VIEW = "current_view";
+const RESERVED = new Set([SELECTION, CURRENT_VIEW]);

@@ -1,30 +1,41 @@
-import { SELECTION, sqlNames } from "#protocol/tables/sqlNames.ts";
+import { CURRENT_VIEW, SELECTION, sqlNames } from "#protocol/tables/sqlNames.ts";
 import type { SqlRequest } from "#protocol/api/table.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
+import { findView } from "../catalog/viewRows.ts";
 import { listTables } from "../catalog/tableInfo.ts";
 import { fieldsOf, maySee, type StoredField } from "../fields.ts";
 import { recordsTable } from "../physical.ts";
+import { listedNumbers } from "../query/listedNumbers.ts";
 import { cellOf } from "../query/where.ts";
 import { endsOf, findTitles } from "../recordRows.ts";
 import { findTable } from "../schema.ts";
 import type { TableCopy } from "./sqlProcess.ts";
 
 /** The tables that a query names, as far as the person may read them, and what of them it gets to see. */
-export function copiesFor(
+export async function copiesFor(
   backend: Backend,
   who: Actor,
-  { organization_id: organizationId, sql, selection }: SqlRequest,
-): TableCopy[] {
+  { organization_id: organizationId, sql, selection, view }: SqlRequest,
+): Promise<TableCopy[]> {
   const tables = listTables(backend, who, { organizationId });
   const names = sqlNames(tables);
   const copies = tables
     .filter(({ id }) => isNamedIn(sql, names.get(id)!))
     .map(({ id, current_user_role }) => copyOf(id, names.get(id)!, current_user_role));
   const picked = isNamedIn(sql, SELECTION) && tables.find(({ id }) => id === selection?.table_id);
-  if (!picked) return copies;
-  const own = copyOf(picked.id, SELECTION, picked.current_user_role);
-  return [...copies, { ...own, only: selection!.record_ids }];
+  if (picked) {
+    const own = copyOf(picked.id, SELECTION, picked.current_user_role);
+    copies.push({ ...own, only: { column: "id", values: selection!.record_ids } });
+  }
+  const shown = view && isNamedIn(sql, CURRENT_VIEW) ? findView(backend.db, view.id) : undefined;
+  const seen = tables.find(({ id }) => id === shown?.table_id);
+  if (seen) {
+    const { id: tableId, current_user_role: role } = seen;
+    const values = await listedNumbers(backend, { tableId, role, view: shown!, query: view!.query ?? {} });
+    copies.push({ ...copyOf(tableId, CURRENT_VIEW, role), only: { column: "n", values: [...values] } });
+  }
+  return copies;
 
   function copyOf(id: string, name: string, role: Parameters<typeof maySee>[1]): TableCopy {
     const table = findTable(backend.db, id)!;

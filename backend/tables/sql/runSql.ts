@@ -18,7 +18,7 @@ const LONGEST = 5000;
 export function runSql(backend: Backend, who: Actor, request: SqlRequest): Promise<SqlAnswer> {
   // one at a time: each may need much memory
   return inTurn(`sql ${who.userId}`, async () => {
-    const copies = copiesFor(backend, who, request);
+    const copies = await copiesFor(backend, who, request);
     const outcome = await inProcess({ database: backend.db.path, copies, sql: request.sql });
     if ("refusal" in outcome) throw tableFailure("QUERY_REFUSED", { values: { reason: outcome.refusal } });
     return outcome;

@@ -1,5 +1,12 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { FIELD, RECORD, TABLE_QUERY, type UpdateByFilterRequest } from "#protocol/api/table.ts";
+import {
+  FIELD,
+  RECORD,
+  TABLE_QUERY,
+  type UpdateByFilterRequest,
+  VIEW,
+  type ViewRecordsQuery,
+} from "#protocol/api/table.ts";
 import type { TableInfo, TableRecord } from "#protocol/tables/model.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
 import { createTableClient, type TableClient } from "../testing.ts";
@@ -51,6 +58,21 @@ it("queries join tables by their names, with people's names and the ids of linke
   });
   const selection = { table_id: orders.id, record_ids: [records[1]!.id] };
   expect((await ask("SELECT Amount FROM selection", ann, selection)).data!.rows).toEqual([[7]]);
+});
+
+it("queries what somebody sees in a view, with what isn't saved in it, and only of tables that they may read", async () => {
+  const [title, amount] = await client.fieldsOf(ann, orders);
+  const least = (value: number) => ({ id: "", field_id: amount!.id, operator: "gte", value });
+  const body = { table_id: orders.id, name: "Large", view_type: "kanban" as const, filters: [least(7)] };
+  const { id } = (await client.send(ann, "POST", VIEW.CREATE, body)).data!;
+  const names = async (person: TestPerson, query?: ViewRecordsQuery) => {
+    const sql = `SELECT "${title!.name}" FROM current_view`;
+    const view = { id, ...(query && { query }) };
+    return (await client.send(person, "POST", TABLE_QUERY.SQL, { organization_id, sql, view })).data?.rows;
+  };
+  expect(await names(ann)).toEqual([["two"]]);
+  expect(await names(ann, { filters: [least(5)] })).toEqual([["one"], ["two"]]);
+  expect(await names(bob)).toBeUndefined();
 });
 
 it.each([

@@ -9,8 +9,8 @@ export interface TableCopy {
   name: string;
   from: string;
   columns: { name: string; value: { text: string; values: (string | number)[] } }[];
-  /** Ids of records; all without it. */
-  only?: readonly string[];
+  /** Of which records; all without it. */
+  only?: { column: "id" | "n"; values: readonly (string | number)[] };
 }
 
 export interface SqlJob {
@@ -80,9 +80,9 @@ function copyTable(connection: DatabaseSync, { name, from, columns, only }: Tabl
     .prepare(
       `INSERT INTO main.${quoted(name)}
         SELECT ${["own.id", ...columns.map(({ value }) => value.text)].join(", ")} FROM source.${from} AS own
-        ${only ? "WHERE own.id IN (SELECT value FROM json_each(?))" : ""} ORDER BY own.position`,
+        ${only ? `WHERE own.${only.column} IN (SELECT value FROM json_each(?))` : ""} ORDER BY own.position`,
     )
-    .run(...values, ...(only ? [JSON.stringify(only)] : []));
+    .run(...values, ...(only ? [JSON.stringify(only.values)] : []));
 }
 
 const quoted = (name: string) => `"${name.replaceAll('"', '""').replaceAll("\0", "")}"`;

@@ -11,7 +11,7 @@ import { viewsOf } from "../catalog/viewRows.ts";
 import { tableFailure } from "../failures.ts";
 import type { StoredField } from "../fields.ts";
 import type { AskedView } from "../query/asked.ts";
-import type { ListedQuestion } from "../query/listed.ts";
+import { listedNumbers } from "../query/listedNumbers.ts";
 import { namesIn } from "../query/people.ts";
 import { WHOLE } from "../query/recordList.ts";
 import { resolveDisplayedFields } from "#protocol/tables/displayedFields.ts";
@@ -86,15 +86,13 @@ async function print({ hiddenPages }: Backend, pages: readonly string[], path: s
   return printed.length === 1 ? printed[0]! : (await write({ join: printed, path }))[0]!;
 }
 
-async function listRecords(
+function listRecords(
   backend: Backend,
   { table, role }: Admitted,
   { query = {}, record_ids, ...selection }: ExportSelection,
 ): Promise<Int32Array> {
   const view = viewFor(backend, table.id, selection);
-  const question: ListedQuestion = { tableId: table.id, role, view, query, recordIds: record_ids };
-  const bytes = await backend.reader("tables").ask("listed", question);
-  return new Int32Array(bytes.buffer, bytes.byteOffset, bytes.byteLength / Int32Array.BYTES_PER_ELEMENT);
+  return listedNumbers(backend, { tableId: table.id, role, view, query, recordIds: record_ids });
 }
 
 function viewFor({ db }: Pick<Backend, "db">, tableId: string, { view_id }: ExportSelection): AskedView {

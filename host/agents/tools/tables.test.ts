@@ -1,5 +1,5 @@
 import { afterEach, expect, it } from "vitest";
-import { FIELD, RECORD, TABLE } from "#protocol/api/table.ts";
+import { FIELD, RECORD, TABLE, VIEW } from "#protocol/api/table.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { type Script, textOf } from "../../../tests/models/scriptedServer.ts";
 import type { TestEngine } from "../../../tests/startEngine.ts";
@@ -134,6 +134,39 @@ it("an agent asks about the records that the person has pointed to", async () =>
   await page.ended();
   expect(answers[0]).toContain('record_ids: 22 records, which sql_query reads as the table "selection"');
   expect(answers[1]).toMatch(/^\["Amount"\]\n\[5\]\n[^]*\[26\]$/);
+});
+
+it("an agent asks about the records that the person sees in a view", async () => {
+  const answers: string[] = [];
+  const { test: engine, page } = await startWork(({ messages }) => {
+    const last = textOf(messages.at(-1)!.content);
+    answers.push(last);
+    return answers.length === 1
+      ? [{ call: "sql_query", input: { sql: "SELECT count(*) AS orders FROM current_view" } }]
+      : [{ text: "Done." }];
+  });
+  test = engine;
+  const { requests, organizationId: organization_id } = test;
+  const { id: userId } = test.person;
+  const method = "POST";
+  const { id: table_id } = await requests.call(userId, TABLE.CREATE, {
+    method,
+    body: { organization_id, name: "Orders" },
+  });
+  const [title] = (await requests.call(userId, FIELD.LIST(table_id), { method: "GET" })).fields;
+  const records = ["Boat", "Boat", "Sail"].map((name) => ({ [title!.id]: name }));
+  await requests.call(userId, RECORD.BULK_CREATE, { method, body: { table_id, records } });
+  const view = await requests.call(userId, VIEW.CREATE, {
+    method,
+    body: { table_id, name: "Boats", view_type: "grid" },
+  });
+  const filters = [{ id: "", field_id: title!.id, operator: "equals", value: "Boat" }];
+  const seen = { current_view_id: view.id, current_view_filters: filters };
+  const request = test.request("How many orders are these?");
+  await page.ask.setSessionContext({ sessionId: request.sessionId, context: seen });
+  await page.ask.startRun(request);
+  await page.ended();
+  expect(answers[1]).toMatch(/^\["orders"\]\n\[2\]/);
 });
 
 it("an agent looks into a file, then makes a table of it, and leaves none when its rows don't fit", async () => {

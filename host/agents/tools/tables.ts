@@ -14,6 +14,7 @@ import {
 import { withQuery } from "#protocol/api/path.ts";
 import { PRIMARY_FIELD_ALLOWED_TYPES } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
+import type { FilterRule } from "#protocol/tables/model.ts";
 import { sqlNames } from "#protocol/tables/sqlNames.ts";
 import { readInside } from "../../files/inside.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
@@ -106,7 +107,7 @@ const writing = (tableId?: string, asks = false): Access => ({
 /** What agents do with people's tables. */
 export function tableTools(
   requests: Pick<OwnRequests, "call">,
-  messages: ToolSurroundings["messages"],
+  { messages, placeOf: placeOfPerson }: Pick<ToolSurroundings, "messages" | "placeOf">,
 ): Tool[] {
   const list: Tool<z.infer<typeof inputs.list>> = {
     name: "list_tables",
@@ -153,7 +154,8 @@ export function tableTools(
     async run({ sql }, { run, signal }) {
       const { userId, organizationId: organization_id } = run.session;
       const selection = lastSelection(await messages(run));
-      const body = { organization_id, sql, ...(selection && { selection }) };
+      const view = seenView.safeParse(placeOfPerson(run)).data;
+      const body = { organization_id, sql, ...(selection && { selection }), ...(view && { view }) };
       const found = await requests
         .call(userId, TABLE_QUERY.SQL, { method: "POST", body, signal })
         .catch(explain);
@@ -460,6 +462,30 @@ function lastSelection(messages: readonly StoredMessage[]) {
 const pointed = z
   .object({ type: z.literal("table_selection"), table_id: id, record_ids: z.array(id) })
   .transform(({ table_id, record_ids }) => ({ table_id, record_ids }));
+
+/** What `viewFacts()` of the pages tells of a table in front. */
+const seenView = z
+  .object({
+    current_view_id: id,
+    current_view_filters: z.array(z.unknown()).optional(),
+    current_view_is_any: z.boolean().optional(),
+    current_view_search: z.string().optional(),
+    current_view_search_fields: z.array(z.string()).optional(),
+  })
+  .transform((seen) => ({
+    id: seen.current_view_id,
+    query: {
+      ...(seen.current_view_filters && {
+        filters: seen.current_view_filters as FilterRule[],
+        filter_logic: seen.current_view_is_any ? ("or" as const) : ("and" as const),
+      }),
+      ...(seen.current_view_search && {
+        search: seen.current_view_search,
+        search_hide_not_match_rows: true,
+        search_field_ids: seen.current_view_search_fields ?? [],
+      }),
+    },
+  }));
 
 /** What agents change bears their run. */
 const asking = ({ run, signal }: { run: RunRef; signal: AbortSignal }) => ({ run, signal });

@@ -64,6 +64,7 @@ export async function startTestTools(more: Partial<ToolOptions> = {}) {
       },
     },
     messages: async () => state.messages,
+    placeOf: () => ({}),
     subagents: {
       start: () => Promise.reject(new Error("There are no subagents.")),
       goOn: async () => undefined,

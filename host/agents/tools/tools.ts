@@ -134,7 +134,7 @@ export function createTools(options: ToolOptions) {
       switchModeTool(surroundings),
       showWidgetTool,
       ...documentTools(options.requests),
-      ...tableTools(options.requests, messages),
+      ...tableTools(options.requests, surroundings),
       ...slideTools(options.requests, options.accounts),
       ...(options.confirmAutomation
         ? [createAutomationTool(options.requests, options.confirmAutomation)]

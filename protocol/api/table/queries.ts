@@ -1,5 +1,6 @@
 import type { FilterLogic, FilterRule, TableRecord } from "../../tables/model.ts";
 import { post } from "../path.ts";
+import type { ViewRecordsQuery } from "./views.ts";
 
 /** For agents. */
 export const TABLE_QUERY = {
@@ -15,6 +16,8 @@ export interface SqlRequest {
   sql: string;
   /** What stands in the table `selection`. */
   selection?: { table_id: string; record_ids: string[] };
+  /** Whose records stand in the table `current_view`, as somebody sees it. */
+  view?: { id: string; query?: ViewRecordsQuery };
 }
 
 export interface SqlAnswer {

@@ -17,7 +17,15 @@ const PAGE = { url: "url", pageTitle: "page_title" };
 const CODE = { rootPath: "root_path", language: "language" };
 
 const KINDS: Partial<Record<string, Kind>> = {
-  table: { id: "table_id", meta: { record_ids: "record_ids", field_ids: "field_ids" } },
+  table: {
+    id: "table_id",
+    meta: {
+      record_ids: "record_ids",
+      field_ids: "field_ids",
+      view_id: "view_id",
+      view_shows: "view_shows",
+    },
+  },
   table_selection: { id: "table_id", meta: { record_ids: "record_ids", field_ids: "field_ids" } },
   field: { id: "field_id", meta: { tableId: "table_id" } },
   document: { id: "doc_id", meta: { block_ids: "block_ids", full_text: "full_text" } },

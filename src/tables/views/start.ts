@@ -15,6 +15,7 @@ import { registerSettingsSections } from "#src/shell/settingsSections.ts";
 import { setTableServer } from "#src/spaces/useAssetBrowserTables.ts";
 import { late } from "#src/ui/late.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
+import { shownViewOf } from "./shownView.ts";
 import { registerOfflineEditsBucket } from "./offlineEdits.ts";
 
 const load = () => import("./pane/tablePaneView.tsx");
@@ -65,10 +66,21 @@ export function start(): void {
       }),
     getTabLabel: ({ title }) => title || untitled(),
     getTabIcon: ({ meta }) => text(meta?.["icon"]) ?? createElement(Table2),
-    appMeta: { idField: "current_table_id", titleField: "current_table_title" },
+    appMeta: {
+      idField: "current_table_id",
+      resolve: ({ id, title }) => ({
+        current_table_id: id,
+        current_table_title: title,
+        ...shownViewOf(id),
+      }),
+    },
     attachToChat: {
       refType: "table",
-      buildRef: ({ id, title }) => (id ? { resourceId: id, label: title || untitled() } : undefined),
+      buildRef({ id, title }) {
+        const { current_view_id: view_id, current_view_shows: view_shows } = shownViewOf(id);
+        const meta = { ...(view_id !== undefined && { view_id, view_shows }) };
+        return id ? { resourceId: id, label: title || untitled(), meta } : undefined;
+      },
     },
     async create({ spaceId }, title = "") {
       const organization_id = accounts().organizationId();

@@ -2,6 +2,9 @@ import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { useOpenLink } from "#src/opening/useOpenLink.ts";
 import { broadcastCellFocus } from "#src/tables/data/presence.ts";
 import { TableScope, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
+import { peekSurface } from "#src/tables/data/session.ts";
+import { viewFacts } from "#src/tables/data/viewFacts.ts";
+import { tellShownView } from "../shownView.ts";
 import { useOpenTable } from "#src/tables/data/useOpenTable.ts";
 import { selectView } from "#src/tables/data/views.ts";
 import { isFirstLed, openRecord } from "#src/tables/records/openRecord.ts";
@@ -28,6 +31,11 @@ const DataExportDialog = late(async () => ({
 const ApiInfoDialog = late(async () => ({
   default: (await import("../tokens/apiInfoDialog.tsx")).ApiInfoDialog,
 }));
+
+tellShownView((tableId) => {
+  const surface = peekSurface(tableId);
+  return surface ? viewFacts(surface) : {};
+});
 
 export interface TablePaneViewProps {
   tableId: string;
