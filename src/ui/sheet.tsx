@@ -1,4 +1,5 @@
 import { cx } from "./className.ts";
+import { keepToastsClear } from "./message/placeToasts.ts";
 import { DialogBox, type DialogBoxProps } from "./overlay/dialogBox.tsx";
 import { DialogRoot } from "./overlay/paneDialogs.tsx";
 
@@ -12,6 +13,7 @@ export interface SheetContentProps extends DialogBoxProps {
 export function SheetContent({ side = "right", className, ...rest }: SheetContentProps) {
   return (
     <DialogBox
+      ref={side === "right" ? keepTitleClear : undefined}
       {...rest}
       className={cx(
         SIDES[side],
@@ -20,6 +22,13 @@ export function SheetContent({ side = "right", className, ...rest }: SheetConten
       )}
     />
   );
+}
+
+/** Where it will stand: it still slides in. */
+function keepTitleClear(sheet: HTMLElement | null) {
+  if (!sheet) return undefined;
+  const { left = 0 } = sheet.offsetParent?.getBoundingClientRect() ?? {};
+  return keepToastsClear(window.innerWidth - left - sheet.offsetLeft);
 }
 
 const SIDES = {

@@ -44,6 +44,11 @@ test("a conversation goes on in a copy, and its workspace's files are kept on a 
   await page.getByText(demo.workspace.name).first().click({ button: "right" });
   await page.getByRole("menuitem", { name: "工作空间快照" }).click();
   const snapshot = page.getByRole("listitem").filter({ hasText: "手动快照" });
+  // what was just told stands beside the sheet, whose title it would hide
+  const [notice, sheet] = [page.getByText("快照已保存"), page.getByRole("dialog")];
+  const title = (await sheet.getByRole("heading").first().boundingBox())!;
+  const told = (await notice.boundingBox())!;
+  expect(told.x + told.width).toBeLessThan(title.x);
   await snapshot.getByRole("button", { name: "恢复文件" }).click();
   await page.getByRole("checkbox", { name: "later.txt" }).click();
   await page.getByRole("button", { name: "恢复文件" }).click();

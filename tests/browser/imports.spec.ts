@@ -36,7 +36,7 @@ test("a conversation with another program comes over and goes on here", async ({
     await expect(page.getByText("已写入本机档案 1 条外部对话")).toBeVisible();
 
     await page.getByRole("button", { name: "查看外部历史" }).click();
-    await page.getByRole("button", { name: "Why is the price wrong?" }).click();
+    await page.getByRole("button", { name: "Why is the price wrong? Claude Code" }).click();
     const history = page.getByRole("region", { name: "来自 Claude Code" });
     await expect(history.getByText("rounded", { exact: true })).toBeVisible();
     await composer(page).fill("Mend it");

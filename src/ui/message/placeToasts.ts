@@ -2,9 +2,27 @@ import { TOAST_MARK } from "../overlay/exceptOnToasts.ts";
 
 /** Toasts stand above the middle of this part of the window; without one, above the window's own. */
 export function placeToasts(part: { left: number; width: number } | null): void {
-  // not on the page's root: with each change there the browser styles the whole window anew
-  const host = document.querySelector<HTMLElement>(`[${TOAST_MARK}]`);
   const inPixels = (value: number) => `${Math.round(value)}px`;
-  host?.style.setProperty("--norvane-toast-viewport-center-x", part && inPixels(part.left + part.width / 2));
-  host?.style.setProperty("--norvane-toast-viewport-width", part && inPixels(part.width));
+  change("--norvane-toast-viewport-center-x", part && inPixels(part.left + part.width / 2));
+  change("--norvane-toast-viewport-width", part && inPixels(part.width));
 }
+
+/** By what stands at the window's right edge. */
+const covered = new Map<object, number>();
+
+/** They stay clear of so many pixels at the window's right edge, until the answer is called. */
+export function keepToastsClear(width: number): () => void {
+  const owner = {};
+  const tell = () =>
+    change("--norvane-toast-clear", covered.size > 0 ? `${Math.max(...covered.values())}px` : null);
+  covered.set(owner, width);
+  tell();
+  return () => {
+    covered.delete(owner);
+    tell();
+  };
+}
+
+/** Not on the page's root: with each change there the browser styles the whole window anew. */
+const change = (name: string, value: string | null) =>
+  document.querySelector<HTMLElement>(`[${TOAST_MARK}]`)?.style.setProperty(name, value);

@@ -43,8 +43,10 @@ export function ToastHost({ overlay = false, className }: ToastHostProps) {
       {...{ [TOAST_MARK]: "" }}
       data-overlay-toast-viewport={overlay || undefined}
       className={cx(
-        "pointer-events-none fixed top-0 left-(--norvane-toast-viewport-center-x,50%) z-(--layer-toast) flex -translate-x-1/2 flex-col gap-2 not-empty:p-3",
-        "w-[min(420px,100vw,var(--norvane-toast-viewport-width,100vw))] [-webkit-app-region:no-drag]",
+        "pointer-events-none fixed top-0 z-(--layer-toast) flex -translate-x-1/2 flex-col gap-2 not-empty:p-3",
+        "w-(--width) [-webkit-app-region:no-drag] [--width:min(420px,100vw,var(--norvane-toast-viewport-width,100vw))]",
+        // beside a sheet, whose title they would hide
+        "left-[max(var(--width)/2,min(var(--norvane-toast-viewport-center-x,50vw),100vw-var(--norvane-toast-clear,0px)-var(--width)/2))]",
         className,
       )}
     >

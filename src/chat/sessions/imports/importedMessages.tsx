@@ -7,6 +7,7 @@ import type { ExternalArchiveMessage, ImportSource } from "#protocol/host/import
 import { norvane } from "#src/bridge/host.ts";
 import { getToolDisplayName } from "#src/chat/runtime/toolCards.tsx";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { useExternalArchiveIndexStore } from "#src/spaces/useExternalArchiveIndexStore.ts";
 import { cx } from "#src/ui/className.ts";
 import { Markdown } from "#src/ui/markdown.tsx";
 import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
@@ -100,8 +101,9 @@ function useImportedMessages(
   { source, source_session_id: sourceSessionId }: ImportedFrom,
 ) {
   const organizationId = useChatStore((state) => state.getSessionById(sessionId)?.organization_id) ?? "";
+  const version = useExternalArchiveIndexStore((state) => state.version);
   return useQuery({
-    queryKey: ["external-archive", organizationId, source, sourceSessionId, sessionId],
+    queryKey: ["external-archive", organizationId, source, sourceSessionId, sessionId, version],
     async queryFn() {
       const name = { organizationId, source: source as ImportSource, sourceSessionId };
       const archive = (await norvane()?.import?.getArchive?.(name)) ?? null;
@@ -111,6 +113,8 @@ function useImportedMessages(
       return archive;
     },
     staleTime: Infinity,
+    // while it is read anew
+    placeholderData: (before, query) => (query?.queryKey[4] === sessionId ? before : undefined),
     // it may be large
     gcTime: 60_000,
   });

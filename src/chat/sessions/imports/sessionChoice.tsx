@@ -18,6 +18,7 @@ import {
   type ImportWorkdirGroup,
   matchExistingWorkspace,
   importSessionKey,
+  newWorkspaces,
   workdirDisplayName,
 } from "./workdirGroups.ts";
 
@@ -46,6 +47,7 @@ export function SessionChoice({ organizationId, sources, onBack, onStart }: Sess
     const sessions = group.sessions.filter((session) => chosen.has(keyIn(group, session)));
     return sessions.length > 0 ? [{ ...group, sessions }] : [];
   });
+  const made = newWorkspaces(picked, workspacesHere(organizationId));
   const choose = (
     group: ImportWorkdirGroup,
     sessions: readonly ScannedExternalSession[],
@@ -99,6 +101,7 @@ export function SessionChoice({ organizationId, sources, onBack, onStart }: Sess
                   key={group.key}
                   group={group}
                   organizationId={organizationId}
+                  made={made}
                   withSource={sources.length > 1}
                   chosen={chosen}
                   onChoose={(sessions, isChosen) => choose(group, sessions, isChosen)}
@@ -127,12 +130,14 @@ const keyIn = ({ source }: ImportWorkdirGroup, { sourceSessionId }: ScannedExter
 interface GroupRowProps {
   group: ImportWorkdirGroup;
   organizationId: string;
+  /** By the import of all that is chosen. */
+  made: ReturnType<typeof newWorkspaces>;
   withSource: boolean;
   chosen: ReadonlySet<string>;
   onChoose: (sessions: readonly ScannedExternalSession[], isChosen: boolean) => void;
 }
 
-function ImportWorkdirGroupRow({ group, organizationId, withSource, chosen, onChoose }: GroupRowProps) {
+function ImportWorkdirGroupRow({ group, organizationId, made, withSource, chosen, onChoose }: GroupRowProps) {
   const { t } = useTranslation(["import", "chat"]);
   const [isOpen, setOpen] = useState(false);
   const [isWhole, setWhole] = useState(false);
@@ -141,16 +146,17 @@ function ImportWorkdirGroupRow({ group, organizationId, withSource, chosen, onCh
   const isChosen = (session: ScannedExternalSession) => chosen.has(keyIn(group, session));
   const picked = sessions.filter(isChosen).length;
   const name = cwd ? workdirDisplayName(cwd) : t("conversations.orphans", "目录已不存在的零散会话");
-  const target = cwd ? matchExistingWorkspace(cwd, workspacesHere(organizationId)) : undefined;
+  const target = cwd ? matchExistingWorkspace(cwd, [...workspacesHere(organizationId), ...made]) : undefined;
+  const isNew = !target || made.some(({ id, working_dir }) => id === target.id && working_dir === cwd);
   const about = [
     withSource && externalSourceLabel(source),
     t("conversations.sessions", { count: sessions.length, defaultValue: "{{count}} 条对话" }),
     formatSessionRelativeTime(Date.parse(sessions[0]!.updatedAt)),
     !cwd
       ? t("conversations.toDefault", "归入「默认工作空间」")
-      : target
-        ? t("conversations.toExisting", "归入「{{name}}」", { name: target.name })
-        : t("conversations.toNew", "新建工作空间"),
+      : isNew
+        ? t("conversations.toNew", "新建工作空间")
+        : t("conversations.toExisting", "归入「{{name}}」", { name: target.name }),
   ];
   return (
     <li>
@@ -225,12 +231,11 @@ function ImportWorkspaceFooterSummary({
 }) {
   const { t } = useTranslation("import");
   const spaces = workspacesHere(organizationId);
-  const targets = groups.map(({ cwd }) => (cwd ? (matchExistingWorkspace(cwd, spaces)?.id ?? cwd) : ""));
+  const made = newWorkspaces(groups, spaces);
+  const targets = groups.map(({ cwd }) => cwd && matchExistingWorkspace(cwd, [...spaces, ...made])!.id);
   const total = new Set(targets).size;
-  const merged = [...new Set(targets)].filter(
-    (target) => !target || spaces.some(({ id }) => id === target),
-  ).length;
-  const created = total - merged;
+  const created = made.length;
+  const merged = total - created;
   const counts = { total, created, merged };
   return (
     <p className="min-w-0 flex-1 text-sm text-muted">

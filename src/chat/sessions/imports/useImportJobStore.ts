@@ -8,7 +8,12 @@ import { registerStoreReset } from "#src/services/resets.ts";
 import { createSpace } from "#src/spaces/createSpace.ts";
 import { useExternalArchiveIndexStore } from "#src/spaces/useExternalArchiveIndexStore.ts";
 import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
-import { type ImportWorkdirGroup, matchExistingWorkspace, workdirDisplayName } from "./workdirGroups.ts";
+import {
+  type ImportWorkdirGroup,
+  matchExistingWorkspace,
+  outerFirst,
+  workdirDisplayName,
+} from "./workdirGroups.ts";
 
 export interface ImportJobState {
   jobId: string | null;
@@ -55,7 +60,7 @@ export async function startJob(organizationId: string, groups: readonly ImportWo
   try {
     const bySource = new Map<ImportSource, ImportSessionRef[]>();
     const names: string[] = [];
-    for (const { source, cwd, isRepository, sessions } of groups) {
+    for (const { source, cwd, isRepository, sessions } of outerFirst(groups)) {
       if (!change({ currentWorkspace: cwd && workdirDisplayName(cwd) })) return;
       const workspaceId = await workspaceFor(organizationId, cwd, isRepository);
       const refs = sessions.map(({ sourceSessionId }) => ({ sourceSessionId, workspaceId }));

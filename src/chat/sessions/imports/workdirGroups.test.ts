@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { filterGroups, groupsOf, matchExistingWorkspace } from "./workdirGroups.ts";
+import { filterGroups, groupsOf, matchExistingWorkspace, newWorkspaces } from "./workdirGroups.ts";
 
 const session = (title: string, updatedAt: string) => ({
   sourceSessionId: title,
@@ -44,4 +44,17 @@ it.each([
     { id: "3", name: "none" },
   ];
   expect(matchExistingWorkspace(folder, spaces)?.name).toBe(name);
+});
+
+it("an import makes one workspace for a folder and those in it, whichever comes first", () => {
+  const group = (cwd: string) => ({
+    key: cwd,
+    source: "codex" as const,
+    cwd,
+    isRepository: false,
+    sessions: [],
+  });
+  const groups = ["/work/proj/sub", "", "/work/proj", "/shop/a", "/other"].map(group);
+  const made = newWorkspaces(groups, [{ id: "1", name: "shop", working_dir: "/shop" }]);
+  expect(made.map(({ working_dir }) => working_dir)).toEqual(["/other", "/work/proj"]);
 });

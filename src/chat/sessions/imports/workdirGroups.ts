@@ -65,4 +65,20 @@ export function matchExistingWorkspace<Space extends Workspace>(
 
 const lengthOf = ({ working_dir = "" }: Workspace) => normalizeSlashPath(working_dir).length;
 
+/** Outer folders first: what lies in one that gets a workspace goes there, too. */
+export const outerFirst = (groups: readonly ImportWorkdirGroup[]): ImportWorkdirGroup[] =>
+  groups.toSorted((one, other) => normalizeSlashPath(one.cwd).length - normalizeSlashPath(other.cwd).length);
+
+/** The workspaces that an import of these groups makes. Their ids are those of no workspace yet. */
+export function newWorkspaces(
+  groups: readonly ImportWorkdirGroup[],
+  spaces: readonly Workspace[],
+): Workspace[] {
+  const made: Workspace[] = [];
+  for (const { cwd } of outerFirst(groups))
+    if (cwd && !matchExistingWorkspace(cwd, [...spaces, ...made]))
+      made.push({ id: `new:${cwd}`, name: workdirDisplayName(cwd), working_dir: cwd });
+  return made;
+}
+
 export const workdirDisplayName = (folder: string) => fileNameOf(folder) || folder;
