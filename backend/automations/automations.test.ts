@@ -254,6 +254,21 @@ describe("an automation", () => {
     device.close();
   });
 
+  it("stops where its agent works, also once its workspace has gone to another device", async () => {
+    const ada = await newPerson();
+    const device = await connect(ada, begins);
+    await ada.create({ trigger_type: "manual", trigger_config: {} });
+    const { id } = await ada.now();
+    await ada.ask("POST", TRACKER.TRIGGER(id));
+    const order = await device.order();
+    await device.report(order, runOf(order), "running");
+    const { workspace } = await onOtherDevice(ada);
+    await ada.ask("PATCH", DEVICE.BIND_SPACE(workspace.id), { device_id: workspace.device_id! });
+    await ada.ask("POST", TRACKER.CANCEL_RUN(id, order.run_id));
+    expect(device.orders[1]).toMatchObject({ kind: "automation.stop", input: { run_id: order.run_id } });
+    device.close();
+  });
+
   it("ends a run for which nobody comes in half a day", async () => {
     const ada = await newPerson();
     const device = await connect(ada, begins);

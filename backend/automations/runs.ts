@@ -77,7 +77,7 @@ export function createRuns(backend: Backend) {
 
     /** Fails while the device on which it works can't be reached. */
     async cancel(tracker: TrackerRow, run: RunRow): Promise<void> {
-      const place = placeOf(tracker);
+      const place = placeOfRun(run) ?? placeOf(tracker);
       const hasBegun = run.status === "running" || asked.has(run.id);
       if (hasBegun && run.session_id && place)
         await askDevice(
@@ -307,6 +307,12 @@ export function createRuns(backend: Backend) {
       SELECT is_fault FROM tracker_runs WHERE tracker_id = ${id} AND ended_at IS NOT NULL
         AND created_at >= ${enabled_at ?? ""} ORDER BY run_index DESC LIMIT ${FAILURES_TO_PAUSE})`!;
     return faults === FAILURES_TO_PAUSE;
+  }
+
+  /** Where its agent is at work, also once the workspace has gone on to another device. */
+  function placeOfRun({ session_id }: RunRow): Place | undefined {
+    return db.get<Place>`SELECT user_id AS userId, run_device_id AS deviceId FROM chat_sessions
+      WHERE id = ${session_id} AND run_device_id IS NOT NULL`;
   }
 
   /** Where its workspace works; nothing while that has no device. */

@@ -12,6 +12,7 @@ import { useFolderWatchBatches } from "#src/code/watch.ts";
 import { apiService } from "#src/services/api.ts";
 import { pathBelow } from "#src/services/paths.ts";
 import { queryClient } from "#src/services/queryClient.ts";
+import { useRemoteViewerState } from "#src/spaces/useRemoteViewerState.ts";
 import { resolveSpaceWorkingDir, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { refreshSkills, skillQueryKeys } from "./keys.ts";
 import { localizeSkillForLanguage } from "./localize.ts";
@@ -30,6 +31,8 @@ export const useAgentSkillsQuery = (agentId: string | null) =>
 /** The skills in the folder of a workspace. */
 function useWorkspaceSkills(spaceId: string | null) {
   const space = useSpaceStore(({ spaces }) => spaces.find(({ id }) => id === spaceId));
+  // a folder of the same path on this computer is another one
+  const isHere = !useRemoteViewerState(spaceId).isRemoteViewer;
   const { data } = useQuery({
     queryKey: skillQueryKeys.workspaceScan(spaceId ?? ""),
     queryFn: async () =>
@@ -37,7 +40,7 @@ function useWorkspaceSkills(spaceId: string | null) {
         organizationId: space!.organization_id,
         workspaceId: space!.id,
       })) ?? { truncated: false, skills: [] },
-    enabled: space !== undefined,
+    enabled: space !== undefined && isHere,
   });
   const folder = resolveSpaceWorkingDir(spaceId);
   // the first batch comes at once: much may have happened since the last look
@@ -49,8 +52,12 @@ function useWorkspaceSkills(spaceId: string | null) {
   });
   return useMemo(
     () =>
-      space && { spaceId: space.id, spaceName: space.name.trim() || space.id, skills: data?.skills ?? [] },
-    [space, data],
+      space && {
+        spaceId: space.id,
+        spaceName: space.name.trim() || space.id,
+        skills: (isHere && data?.skills) || [],
+      },
+    [space, data, isHere],
   );
 }
 

@@ -2,6 +2,7 @@ import type { AccessBarrierRequest } from "#protocol/agent/interactions.ts";
 import i18n from "#src/services/i18n.ts";
 import { labelled } from "#src/services/phrases.ts";
 import { createLogger } from "#src/services/log.ts";
+import { worksElsewhere } from "../elsewhere.ts";
 import { showQuestion } from "../sessionQuestions.ts";
 import type { AccessBarrier } from "../types.ts";
 
@@ -13,7 +14,14 @@ const ACTIONS = ["resume_same_tab", "alternate_source", "abort_this_target"];
 export function handleAccessBarrierRequired(sessionId: string, request: AccessBarrierRequest): void {
   const { request_id: requestId, barrier, expires_at: expiresAt } = request;
   if (!requestId || !barrier) return log.warn("a barrier without a name or a reason", sessionId.slice(0, 8));
-  const { kind = "unknown_wall", domain = "unknown", reason = "", url, tabId, actions = ACTIONS } = barrier;
+  const { kind = "unknown_wall", domain = "unknown", tabId } = barrier;
+  // it reads on in a tab of its own device alone
+  const isElsewhere = worksElsewhere(sessionId);
+  const url = isElsewhere ? undefined : barrier.url;
+  const actions = (barrier.actions ?? ACTIONS).filter((one) => !isElsewhere || one !== "resume_same_tab");
+  const reason = isElsewhere
+    ? i18n.t("chat:accessBarrier.elsewhere", "只有在 Agent 工作的设备上处理好，它才能继续访问这个网页。")
+    : (barrier.reason ?? "");
   const title = titleOf(kind);
   const place = domain === "unknown" ? "" : domain;
   const message = place && reason ? labelled(place, reason) : place || reason || title;
