@@ -1,7 +1,10 @@
 import { execFile } from "node:child_process";
 import { commandEnvironment } from "./environment.ts";
 
-/** What each package manager says about the place that it takes packages from. */
+/**
+ * What each package manager says about the place that it takes packages from. That of Go isn't among them: it asks the
+ * host with which the name of a package begins, which could be anybody's.
+ */
 const QUESTIONS: [command: string, answer: RegExp][] = [
   ["npm config list --json", /"(?:@[^"]+:)?registry": "([^"]+)"/g],
   ["pnpm config get registry", /(\S+)/g],
@@ -9,7 +12,6 @@ const QUESTIONS: [command: string, answer: RegExp][] = [
   // unless a setting names another one, only its help tells
   ["pip install --help", /\(default\s+(https?:\S+)\)/g],
   ["gem sources --list", /^(\S+)$/gm],
-  ["go env GOPROXY", /([^\s,|]+)/g],
 ];
 
 const PATIENCE_MS = 30_000;

@@ -3,16 +3,16 @@ import { messageOf } from "../../core/failure.ts";
 import type { Tool, WebSearch } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
 
+/** Also without its beginning; "Node.js/Express" is none. */
+const ADDRESS = /:\/\/|\bwww\.|\w\.(?!([jt]sx?|css|html?|json|xml|ya?ml)\b)[a-z]{2,}(\/|[?:#]\w)/i;
+
 const input = z.object({
   search_term: z
     .string()
     .min(2)
     .max(400)
     // the service might open it, and with it carry out what it holds
-    .refine(
-      (words) => !/:\/\/|\bwww\./i.test(words),
-      "Search for words. Addresses are read with web_page_fetch.",
-    )
+    .refine((words) => !ADDRESS.test(words), "Search for words. Addresses are read with web_page_fetch.")
     .describe("What you want to know, in words of its own: the search knows nothing of this conversation"),
 });
 
