@@ -118,6 +118,10 @@ export const named = ({ title, type }: ResourceFacts) =>
     ? { zh: `「${title}」`, en: `“${title}”` }
     : { zh: `一份${KINDS[type].zh}`, en: `a ${KINDS[type].en}` };
 
+/** It was moved to where they can't follow. */
+export const tellLoss = (backend: Backend, facts: ResourceFacts, userId: string): void =>
+  tellPerson(backend, "", facts, userId, { action: "removed" });
+
 function tellPerson(
   backend: Backend,
   by: string,

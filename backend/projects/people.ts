@@ -7,6 +7,7 @@ import { profilesIn } from "../organizations/profiles.ts";
 import { announceInvitation, announcePeople, announceProject } from "./announce.ts";
 import { recordActivity } from "./activities.ts";
 import { projectFailure } from "./failures.ts";
+import { tellStanding, withdrawStanding } from "./notices.ts";
 import { projectRoleOf } from "./rights.ts";
 import type { ProjectMemberRow, ProjectRow } from "./schema.ts";
 
@@ -33,6 +34,7 @@ export function takeIn(
     target: personIn(backend, project, userId),
     metadata: { role },
   });
+  withdrawStanding(backend, project, [userId]);
   announcePeople(backend, project, userId);
   announceProject(backend, project, "created", [userId]);
   return id;
@@ -49,6 +51,7 @@ export function putOut(backend: Backend, project: ProjectRow, member: ProjectMem
       target: personIn(backend, project, member.user_id),
     });
     endMembership(backend, project, member);
+    tellStanding(backend, project, [member.user_id], "removed", by);
   });
 }
 
@@ -72,6 +75,7 @@ export function setRole(
     });
     announcePeople(backend, project, member.user_id);
     announceProject(backend, project, "updated", [member.user_id]);
+    tellStanding(backend, project, [member.user_id], "role_changed", by);
   });
 }
 

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { DOCUMENT, type DocumentAnswer } from "#protocol/api/document.ts";
+import { NOTIFICATIONS, type NotificationList } from "#protocol/api/notifications.ts";
 import { ORGANIZATION, ORGANIZATION_MEMBER } from "#protocol/api/organization.ts";
 import {
   type ActivityPage,
@@ -225,6 +226,41 @@ test("a private page is read below a project's page, goes back where it came fro
   await as(owner, "POST", ORGANIZATION.KNOWLEDGE_TREE_REORDER_SIBLINGS(team.id), order);
   expect((await treeOf()).map(({ id }) => id)).toEqual(ids);
   expect(ids).toHaveLength(3);
+});
+
+test("whoever loses something finds in their bell what happened to it, until it is back", async () => {
+  const { team, owner, project, people, memberOf, write } = await setUp("editor", "viewer");
+  const { editor, viewer } = people;
+  const { document } = (await write(editor)).data;
+  await as(viewer, "POST", CONTEXT_ITEM.VISIT(document.id));
+  const newsOf = async (person: TestPerson) => {
+    const { notifications } = (await as<NotificationList>(person, "GET", NOTIFICATIONS.LIST)).data;
+    return notifications.map(({ metadata }) => metadata["event"] ?? metadata["action"]);
+  };
+  const membership = async (person: TestPerson) =>
+    PROJECT.MEMBERSHIP_UPDATE(project.id, (await memberOf(person)).id);
+
+  await as(owner, "POST", PROJECT.ARCHIVE(project.id));
+  expect([await newsOf(editor), await newsOf(owner)]).toEqual([["archived"], []]);
+  await as(owner, "POST", PROJECT.RESTORE(project.id));
+  await as(owner, "POST", PROJECT.TRASH(project.id));
+  expect(await newsOf(editor)).toEqual(["trashed"]);
+  await as(owner, "POST", PROJECT.RESTORE_FROM_TRASH(project.id));
+  expect(await newsOf(editor)).toEqual([]);
+
+  const place = { item_ids: [document.id], collection_id: null, organization_id: team.id };
+  await as(editor, "POST", CONTEXT_ITEM.MOVE, place);
+  expect([await newsOf(viewer), await newsOf(owner)]).toEqual([["removed"], []]);
+  await as(owner, "PATCH", await membership(editor), { role: "viewer" });
+  expect(await newsOf(editor)).toEqual(["role_changed"]);
+  await as(owner, "DELETE", await membership(editor));
+  expect(await newsOf(editor)).toEqual(["removed"]);
+
+  await as(viewer, "DELETE", await membership(viewer));
+  await write(owner);
+  await as(owner, "POST", PROJECT.TRASH(project.id));
+  await as(owner, "DELETE", PROJECT.PERMANENT_FROM_TRASH(project.id));
+  expect([await newsOf(viewer), await newsOf(owner)]).toEqual([["removed"], ["inherited"]]);
 });
 
 test("whoever runs the organisation knows its projects, and reads them once they have joined", async () => {

@@ -11,7 +11,8 @@ import { readActivities, recordActivity } from "./activities.ts";
 import { announceProject, reviewTopics } from "./announce.ts";
 import { leaveProjects } from "./people.ts";
 import { servePeople } from "./peopleRoutes.ts";
-import { detailOf, listProjects, readProject } from "./records.ts";
+import { tellStanding, withdrawStanding } from "./notices.ts";
+import { detailOf, listProjects, memberIds, readProject } from "./records.ts";
 import { findProject, projectRoleOf, requireProject, runsOrganization } from "./rights.ts";
 import { PROJECT_MIGRATIONS, type ProjectRow } from "./schema.ts";
 import { ensureProjectWorkspace, workspaceRequest } from "./workspace.ts";
@@ -124,26 +125,26 @@ export const projects: BackendPart = (backend) => {
   });
 
   api.post(route(PROJECT.ARCHIVE, "id"), (c) => {
-    const { project } = admitKeeper(c);
-    setState(project, { status: "archived", trashed_at: null });
+    const { userId, project } = admitKeeper(c);
+    setState(userId, project, { status: "archived", trashed_at: null });
     return answer<typeof PROJECT.ARCHIVE>(c);
   });
 
   api.post(route(PROJECT.RESTORE, "id"), (c) => {
-    const { project } = admitKeeper(c);
-    setState(project, { status: "active", trashed_at: null });
+    const { userId, project } = admitKeeper(c);
+    setState(userId, project, { status: "active", trashed_at: null });
     return answer<typeof PROJECT.RESTORE>(c);
   });
 
   api.post(route(PROJECT.TRASH, "id"), (c) => {
-    const { project } = admitKeeper(c);
-    setState(project, { status: project.status, trashed_at: isoTime(now()) });
+    const { userId, project } = admitKeeper(c);
+    setState(userId, project, { status: project.status, trashed_at: isoTime(now()) });
     return answer<typeof PROJECT.TRASH>(c);
   });
 
   api.post(route(PROJECT.RESTORE_FROM_TRASH, "id"), (c) => {
-    const { project } = admitKeeper(c, { isTrashed: true });
-    setState(project, { status: project.status, trashed_at: null });
+    const { userId, project } = admitKeeper(c, { isTrashed: true });
+    setState(userId, project, { status: project.status, trashed_at: null });
     return answer<typeof PROJECT.RESTORE_FROM_TRASH>(c);
   });
 
@@ -191,7 +192,11 @@ export const projects: BackendPart = (backend) => {
     return { userId, project };
   }
 
-  function setState(project: ProjectRow, { status, trashed_at }: Pick<ProjectRow, "status" | "trashed_at">) {
+  function setState(
+    by: string,
+    project: ProjectRow,
+    { status, trashed_at }: Pick<ProjectRow, "status" | "trashed_at">,
+  ) {
     db.transaction(() => {
       db.run`UPDATE projects SET status = ${status}, trashed_at = ${trashed_at}, updated_at = ${isoTime(now())}
         WHERE id = ${project.id}`;
@@ -199,6 +204,11 @@ export const projects: BackendPart = (backend) => {
       announceProject(backend, project, trashed_at ? "deleted" : isBack ? "created" : "updated");
       hooks.run("projectMoved", { projectId: project.id });
       reviewTopics(backend, project.id);
+      const people = memberIds(backend, project.id);
+      const isArchived = status === "archived" && project.status === "active";
+      if (trashed_at) tellStanding(backend, project, people, "trashed", by);
+      else if (isArchived) tellStanding(backend, project, people, "archived", by);
+      else withdrawStanding(backend, project, people);
     });
   }
 

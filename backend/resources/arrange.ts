@@ -1,6 +1,16 @@
 import type { CollectionEventPayload, ResourceType } from "#protocol/api/resource.ts";
 import { RESOURCE_TOPIC } from "#protocol/gateway.ts";
-import { isAtLeast, ownerOf, requireOn, reviewTopicsOf, roleAt, roleInSpace } from "../access/roles.ts";
+import { tellAccess, tellLoss } from "../access/grants.ts";
+import {
+  isAtLeast,
+  ownerOf,
+  peopleOn,
+  requireOn,
+  reviewTopicsOf,
+  roleAt,
+  roleInSpace,
+  standingOn,
+} from "../access/roles.ts";
 import type { Backend } from "../core/backend.ts";
 import type { Database } from "../core/database.ts";
 import { failure } from "../core/failure.ts";
@@ -80,14 +90,28 @@ export function placeLeft(backend: Backend, userId: string, wanted: WantedPlace)
   return { organization_id, space_id: isOpen ? space_id : null, collection_id: null };
 }
 
-/** Gives it other readers and managers; its entry and its area say the same then. */
+/**
+ * Gives it other readers and managers; its entry and its area say the same then. Whoever loses it by that hears of it, in
+ * their bell if they ever had it open.
+ */
 export function relocate(backend: Backend, item: ItemRow, to: Place) {
   const { db, resources } = backend;
   const { space_id, owner_id } = to;
+  const isOpen = resources.stateOf(item.item_type, item.resource_id) !== "trashed";
+  const readers = isOpen ? peopleOn(backend, placeOf(item)) : [];
   resources.kindOf(item.item_type)?.move(item.resource_id, { space_id, owner_id });
   db.run`UPDATE context_items SET space_id = ${space_id}, owner_id = ${owner_id}, place = ${placeKey(to)}
     WHERE id = ${item.id}`;
   db.afterCommit(() => reviewTopicsOf(backend, item.item_type, item.resource_id));
+  const lost = readers.filter(
+    (userId) => !standingOn(backend, userId, { ...placeOf(item), space_id, owner_id }),
+  );
+  const facts = lost.length > 0 && resources.facts(item.item_type, item.resource_id);
+  if (!facts) return;
+  const known = db.all<{ user_id: string }>`SELECT user_id FROM item_visits WHERE item_id = ${item.id}
+    AND user_id IN (SELECT value FROM json_each(${JSON.stringify(lost)}))`;
+  tellAccess(backend, facts, lost, "resource_access_revoked");
+  for (const { user_id } of known) tellLoss(backend, facts, user_id);
 }
 
 /** Tells the windows that folders or the places in them are others now. */

@@ -2,6 +2,8 @@ import { newId } from "#protocol/ids.ts";
 import { ownerOf } from "../access/roles.ts";
 import type { Backend } from "../core/backend.ts";
 import { isoTime } from "../core/time.ts";
+import { tellStanding } from "../projects/notices.ts";
+import { findProject } from "../projects/rights.ts";
 import { relocate, tellStructure } from "./arrange.ts";
 import { type ItemRow, placeKey } from "./schema.ts";
 
@@ -10,6 +12,7 @@ export function spaceGone(backend: Backend, spaceId: string) {
   const { db, now } = backend;
   const items = db.all<ItemRow>`SELECT * FROM context_items WHERE space_id = ${spaceId}`;
   const space = db.get<{ name: string }>`SELECT name FROM spaces WHERE id = ${spaceId}`;
+  const project = findProject(backend, spaceId);
 
   for (const [owner_id, own] of Map.groupBy(items, (item) => ownerOf(backend, item))) {
     const drive = { organization_id: own[0]!.organization_id, space_id: null, owner_id };
@@ -28,6 +31,7 @@ export function spaceGone(backend: Backend, spaceId: string) {
       AND id IN (SELECT value FROM json_each(${JSON.stringify(own.map(({ id }) => id))}))
       AND coalesce(collection_id, '') NOT IN (SELECT id FROM collections WHERE place = ${placeKey(drive)})`;
     tellStructure(backend, drive, "collection_created", folder);
+    if (project) tellStanding(backend, project, [owner_id], "inherited");
   }
   db.run`DELETE FROM collections WHERE space_id = ${spaceId}`;
   db.run`DELETE FROM disabled_apps WHERE space_id = ${spaceId}`;

@@ -177,6 +177,14 @@ export interface ProjectActivity {
 }
 
 /** Hears what happens in a project and its tasks. */
+/** In the bell of its people, as "project_standing". "inherited": it was deleted for good, and some of it is theirs. */
+export interface ProjectNotice {
+  event: "removed" | "role_changed" | "archived" | "trashed" | "inherited";
+  project_id: string;
+  project_name: string;
+  by_name?: string;
+}
+
 export const PROJECT_TOPIC_PREFIX = "project";
 export const projectTopic = (projectId: string) => `${PROJECT_TOPIC_PREFIX}.${projectId}`;
 

@@ -1,4 +1,5 @@
 import type { TFunction } from "i18next";
+import type { ProjectNotice } from "#protocol/api/project.ts";
 import type { ResourceSharedMetadata } from "#protocol/api/resource.ts";
 import type { TrackerNoticeMetadata } from "#protocol/api/tracker.ts";
 import { text } from "#src/bridge/values.ts";
@@ -50,6 +51,7 @@ export function wordsOf(notification: Noticed, t: TFunction): { title: string; b
       }),
       body,
     };
+  if (type === "project_standing") return { title: standingTitle(metadata as never, t), body };
   if (type === "project_task") return { title: taskTitle(metadata, about.name, t) ?? title, body };
   if (type === "im_agent_waiting") {
     const name = text(metadata["agent_name"]) ?? "";
@@ -149,6 +151,31 @@ function billingWords({ type, title, body, metadata = {} }: Noticed, t: TFunctio
       };
     default:
       return { title, body };
+  }
+}
+
+function standingTitle({ event, project_name: title, by_name: name = "" }: ProjectNotice, t: TFunction) {
+  switch (event) {
+    case "removed":
+      return t("common:notification.project.removed", "{{name}} 将你移出了项目「{{title}}」", {
+        name,
+        title,
+      });
+    case "role_changed":
+      return t("common:notification.project.roleChanged", "{{name}} 更改了你在项目「{{title}}」中的权限", {
+        name,
+        title,
+      });
+    case "archived":
+      return t("common:notification.project.archived", "{{name}} 归档了项目「{{title}}」", { name, title });
+    case "trashed":
+      return t("common:notification.project.trashed", "{{name}} 删除了项目「{{title}}」", { name, title });
+    case "inherited":
+      return t(
+        "common:notification.project.inherited",
+        "项目「{{title}}」已永久删除，其中属于你的内容在云文档里",
+        { title },
+      );
   }
 }
 

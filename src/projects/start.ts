@@ -10,7 +10,10 @@ import {
   PROJECT_INVITATION_RECEIVED_EVENT,
   setProjectInvitationSource,
 } from "#src/spaces/projectInvitations.ts";
-import { openProjectTask } from "#src/spaces/useProjectStore.ts";
+import { openProject, openProjectTask } from "#src/spaces/useProjectStore.ts";
+import { projectsOf, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import i18n from "#src/services/i18n.ts";
+import { toast } from "#src/ui/toast.tsx";
 
 /** Called once, when the window starts. */
 export function start(): void {
@@ -25,6 +28,15 @@ export function start(): void {
     "project_invitation",
     ({ organizationId }) => void openCollaborationFromInvite(organizationId),
   );
+  registerNotificationTarget("project_standing", async ({ organizationId }, { metadata = {} }) => {
+    const isElsewhere = organizationId && organizationId !== accounts().organizationId();
+    if (isElsewhere && !(await openOrganization(organizationId))) return;
+    const project = projectsOf(useSpaceStore.getState().spaces, accounts().organizationId() ?? "").find(
+      ({ id }) => id === metadata["project_id"],
+    );
+    if (project) openProject(project.id);
+    else toast.info(i18n.t("common:share.toast.noLongerAccessible", "你已无访问权限"));
+  });
   registerNotificationTarget("project_task", async ({ organizationId }, { metadata = {} }) => {
     const [projectId, taskId] = [text(metadata["project_id"]), text(metadata["task_id"])];
     const isElsewhere = organizationId && organizationId !== accounts().organizationId();
