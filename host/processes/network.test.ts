@@ -95,6 +95,16 @@ describe.skipIf((await findBox()) === null)("a boxed command", () => {
     screen.close();
   });
 
+  it("takes the place of no database or model of the person", async () => {
+    test.write("serve.js", "require('net').createServer().listen(11434, '127.0.0.1')");
+    const { session_id } = await run("node serve.js", { run_in_background: true });
+    const read = async () => {
+      const result = await test.call("read_terminal", { session_id });
+      return (result.success && result.data.served) || {};
+    };
+    await expect.poll(read).toEqual({ 11434: expect.not.stringContaining("11434") });
+  });
+
   it("serves the conversation's other commands, and the person", async () => {
     test.write(
       "serve.js",

@@ -1,6 +1,8 @@
 import { join } from "node:path";
 import { AGENT_LAB_PRESET_ID } from "#protocol/agent/lab.ts";
 import { RESCUE_GAME_PRESET_ID } from "#protocol/agent/rescue.ts";
+import { isPrivateHost } from "#machine/privateAddresses.ts";
+import { LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import { RESOURCE_READERS } from "#protocol/api/resource.ts";
 import type { Checkpoints } from "../../checkpoints/checkpoints.ts";
 import { isFolder } from "../../core/files.ts";
@@ -109,6 +111,13 @@ export function createTools(options: ToolOptions) {
     const terminals = terminalTools({
       ...options,
       registries,
+      portsOfModels: async ({ userId, organizationId }) => {
+        const asked = options.requests.call(userId, LLM_ORGANIZATION.PROVIDERS(organizationId), {
+          method: "GET",
+        });
+        const addresses = (await asked.catch(() => ({ providers: [] }))).providers.map((one) => one.base_url);
+        return addresses.filter(isPrivateHost).map((address) => Number(new URL(address).port) || 80);
+      },
       boxFolders,
       leftovers,
       commandEnded,
