@@ -18,7 +18,7 @@ export function injectContextIntoChat(
 ): boolean {
   const scopeKey = takeToChat(tab, tabScopeKey);
   if (!scopeKey) return false;
-  addContextRef(scopeKey, ref);
+  if (!addContextRef(scopeKey, ref)) return false;
   tellAdded(ref.label, { tabScopeKey, scopeKey });
   return true;
 }

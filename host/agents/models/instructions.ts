@@ -119,6 +119,9 @@ export function contextFor(
     `Time: ${timeIn(timeZone, now)}`,
     options.spaceName && `Workspace: ${options.spaceName}`,
     tabs.length > 0 && `Open tabs: ${namesOf(tabs)}`,
+    options.isFromElsewhere &&
+      tabs.length > 0 &&
+      "The person writes from another of their computers: the paths of their tabs lie there.",
     shown && `The tab in front: ${[titleOf(shown), ...factsOf(told, shown)].join(", ")}`,
     unsaved.length > 0 &&
       `With changes that the person has not saved, and that its file therefore lacks: ${namesOf(unsaved)}`,

@@ -7,7 +7,7 @@ import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
+import { addContextRef, tellOnThisComputer, worksElsewhereFor } from "#src/chat/runtime/addContextRef.ts";
 
 export interface DropPlace {
   scopeKey: string;
@@ -20,6 +20,7 @@ const log = createLogger("DroppedFolder");
 
 /** Points the agent to a folder, which the person opens to it. */
 export async function addDroppedFolder(place: DropPlace, entry: FileSystemDirectoryEntry): Promise<void> {
+  if (worksElsewhereFor(place.scopeKey)) return void tellOnThisComputer(entry.name);
   try {
     const answer = await norvane()?.workspace?.openDroppedFolder?.({
       ...agentsPlace(place),
