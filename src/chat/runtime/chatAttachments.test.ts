@@ -1,7 +1,8 @@
 import { expect, test, vi } from "vitest";
+import { apiService } from "#src/services/api.ts";
 import { directUpload, type UploadedFile } from "#src/services/directUpload.ts";
 import { runResetActions } from "#src/services/resets.ts";
-import { addFiles } from "./chatAttachments.ts";
+import { addFiles, addStoredFile } from "./chatAttachments.ts";
 import { changeComposer, composerContent, restoreReturned, returnToComposer } from "./composerState.ts";
 
 vi.mock("#src/services/directUpload.ts", async (original) => ({
@@ -38,4 +39,12 @@ test("a file arrives also while its message waits beside another one", async () 
   upload.resolve(STORED);
   await vi.waitFor(() => expect(composerContent(SCOPE).returned[0]?.attachments[0]?.status).toBe("ready"));
   expect(holdsWindow()).toBe(false);
+});
+
+test("a stored file that is gone by now doesn't go along, and whoever adds it hears so", async () => {
+  changeComposer(SCOPE, { text: "", attachments: [] });
+  vi.spyOn(apiService, "call").mockRejectedValueOnce(new Error("gone"));
+  const file = { file_id: "gone", name: "old.csv", mime_type: "text/csv", size: 3 };
+  expect(await addStoredFile(SCOPE, file)).toBe(false);
+  expect(composerContent(SCOPE).attachments).toEqual([]);
 });

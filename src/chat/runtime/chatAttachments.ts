@@ -44,13 +44,18 @@ export function addFiles(scopeKey: string, files: readonly File[]): void {
   for (const attachment of added) void upload(attachment);
 }
 
-/** A file of an earlier message goes along again. It is stored already, and nothing is uploaded. */
-export async function addStoredFile(scopeKey: string, dragged: ChatAttachmentDragData): Promise<void> {
+/**
+ * A file of an earlier message goes along again. It is stored already, and nothing is uploaded. False where it doesn't,
+ * which the person is told.
+ */
+export async function addStoredFile(scopeKey: string, dragged: ChatAttachmentDragData): Promise<boolean> {
   const { name, file_id: fileId, mime_type: mimeType, size } = dragged;
   const { attachments } = composerContent(scopeKey);
-  if (attachments.some((attachment) => attachment.fileId === fileId)) return;
-  if (attachments.length >= MAX_ATTACHMENTS)
-    return tellLeftOut({ admitted: [], refused: [], left: [{ type: mimeType }] });
+  if (attachments.some((attachment) => attachment.fileId === fileId)) return true;
+  if (attachments.length >= MAX_ATTACHMENTS) {
+    tellLeftOut({ admitted: [], refused: [], left: [{ type: mimeType }] });
+    return false;
+  }
   const id = crypto.randomUUID();
   const added: ChatAttachment = {
     id,
@@ -65,16 +70,18 @@ export async function addStoredFile(scopeKey: string, dragged: ChatAttachmentDra
   try {
     // it may have been deleted since, or belong to another organisation
     const stored = await apiService.call(STORAGE.FILE(fileId));
-    if (!isSameAccount()) return;
+    if (!isSameAccount()) return false;
     const remoteUrl = stored.cdn_url || stored.access_url;
     changeAttachment(id, { fileId, size: stored.file_size, remoteUrl, status: "ready" });
+    return true;
   } catch (error) {
-    if (!isSameAccount()) return;
+    if (!isSameAccount()) return false;
     log.warn("a stored file was not added:", error);
     removeAttachment(scopeKey, id);
     toast.warning(
       i18n.t("chat:input.fileRefDropFailed", "「{{name}}」添加到对话失败，请重试或另存后再拖入", { name }),
     );
+    return false;
   }
 }
 

@@ -12,6 +12,6 @@ export async function addCloudFileToChat(
 ): Promise<void> {
   const scopeKey = takeToChat(tab, tabScopeKey);
   if (!scopeKey) return;
-  await addStoredFile(scopeKey, { name: fileName, file_id: fileId, mime_type: mimeType, size: fileSize });
-  tellAdded(fileName, { tabScopeKey, scopeKey });
+  const file = { name: fileName, file_id: fileId, mime_type: mimeType, size: fileSize };
+  if (await addStoredFile(scopeKey, file)) tellAdded(fileName, { tabScopeKey, scopeKey });
 }

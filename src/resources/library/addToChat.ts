@@ -13,8 +13,7 @@ export async function addItemToChat(item: ContextItem, tabScopeKey: string): Pro
   if (ref) return void injectContextIntoChat(ref, { tab, tabScopeKey });
   const scopeKey = takeToChat(tab, tabScopeKey);
   if (!scopeKey) return;
-  await addStoredFile(scopeKey, fileOfItem(item));
-  tellAdded(item.title, { tabScopeKey, scopeKey });
+  if (await addStoredFile(scopeKey, fileOfItem(item))) tellAdded(item.title, { tabScopeKey, scopeKey });
 }
 
 /** Nothing for a file, which goes along as a whole. */
