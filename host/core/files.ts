@@ -5,6 +5,7 @@ import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import { nameFromBytes } from "#protocol/diskNames.ts";
 import { onDisk } from "./diskNames.ts";
 import { errorCode } from "./failure.ts";
+import { isClosedShare } from "./shares.ts";
 
 /** Whether `path` is the folder or lies below it; both without links in them. */
 export function isInside(folder: string, path: string): boolean {
@@ -15,6 +16,7 @@ export function isInside(folder: string, path: string): boolean {
 /** Follows links, also for a file that does not exist yet. */
 export async function realPath(path: string): Promise<string> {
   const full = resolve(path);
+  if (isClosedShare(full)) return full;
   const known = await realpath(onDisk(full), "buffer").catch(() => null);
   if (known) return nameFromBytes(known);
   const parent = dirname(full);

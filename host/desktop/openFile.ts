@@ -11,7 +11,9 @@ type Outcome = { success: boolean; error?: string };
 /** What systems run when it is opened. An agent or a download may have put it there. */
 const PROGRAMS = (
   ".exe .com .bat .cmd .msi .msix .appx .ps1 .psm1 .vbs .vbe .js .jse .wsf .wsh .scr .pif .lnk .url .reg .hta .cpl " +
-  ".jar .app .command .tool .terminal .workflow .scpt .applescript .pkg .desktop .appimage .run"
+  ".jar .app .command .tool .terminal .workflow .scpt .applescript .pkg .desktop .appimage .run .msc .chm" +
+  // elsewhere they open in an editor
+  (process.platform === "linux" ? "" : " .py .pyw")
 ).split(" ");
 
 /** Opens files of the person in other programs, where Norvane may work. */

@@ -8,6 +8,7 @@ import { neverCounts } from "../core/neverCounts.ts";
 import { isSame, nameOwnFolder, type Owner } from "./owner.ts";
 import { findRepository, type Repository } from "./repository.ts";
 import { safeName } from "../core/safeName.ts";
+import { isClosedShare, openShare } from "../core/shares.ts";
 
 /** A real path, and the folder that counts in which it lies: what the functions for files below a folder take. */
 export interface Place {
@@ -52,6 +53,7 @@ export interface GrantOptions {
  * and open nothing.
  */
 export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
+  for (const own of [agentFolders, ownData]) openShare(own);
   /** Of this run: they count to its end, whatever shows them. */
   const chosen = new Set<string>();
   /** Questions that some window has put before the person. */
@@ -69,6 +71,7 @@ export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
     });
 
   async function answer(owner: Owner, path: string, isAllowed: boolean): Promise<boolean> {
+    if (isAllowed) openShare(path);
     const folder = await realPath(path);
     if (isAllowed && (await neverCounts(folder, ownData))) return false;
     const around = isAllowed ? await findRepository(folder, parse(folder).root) : null;
@@ -108,6 +111,7 @@ export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
     refuseFolder: (owner: Owner, path: string) => answer(owner, path, false),
 
     async allowFile({ accountId }: Owner, path: string) {
+      openShare(path);
       const file = { accountId, path: await realPath(path) };
       chosen.add(keyOfFile(file));
       // on a full disk it counts for this run alone
@@ -127,6 +131,8 @@ export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
 
     /** The place of `path` when Norvane may work there, else nothing. */
     async find(owner: Owner, path: string): Promise<Place | null> {
+      // which says what may be looked up
+      await read();
       const target = await realPath(path);
       if (isInside(await realPath(ownData), target)) return null;
       const root = (await foldersOf(owner)).find((folder) => isInside(folder, target));
@@ -180,7 +186,8 @@ export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
       const { answers } = await read();
       const question = questionOf(owner, folder);
       if (asked.has(question) || answers.some((known) => isAbout(known, owner, folder))) return false;
-      if ((await grants.find(owner, folder)) || !(await isFolder(folder))) return false;
+      if ((await grants.find(owner, folder)) || !(isClosedShare(folder) || (await isFolder(folder))))
+        return false;
       if (await neverCounts(folder, ownData)) return false;
       asked.add(question);
       return true;
@@ -239,7 +246,10 @@ export type Grants = ReturnType<typeof createGrants>;
 
 /** Lists from before folders had owners hold nothing that could still count. */
 function complete(stored: Partial<Stored> | null): Stored {
-  return { answers: stored?.answers ?? [], own: stored?.own ?? {}, files: stored?.files ?? [] };
+  const { answers = [], own = {}, files = [] } = stored ?? {};
+  for (const { folder, isAllowed } of answers) if (isAllowed) openShare(folder);
+  for (const { path } of files) openShare(path);
+  return { answers, own, files };
 }
 
 const keyOfFile = ({ accountId, path }: ChosenFile) => JSON.stringify([accountId, path]);

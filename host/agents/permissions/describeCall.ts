@@ -9,6 +9,7 @@ import { isNamedByGit } from "../../processes/histories.ts";
 import { type NamedPath, readCommand } from "./command.ts";
 import type { AccessFacts, PathFacts, StoredAnswer } from "./decide.ts";
 import { barrierOf, isBelow, sensitiveKindOf, sensitivePlaces, startsPrograms } from "../../core/guarded.ts";
+import { isClosedShare } from "../../core/shares.ts";
 import { historyAlone } from "../../git/historyAlone.ts";
 import { isDeep, lineOf, type Look, readLooks, wordsOf } from "./looks.ts";
 import type { Workplace } from "./workplace.ts";
@@ -124,6 +125,7 @@ async function describePath(
 ): Promise<PathFacts> {
   const { place } = around;
   const path = await (kind === "delete" ? locateEntry : locate)(named, place, from);
+  if (isClosedShare(path)) return { kind, path, place: "outside", refusedFolder: path };
   const own = [...OWN_FOLDERS.map((folder) => join(place.sessionFolder, folder)), ...place.skills];
   if (own.some((folder) => isInside(folder, path))) {
     const barrier = kind === "read" ? {} : { barrier: "norvane_data" as const };
