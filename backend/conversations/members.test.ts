@@ -3,8 +3,10 @@ import { DatabaseSync } from "node:sqlite";
 import { afterAll, expect, it } from "vitest";
 import { AGENT } from "#protocol/api/agent.ts";
 import { DEVICE, type DeviceRecord } from "#protocol/api/device.ts";
+import { DOCUMENT, type DocumentAnswer } from "#protocol/api/document.ts";
 import { type ConversationWithMembers, IM, MESSAGE_TYPE } from "#protocol/api/im.ts";
 import { PROJECT, type ProjectInvitationRecord, type ProjectRecord } from "#protocol/api/project.ts";
+import { RESOURCE_SHARING } from "#protocol/api/resource.ts";
 import { newId } from "#protocol/ids.ts";
 import type { TestPerson } from "../testing.ts";
 import { startTalk } from "./testing.ts";
@@ -108,4 +110,23 @@ it("leave nothing behind when the last of them goes", async () => {
   };
   await backend.crash();
   await expect.poll(countRemains).toBe(0);
+});
+
+it("tells whoever may share a document which people of a conversation couldn't open its card", async () => {
+  const id = await talk.group(ann, ben);
+  const request = { organization_id: team.id, title: "Plan" };
+  const { document } = await talk.need<DocumentAnswer>(ann, "POST", DOCUMENT.CREATE, request);
+  const ask = async (person: TestPerson) => {
+    const about = { resource_type: "kivdoc", resource_id: document.id };
+    const readers = { conversation_ids: [id], user_ids: ["stranger"] };
+    const { data } = await talk.as<{ user_ids: string[] }>(person, "POST", IM.CARD_ACCESS, {
+      ...about,
+      ...readers,
+    });
+    return data?.user_ids;
+  };
+  expect([await ask(ann), await ask(ben)]).toEqual([[ben.id], undefined]);
+  const invitation = { user_ids: [ben.id], permission: "viewer" };
+  await talk.need(ann, "POST", RESOURCE_SHARING.INVITE("kivdoc", document.id), invitation);
+  expect([await ask(ann), await ask(ben)]).toEqual([[], []]);
 });

@@ -11,6 +11,7 @@ import { requireProject } from "../projects/rights.ts";
 import { conversationRecords, memberRecords, PICTURE_CONTEXT, seenBy } from "./conversationRecords.ts";
 import { createAgentReplies } from "./agentReplies.ts";
 import { serveAgentTasks, tellOfTasks } from "./agentTasks.ts";
+import { serveCardAccess } from "./cardAccess.ts";
 import { offerConversations } from "./desk.ts";
 import { serveLabels, setLabels } from "./labels.ts";
 import { messageRecords } from "./messageRecords.ts";
@@ -135,6 +136,7 @@ export const conversations: BackendPart = (backend) => {
   const replies = createAgentReplies(backend);
   offerConversations(backend);
   serveAgentTasks(backend);
+  serveCardAccess(backend);
   tellOfTasks(backend);
   serveLabels(backend);
   serveExternalContacts(backend);

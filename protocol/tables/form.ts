@@ -26,10 +26,10 @@ export const isRequiredInForm = (
 ): boolean => is_primary || field_configs?.[id]?.required === true;
 
 /**
- * Whether a field that the view shows is on its form, too: a link that the table got by itself only where somebody has
- * chosen it, since it tells strangers the names of all records.
+ * Whether a field that the view shows is on its form, too. People, and a link that the table got by itself, only where
+ * somebody has chosen them: they tell strangers the names of all members, or of all records.
  */
 export const isOnForm = (
-  { id, options }: Pick<TableField, "id" | "options">,
+  { id, field_type, options }: Pick<TableField, "id" | "field_type" | "options">,
   { visible_fields }: Pick<TableView, "visible_fields">,
-): boolean => !options.isForSubRecords || visible_fields.includes(id);
+): boolean => (field_type !== "user" && !options.isForSubRecords) || visible_fields.includes(id);

@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import type { ResourceType } from "#protocol/api/resource.ts";
 import type { SharedResource } from "#src/sharing/shareDialogHost.tsx";
+import { AccessQuestion } from "./pickers/accessQuestion.tsx";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
@@ -26,15 +27,19 @@ export const canBeSent = (type: ResourceType): boolean => type === "kivdoc" || t
 export function SendToHost() {
   const { resource } = useSendTo();
   const shown = useLastGiven(resource);
-  if (!shown) return null;
   return (
-    <LateParts>
-      <SendToDialog
-        key={`${shown.resourceType}/${shown.resourceId}`}
-        resource={shown}
-        isOpen={resource !== null}
-        onClose={() => useSendTo.setState({ resource: null })}
-      />
-    </LateParts>
+    <>
+      {shown && (
+        <LateParts>
+          <SendToDialog
+            key={`${shown.resourceType}/${shown.resourceId}`}
+            resource={shown}
+            isOpen={resource !== null}
+            onClose={() => useSendTo.setState({ resource: null })}
+          />
+        </LateParts>
+      )}
+      <AccessQuestion />
+    </>
   );
 }

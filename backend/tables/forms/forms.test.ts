@@ -96,7 +96,7 @@ const submit = (
 ) => ask<FormSubmitAnswer>("POST", FORM.SUBMIT(id), { body: { fields: cells }, ...more });
 const records = async () => (await client.send(ann, "GET", RECORD.LIST(table.id))).data!.records;
 
-it("always asks for the title, and for the record above only where somebody wants that", async () => {
+it("always asks for the title, and for colleagues or the record above only where somebody wants that", async () => {
   const [first] = await client.fill(ann, table, { 名称: "王芳" });
   const body = { table_id: table.id, parent_record_id: first!.id };
   const { parent_field_id } = (await client.send(ann, "POST", RECORD.CREATE_SUB_RECORD, body)).data!;
@@ -106,7 +106,8 @@ it("always asks for the title, and for the record above only where somebody want
     return (await ask<SharedForm>("GET", FORM.DETAIL(share_id))).data!.form_meta!.fields.map(({ id }) => id);
   };
   const { phone, files, person, link } = fields;
-  expect(await asked()).toEqual([title, phone, files, person, link].map(({ id }) => id));
+  expect(await asked()).toEqual([title, phone, files, link].map(({ id }) => id));
+  expect(await asked(person.id)).toEqual([title.id, person.id]);
   expect(await asked(phone.id, parent_field_id)).toEqual([title.id, phone.id, parent_field_id]);
 });
 

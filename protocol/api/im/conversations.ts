@@ -100,6 +100,8 @@ export const IM = {
   /** By the host where the agent works: the whole text each time. */
   AGENT_REPLY: (conversationId: string, messageRef: string) =>
     put<null, AgentReplyUpdate>`/im/conversations/${conversationId}/agent-replies/${messageRef}`,
+  /** Who of these people, and of those in these conversations, can't open a resource; nobody for who couldn't change that. */
+  CARD_ACCESS: post<{ user_ids: string[] }, CardAccessRequest>`/im/card-access`,
   /** A task of one's own about a message and its thread. */
   AGENT_TASK: (conversationId: string, messageId: string) =>
     post<
@@ -107,6 +109,13 @@ export const IM = {
       AgentTaskRequest
     >`/im/conversations/${conversationId}/messages/${messageId}/agent-task`,
 } as const;
+
+export interface CardAccessRequest {
+  resource_type: string;
+  resource_id: string;
+  conversation_ids: readonly string[];
+  user_ids: readonly string[];
+}
 
 export const CONVERSATION_TYPE = { DIRECT: 1, GROUP: 2 } as const;
 

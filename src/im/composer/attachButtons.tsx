@@ -9,6 +9,7 @@ import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { MenuEntries } from "#src/ui/menuEntries.tsx";
 import { contactCard } from "../model/cards.ts";
 import { type IMConversation, isGroup } from "../model/conversations.ts";
+import { offerAccess } from "../pickers/accessQuestion.tsx";
 import { ContactCardPicker } from "../pickers/contactCardPicker.tsx";
 import { PromptComposeDialog } from "../pickers/promptComposeDialog.tsx";
 import { ResourceSharePicker } from "../pickers/resourceSharePicker.tsx";
@@ -87,7 +88,10 @@ export function AttachButtons({ conversation }: { conversation: IMConversation }
         isOpen={picker === "resource"}
         onClose={close}
         organizationId={organizationId}
-        onPick={send}
+        onPick={async (card) => {
+          close();
+          if (await offerAccess(card, { conversationIds: [conversationId] })) await send(card);
+        }}
       />
       <ContactCardPicker
         isOpen={picker === "contact"}

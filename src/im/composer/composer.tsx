@@ -23,6 +23,7 @@ import { addPendingFiles } from "./files.ts";
 import { canMentionAll, mentionsOf } from "./mentions.ts";
 import { PendingFiles } from "./pendingFiles.tsx";
 import { IMRichInput, type IMRichInputHandle } from "./richInput.tsx";
+import { offerAccess } from "../pickers/accessQuestion.tsx";
 import { sendWriting, submitEdit } from "./sendWriting.ts";
 import { withTask } from "./task.ts";
 import { useMentionEntries } from "./useMentionEntries.tsx";
@@ -79,7 +80,11 @@ export function IMComposer({ conversationId, task, onTaskEnd }: IMComposerProps)
     if (isTooLong) return tellTooLong();
     if (!canSend) return undefined;
     const mentions = mentionsOf(content, members, canMentionAll(conversation));
-    return void (editing ? submitEdit : sendWriting)(conversationId, mentions);
+    if (editing) return void submitEdit(conversationId, mentions);
+    if (!card) return void sendWriting(conversationId, mentions);
+    return void offerAccess(card, { conversationIds: [conversationId] }).then((isMeant) =>
+      isMeant ? sendWriting(conversationId, mentions) : undefined,
+    );
   };
   const giveUpTask = () => changeWriting(conversationId, editing ? { editing: null } : { replyTo: null });
 

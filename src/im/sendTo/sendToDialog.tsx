@@ -18,6 +18,7 @@ import { toast } from "#src/ui/toast.tsx";
 import { useForwardTargets } from "../actions/forwardTargets.ts";
 import { resourceCard } from "../model/cards.ts";
 import { isGroup } from "../model/conversations.ts";
+import { offerAccess } from "../pickers/accessQuestion.tsx";
 import { IMAvatar } from "../people/avatar.tsx";
 import type { ResourceToSend } from "../sendToHost.tsx";
 import { useIMStore } from "../useIMStore.ts";
@@ -52,6 +53,10 @@ export function SendResourceToIMDialog({ resource, isOpen, onClose }: SendToDial
     );
   const send = async (targets: readonly SendToIMTarget[]) => {
     if (!card || targets.length === 0) return;
+    const idsOf = (kind: SendToIMTarget["kind"]) =>
+      targets.filter((target) => target.kind === kind).map(({ id }) => id);
+    const readers = { conversationIds: idsOf("group"), userIds: idsOf("contact") };
+    if (!results && !(await offerAccess(card, readers))) return setSending(false);
     setSending(true);
     const sent = await sendToTargets(targets, card, note, {
       organizationId: resource.organizationId,

@@ -2,13 +2,14 @@ import { expect, test } from "vitest";
 import type { TableField, TableView } from "#protocol/tables/model.ts";
 import { layoutOfForm, splitFormFields, withFieldsAdded } from "./formLayout.ts";
 
-const FIELDS = ["name", "mail", "note", "salary", "made"].map(
+const TYPES: Record<string, string> = { made: "created_time", owner: "user" };
+const FIELDS = ["name", "mail", "note", "owner", "salary", "made"].map(
   (id, sort_order) =>
     ({
       id,
       sort_order,
       is_primary: id === "name",
-      field_type: id === "made" ? "created_time" : "text",
+      field_type: TYPES[id] ?? "text",
       visibility_roles: id === "salary" ? ["manager"] : [],
       options: {},
     }) as unknown as TableField,
@@ -18,15 +19,19 @@ const VIEW = { visible_fields: [], field_order: [], column_meta: {} } as unknown
 const idsOf = (view: TableView) =>
   Object.values(splitFormFields(view, FIELDS)).map((fields: TableField[]) => fields.map(({ id }) => id));
 
-test("a form asks for everything that people can fill in, until somebody chooses", () => {
-  expect(idsOf(VIEW)).toEqual([["name", "mail", "note"], [], ["salary", "made"]]);
+test("a form asks for everything that people can fill in but for colleagues' names, until somebody chooses", () => {
+  expect(idsOf(VIEW)).toEqual([["name", "mail", "note"], ["owner"], ["salary", "made"]]);
 });
 
 test("the chosen fields stand in their order, whatever was said of single columns, and the title stays", () => {
   const view = { ...VIEW, column_meta: { note: { hidden: true, width: 90 }, mail: { order: 0 } } };
-  expect(idsOf(view)[1]).toEqual(["note"]);
+  expect(idsOf(view)[1]).toEqual(["note", "owner"]);
   const changed = { ...view, ...layoutOfForm(view, FIELDS, ["note", "name"]) };
-  expect(idsOf(changed)).toEqual([["note", "name"], ["mail"], ["salary", "made"]]);
+  expect(idsOf(changed)).toEqual([
+    ["note", "name"],
+    ["mail", "owner"],
+    ["salary", "made"],
+  ]);
   expect(changed.column_meta["note"]).toEqual({ width: 90 });
   expect(idsOf({ ...changed, visible_fields: ["mail"] })[0]).toEqual(["mail", "name"]);
 });
