@@ -126,7 +126,10 @@ function CommandBoxCard() {
           <p className="text-sm text-muted">
             {inSentences(
               box.isThere && t("folders.commandsReach", "在网络上，命令只能访问软件包仓库和你允许的网站。"),
-              t("folders.commandsLimits", "Agent 留下的脚本会在你运行时执行，运行前请先查看。"),
+              t(
+                "folders.commandsLimits",
+                "运行 Agent 写的内容（包括测试）之前请先查看；命令仍在创建的文件夹，请等命令结束后再打开。",
+              ),
             )}
           </p>
         </div>
