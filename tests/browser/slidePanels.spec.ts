@@ -1,4 +1,5 @@
 import type { Page } from "@playwright/test";
+import sharp from "sharp";
 import { SLIDE, type SlideProject } from "#protocol/api/slide.ts";
 import { expect, open, test } from "./demo.ts";
 import { inFront, openDrive } from "./norvane.ts";
@@ -79,4 +80,53 @@ test("what is put onto a slide from beside it shows to others, and goes back ste
   await page.keyboard.press("Control+z");
   await page.keyboard.press("Control+z");
   await expect(onPage(other)).toHaveCount(1);
+});
+
+test("one step takes back words with the room that they needed, and brings back the picture that was there", async ({
+  page,
+  demo,
+}) => {
+  const { norvane, person, workspace } = demo;
+  const words = { id: "w", type: "text", autoFit: "resize", width: 300, height: 48, content: "<p>Pier</p>" };
+  const pages = [{ id: "p1", elements: [words] }];
+  const body = { organization_id: workspace.organization_id, name: "Harbour", pages };
+  const { token } = person;
+  const { data } = await norvane.backend.request<SlideProject>("POST", String(SLIDE.CREATE), { token, body });
+  const stored = async () => {
+    const deck = await norvane.backend.request<SlideProject>("GET", SLIDE.DETAIL(data!.id), { token });
+    return deck.data!.pages![0]!.elements;
+  };
+  await open(page, demo);
+  await openDrive(page);
+  await page.getByRole("row").filter({ hasText: "Harbour" }).dblclick();
+  const canvas = page.getByRole("application").locator("[data-canvas-page]");
+
+  await canvas.getByText("Pier").dblclick({ position: { x: 5, y: 5 } });
+  await expect(canvas.locator("[contenteditable=true]")).toBeFocused();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" and all its boats".repeat(8));
+  await page.keyboard.press("Escape");
+  await expect.poll(async () => (await stored())[0]!.height).toBeGreaterThan(60);
+  await page.keyboard.press("Control+z");
+  await expect.poll(stored).toMatchObject([{ height: 48, content: "<p>Pier</p>" }]);
+
+  const choose = async (button: string, color: string) => {
+    const choosing = page.waitForEvent("filechooser");
+    await page.getByRole("button", { name: button, exact: true }).click();
+    const create = { width: 300, height: 200, channels: 3 as const, background: color };
+    const buffer = await sharp({ create }).png().toBuffer();
+    await (await choosing).setFiles({ name: "photo.png", mimeType: "image/png", buffer });
+  };
+  const source = async () => ((await stored())[1] as { src?: string } | undefined)?.src ?? "";
+  await chooseTab(page, "插入");
+  await choose("图片", "#ff0000");
+  await expect.poll(source).toMatch(/asset\/[\w-]+$/);
+  const first = await source();
+  await canvas.locator("img").click();
+  await choose("替换图片", "#0000ff");
+  await expect
+    .poll(async () => /asset\/[\w-]+$/.test(await source()) && (await source()) !== first)
+    .toBe(true);
+  await page.keyboard.press("Control+z");
+  await expect.poll(source).toBe(first);
 });

@@ -14,6 +14,8 @@ interface CollabHistory {
   canRedo(): boolean;
   /** The next change is a step of its own. */
   beginStep?(): void;
+  /** The next change belongs to the last step. */
+  joinStep?(): void;
 }
 
 export interface SlideHistoryStore {
@@ -27,6 +29,8 @@ export interface SlideHistoryStore {
   pushSnapshot(pages: Pages): void;
   /** For what goes on, such as dragging: the first call of a series counts. */
   pushSnapshotDebounced(pages: Pages): void;
+  /** What the program writes next follows from the person's last step, and goes back with it. */
+  joinStep(): void;
   /** The pages to apply; null where there is nothing to do, or where the shared document has done it. */
   undo(currentPages: Pages): Pages | null;
   redo(currentPages: Pages): Pages | null;
@@ -75,6 +79,7 @@ export function createHistory() {
         clearTimeout(quiet);
         quiet = setTimeout(() => (quiet = undefined), QUIET_MS);
       },
+      joinStep: () => collab?.joinStep?.(),
       undo(currentPages) {
         if (!collab) return step("undoStack", "redoStack", currentPages);
         collab.undo();

@@ -61,6 +61,7 @@ export function followSteps(
     canUndo: () => mayEdit() && manager.canUndo(),
     canRedo: () => mayEdit() && manager.canRedo(),
     beginStep: () => manager.stopCapturing(),
+    joinStep: () => void (manager.lastChange = Date.now()),
   });
   return () => {
     endPlaces();

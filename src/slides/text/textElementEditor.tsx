@@ -32,14 +32,14 @@ export function TextElementEditor({ element }: TextElementEditorProps) {
   const saveWords = useSavedWords(element);
 
   /** The box grows and shrinks with its words; one of a fixed size only grows, where some would be cut off. */
-  const fit = () => {
+  const fit = (follow: (write: () => void) => void) => {
     if (autoFit === "shrink" || !box.current) return;
     if (columns && !autoFit && !keepInColumns(box.current, vertical)) return;
     const length = naturalLength(box.current, vertical);
     const more = length - known.current;
     if ((autoFit ? Math.abs(more) : more) <= NOTICED_PX) return;
     known.current = length;
-    store.getState().updateElement(id, { [side]: length });
+    follow(() => store.getState().updateElement(id, { [side]: length }));
   };
   const editor = useTextEditing({
     content,

@@ -24,8 +24,8 @@ export interface TextEditingOptions {
   label: string;
   /** Whether the first letter takes the place of all that stands there. */
   isReplaced?: boolean;
-  /** After each change, also of others. */
-  onChanged?: (() => void) | undefined;
+  /** After each change, also of others. What is written into the deck for it by `follow` goes back with the words. */
+  onChanged?: ((follow: (write: () => void) => void) => void) | undefined;
 }
 
 /**
@@ -47,6 +47,8 @@ export function useTextEditing({
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   /** The text that both the deck and this editor had last. */
   const common = useRef<Node>(undefined);
+  /** Whether something that follows from the words is in the deck before them. */
+  const hasBegun = useRef(false);
   /** Whether the deck has other words, which wait until an input method has ended its own. */
   const isBehind = useRef(false);
 
@@ -68,6 +70,16 @@ export function useTextEditing({
     },
   });
 
+  const begin = () => {
+    const { presentation } = store.getState();
+    if (hasBegun.current) history.getState().joinStep();
+    else if (presentation) history.getState().pushSnapshot(presentation.pages);
+  };
+  const follow = (write: () => void) => {
+    begin();
+    hasBegun.current = true;
+    write();
+  };
   const takeIn = useEffectEvent(() => {
     isBehind.current = false;
     const { state, schema, options } = editor;
@@ -79,7 +91,7 @@ export function useTextEditing({
       // the person takes back only what they have written here
       const change = turnInto(state.tr, merged).setMeta("addToHistory", false).setMeta("preventUpdate", true);
       editor.view.dispatch(change);
-      onChanged?.();
+      onChanged?.(follow);
     }
     if (pending.current !== undefined) pending.current = storedHtml(editor);
   });
@@ -92,9 +104,10 @@ export function useTextEditing({
     }
     const typed = pending.current;
     pending.current = undefined;
-    if (typed === undefined || typed === committed.current) return;
-    const { presentation } = store.getState();
-    if (presentation) history.getState().pushSnapshot(presentation.pages);
+    const isSame = typed === undefined || typed === committed.current;
+    if (!isSame) begin();
+    hasBegun.current = false;
+    if (isSame) return;
     committed.current = typed;
     common.current = editor.state.doc;
     save(typed);
@@ -106,7 +119,7 @@ export function useTextEditing({
   const changed = useEffectEvent(() => {
     pending.current = storedHtml(editor);
     pause();
-    onChanged?.();
+    onChanged?.(follow);
   });
   useEffect(() => {
     common.current ??= editor.state.doc;
@@ -125,12 +138,12 @@ export function useTextEditing({
     };
   }, [editor]);
 
-  const begin = useRef<"all" | "end">(isReplaced ? "all" : "end");
+  const caret = useRef<"all" | "end">(isReplaced ? "all" : "end");
   useEffect(() => {
     const focus = () => {
       if (editor.isDestroyed || editor.isFocused) return;
-      editor.commands.focus(begin.current, { scrollIntoView: false });
-      begin.current = "end";
+      editor.commands.focus(caret.current, { scrollIntoView: false });
+      caret.current = "end";
       // the command waits for the next frame
       editor.view.focus();
     };

@@ -4,7 +4,6 @@ import {
   type MouseEvent,
   type RefObject,
   useEffect,
-  useEffectEvent,
   useLayoutEffect,
   useRef,
   useState,
@@ -19,6 +18,7 @@ import { toast } from "#src/ui/toast.tsx";
 import { canvasToolsOf, mayWrite } from "../../canvas/canvasTools.ts";
 import { useDeck, useSlideEditorStore } from "../../store/deckScope.tsx";
 import { editInStep } from "../../store/editInStep.ts";
+import { isMadeHere } from "../../store/elements.ts";
 import { pastedTable } from "../../text/pastedHtml.ts";
 import { useSavedWords } from "../../text/useSavedWords.ts";
 import { ElementToolbar } from "../elementToolbar.tsx";
@@ -242,18 +242,14 @@ const within = (rows: readonly (readonly unknown[])[], [row, column]: CellPositi
   Math.min(column, (rows[0]?.length ?? 1) - 1),
 ];
 
-/** Words that need more room make their row higher, and the table with it. */
+/** Words that need more room make their row higher, and the table with it, as soon as they are in the deck. */
 function useGrowing(holder: RefObject<HTMLElement | null>, element: SlideTableElement, isOnTheWay: boolean) {
-  const { store } = useDeck();
-  const grow = useEffectEvent((table: HTMLTableElement) => {
-    if (isOnTheWay || table.offsetHeight <= element.height + 1) return;
-    const rowHeights = [...table.rows].map((row) => row.offsetHeight);
-    store.getState().updateElement(element.id, { height: table.offsetHeight, rowHeights });
-  });
+  const { store, history } = useDeck();
   useEffect(() => {
     const table = holder.current!.querySelector("table")!;
-    const watching = new ResizeObserver(() => grow(table));
-    watching.observe(table);
-    return () => watching.disconnect();
-  }, [holder]);
+    if (isOnTheWay || !isMadeHere(element) || table.offsetHeight <= element.height + 1) return;
+    const rowHeights = [...table.rows].map((row) => row.offsetHeight);
+    history.getState().joinStep();
+    store.getState().updateElement(element.id, { height: table.offsetHeight, rowHeights });
+  }, [holder, element, isOnTheWay, store, history]);
 }

@@ -12,7 +12,7 @@ const NOTICED_PX = 2;
  * window that has changed them, since others may have other fonts.
  */
 export function FittedText({ element }: { element: SlideTextElement }) {
-  const { store } = useDeck();
+  const { store, history } = useDeck();
   const box = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (element.autoFit !== "resize" || !isMadeHere(element)) return undefined;
@@ -20,10 +20,11 @@ export function FittedText({ element }: { element: SlideTextElement }) {
     const side = vertical ? "width" : "height";
     const frame = requestAnimationFrame(() => {
       const length = naturalLength(box.current!, vertical);
-      if (Math.abs(length - element[side]) > NOTICED_PX)
-        store.getState().updateElement(id, { [side]: length });
+      if (Math.abs(length - element[side]) <= NOTICED_PX) return;
+      history.getState().joinStep();
+      store.getState().updateElement(id, { [side]: length });
     });
     return () => cancelAnimationFrame(frame);
-  }, [element, store]);
+  }, [element, store, history]);
   return <TextElementView element={element} boxRef={box} />;
 }
