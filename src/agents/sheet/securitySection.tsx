@@ -7,6 +7,7 @@ import { norvane } from "#src/bridge/host.ts";
 import { setWorkspaceGrant, useApprovalLimits } from "#src/chat/runtime/approvalLimits.ts";
 import { setConversationApprovalMode, stricter } from "#src/chat/runtime/useApprovalModeStore.ts";
 import { useAgentSettingsSheetStore } from "#src/spaces/useAgentSettingsSheetStore.ts";
+import { useRemoteViewerState } from "#src/spaces/useRemoteViewerState.ts";
 import { toastFailure } from "#src/ui/failureToast.ts";
 import { Button } from "#src/ui/button.tsx";
 import { RadioGroup } from "#src/ui/choice.tsx";
@@ -18,10 +19,12 @@ import type { SectionProps } from "./agentSettingsSheet.tsx";
 
 /** How freely agents may work here at most, and what the person has allowed for good. */
 export function SecuritySection(props: SectionProps) {
+  const { isRemoteViewer } = useRemoteViewerState(props.space.id);
   return (
     <>
       <ApprovalGrantSection {...props} />
-      <KeptAnswers workspaceId={props.space.id} />
+      {/* they lie on the device on which agents work */}
+      {!isRemoteViewer && <KeptAnswers workspaceId={props.space.id} />}
     </>
   );
 }

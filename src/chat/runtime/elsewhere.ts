@@ -23,6 +23,7 @@ import { errorCodeOf, inWords } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { resolveRunLocation } from "#src/spaces/runLocation.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { sharedQuery } from "./guestSessions.ts";
 import { projectionOf } from "./runState.ts";
 import { guestShareOf } from "./sharedSessionAccess.ts";
@@ -106,31 +107,40 @@ export async function askElsewhere<Kind extends keyof CallsElsewhere>(
 
 /**
  * Tells what an agent says and does while it works on another device, until the returned function is called. With the
- * end of its run it falls silent, before that run is closed here.
+ * end of its run it falls silent, before that run is closed here. Where nobody works, it still tells what waits there.
  */
 export function hearElsewhere(
   sessionId: string,
   receive: (message: EngineStreamMessage) => void,
   onSilence: () => void,
 ): Unsubscribe {
+  let heard: "run" | "rest" | undefined;
   let endHearing: Unsubscribe | undefined;
   const follow = () => {
-    const isThere = worksElsewhere(sessionId);
-    if (isThere) endHearing ??= watch(sessionId, receive);
-    else if (endHearing) {
-      const end = endHearing;
-      endHearing = undefined;
-      end();
-      onSilence();
-    }
+    const isAtRest = !guestShareOf(sessionId) && belongsElsewhere(sessionId);
+    const next = worksElsewhere(sessionId) ? "run" : isAtRest ? "rest" : undefined;
+    if (next === heard) return;
+    const last = heard;
+    heard = next;
+    endHearing?.();
+    endHearing = undefined;
+    if (last === "run") onSilence();
+    if (next)
+      endHearing = watch(sessionId, (message) => {
+        if (next === "run" || isOfRest(message)) receive(message);
+      });
   };
   follow();
-  const end = useChatRuntimeStore.subscribe(follow);
+  const ends = [useChatRuntimeStore.subscribe(follow), useSpaceStore.subscribe(follow)];
   return () => {
-    end();
+    for (const end of ends) end();
     endHearing?.();
   };
 }
+
+/** Messages that nobody has sent yet, and subagents that go on in the background. */
+const isOfRest = (message: EngineStreamMessage): boolean =>
+  "event" in message && /^agent\.stream\.(run_sync|message_(de)?queued|subagent_)/.test(message.event.type);
 
 function watch(sessionId: string, receive: (message: EngineStreamMessage) => void): Unsubscribe {
   /** Another one each time that all is told anew: what was still on its way to the last one is old. */
