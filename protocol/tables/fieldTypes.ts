@@ -112,9 +112,13 @@ export const linksOne = (options: { relationship?: string | undefined } | null |
 export const linksOwn = (options: { relationship?: string | undefined } | null | undefined): boolean =>
   options?.relationship === "OneOne" || options?.relationship === "OneMany";
 
+type CopiedField = Pick<TableField, "field_type" | "options">;
+export const takesFromOthers = ({ field_type, options }: CopiedField) =>
+  field_type === "link" && linksOwn(options);
+
 /** Whether another record can have the same in its cell, while this one keeps it. */
-export const canBeCopied = ({ field_type, options }: Pick<TableField, "field_type" | "options">) =>
-  !isSystemField(field_type) && !(field_type === "link" && linksOwn(options));
+export const canBeCopied = (field: CopiedField) =>
+  !isSystemField(field.field_type) && !takesFromOthers(field);
 
 /** Undefined for what no table offers. */
 export function normalizeFieldType(type: unknown): FieldType | undefined {

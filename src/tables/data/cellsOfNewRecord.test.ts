@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { FilterLogic } from "#protocol/tables/model.ts";
-import { createDraft, editCells, leaveDraft } from "./changes.ts";
+import { createDraft, createRecords, editCells, leaveDraft } from "./changes.ts";
 import { cellsOfNewRecord, passesFilters } from "./cellsOfNewRecord.ts";
 import { openTestTable } from "./testing.ts";
 
@@ -73,6 +73,28 @@ test("the table's own additions to a new record may take it out of the view", as
   await vi.waitFor(() => expect(surface.store.getState().status).toBe("ready"));
   expect([passesFilters(surface, {}), passesFilters(surface, { f0: null })]).toEqual([false, true]);
 });
+
+test.each([
+  ["ManyMany", [{ id: "o1" }]],
+  ["OneMany", undefined],
+] as const)(
+  "a new record takes no %s links from another, neither by its group nor by a condition",
+  async (relationship, linked) => {
+    const options = { foreignTableId: "orders", relationship } as const;
+    const rule = { id: "rule", field_id: "f1", operator: "has_any_of", value: [{ id: "o1" }] };
+    const { session, server } = openTestTable({
+      records: 1,
+      fields: [{}, { field_type: "link", options }],
+      view: { filters: [rule] },
+    });
+    const surface = session.surface("pane");
+    await vi.waitFor(() => expect(surface.store.getState().status).toBe("ready"));
+    expect(cellsOfNewRecord(surface)["f1"]).toEqual(linked);
+    void createRecords(session, [{ id: "new", fields: {} }], { groupValues: { f1: [{ id: "o1" }] } });
+    await vi.waitFor(() => expect(server.ids).toContain("new"));
+    expect(server.cell("new", "f1")).toEqual(linked);
+  },
+);
 
 test("a draft in which nothing was typed goes, whatever it began with", async () => {
   const { session, server } = await open([], "and");

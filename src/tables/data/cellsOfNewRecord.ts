@@ -1,11 +1,12 @@
 import { applyFieldDefaultValues } from "#protocol/tables/defaults.ts";
 import { isDateFilterValue, resolveDateFilterDays } from "#protocol/tables/dateFilter.ts";
 import { zoneOfField } from "#protocol/tables/dates.ts";
-import { classOfField, isSystemField } from "#protocol/tables/fieldTypes.ts";
+import { canBeCopied, classOfField, takesFromOthers } from "#protocol/tables/fieldTypes.ts";
 import { normalizeCell } from "#protocol/tables/cells.ts";
 import type { CellValue, FilterRule, TableField } from "#protocol/tables/model.ts";
 import { normalizeFilterOperator } from "#protocol/tables/operators.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
+import { keepEntries } from "#src/services/byId.ts";
 import { itemsOf, recordMatchesViewFilter } from "./query/filterRules.ts";
 import type { NewRecord, TableSurface } from "./types.ts";
 import { finishedRules, rulesOf, viewOf } from "./viewQuery.ts";
@@ -16,10 +17,11 @@ type NewCells = NewRecord["fields"];
  * What a new record begins with so that the view's conditions go on showing it: the one state, person or day for which
  * they ask. Only what was given where no single value does.
  */
-export function cellsOfNewRecord(surface: TableSurface, given: NewCells = {}): NewCells {
+export function cellsOfNewRecord(surface: TableSurface, wanted: NewCells = {}): NewCells {
   const { filters, filter_logic } = rulesOf(viewOf(surface), surface.store.getState());
-  if (filter_logic === "or") return given;
   const { fields } = surface.session.store.getState();
+  const given = withoutOthers(wanted, fields);
+  if (filter_logic === "or") return given;
   const cells: Record<string, CellValue | null> = {};
   for (const rule of finishedRules(filters, fields)) {
     const field = fields.find(({ id }) => id === rule.field_id);
@@ -29,6 +31,10 @@ export function cellsOfNewRecord(surface: TableSurface, given: NewCells = {}): N
   Object.assign(cells, given);
   return passesFilters(surface, cells) ? cells : given;
 }
+
+/** Nobody makes a record to take linked ones away from another, whose group they begin it in. */
+export const withoutOthers = (cells: NewCells, fields: readonly TableField[]): NewCells =>
+  keepEntries(cells, (id) => !fields.some((field) => field.id === id && takesFromOthers(field)));
 
 /** Whether the view's conditions show a new record with these cells, and with what the table adds to them. */
 export function passesFilters(surface: TableSurface, cells: NewCells): boolean {
@@ -44,7 +50,7 @@ export function passesFilters(surface: TableSurface, cells: NewCells): boolean {
 }
 
 function impliedValue({ operator, value }: FilterRule, field: TableField): CellValue | null {
-  const read = isSystemField(field.field_type) ? null : normalizeCell(field, wantedBy());
+  const read = canBeCopied(field) ? normalizeCell(field, wantedBy()) : null;
   return read?.valid ? read.value : null;
 
   function wantedBy(): unknown {

@@ -1,4 +1,5 @@
 import { newId } from "#protocol/ids.ts";
+import { withoutOthers } from "./cellsOfNewRecord.ts";
 import type { MovePlace } from "./session/outbox.ts";
 import { insideOf } from "./session/inside.ts";
 import type { CellEdit, ChangeAnswer, NewRecord, RecordPlace, TableSession } from "./types.ts";
@@ -9,6 +10,12 @@ import type { CellEdit, ChangeAnswer, NewRecord, RecordPlace, TableSession } fro
  */
 
 export type { MovePlace };
+
+/** The group in which records are made gives them its values, but none that would be missing elsewhere. */
+const own = ({ store }: TableSession, place: RecordPlace | undefined): RecordPlace | undefined =>
+  place?.groupValues
+    ? { ...place, groupValues: withoutOthers(place.groupValues, store.getState().fields) }
+    : place;
 
 /** Several calls with one `step` go back together. */
 export const editCells = (
@@ -22,7 +29,7 @@ export const createRecords = (
   records: readonly NewRecord[],
   place?: RecordPlace,
   step = newId(),
-): Promise<ChangeAnswer> => insideOf(session).pending.create(records, place, step);
+): Promise<ChangeAnswer> => insideOf(session).pending.create(records, own(session, place), step);
 
 export const removeRecords = (session: TableSession, ids: readonly string[]): Promise<ChangeAnswer> =>
   insideOf(session).pending.remove(ids, newId());
@@ -43,7 +50,7 @@ export const createDraft = (
   record: NewRecord,
   place?: RecordPlace,
   step = newId(),
-): Promise<ChangeAnswer> => insideOf(session).pending.create([record], place, step, true);
+): Promise<ChangeAnswer> => insideOf(session).pending.create([record], own(session, place), step, true);
 
 /** The person has left the row: it goes out when something was typed, else it goes. */
 export const leaveDraft = (session: TableSession, recordId: string): void =>
