@@ -311,3 +311,26 @@ test("a document that somebody deletes says so, and its unsent words can still b
   await eventually(() => expect(session.store.getState()).toMatchObject({ status: "gone", canEdit: false }));
   expect((await window.exportUnsentWords()).data).toContain("Ann's Aims");
 });
+
+test("one's own document that was opened from the trash is live again once it is back, however late that is", async () => {
+  const request = { organization_id: organizationId, title: "Plan", pm_json: PLAN };
+  const { data } = await backend.request<DocumentAnswer>("POST", DOCUMENT.CREATE, {
+    token: ann.token,
+    body: request,
+  });
+  const { id } = data!.document;
+  const put = (path: string) => backend.request("POST", path, { token: ann.token });
+  await put(RESOURCE_TRASH.kivdoc.TRASH(id));
+  // the patience with which a window waits for a document's first text
+  const wait = setTimeout;
+  vi.spyOn(globalThis, "setTimeout").mockImplementation(((work: () => void, time = 0) =>
+    wait(work, time === 5_000 ? 300 : time)) as typeof setTimeout);
+  const { session } = window.openDocument(id, { organizationId });
+  await eventually(() => expect(session.store.getState().status).toBe("gone"));
+  await new Promise((resolve) => wait(resolve, 600));
+  expect(session.store.getState()).toMatchObject({ status: "gone", link: "live" });
+  await put(RESOURCE_TRASH.kivdoc.RESTORE(id));
+  await eventually(() =>
+    expect(session.store.getState()).toMatchObject({ status: "ready", link: "live", canEdit: true }),
+  );
+});

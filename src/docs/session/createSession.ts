@@ -309,8 +309,17 @@ export function createSession(documentId: string, organizationId: string): LiveS
     void load();
   }
 
+  function readRights() {
+    if (isClosed()) return retry();
+    // while edits go the other way, nothing else opens it again
+    if (live?.provider.getState().status === CollabStatus.FORCE_CLOSED) live.retry();
+    void load();
+  }
+
   const lateness = setTimeout(() => {
-    if (!text && store.getState().document) void live?.giveWay();
+    const { document, status } = store.getState();
+    // one that has gone, or is closed to this person, isn't late
+    if (!text && document && status === "loading") void live?.giveWay();
   }, FIRST_TEXT_MS);
   const endEvents = followEvents(documentId, {
     onEditors: (editors) => showPeople(visitors, (agents = editors)),
@@ -327,7 +336,7 @@ export function createSession(documentId: string, organizationId: string): LiveS
       const patch = document && resourceUpdateToDocumentPatch(event, document);
       if (patch) takeRecord({ ...document, ...patch });
       // who may do what with it has changed, or it is back from the trash
-      else if (event.type !== "resource_updated") void (isClosed() ? retry() : load());
+      else if (event.type !== "resource_updated") readRights();
     },
     onMissed: () => void load(),
   });

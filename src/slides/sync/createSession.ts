@@ -219,8 +219,10 @@ export function createSession(
   /** Who may do what with it may have changed, or it is back from the trash. */
   const readRights = () => {
     const isClosed = !["loading", "ready"].includes(store.getState().status);
-    if (isClosed) retry();
-    else void load();
+    if (isClosed) return retry();
+    // while edits go the other way, nothing else opens it again
+    if (live?.provider.getState().status === CollabStatus.FORCE_CLOSED) live.retry();
+    void load();
   };
   const endEvents = onResourceEvent("kivslide", ({ resource_id, type }) => {
     if (resource_id !== projectId) return;
@@ -228,7 +230,9 @@ export function createSession(
     else readRights();
   });
   const lateness = setTimeout(() => {
-    if (!store.getState().document && store.getState().project) void live?.giveWay();
+    const { document, project, status } = store.getState();
+    // one that has gone, or is closed to this person, isn't late
+    if (!document && project && status === "loading") void live?.giveWay();
   }, FIRST_PAGES_MS);
   void connect(organizationId);
   void load();
