@@ -14,14 +14,15 @@ export function listDeliverables(
   backend: Backend,
   project: ProjectRow,
   userId: string,
-  limit: number,
+  { limit, offset }: { limit: number; offset: number },
 ): ProjectDeliverable[] {
   const { db } = backend;
   const runs = db.all<Found>`SELECT project_task_runs.*, json_group_array(items.rowid) AS rowids,
       max(items.updated_at) AS touched_at
     FROM context_items AS items JOIN project_task_runs USING (session_id)
     WHERE place = ${project.id} AND state = 'active'
-    GROUP BY project_task_runs.id ORDER BY touched_at DESC, project_task_runs.id DESC LIMIT ${limit}`;
+    GROUP BY project_task_runs.id ORDER BY touched_at DESC, project_task_runs.id DESC LIMIT ${limit}
+    OFFSET ${offset}`;
   const { granted } = placesOf(backend, userId, project.organization_id);
 
   return runs.map((run) => {

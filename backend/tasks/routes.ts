@@ -63,7 +63,10 @@ const requests = {
     item_ids: z.array(id).max(200).optional(),
   }),
   visibility: z.object({ result_visibility: z.enum(["private", "project_preview"]) }),
-  deliverables: z.object({ limit: z.coerce.number().int().min(1).max(200).default(50) }),
+  deliverables: z.object({
+    limit: z.coerce.number().int().min(1).max(200).default(50),
+    offset: z.coerce.number().int().min(0).default(0),
+  }),
 };
 
 /** What agents and people work on, whether it is a conversation or a project's task. */
@@ -179,10 +182,10 @@ export const tasks: BackendPart = (backend) => {
   });
 
   api.get(route(PROJECT_TASK.DELIVERABLES, "id"), (c) => {
-    const { limit } = readQuery(c, requests.deliverables);
+    const page = readQuery(c, requests.deliverables);
     const { userId } = sessions.signedIn(c.req);
     const { project } = requireProject(backend, userId, pathId(c, "id"));
-    const deliverables = listDeliverables(backend, project, userId, limit);
+    const deliverables = listDeliverables(backend, project, userId, page);
     return answer<typeof PROJECT_TASK.DELIVERABLES>(c, { deliverables });
   });
 

@@ -159,6 +159,8 @@ test("an agent's run moves its task on, and the others see its result when they 
   expect(data.deliverables).toMatchObject([
     { task_id: task.id, summary: "Three steps, all tested.", assets: [{ title: "Form" }] },
   ]);
+  const next = await as<{ deliverables: ProjectDeliverable[] }>(owner, "GET", `${path}?offset=1`);
+  expect(next.data.deliverables).toEqual([]);
   expect(versions).toEqual([...new Set(versions)].toSorted((one, other) => one - other));
   stop();
 

@@ -62,7 +62,7 @@ export const PROJECT_TASK = {
   DELIVERABLES: (projectId: string) =>
     get<
       { deliverables: ProjectDeliverable[] },
-      { limit?: number }
+      { limit?: number; offset?: number }
     >`/context/projects/${projectId}/deliverables`,
 } as const;
 

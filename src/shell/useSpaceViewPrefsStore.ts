@@ -9,6 +9,8 @@ import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 /** What stands side by side: the conversation, its tabs, or both. */
 export type TaskViewMode = "chat-focus" | "split" | "app-focus";
 export type WorkspaceListSortMode = "activity" | "name";
+export const DRIVE_VIEWS = ["all", "recent", "shared"] as const;
+export type DriveView = (typeof DRIVE_VIEWS)[number];
 
 interface Kept {
   /** By user and organisation: colleagues who share this computer each come back to their own. */
@@ -16,6 +18,8 @@ interface Kept {
   /** Groups of the sidebar's list, also by user and organisation. */
   collapsedGroups: ById<readonly string[]>;
   workspaceListSortMode: WorkspaceListSortMode;
+  /** What the sidebar of the Drive lists. */
+  driveView: DriveView;
   /** By user: the parts of the window in the rail, from top to bottom. */
   railOrders: ById<readonly string[]>;
   /** By tab scope, the latest at the end. A scope without one shows its tabs as soon as it has some. */
@@ -32,6 +36,7 @@ interface SpaceViewPrefsState extends Kept {
   rememberWorkspace(organizationId: string, workspaceId: string): void;
   toggleGroup(organizationId: string, group: string): void;
   setWorkspaceListSortMode(mode: WorkspaceListSortMode): void;
+  setDriveView(view: DriveView): void;
   setRailOrder(order: readonly string[]): void;
   /** This window shows the scope from now on. */
   noteShown(scopeKey: string): void;
@@ -51,6 +56,7 @@ export const useSpaceViewPrefsStore = create<SpaceViewPrefsState>()(
       lastUsedWorkspaceIds: {},
       collapsedGroups: {},
       workspaceListSortMode: "activity",
+      driveView: "all",
       railOrders: {},
       taskViewModes: {},
       ownViewModes: readOwnModes(),
@@ -75,6 +81,7 @@ export const useSpaceViewPrefsStore = create<SpaceViewPrefsState>()(
           return { collapsedGroups: { ...collapsedGroups, [key]: next } };
         }),
       setWorkspaceListSortMode: (workspaceListSortMode) => set({ workspaceListSortMode }),
+      setDriveView: (driveView) => set({ driveView }),
       setRailOrder: (order) =>
         set(({ railOrders }) => ({ railOrders: { ...railOrders, [accounts().userId() ?? ""]: order } })),
       noteShown(scopeKey) {
@@ -97,9 +104,17 @@ export const useSpaceViewPrefsStore = create<SpaceViewPrefsState>()(
         lastUsedWorkspaceIds,
         collapsedGroups,
         workspaceListSortMode,
+        driveView,
         railOrders,
         taskViewModes,
-      }) => ({ lastUsedWorkspaceIds, collapsedGroups, workspaceListSortMode, railOrders, taskViewModes }),
+      }) => ({
+        lastUsedWorkspaceIds,
+        collapsedGroups,
+        workspaceListSortMode,
+        driveView,
+        railOrders,
+        taskViewModes,
+      }),
       merge: (kept, current) => ({ ...current, ...readKept(kept) }),
     }),
   ),
@@ -141,6 +156,7 @@ function readKept(kept: unknown): Kept {
     lastUsedWorkspaceIds: read("lastUsedWorkspaceIds", isText),
     collapsedGroups: read("collapsedGroups", isTextList),
     workspaceListSortMode: record["workspaceListSortMode"] === "name" ? "name" : "activity",
+    driveView: DRIVE_VIEWS.find((view) => view === record["driveView"]) ?? "all",
     railOrders: read("railOrders", isTextList),
     taskViewModes: read("taskViewModes", isTaskViewMode),
   };

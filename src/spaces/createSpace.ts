@@ -22,7 +22,7 @@ export async function createSpace({
   folder,
 }: NewWorkspace): Promise<string> {
   const { path, type } = folder ?? {
-    path: await makeOwnFolder(organizationId, name, { isEmpty: true }),
+    path: await makeOwnFolder(organizationId, name),
     type: "mixed",
   };
   const workspace = await inWords(

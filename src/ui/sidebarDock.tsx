@@ -1,12 +1,12 @@
 import { ChevronDown } from "lucide-react";
 import { type ReactNode, useState } from "react";
-import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { cx } from "./className.ts";
+import { getSectionStorage, readSectionCollapsed, writeSectionCollapsed } from "./section/storage.ts";
 
 export interface SidebarDockProps {
   label: string;
   count: ReactNode;
-  /** Under which the window remembers that somebody has folded it up. */
+  /** Under which the next start, too, remembers that somebody has folded it up. */
   foldedKey: string;
   className: string;
   children: ReactNode;
@@ -15,7 +15,7 @@ export interface SidebarDockProps {
 
 /** Further rows at the lower end of a sidebar, which can be folded up. */
 export function SidebarDock({ label, count, foldedKey, className, children, ...rest }: SidebarDockProps) {
-  const [isOpen, setOpen] = useState(() => readFromWindow(foldedKey) !== true);
+  const [isOpen, setOpen] = useState(() => !readSectionCollapsed(getSectionStorage(), foldedKey, false));
   return (
     <section {...rest} aria-label={label} className={cx("flex shrink-0 flex-col px-2 pt-1 pb-2", className)}>
       <button
@@ -23,7 +23,7 @@ export function SidebarDock({ label, count, foldedKey, className, children, ...r
         aria-expanded={isOpen}
         onClick={() => {
           setOpen(!isOpen);
-          keepInWindow(foldedKey, isOpen);
+          writeSectionCollapsed(getSectionStorage(), foldedKey, isOpen);
         }}
         className="flex h-7 shrink-0 items-center gap-1 rounded-control px-2 text-left text-xs font-semibold text-muted hover:bg-hover"
       >

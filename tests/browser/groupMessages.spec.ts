@@ -204,7 +204,8 @@ test("a document goes from Drive to a colleague and a group, with a note", async
   for (const name of ["Launch", "Ben"]) await dialog.getByRole("checkbox", { name }).press("Space");
   await dialog.getByRole("textbox", { name: "Note" }).fill("Have a look");
   await dialog.getByRole("button", { name: "Send" }).click();
-  await expect(dialog).toBeHidden();
+  // it has another name while it sends
+  await expect(page.getByRole("dialog")).toBeHidden();
   expect((await messages()).slice(-2)).toMatchObject([
     { metadata: { card: { type: "document", name: "Launch plan" } } },
     { content: "Have a look" },
@@ -214,7 +215,7 @@ test("a document goes from Drive to a colleague and a group, with a note", async
   await page.getByRole("menuitem", { name: "Share to conversation" }).click();
   for (const name of ["Mira Sandoval", "Ben"]) await dialog.getByRole("checkbox", { name }).press("Space");
   await dialog.getByRole("button", { name: "Create group and send" }).click();
-  await expect(dialog).toBeHidden();
+  await expect(page.getByRole("dialog")).toBeHidden();
   await open();
   await expect(page.getByRole("log")).toContainText("Launch plan");
   await expect(page.getByText("You: [Document] Launch plan")).toBeVisible();

@@ -10,6 +10,7 @@ import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { ContextMenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
 import { onMiddleClick } from "#src/ui/middleClick.ts";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
+import { scrollByWheel } from "#src/ui/wheel.ts";
 import { fileTabKey, UnsavedDot } from "../tree/unsavedDot.tsx";
 import {
   EDITOR_TAB_TYPE,
@@ -102,7 +103,7 @@ export function EditorTabStrip(props: EditorTabStripProps) {
           tabIndex={-1}
           aria-label={t("kivcode:editor.openFiles", "打开的文件")}
           onKeyDown={(event) => moveFocusByArrows(event, "[role=tab]")}
-          onWheel={(event) => event.currentTarget.scrollBy({ left: event.deltaX || event.deltaY })}
+          onWheel={scrollByWheel}
           className="-mx-1 flex min-w-0 items-center gap-0.5 overflow-x-auto p-1 outline-none [scrollbar-width:none]"
         >
           {files.map((path, index) => (

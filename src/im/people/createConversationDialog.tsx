@@ -22,10 +22,11 @@ import { PeoplePicker } from "./peoplePicker.tsx";
 interface CreateConversationDialogProps {
   organizationId: string;
   onClose: () => void;
+  onMade?: () => void;
 }
 
 /** Makes a group. */
-export function CreateConversationDialog({ organizationId, onClose }: CreateConversationDialogProps) {
+export function CreateConversationDialog({ organizationId, onClose, onMade }: CreateConversationDialogProps) {
   const { t } = useTranslation("kivchat");
   const [choices, setChoices] = useState<readonly Choice[]>([]);
   const [name, setName] = useState("");
@@ -53,6 +54,7 @@ export function CreateConversationDialog({ organizationId, onClose }: CreateConv
       });
       isMade.current = true;
       onClose();
+      onMade?.();
     } catch (error) {
       setFailure(error);
       setBusy(false);

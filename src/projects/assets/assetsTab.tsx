@@ -1,4 +1,4 @@
-import { useQuery } from "@tanstack/react-query";
+import { useInfiniteQuery } from "@tanstack/react-query";
 import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ProjectRecord } from "#protocol/api/project.ts";
@@ -6,6 +6,7 @@ import { PROJECT_TASK } from "#protocol/api/projectTask.ts";
 import { Library } from "#src/resources/library.tsx";
 import type { LibraryPlace } from "#src/resources/place.ts";
 import { apiService } from "#src/services/api.ts";
+import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { LoadFailure } from "#src/ui/notices.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
@@ -13,6 +14,8 @@ import { ListRowsSkeleton } from "#src/ui/skeleton.tsx";
 import { PROJECT_FEED } from "../queries.ts";
 import { projectScopeKey } from "../scope.ts";
 import { DeliverableCard } from "./deliverableCard.tsx";
+
+const PAGE = 50;
 
 interface ProjectAssetsTabProps {
   project: ProjectRecord;
@@ -56,10 +59,17 @@ export function ProjectAssetsTab({ project, isInSight }: ProjectAssetsTabProps) 
 
 function Deliverables({ projectId }: { projectId: string }) {
   const { t } = useTranslation("project");
-  const { data, isPending, isError, isFetching, refetch } = useQuery({
-    queryKey: [PROJECT_FEED, projectId, "deliverables"],
-    queryFn: async () => (await apiService.call(PROJECT_TASK.DELIVERABLES(projectId))).deliverables,
-  });
+  const { data, isPending, isError, isFetching, refetch, hasNextPage, isFetchingNextPage, fetchNextPage } =
+    useInfiniteQuery({
+      queryKey: [PROJECT_FEED, projectId, "deliverables"],
+      queryFn: async ({ pageParam: offset }) => {
+        const query = { limit: PAGE, offset };
+        return (await apiService.call(PROJECT_TASK.DELIVERABLES(projectId), { query })).deliverables;
+      },
+      initialPageParam: 0,
+      getNextPageParam: (last, pages) => (last.length === PAGE ? pages.length * PAGE : undefined),
+    });
+  const deliverables = data?.pages.flat();
   return (
     <div className="min-h-0 flex-1 overflow-y-auto">
       <div className="flex max-w-[760px] flex-col gap-4 px-5 pb-8">
@@ -71,7 +81,7 @@ function Deliverables({ projectId }: { projectId: string }) {
             isRetrying={isFetching}
           />
         )}
-        {data?.length === 0 && (
+        {deliverables?.length === 0 && (
           <EmptyState
             className="py-10"
             icon="file"
@@ -79,9 +89,19 @@ function Deliverables({ projectId }: { projectId: string }) {
             description={t("deliverable.emptyHint", "Agent 执行任务时产出的文档、表格和文件会出现在这里。")}
           />
         )}
-        {data?.map((deliverable) => (
+        {deliverables?.map((deliverable) => (
           <DeliverableCard key={deliverable.task_run_id} projectId={projectId} deliverable={deliverable} />
         ))}
+        {hasNextPage && (
+          <Button
+            variant="quiet"
+            className="self-start"
+            loading={isFetchingNextPage}
+            onClick={() => void fetchNextPage()}
+          >
+            {t("deliverable.earlier", "更早的交付物")}
+          </Button>
+        )}
       </div>
     </div>
   );

@@ -1,9 +1,10 @@
-import { type FormEvent, useState } from "react";
+import { type FormEvent, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { PROJECT, type ProjectRecord } from "#protocol/api/project.ts";
 import { ArchivedSessions } from "#src/chat/sessions/archivedSessions.tsx";
 import { apiService } from "#src/services/api.ts";
 import { errorCodeOf, failureText } from "#src/services/failureText.ts";
+import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { reloadSpaces } from "#src/spaces/useSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Field, Input, Textarea } from "#src/ui/input.tsx";
@@ -33,16 +34,30 @@ export function ProjectSettings({ project }: { project: ProjectRecord }) {
   );
 }
 
+/** Not saved yet. */
+interface Written {
+  base: ProjectRecord;
+  name: string;
+  description: string;
+}
+
 function ProfileForm({ project }: { project: ProjectRecord }) {
   const { t } = useTranslation("project");
+  const key = `project-profile:${project.id}`;
+  const [kept] = useState(() => readFromWindow(key) as Written | undefined);
   // what the person began with: somebody else may change it meanwhile
-  const [base, setBase] = useState(project);
-  const [name, setName] = useState(project.name);
-  const [description, setDescription] = useState(project.description);
+  const [base, setBase] = useState(kept?.base ?? project);
+  const [name, setName] = useState(kept?.name ?? project.name);
+  const [description, setDescription] = useState(kept?.description ?? project.description);
   const [other, setOther] = useState<ProjectRecord | null>(null);
   const [isSaving, setIsSaving] = useState(false);
   const mayEdit = mayManage(project.my_role) && !project.is_archived;
   const isChanged = name.trim() !== base.name || description.trim() !== base.description;
+  // whoever looks at another tab meanwhile finds their words again
+  useEffect(
+    () => keepInWindow(key, isChanged ? { base, name, description } : undefined),
+    [key, isChanged, base, name, description],
+  );
   // nobody writes here: it follows the others
   if (!isChanged && !isSaving && project.config_version > base.config_version) {
     setBase(project);

@@ -1,5 +1,5 @@
 import { useInfiniteQuery, useQueryClient } from "@tanstack/react-query";
-import { useMemo } from "react";
+import { useEffect, useEffectEvent, useMemo, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import type { CreateCommentRequest } from "#protocol/api/comment.ts";
 import { PROJECT_TASK } from "#protocol/api/projectTask.ts";
@@ -22,17 +22,23 @@ export function TaskComments({ project, task }: TaskPart) {
   const candidates = useMemo(() => members.map(({ user }) => mentionCandidate(user)), [members]);
   const key = ["project-task-comments", task.id];
   const pages = useInfiniteQuery({
-    // a comment changes the task's version, whoever wrote it
-    queryKey: [...key, task.version],
+    queryKey: key,
     queryFn: ({ pageParam: before }) =>
       apiService.call(PROJECT_TASK.COMMENTS(project.id, task.id), {
         query: { limit: PAGE, ...(before && { before }) },
       }),
     initialPageParam: null as string | null,
     getNextPageParam: ({ next_before }) => next_before,
-    placeholderData: (before) => before,
   });
   const changed = () => client.invalidateQueries({ queryKey: key }, { cancelRefetch: false });
+  const readAgain = useEffectEvent(() => void changed());
+  const readAt = useRef(task.version);
+  // a comment changes the task's version, whoever wrote it; what was loaded of earlier ones stays
+  useEffect(() => {
+    if (readAt.current === task.version) return;
+    readAt.current = task.version;
+    readAgain();
+  }, [task.version]);
   const { deletingIds, onDelete } = useCommentWork({
     remove: (id) =>
       apiService

@@ -7,9 +7,11 @@ import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { Button } from "#src/ui/button.tsx";
 import { RadioGroup } from "#src/ui/choice.tsx";
+import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { CopyButton } from "#src/ui/copy.tsx";
 import { DialogFooter, DialogScrollBody } from "#src/ui/dialog.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
+import { toast } from "#src/ui/toast.tsx";
 
 interface ConnectionProps {
   organizationId: string;
@@ -26,6 +28,7 @@ export function FeishuSetUp({ organizationId, state, onChanged }: ConnectionProp
   const [secret, setSecret] = useState("");
   const [error, setError] = useState("");
   const [isBusy, setIsBusy] = useState(false);
+  const [isRemoving, setRemoving] = useState(false);
   if (!mayChange)
     return (
       <p className="text-muted">
@@ -45,6 +48,15 @@ export function FeishuSetUp({ organizationId, state, onChanged }: ConnectionProp
       setError(failureText(failure, t("feishu.saveFailed", "保存失败，请稍后重试")));
     }
     setIsBusy(false);
+  };
+  const remove = async () => {
+    try {
+      await apiService.call(FEISHU.REMOVE_APP(organizationId), { method: "DELETE" });
+    } catch (failure) {
+      toast.error(failureText(failure, t("feishu.removeFailed", "移除失败，请稍后重试")));
+      throw failure;
+    }
+    onChanged();
   };
   return (
     <form onSubmit={(event) => void save(event)} className="flex min-h-0 flex-col gap-4">
@@ -83,10 +95,24 @@ export function FeishuSetUp({ organizationId, state, onChanged }: ConnectionProp
         </Field>
       </DialogScrollBody>
       <DialogFooter>
+        {state.app && (
+          <Button variant="danger" className="mr-auto" disabled={isBusy} onClick={() => setRemoving(true)}>
+            {t("feishu.remove", "移除应用")}
+          </Button>
+        )}
         <Button type="submit" variant="primary" loading={isBusy} disabled={!appId.trim() || !secret.trim()}>
           {t("feishu.save", "保存")}
         </Button>
       </DialogFooter>
+      <ConfirmDialog
+        open={isRemoving}
+        onOpenChange={setRemoving}
+        variant="destructive"
+        title={t("feishu.removeTitle", "移除这个飞书应用？")}
+        description={t("feishu.removeHint", "组织成员将无法再从飞书导入，已导入的内容会保留。")}
+        confirmText={t("feishu.remove", "移除应用")}
+        onConfirm={remove}
+      />
     </form>
   );
 }

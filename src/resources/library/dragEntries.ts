@@ -6,7 +6,7 @@ import {
   writeSelectionDragData,
 } from "#src/chat/runtime/dragData.ts";
 import { fileOfItem, refOfItem } from "./addToChat.ts";
-import { type Entry, nameOf } from "./entries.ts";
+import { type Entry, isSharedEntry, nameOf } from "./entries.ts";
 import { type MovedEntries, movedOf, moveItems } from "./entryActions.ts";
 import { type FolderTarget, mayFill } from "../place.ts";
 import { uploadDropped } from "./folderUploads.ts";
@@ -14,7 +14,7 @@ import { uploadDropped } from "./folderUploads.ts";
 const ENTRIES = "application/x-collection-item";
 
 /** What this window drags, and from where: the browser shows the data only to whoever gets it. */
-let dragged: (MovedEntries & { from: FolderTarget | null }) | null = null;
+let dragged: (MovedEntries & { from: FolderTarget | null; isShared: boolean }) | null = null;
 
 interface EntryDrag {
   entries: readonly Entry[];
@@ -27,7 +27,7 @@ interface EntryDrag {
 /** To another folder, or to an agent as what the next message is about. */
 export function startEntryDrag(transfer: DataTransfer, { entries, from, label }: EntryDrag): void {
   const moved = movedOf(entries);
-  dragged = { ...moved, from };
+  dragged = { ...moved, from, isShared: entries.some(isSharedEntry) };
   transfer.setData(ENTRIES, JSON.stringify(moved));
   transfer.effectAllowed = "copyMove";
   writeForAgents(transfer, entries);
@@ -84,10 +84,11 @@ function readEntries(transfer: DataTransfer): MovedEntries | null {
   }
 }
 
-/** What is dragged lies there already, or is that very folder. */
-const isThere = ({ spaceId, collectionId }: FolderTarget) =>
+/** What is dragged lies there already, is that very folder, or can't lie there. */
+const isNoPlace = ({ spaceId, collectionId }: FolderTarget) =>
   dragged !== null &&
   (dragged.folders.includes(collectionId ?? "") ||
+    (dragged.isShared && spaceId !== null && collectionId === null) ||
     (dragged.from?.spaceId === spaceId && dragged.from.collectionId === collectionId));
 
 /** A place that takes files from the computer and entries of the library. */
@@ -96,7 +97,7 @@ export function useCollectionDropTargets(target: FolderTarget) {
   /** The pointer is in so many of its parts. */
   const depth = useRef(0);
   const takes = ({ dataTransfer: { types } }: DragEvent) =>
-    mayFill(target) && (types.includes("Files") || (types.includes(ENTRIES) && !isThere(target)));
+    mayFill(target) && (types.includes("Files") || (types.includes(ENTRIES) && !isNoPlace(target)));
   const leave = () => {
     depth.current = 0;
     setOver(false);

@@ -40,6 +40,7 @@ import {
   type Entry,
   folderEntry,
   isOfOthers,
+  isSharedEntry,
   isWorkspace,
   titleOf,
 } from "./entries.ts";
@@ -60,7 +61,7 @@ import { ResourceListLoadError } from "./loadError.tsx";
 import type { Listing } from "./loadItems.ts";
 import { MoveToCollectionMenu } from "./moveMenu.tsx";
 import { NewMenu } from "./newMenu.tsx";
-import { type LibraryPlace, targetOf, TRASH, useMayFill } from "../place.ts";
+import { isWorkspaceFolder, type LibraryPlace, targetOf, TRASH, useMayFill } from "../place.ts";
 import { HEAD_HEIGHT, SortHead } from "./sortHead.tsx";
 import { useChoice } from "./useChoice.ts";
 import { useListing } from "./useListing.ts";
@@ -402,7 +403,11 @@ export function LibraryContents(props: LibraryContentsProps) {
           folders={listing.all}
           rootLabel={name}
           currentId={words || type ? "" : folderId}
-          canSelect={(folder) => !moving.entries.some((entry) => entry.id === folder.id)}
+          canSelect={(folder) =>
+            !moving.entries.some(
+              (entry) => entry.id === folder.id || (isWorkspaceFolder(folder) && isSharedEntry(entry)),
+            )
+          }
           onSelect={(folder) => {
             choice.end();
             void moveItems(movedOf(moving.entries), targetOf(place, folder ?? undefined));

@@ -15,7 +15,6 @@ test("a second workspace of the same name gets another folder, and none with wha
       pathExists: async (path: string) => ({ success: true, isEmpty: path !== "/own/Site 2" }),
     },
   });
-  expect(await makeOwnFolder("o1", "Site")).toBe("/own/Site 2");
-  expect(await makeOwnFolder("o1", "Site", { isEmpty: true })).toBe("/own/Site 3");
+  expect(await makeOwnFolder("o1", "Site")).toBe("/own/Site 3");
   expect(await makeOwnFolder("o2", "Site")).toBe("/own/Site");
 });

@@ -20,19 +20,15 @@ export async function prepareDefaultFolder(organizationId: string, spaceName: st
 }
 
 /**
- * A folder by the space's name in which no other workspace works, though it may be called the same. An empty one holds
- * nothing that a deleted workspace has left. Fails with a sentence for the user.
+ * A folder by the space's name in which no other workspace works, though it may be called the same, and none has left
+ * anything. Fails with a sentence for the user.
  */
-export async function makeOwnFolder(
-  organizationId: string,
-  spaceName: string,
-  { isEmpty = false } = {},
-): Promise<string> {
+export async function makeOwnFolder(organizationId: string, spaceName: string): Promise<string> {
   for (let count = 1; ; count++) {
     const folder = await makeDefaultFolder(organizationId, count === 1 ? spaceName : `${spaceName} ${count}`);
     if (findWorkingDirConflict(organizationId, folder)) continue;
-    const found = isEmpty && (await norvane()?.fileSystem?.pathExists?.(folder));
-    if (!found || found.isEmpty !== false) return folder;
+    const found = await norvane()?.fileSystem?.pathExists?.(folder);
+    if (found?.isEmpty !== false) return folder;
   }
 }
 

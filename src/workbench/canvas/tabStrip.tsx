@@ -11,6 +11,7 @@ import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { onMiddleClick } from "#src/ui/middleClick.ts";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
+import { scrollByWheel } from "#src/ui/wheel.ts";
 import { type CanvasHome, HomeTab } from "./canvasHome.tsx";
 import { NewTabButton, NewTabMenu } from "./newTabMenu.tsx";
 import { panelIdOf } from "./panes.tsx";
@@ -80,7 +81,7 @@ export function TabStrip({ context, scope, activeKey, home, children }: TabStrip
         tabIndex={-1}
         aria-label={t("canvasRail.openTabs")}
         onKeyDown={(event) => moveFocusByArrows(event, "[role=tab]")}
-        onWheel={(event) => event.currentTarget.scrollBy({ left: event.deltaX || event.deltaY })}
+        onWheel={scrollByWheel}
         {...drag.dropProps}
         className={cx(
           "-m-1 flex min-w-0 items-center gap-0.5 overflow-x-auto p-1 [scrollbar-width:none] @md/strip:scroll-px-5",

@@ -1,25 +1,20 @@
-import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { CloudDocsCreateMenu } from "#src/resources/createMenu.tsx";
 import { ItemShortlist } from "#src/resources/itemShortlist.tsx";
 import { KnowledgeTree } from "#src/resources/knowledgeTree.tsx";
 import type { LibraryPlace } from "#src/resources/place.ts";
-import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
+import { DRIVE_VIEWS, useSpaceViewPrefsStore } from "#src/shell/useSpaceViewPrefsStore.ts";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { SidebarHeading } from "#src/ui/sidebarRow.tsx";
 import { SidebarColumn } from "../layout/sidebarColumn.tsx";
 import { CloudDocsOpenTabsDock } from "./cloudDocsOpenTabsDock.tsx";
 
-const VIEWS = ["all", "recent", "shared"] as const;
-type View = (typeof VIEWS)[number];
-const VIEW = "drive-view";
-
 /** The person's documents as a tree, or what was open lately, or what others share; below it what is open now. */
 export function CloudDocsSidebar({ place, isInSight }: { place: LibraryPlace; isInSight: boolean }) {
   const { t } = useTranslation(["sidebar", "context"]);
   const { activeKey } = useTabScope(place.tabScopeKey);
-  const [view, setView] = useState<View>(() => VIEWS.find((one) => one === readFromWindow(VIEW)) ?? "all");
+  const { driveView: view, setDriveView } = useSpaceViewPrefsStore();
   const labels = {
     all: t("cloudDocs.views.all", "全部"),
     recent: t("cloudDocs.views.recent", "最近"),
@@ -31,11 +26,8 @@ export function CloudDocsSidebar({ place, isInSight }: { place: LibraryPlace; is
         <SegmentedControl
           aria-label={t("cloudDocs.browse.label", "云文档浏览")}
           value={view}
-          onValueChange={(next) => {
-            setView(next);
-            keepInWindow(VIEW, next);
-          }}
-          options={VIEWS.map((value) => ({ value, label: labels[value] }))}
+          onValueChange={setDriveView}
+          options={DRIVE_VIEWS.map((value) => ({ value, label: labels[value] }))}
           className="w-full! *:flex-1"
         />
       </div>

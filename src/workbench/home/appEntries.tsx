@@ -83,13 +83,18 @@ export function useSpaceAppEntries(context: TabContext): SpaceAppEntry[] {
 const GROUPS = ["begin", "browse", "apps", "parts"] as const;
 
 /** What the person has pinned stands first, and nowhere else. */
-export function useSpaceAppGroups(entries: readonly SpaceAppEntry[]): SpaceAppGroup[] {
-  const { t } = useTranslation("context");
+export function useSpaceAppGroups(
+  entries: readonly SpaceAppEntry[],
+  { spaceId }: TabContext,
+): SpaceAppGroup[] {
+  const { t } = useTranslation(["context", "sidebar"]);
   const ids = usePinnedApps((state) => state.pinnedAppIds);
   const pinned = ids.flatMap((id) => entries.find((entry) => entry.id === id) ?? []);
   const labels = {
     begin: t("desktop.group.begin", "开始"),
-    browse: t("desktop.group.browse", "这个工作空间里的内容"),
+    browse: spaceId
+      ? t("desktop.group.browse", "这个工作空间里的内容")
+      : t("sidebar:rail.domains.cloud-docs", "云文档"),
     apps: t("desktop.group.apps", "应用"),
     parts: t("desktop.group.parts", "AI 分身与自动化"),
   };

@@ -30,7 +30,7 @@ const isYounger = (time: number, age: number) => Date.now() - time < age;
 /** What can be begun beside a task, what the person had open last, and what else there is. */
 export function HomePage({ context, isInSight }: HomePageProps) {
   const entries = useSpaceAppEntries(context);
-  const [first, ...others] = useSpaceAppGroups(entries);
+  const [first, ...others] = useSpaceAppGroups(entries, context);
   const [menu, setMenu] = useState<{ entry: SpaceAppEntry; x: number; y: number } | null>(null);
   const page = useRef<HTMLDivElement>(null);
   useEffect(() => {

@@ -20,6 +20,8 @@ interface FoundOptions {
   /** Only these, and all of them. */
   type: SearchResultType | null;
   chooseType(type: SearchResultType): void;
+  /** Looks on in one workspace alone. */
+  narrowTo(space: { id: string; name: string }): void;
   /** What the window has found by itself stands there only once. */
   known: ReadonlySet<string>;
 }
@@ -30,19 +32,21 @@ export function useFoundGroups(
   options: FoundOptions,
 ): PaletteGroup[] {
   const { t } = useTranslation("globalSearch");
-  const { query, type, chooseType, known } = options;
+  const { query, type, chooseType, known, narrowTo } = options;
   const userId = useAuthStore((state) => state.user?.id);
   const groups = HIT_TYPE_NAMES.map((name): PaletteGroup => {
-    const found = (response?.results ?? []).filter((hit) => hit.type === name && !known.has(keyOf(hit)));
+    const all = (response?.results ?? []).filter((hit) => hit.type === name);
+    const found = all.filter((hit) => !known.has(keyOf(hit)));
     const shown = type ? found : found.slice(0, SHOWN_OF_EACH);
     const total = response?.facets[name] ?? 0;
     const count = total >= MOST_COUNTED ? `${MOST_COUNTED}+` : String(total);
     return {
       id: name,
       label: t(HIT_TYPES[name].label),
-      entries: shown.map((hit) => hitEntry(hit, query, userId)),
+      entries: shown.map((hit) => hitEntry(hit, { query, userId, narrowTo })),
       viewAll:
-        !type && total > shown.length && found.length > shown.length
+        // those that stand above already aren't missing here
+        !type && total - (all.length - found.length) > shown.length
           ? { count, run: () => chooseType(name) }
           : undefined,
     };
@@ -69,8 +73,12 @@ function keyOf({ type, id, session_id }: UnifiedSearchResult): string {
   return `${type}:${id}`;
 }
 
-function hitEntry(hit: UnifiedSearchResult, query: string, userId: string | undefined): PaletteEntry {
-  const { highlight, snippet, created_at, space_name } = hit;
+interface HitContext extends Pick<FoundOptions, "query" | "narrowTo"> {
+  userId: string | undefined;
+}
+
+function hitEntry(hit: UnifiedSearchResult, { query, userId, narrowTo }: HitContext): PaletteEntry {
+  const { highlight, snippet, created_at, space_id, space_name } = hit;
   const [title] =
     highlight.session_title ?? highlight.title ?? highlight.name ?? highlight.conversation_name ?? [];
   const [detail = snippet] = highlight.content ?? highlight.preview ?? highlight.description ?? [];
@@ -82,9 +90,12 @@ function hitEntry(hit: UnifiedSearchResult, query: string, userId: string | unde
     icon: iconOfHit(hit),
     title: title ?? (hit.title || i18n.t("globalSearch:initial.untitled", "（无标题）")),
     detail: writer ? labelled(writer, words) : words,
-    end: [hit.type !== "space" && space_name, created_at && formatSearchRelativeTime(created_at)]
-      .filter(Boolean)
-      .join(" · "),
+    ...(hit.type !== "space" &&
+      space_id &&
+      space_name && {
+        place: { name: space_name, lookThere: () => narrowTo({ id: space_id, name: space_name }) },
+      }),
+    end: created_at && formatSearchRelativeTime(created_at),
     hit,
     open: () => navigateToSearchResult(hit, query),
   };

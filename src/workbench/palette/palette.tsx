@@ -88,7 +88,16 @@ function SearchPanel({ isOpen, close }: { isOpen: boolean; close: () => void }) 
     },
     withFiles,
   );
-  const foundGroups = useFoundGroups(found, { query: q, type, chooseType, known });
+  const foundGroups = useFoundGroups(found, {
+    query: q,
+    type,
+    chooseType,
+    known,
+    narrowTo(space) {
+      setNarrowing({ ...narrowing, space });
+      typeOn();
+    },
+  });
   const searched = [...(isEverywhere ? local : []), ...foundGroups];
   const groups = choices ? [choices] : q ? searched : [...recent, ...local];
   const entries = groups.flatMap((group) => group.entries);
@@ -121,7 +130,7 @@ function SearchPanel({ isOpen, close }: { isOpen: boolean; close: () => void }) 
   };
 
   const listId = useId();
-  const isEmpty = q !== "" && entries.length === 0 && !found.isLoading && found.error === null;
+  const isEmpty = !command && q !== "" && entries.length === 0 && !found.isLoading && found.error === null;
   const noResults = t("empty.noResults", "未找到关于「{{query}}」的结果", { query: q });
   const suggestions = found.response?.suggestions ?? [];
   // what people write to each other belongs to no workspace and to no agent

@@ -11,7 +11,9 @@ export interface PaletteEntry {
   title: string;
   /** A second line, marked like the title. */
   detail?: string | undefined;
-  /** At the end: where it is, its age, its key. */
+  /** Where it is; a press there looks for more of it. */
+  place?: { name: string; lookThere(): void } | undefined;
+  /** At the end: its age, its key. */
   end?: ReactNode;
   /** Stands among what was opened last from then on. */
   hit?: OpenedHit | undefined;

@@ -72,7 +72,8 @@ interface ResultRowProps {
 }
 
 function ResultRow({ entry, place, isSelected, isDrawn, onSelect, onPick }: ResultRowProps) {
-  const { icon, title, detail, end } = entry;
+  const { icon, title, detail, place: where, end } = entry;
+  const { t } = useTranslation("globalSearch");
   const rowRef = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     if (isSelected && isDrawn.current) rowRef.current?.scrollIntoView({ block: "nearest" });
@@ -100,7 +101,26 @@ function ResultRow({ entry, place, isSelected, isDrawn, onSelect, onPick }: Resu
           <span className="min-w-0 flex-1 truncate">
             <HighlightedText html={title} />
           </span>
-          {end && <span className="max-w-1/2 shrink-0 truncate text-xs text-faint tabular-nums">{end}</span>}
+          {(where || end) && (
+            <span className="flex max-w-1/2 shrink-0 gap-2 text-xs text-faint tabular-nums">
+              {where && (
+                // in the search field, "in:" does the same
+                <button
+                  type="button"
+                  tabIndex={-1}
+                  title={t("hit.lookThere", "只在「{{name}}」中搜索", { name: where.name })}
+                  onClick={(event) => {
+                    event.stopPropagation();
+                    where.lookThere();
+                  }}
+                  className="min-w-0 truncate hover:text-foreground hover:underline"
+                >
+                  {where.name}
+                </button>
+              )}
+              {end && <span className="truncate">{end}</span>}
+            </span>
+          )}
         </span>
         {detail && (
           <span className="block truncate text-sm text-muted">

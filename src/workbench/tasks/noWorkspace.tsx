@@ -1,6 +1,8 @@
+import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { useHasRole } from "#src/accounts/ownRole.ts";
+import { NewGroupDialog } from "#src/im/newGroupDialog.tsx";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { useIsWorkspaceOnItsWay } from "#src/spaces/localWorkspace.ts";
 import { useCreateSpaceDialogStore } from "#src/spaces/useCreateSpaceDialogStore.ts";
@@ -20,6 +22,7 @@ export function NoWorkspace() {
   const blockedName = useConnectionStateStore((state) => state.organizationAccessBlockedName);
   const { spaces, loadedOrganizationIds, loadErrorByOrganizationId, loadSpaces } = useSpaceStore();
   const openCreate = useCreateSpaceDialogStore((state) => state.openCreate);
+  const [isGrouping, setGrouping] = useState(false);
 
   if (blockedId && (!organizationId || blockedId === organizationId))
     return (
@@ -74,11 +77,20 @@ export function NoWorkspace() {
           : t("welcome.readyDesc", "创建你的第一个工作空间开始工作。")
       }
       action={
-        <Button data-testid="welcome-create-first-workspace" onClick={() => openCreate()}>
-          {isJoined
-            ? t("welcome.createTeamSpace", "在此组织创建 Space")
-            : t("welcome.createFirstAgent", "创建第一个工作空间")}
-        </Button>
+        <div className="flex flex-col items-center gap-3">
+          <Button data-testid="welcome-create-first-workspace" onClick={() => openCreate()}>
+            {isJoined
+              ? t("welcome.createTeamSpace", "在此组织创建 Space")
+              : t("welcome.createFirstAgent", "创建第一个工作空间")}
+          </Button>
+          <span className="text-muted">{t("welcome.orCollaborate", "或者，与他人协作")}</span>
+          <Button variant="quiet" onClick={() => setGrouping(true)}>
+            {t("createGroup", "发起群聊")}
+          </Button>
+          {isGrouping && (
+            <NewGroupDialog organizationId={organizationId} onClose={() => setGrouping(false)} />
+          )}
+        </div>
       }
     />
   );

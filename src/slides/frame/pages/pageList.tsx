@@ -10,6 +10,7 @@ import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 import { useElementSize } from "#src/ui/useElementSize.ts";
+import { scrollByWheel } from "#src/ui/wheel.ts";
 import type { Deck } from "../../store/deck.ts";
 import { editInStep } from "../../store/editInStep.ts";
 import { useDeck, useSlideEditorStore } from "../../store/deckScope.tsx";
@@ -119,9 +120,7 @@ function PageRow({ canEdit, peers }: PageListProps) {
         aria-label={t("page.title", "页面")}
         className="relative min-w-0 flex-1 overflow-x-auto overflow-y-hidden py-2.5 [overflow-anchor:none] [scrollbar-width:thin]"
         onScroll={onScroll}
-        onWheel={({ currentTarget, deltaX, deltaY }) => {
-          if (Math.abs(deltaY) > Math.abs(deltaX)) currentTarget.scrollLeft += deltaY;
-        }}
+        onWheel={scrollByWheel}
         onKeyDown={readKey}
         {...(canEdit && { ...dropping, ...pointing })}
       >
