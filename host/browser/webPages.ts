@@ -366,7 +366,10 @@ export function createWebPages(options: WebPagesOptions) {
 
   function rest(own: Shown) {
     clearTimeout(own.resting);
-    own.resting = setTimeout(() => end(own), REST_MS.page).unref();
+    own.resting = setTimeout(() => {
+      end(own);
+      pages.emit("browserView:onAsleep", { viewId: own.id });
+    }, REST_MS.page).unref();
   }
 
   function end(own: Shown) {

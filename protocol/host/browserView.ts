@@ -14,6 +14,8 @@ export interface BrowserViewOperations {
   close(viewId: string): Promise<void>;
   onFrame(listener: (frame: WebPageFrame) => void): Unsubscribe;
   onState(listener: (change: { viewId: string; state: WebPageState }) => void): Unsubscribe;
+  /** Nobody has looked at it for long: its page has ended, and loads anew when somebody does. */
+  onAsleep(listener: (page: { viewId: string }) => void): Unsubscribe;
   onNotice(listener: (notice: WebPageNotice) => void): Unsubscribe;
 }
 

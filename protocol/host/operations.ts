@@ -107,6 +107,7 @@ export const OPERATIONS = {
     close: "raw",
     onFrame: "event",
     onState: "event",
+    onAsleep: "event",
     onNotice: "event",
   },
   checkpoint: {

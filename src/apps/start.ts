@@ -1,4 +1,4 @@
-import { AppWindow, Puzzle } from "lucide-react";
+import { AppWindow, LayoutGrid, Puzzle } from "lucide-react";
 import { createElement } from "react";
 import { NIMLET_EVENT } from "#protocol/api/nimlet.ts";
 import { text } from "#src/bridge/values.ts";
@@ -10,8 +10,10 @@ import { CHILD_LEARNING_FEATURES_ENABLED } from "#src/services/featureFlags.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { registerTaskPage } from "#src/shell/taskPages.ts";
 import { late } from "#src/ui/late.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
+import { AppCenterHint, WhereAppsAre } from "./center/appCenterRow.tsx";
 import { refreshNimlets } from "./nimlets/instances.ts";
 import { nimletInWords } from "./nimlets/nimletInWords.ts";
 import { LOCAL_APP, NIMLETS } from "./tabTypes.ts";
@@ -43,6 +45,15 @@ export function start(): void {
     keepAlive: true,
     renderPane: ({ id }, { spaceId }) => createElement(LocalAppPane, { appId: id, spaceId }),
     getTabIcon: () => createElement(AppWindow, { size: 16 }),
+  });
+  registerTaskPage({
+    id: "app-center",
+    order: 50,
+    icon: LayoutGrid,
+    label: "settings:appCenter.title",
+    Page: preloadable(() => import("./center/appCenterPage.tsx")),
+    Hint: AppCenterHint,
+    Where: WhereAppsAre,
   });
   registerToolCards({
     create_nimlet: {

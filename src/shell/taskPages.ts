@@ -1,5 +1,5 @@
 import type { LucideIcon } from "lucide-react";
-import type { ComponentType } from "react";
+import type { ComponentType, ReactNode } from "react";
 import type { TextKey } from "#src/locales/textKey.ts";
 import type { Preloadable } from "#src/ui/preloadable.tsx";
 import { useAppPageStore, useMainNavStore } from "./navigation.ts";
@@ -16,6 +16,8 @@ export interface TaskPage {
   Page: Preloadable;
   /** At the end of its row, when something waits there. */
   Hint?: ComponentType;
+  /** Around its row, which it leaves out where there is nothing on the page. */
+  Where?: ComponentType<{ children: ReactNode }>;
   /** Its row, pressed while the page is open, leads back to what it begins with. */
   showStart?(): void;
 }

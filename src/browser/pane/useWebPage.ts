@@ -2,6 +2,7 @@ import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "rea
 import type { WebPageError, WebPageNotice, WebPageSize, WebPageState } from "#protocol/host/browserView.ts";
 import { useIsDark } from "#src/ui/useIsDark.ts";
 import { connectPage, type PageConnection } from "./connectPage.ts";
+import { wakePage } from "./sleepingPages.ts";
 
 export interface WebPageOptions {
   viewId: string;
@@ -74,6 +75,7 @@ export function useWebPage(options: WebPageOptions) {
       scale: devicePixelRatio,
     });
     let timer: ReturnType<typeof setTimeout> | undefined;
+    wakePage(viewId);
     const connected = start(measure());
     connection.current = connected;
     let isFirst = true;

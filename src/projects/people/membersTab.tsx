@@ -1,7 +1,7 @@
-import { useCallback, useEffect, useMemo, useState } from "react";
+import { useQuery } from "@tanstack/react-query";
+import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import type { ProjectRecord } from "#protocol/api/project.ts";
-import { createLogger } from "#src/services/log.ts";
 import { AgentAvatar } from "#src/spaces/agentAvatar.tsx";
 import { agentsOf, useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { LoadFailure } from "#src/ui/notices.tsx";
@@ -9,25 +9,18 @@ import { ListCard } from "#src/ui/page.tsx";
 import { DefaultExecutionPosition } from "./executionPosition.tsx";
 import { TeamSpaceMembersSection } from "./membersSection.tsx";
 
-const log = createLogger("ProjectMembers");
-
 /** The project's people, and where and with whom the person's own work for it is done. */
 export function ProjectMembersTab({ project }: { project: ProjectRecord }) {
   const { t } = useTranslation("project");
   const known = useAgentStore((state) => state.agents);
   const agents = useMemo(() => agentsOf(project.organization_id, known), [project.organization_id, known]);
-  const [hasFailed, setFailed] = useState(false);
-  const load = useCallback(() => {
-    setFailed(false);
-    useAgentStore
-      .getState()
-      .loadAgents(project.organization_id)
-      .catch((error) => {
-        log.error("members and agents load failed", error);
-        setFailed(true);
-      });
-  }, [project.organization_id]);
-  useEffect(load, [load]);
+  const { isError, isFetching, refetch } = useQuery({
+    queryKey: ["project-own-agents", project.organization_id],
+    queryFn: async () => {
+      await useAgentStore.getState().loadAgents(project.organization_id);
+      return null;
+    },
+  });
   return (
     <div className="min-h-0 flex-1 overflow-y-auto">
       <div className="flex max-w-[800px] flex-col gap-5 px-10 py-6">
@@ -40,12 +33,16 @@ export function ProjectMembersTab({ project }: { project: ProjectRecord }) {
               <span className="min-w-0 flex-1 truncate">{agent.name}</span>
             </li>
           ))}
-          {agents.length === 0 && hasFailed && (
+          {agents.length === 0 && isError && (
             <li className="px-4 py-3">
-              <LoadFailure title={t("members.agentsFailed", "你的 Agent 没有加载出来")} onRetry={load} />
+              <LoadFailure
+                title={t("members.agentsFailed", "你的 Agent 没有加载出来")}
+                onRetry={refetch}
+                isRetrying={isFetching}
+              />
             </li>
           )}
-          {agents.length === 0 && !hasFailed && (
+          {agents.length === 0 && !isError && (
             <li className="px-4 py-3 text-muted">{t("members.noAgents", "你还没有可用的活跃 Agent。")}</li>
           )}
         </ListCard>

@@ -32,7 +32,7 @@ export const windowParts = (): WindowPart[] => [
     open: () => useMainNavStore.getState().setCurrentTab(id),
   })),
   ...taskPages()
-    .filter(({ id }) => id !== CAPABILITY_PAGE)
+    .filter(({ id, Where }) => id !== CAPABILITY_PAGE && !Where)
     .map(({ id, icon, label }) => ({ id, icon, label, open: () => openTaskPage(id) })),
   ...capabilityTabs().map(({ id, label }) => ({
     id,

@@ -1,4 +1,5 @@
 import { SquarePen } from "lucide-react";
+import { Fragment } from "react";
 import { useTranslation } from "react-i18next";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -41,9 +42,14 @@ export function TaskSidebar() {
     <SidebarColumn>
       <nav aria-label={t("taskPrimaryNav.label", "任务快捷入口")} className="px-2 pt-1">
         <NewTaskRow />
-        {taskPages().map((page) => (
-          <PageRow key={page.id} page={page} />
-        ))}
+        {taskPages().map((page) => {
+          const { id, Where = Fragment } = page;
+          return (
+            <Where key={id}>
+              <PageRow page={page} />
+            </Where>
+          );
+        })}
       </nav>
       {organizationId && (
         <>
