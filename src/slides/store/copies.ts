@@ -1,5 +1,5 @@
 import { createElementId, createPageId } from "#protocol/slides/ids.ts";
-import type { SlideElement, SlidePage } from "#protocol/slides/model.ts";
+import type { SlideAnimation, SlideElement, SlidePage } from "#protocol/slides/model.ts";
 
 /** New elements like these. Groups and the lines between them are among the copies as they were among the originals. */
 export function copyElements(elements: readonly SlideElement[]): {
@@ -23,6 +23,16 @@ export function copyElements(elements: readonly SlideElement[]): {
   return { copies, idOf };
 }
 
+/** How the copies move: as those do of which they are made. */
+export const copyAnimations = (
+  animations: readonly SlideAnimation[] | undefined,
+  idOf: ReadonlyMap<string, string>,
+): SlideAnimation[] =>
+  (animations ?? []).flatMap((each) => {
+    const elId = idOf.get(each.elId);
+    return elId ? [{ ...each, id: createElementId(), elId }] : [];
+  });
+
 /** Its animations and notes belong to the elements of the copy. */
 export function copyPage(page: SlidePage): SlidePage {
   const { copies, idOf } = copyElements(page.elements);
@@ -31,13 +41,7 @@ export function copyPage(page: SlidePage): SlidePage {
     ...page,
     id: createPageId(),
     elements: copies,
-    ...(animations && {
-      animations: animations.map((each) => ({
-        ...each,
-        id: createElementId(),
-        elId: idOf.get(each.elId) ?? each.elId,
-      })),
-    }),
+    ...(animations && { animations: copyAnimations(animations, idOf) }),
     ...(notes && {
       notes: notes.map((note) => ({
         ...note,

@@ -119,7 +119,7 @@ it("copies groups, lines and animations so that they belong together", () => {
   expect([copiedLine.fromId, copiedLine.toId]).toEqual([b.id, "elsewhere"]);
   now().duplicatePage(0);
   const { elements, animations } = now().currentPage()!;
-  expect(animations!.map(({ elId }) => elId)).toEqual(elements.slice(0, 3).map(({ id }) => id));
+  expect(animations!.map(({ elId }) => elements.findIndex(({ id }) => id === elId))).toEqual([0, 1, 2, 5, 6]);
 });
 
 it("deletes what isn't locked, with its animations", () => {

@@ -1,7 +1,7 @@
 import { followConnections } from "#protocol/slides/connections.ts";
-import type { SlideElement, SlideElementUpdate, SlidePage } from "#protocol/slides/model.ts";
+import type { SlideAnimation, SlideElement, SlideElementUpdate, SlidePage } from "#protocol/slides/model.ts";
 import { normalizeSlideElement, updatedElement } from "#protocol/slides/normalize.ts";
-import { copyElements } from "./copies.ts";
+import { copyAnimations, copyElements } from "./copies.ts";
 import type { SlideEditorActions, StoreTools } from "./state.ts";
 
 /** How far a copy lies from its original. */
@@ -36,12 +36,19 @@ export function elementActions({ get, editPage }: StoreTools): ElementActions {
   const editCurrent = (change: (page: SlidePage) => SlidePage | undefined, changes = {}) =>
     editPage(get().currentPageIndex, change, changes);
 
-  function addElements(elements: readonly SlideElement[], pageIndex = get().currentPageIndex) {
+  function addElements(
+    elements: readonly SlideElement[],
+    pageIndex = get().currentPageIndex,
+    animations: readonly SlideAnimation[] = [],
+  ) {
     if (elements.length === 0) return;
     const added = elements.map((element) => madeHere(normalizeSlideElement(element)));
-    editPage(pageIndex, (page) => ({ ...page, elements: [...page.elements, ...added] }), {
-      selectedElementIds: added.map(({ id }) => id),
-    });
+    const addTo = (page: SlidePage) =>
+      withAnimations({ ...page, elements: [...page.elements, ...added] }, [
+        ...(page.animations ?? []),
+        ...animations,
+      ]);
+    editPage(pageIndex, addTo, { selectedElementIds: added.map(({ id }) => id) });
   }
 
   function updateElements(changes: readonly { id: string; updates: SlideElementUpdate }[]) {
@@ -75,12 +82,12 @@ export function elementActions({ get, editPage }: StoreTools): ElementActions {
       });
     },
     duplicateElements(ids) {
-      const found = get()
-        .currentPage()
-        ?.elements.filter(({ id }) => ids.includes(id));
+      const page = get().currentPage();
+      const found = page?.elements.filter(({ id }) => ids.includes(id));
       if (!found?.length) return;
-      const { copies } = copyElements(found);
-      addElements(copies.map((copy) => ({ ...copy, x: copy.x + COPY_OFFSET, y: copy.y + COPY_OFFSET })));
+      const { copies, idOf } = copyElements(found);
+      const moved = copies.map((copy) => ({ ...copy, x: copy.x + COPY_OFFSET, y: copy.y + COPY_OFFSET }));
+      addElements(moved, get().currentPageIndex, copyAnimations(page!.animations, idOf));
     },
 
     addAnimation: (animation) =>

@@ -96,7 +96,11 @@ export interface SlideEditorActions {
   pastePageAfter(index: number): void;
 
   addElement(element: SlideElement, pageIndex?: number): void;
-  addElements(elements: readonly SlideElement[], pageIndex?: number): void;
+  addElements(
+    elements: readonly SlideElement[],
+    pageIndex?: number,
+    animations?: readonly SlideAnimation[],
+  ): void;
   updateElement(id: string, updates: SlideElementUpdate): void;
   updateElements(changes: readonly { id: string; updates: SlideElementUpdate }[]): void;
   deleteElements(ids: readonly string[]): void;

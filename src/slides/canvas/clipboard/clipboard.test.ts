@@ -29,7 +29,8 @@ beforeEach(() => {
     { id: "line", type: "line", start: [0, 0], end: [50, 50], fromId: "a", toId: "fixed" },
     { ...shape, id: "fixed", locked: true },
   ];
-  const page = projectPageToSlidePage({ id: "1", elements } as never);
+  const animations = [{ id: "in", elId: "a", type: "in", trigger: "click" }];
+  const page = projectPageToSlidePage({ id: "1", elements, animations } as never);
   now().setPresentation({ ...projectToPresentation({ id: "deck" }), pages: [page] });
 });
 
@@ -69,6 +70,12 @@ it("copies groups and lines so that they belong together, and locks nothing", ()
   expect(a!.groupId).not.toBe("g");
   expect(line).toMatchObject({ fromId: a!.id, toId: free!.id });
   expect(free!.locked).toBe(false);
+  // they also come in as the others do
+  now().duplicateElements([a!.id]);
+  const [again] = now().selectedElementIds;
+  const moving = now().currentPage()!.animations!;
+  expect(moving.map(({ elId }) => elId)).toEqual(["a", a!.id, again]);
+  expect(new Set(moving.map(({ id }) => id)).size).toBe(3);
 });
 
 it("takes in what another window has copied, once, and only what is sound", () => {

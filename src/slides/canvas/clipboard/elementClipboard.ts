@@ -2,7 +2,7 @@ import { useMemo } from "react";
 import { create } from "zustand";
 import { createElementId } from "#protocol/slides/ids.ts";
 import { groundOfPage } from "#protocol/slides/inks.ts";
-import type { SlideElement, SlideTheme } from "#protocol/slides/model.ts";
+import type { SlideAnimation, SlideElement, SlideTheme } from "#protocol/slides/model.ts";
 import { seenOn } from "#protocol/slides/pageBackground.ts";
 import { projectPageToSlidePage, projectThemeToSlideTheme } from "#protocol/slides/record.ts";
 import { isSame } from "#protocol/slides/same.ts";
@@ -11,17 +11,18 @@ import { inTheme } from "#protocol/slides/themeNames.ts";
 import { isRecord } from "#src/bridge/values.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { keepCopiedPage, useSlidePageClipboard } from "../../store/clipboard.ts";
-import { copyElements } from "../../store/copies.ts";
+import { copyAnimations, copyElements } from "../../store/copies.ts";
 import type { Deck } from "../../store/deck.ts";
 import { editInStep } from "../../store/editInStep.ts";
 import { useDeck } from "../../store/deckScope.tsx";
 
 const OFFSET = 20;
 
-/** Where it lay: words are written so that they can be read there. */
+/** Where it lay: words are written so that they can be read there, and much moves in its turn. */
 interface Origin {
   theme: SlideTheme;
   paper?: string | undefined;
+  animations?: readonly SlideAnimation[] | undefined;
 }
 
 interface SlideClipboard {
@@ -73,14 +74,14 @@ function packed(content: object, words: string): string {
 
 /** Makes what was copied in any window the content of this one's clipboard; false where there is nothing of the kind. */
 export function unpackClipboard(html: string): boolean {
-  const { id, items, theme, paper } = readPacked(html);
+  const { id, items, theme, paper, animations: effects } = readPacked(html);
   if (typeof id !== "string" || !id || !items) return false;
   if (id === useSlideClipboardStore.getState().id) return true;
   // any page of the web may have written it
-  const { elements } = projectPageToSlidePage({ elements: items });
+  const { elements, animations } = projectPageToSlidePage({ elements: items, animations: effects });
   if (elements.length === 0) return false;
   const from = isRecord(theme)
-    ? { theme: projectThemeToSlideTheme(theme), paper: normalizeHexColor(paper) }
+    ? { theme: projectThemeToSlideTheme(theme), paper: normalizeHexColor(paper), animations }
     : undefined;
   useSlideClipboardStore.setState({ id, items: elements, isCutting: false, pasteOffset: 0, from });
   return true;
@@ -116,7 +117,8 @@ export function slideClipboard(deck: Deck) {
   const origin = (): Origin => {
     const { presentation, currentPage } = deck.store.getState();
     const { theme } = presentation!;
-    return { theme, paper: groundOfPage(currentPage()!, theme) };
+    const page = currentPage()!;
+    return { theme, paper: groundOfPage(page, theme), animations: page.animations };
   };
 
   function copy() {
@@ -138,7 +140,8 @@ export function slideClipboard(deck: Deck) {
     if (isCutting) setNotCutting();
     else incrementPasteOffset(OFFSET);
     const { pasteOffset } = clipboard();
-    const copies = copyElements(items).copies.map((element) => ({
+    const { copies: made, idOf } = copyElements(items);
+    const copies = made.map((element) => ({
       ...element,
       x: element.x + pasteOffset,
       y: element.y + pasteOffset,
@@ -148,7 +151,10 @@ export function slideClipboard(deck: Deck) {
     const own = from && !isSame(from.theme, theme) ? inTheme(copies, from.theme, theme) : copies;
     const isElsewhere = from && from.paper !== groundOfPage(page, theme);
     const seen = isElsewhere ? seenOn(page, own, theme, { beneath: page.elements }) : own;
-    editInStep(deck, ({ addElements }) => addElements(seen));
+    const animations = copyAnimations(from?.animations, idOf);
+    editInStep(deck, ({ addElements }) =>
+      addElements(seen, deck.store.getState().currentPageIndex, animations),
+    );
   }
 
   return {
