@@ -6,6 +6,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
+import { isAmongWords } from "#src/ui/lastInput.ts";
 import { CreateOrganizationDialogHost } from "./createOrganizationDialogHost.tsx";
 import { OnboardingStepCard } from "./tour/card.tsx";
 import { stepOfMember } from "./tour/rules.ts";
@@ -45,9 +46,17 @@ function useBeginning(awaitedUserId: string | null): void {
       Object.entries(runStateBySessionId).some(([id, { phase }]) => phase === "done" && id !== shown),
   );
   useEffect(() => {
-    if (hasRead) tour().startForUser(awaitedUserId);
+    if (!hasRead) return undefined;
+    // the next task is being written
+    const timer = setInterval(() => isAmongWords() || tour().startForUser(awaitedUserId), LOOK_MS);
+    return () => clearInterval(timer);
   }, [hasRead, awaitedUserId]);
 }
+
+const LOOK_MS = 500;
+
+const hasGivenTask = () =>
+  Object.values(useChatStore.getState().sessionsBySpaceId).some((sessions) => sessions.length > 0);
 
 /** A tour that was begun goes on. */
 function useTourOfUser(userId: string | undefined): void {
@@ -133,7 +142,10 @@ function Tour({ step, userId }: { step: OnboardingStep; userId: string }) {
 function useStepsOfPage(step: OnboardingStep): void {
   useEffect(() => {
     if (step === "me_entry") expandSidebar();
-    if (step === "agent_chat") openAgentChat();
+    if (step !== "agent_chat") return;
+    openAgentChat();
+    // it only says how one gives an agent the first task
+    if (hasGivenTask()) tour().complete();
   }, [step]);
 }
 
