@@ -4,9 +4,6 @@ import { toast } from "#src/ui/toast.tsx";
 import type { InvitationAnswer } from "../invitationApi.ts";
 import { openOrganization } from "../openOrganization.ts";
 
-/** Long enough to read it, and to finish what one is doing before going there. */
-const JOINED_TOAST_MS = 15_000;
-
 /** Organisations that the user is joining in this window, until the server announces the new membership. */
 const joinedHere = new Set<string>();
 
@@ -34,7 +31,8 @@ function tellJoined({ organization_id: id, organization_name: organization }: In
     variant: "success",
     title: i18n.t("workspace:invitation.accept.success"),
     description: organization,
-    duration: JOINED_TOAST_MS,
+    // it waits until they have finished what they are doing
+    duration: 0,
     action: {
       label: i18n.t("workspace:invitation.accept.goToOrganization"),
       onClick: () => void openOrganization(id),
