@@ -12,7 +12,9 @@ let perform: (order: ChatOrder, userId: string) => Promise<unknown>;
 beforeAll(async () => {
   test = await startTestEngine();
   const { engine, requests, confirmations, dataDir } = test;
-  const link = { on: (_kind: string, answer: typeof perform) => void (perform = answer) };
+  const link = {
+    on: (kind: string, answer: typeof perform) => void (kind === "chat.call" && (perform = answer)),
+  };
   answerOtherDevices({
     link: link as unknown as Pick<Link, "on">,
     engine,
