@@ -1,4 +1,4 @@
-import { goesOn } from "#protocol/agent/messages.ts";
+import { goesOn, isQuestion } from "#protocol/agent/messages.ts";
 import type { Asker } from "#protocol/agent/operations.ts";
 import type { RunRef, Transcripts } from "./contracts.ts";
 import { rootOf } from "./lineage.ts";
@@ -21,9 +21,7 @@ export function createAskers({ readLocal }: Pick<Transcripts, "readLocal">) {
     if (options.asker) return options.asker;
     const messages = (await readLocal(session)) ?? [];
     // "go on" gives nobody's words the person's rights
-    const asked = messages.findLast(
-      ({ role, metadata }) => role === "user" && !goesOn(metadata?.triggered_by),
-    )?.metadata?.asker;
+    const asked = messages.findLast(isQuestion)?.metadata?.asker;
     if (asked && goesOn(options.triggeredBy)) return asked;
     const last = messages.findLast(({ metadata }) => metadata?.asker)?.metadata?.asker;
     return last?.userId ? { ...last, userId: session.userId, name: "" } : last;

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { EngineStreamMessage } from "#protocol/agent/events.ts";
-import { goesOn, type StoredMessage } from "#protocol/agent/messages.ts";
+import { isQuestion } from "#protocol/agent/messages.ts";
 import type { RunOptions } from "#protocol/agent/operations.ts";
 import { AGENT, type AgentRecord } from "#protocol/api/agent.ts";
 import { CHANNEL } from "#protocol/api/channel.ts";
@@ -47,7 +47,7 @@ export function answerForOthers({ link, engine, requests, patienceMs = PATIENCE_
     const ref = { userId, organizationId, sessionId };
     const messages = (await engine.transcripts.readLocal(ref)) ?? [];
     // what the person has written to their agent is for nobody else
-    if (messages.some((message) => isTyped(message) && message.metadata?.asker?.group?.id !== groupId))
+    if (messages.some((message) => isQuestion(message) && message.metadata?.asker?.group?.id !== groupId))
       throw new HostFailure("CONVERSATION_IN_USE", "This conversation belongs to something else.");
     const agent = await requests.call(userId, AGENT.DETAIL(order.agent_id), { method: "GET" });
     const { chosenMode, usualMode } = engine.context;
@@ -116,8 +116,6 @@ export function answerForOthers({ link, engine, requests, patienceMs = PATIENCE_
     }
   }
 }
-
-const isTyped = ({ role, metadata }: StoredMessage) => role === "user" && !goesOn(metadata?.triggered_by);
 
 const isUnderWay = (session: Session, runId: string): boolean => {
   const { busy, queuedRunIds, lastRunId } = session.state();

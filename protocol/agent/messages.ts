@@ -243,6 +243,10 @@ interface MessageMetadata {
 export const goesOn = (triggeredBy: string | undefined): boolean =>
   triggeredBy === "push-notification" || triggeredBy === CONTINUATION;
 
+/** Somebody asks the agent for something in it. */
+export const isQuestion = ({ role, metadata }: Pick<StoredMessage, "role" | "metadata">): boolean =>
+  role === "user" && !goesOn(metadata?.triggered_by);
+
 /** What triggers a run that goes on with the answer before it. */
 export const CONTINUATION = "continuation";
 

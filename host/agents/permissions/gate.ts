@@ -6,7 +6,7 @@ import type { ApprovalAction, ApprovalDecision } from "#protocol/agent/interacti
 import { hasGit } from "../../checkpoints/git.ts";
 import type { Grants } from "../../files/grants.ts";
 import { neverCounts } from "../../core/neverCounts.ts";
-import { goesOn, type StoredMessage } from "#protocol/agent/messages.ts";
+import { goesOn, isQuestion, type StoredMessage } from "#protocol/agent/messages.ts";
 import type { Asker } from "#protocol/agent/operations.ts";
 import { FROM_WIDGET } from "#protocol/agent/widgets.ts";
 import type { ResourceReaders } from "#protocol/api/resource.ts";
@@ -109,10 +109,7 @@ export function createGate(options: GateOptions) {
     const { triggeredBy } = run.options;
     if (!goesOn(triggeredBy)) return triggeredBy === FROM_WIDGET;
     const messages = await options.messages(run);
-    const asked = messages.findLast(
-      ({ role, metadata }) => role === "user" && !goesOn(metadata?.triggered_by),
-    );
-    return asked?.metadata?.triggered_by === FROM_WIDGET;
+    return messages.findLast(isQuestion)?.metadata?.triggered_by === FROM_WIDGET;
   };
 
   return {

@@ -13,6 +13,7 @@ import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { afterEach, expect, it, onTestFinished, vi } from "vitest";
 import type { RewindPreview, TimelineAnswer } from "#protocol/agent/timeline.ts";
+import type { RunOptions } from "#protocol/agent/operations.ts";
 import { CHAT, type RewindRequest } from "#protocol/api/chat.ts";
 import { SPACE_CHECKPOINT } from "#protocol/api/checkpoint.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
@@ -60,10 +61,10 @@ async function open(files: Record<string, string>) {
 let page = () => work.page;
 
 /** Answers the id of the person's message. */
-async function say(command: string): Promise<string> {
+async function say(command: string, options: Partial<RunOptions> = {}): Promise<string> {
   const before = page().terminals().length;
   const asked = page().payloadsOf("approval_requested").length;
-  const request = test.request(`run: ${command}`, { workingDir: work.workingDir });
+  const request = test.request(`run: ${command}`, { workingDir: work.workingDir, ...options });
   await page().ask.startRun(request);
   await work.approve(asked + 1);
   await page().ended(before + 1);
@@ -198,7 +199,9 @@ it("takes back words and files, never what the person has changed, and undoes it
 it("keeps what the person saved in another program while a command ran, for as long as they like", async () => {
   const script = "touch begun; until [ -e go ]; do sleep 0.05; done; echo agent > a.txt";
   const { read, save } = await open({ "notes.txt": "notes", "a.txt": "a", "run.sh": script });
-  const saying = say("sh run.sh");
+  const { person, workspace, dataDir } = test;
+  const place = { workspaceId: workspace.id };
+  const saying = say("sh run.sh", place);
   await expect.poll(() => read("begun")).toBe("");
   save("notes.txt", "an hour's work");
   save("go", "");
@@ -208,10 +211,12 @@ it("keeps what the person saved in another program while a command ran, for as l
   ok(await rewind(seen, target));
   expect(["notes.txt", "a.txt"].map(read)).toEqual(["notes", "a"]);
 
-  await say("echo on > b.txt");
-  const { person, workspace, dataDir } = test;
+  await say("echo on > b.txt", place);
+  await say("echo more > b.txt", { ...place, triggeredBy: "continuation" });
   const list = SPACE_CHECKPOINT.LIST(workspace.id);
   const { data } = await test.requests.call(person.id, list, { method: "GET" });
+  const asked = data.flatMap(({ user_prompt }) => user_prompt ?? []);
+  expect(asked).toEqual(["run: echo on > b.txt", "run: echo on > b.txt", "run: sh run.sh"]);
   const kept = data.find(({ trigger }) => trigger === "rewind")!;
   const { restore } = createCheckpoints(join(dataDir, "data", "checkpoints"), join(dataDir, "data"));
   await restore(kept.file_checkpoint_folder!, kept.file_checkpoint_hash!, ["notes.txt"]);

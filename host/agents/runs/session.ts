@@ -9,7 +9,7 @@ import type {
   ToolProgressNotice,
 } from "#protocol/agent/events.ts";
 import type { InteractionOutcome } from "#protocol/agent/interactions.ts";
-import type { StoredMessage } from "#protocol/agent/messages.ts";
+import { isQuestion, type StoredMessage } from "#protocol/agent/messages.ts";
 import {
   AGENT_MODES,
   type AgentMode,
@@ -377,9 +377,10 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     const files = await tools.endRun(run);
     if (!files) return;
     const opened = transcript ?? (await transcripts.open(ref));
-    const own = (await opened.read()).filter(({ agent_run_id: id }) => id === run.runId);
-    const answer = own.findLast(
-      ({ role, message_kind: kind = "llm" }) => role === "assistant" && kind === "llm",
+    const messages = await opened.read();
+    const answer = messages.findLast(
+      ({ role, message_kind: kind = "llm", agent_run_id: id }) =>
+        role === "assistant" && kind === "llm" && id === run.runId,
     );
     if (!answer) return;
     const { summary: diff_summary, checkpointHash: checkpoint_hash } = files;
@@ -388,7 +389,8 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
       type: "agent.stream.checkpoint_success",
       payload: { message_id: answer.id, diff_summary },
     });
-    const question = own.find(({ role }) => role === "user")?.content;
+    // of a run that goes on, the one before it
+    const question = messages.slice(0, messages.indexOf(answer)).findLast(isQuestion)?.content;
     await around.filesKept(run, { question, answerId: answer.id }, files);
   }
 
