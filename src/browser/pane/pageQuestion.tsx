@@ -5,6 +5,7 @@ import { norvane } from "#src/bridge/host.ts";
 import { Button } from "#src/ui/button.tsx";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { Input } from "#src/ui/input.tsx";
+import { opensUnasked } from "#src/ui/lastInput.ts";
 import { ContextMenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
 
 type Answer = Omit<Extract<WebPageAction, { kind: "answer" }>, "kind">;
@@ -58,6 +59,8 @@ function DialogOfPage({ question, site, onAnswer }: PageQuestionProps & { questi
   const { t } = useTranslation("crawl");
   const [value, setValue] = useState(question.kind === "prompt" ? question.value : "");
   const isPrompt = question.kind === "prompt";
+  // a page may ask at any time, and whoever writes beside it would answer by their next blank
+  const [takesFocus] = useState(() => !opensUnasked());
   const accept = () => onAnswer({ accept: true, ...(isPrompt && { text: value }) });
   return (
     <div className="absolute inset-0 z-(--layer-panel) flex justify-center bg-foreground/10 p-4">
@@ -75,7 +78,7 @@ function DialogOfPage({ question, site, onAnswer }: PageQuestionProps & { questi
         {isPrompt && (
           <Input
             // oxlint-disable-next-line jsx-a11y/no-autofocus -- the page waits for it
-            autoFocus
+            autoFocus={takesFocus}
             aria-label={question.text}
             value={value}
             onChange={({ target }) => setValue(target.value)}
@@ -89,7 +92,7 @@ function DialogOfPage({ question, site, onAnswer }: PageQuestionProps & { questi
           <Button
             variant="primary"
             // oxlint-disable-next-line jsx-a11y/no-autofocus -- the page waits for it
-            autoFocus={!isPrompt}
+            autoFocus={takesFocus && !isPrompt}
             onClick={accept}
           >
             {question.kind === "leave" ? t("page.leaveNow", "离开") : t("page.accept", "确定")}
