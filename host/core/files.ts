@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { type BigIntStats, globSync, rmSync, statSync } from "node:fs";
+import { type BigIntStats, globSync, lstatSync, rmSync, statSync } from "node:fs";
 import { chmod, lstat, mkdir, open, readdir, readFile, realpath, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import { nameFromBytes } from "#protocol/diskNames.ts";
@@ -21,6 +21,19 @@ export async function realPath(path: string): Promise<string> {
   if (known) return nameFromBytes(known);
   const parent = dirname(full);
   return parent === full ? full : join(await realPath(parent), basename(full));
+}
+
+/** What lies there now, at the end of a link; nothing, too, where nobody could look. */
+export const statNow = (path: string) => attempt(() => statSync(path, { throwIfNoEntry: false }));
+/** The same of the link itself. */
+export const lstatNow = (path: string) => attempt(() => lstatSync(path, { throwIfNoEntry: false }));
+
+function attempt<Found>(look: () => Found): Found | undefined {
+  try {
+    return look();
+  } catch {
+    return undefined;
+  }
 }
 
 export async function isFolder(path: string): Promise<boolean> {

@@ -1,7 +1,6 @@
-import { lstatSync, statSync } from "node:fs";
-import { lstat, readFile, readlink, rename, symlink } from "node:fs/promises";
+import { lstat, readlink, rename, symlink } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
-import { isInside } from "../core/files.ts";
+import { isInside, lstatNow, statNow } from "../core/files.ts";
 import { listInside, readInside, removeInside, within, writeInside } from "../files/inside.ts";
 import { findHistories, type GuardedFiles } from "../processes/guardedFiles.ts";
 import { COMMON, foldersWithHooks, SETTINGS } from "../processes/histories.ts";
@@ -11,77 +10,104 @@ import { holdHistories } from "./holdHistories.ts";
 const LOOK_MS = 500;
 
 /**
- * For as long as a boxed command is at work. Behind it, repositories that came meanwhile have git run nothing: whoever
- * brought them, their settings that could name programs are comments now, and their hooks lie beside them under another
- * name. The answer says which ones had something.
+ * For as long as a boxed command is at work; one that `isLasting` can't write into histories at all. Behind it,
+ * repositories that came meanwhile have git run nothing: whoever brought them, their settings that could name programs are
+ * comments now, and their hooks lie beside them under another name. The answer says which ones had something.
  */
 export async function guardHistories(
   folders: readonly string[],
   { histories, areAllFound }: Pick<GuardedFiles, "histories" | "areAllFound">,
+  isLasting: boolean,
 ): Promise<() => Promise<string[]>> {
-  const rootOf = (place: string) => folders.find((folder) => isInside(folder, place) && folder !== place);
-  const letGo = await holdHistories(folders, histories);
+  const rootOf = (git: string) => folders.find((folder) => isInside(folder, git));
+  const letGo = isLasting ? undefined : await holdHistories(folders, histories);
   // one that is moved keeps its number, and one that is put in its place has another
   const known = new Set(histories.map(numberOf));
-  const watched = (await Promise.all(histories.map((git) => watch(rootOf(git), git)))).flat();
+  const watched = isLasting ? [] : await Promise.all(histories.map((git) => watch(rootOf(git), git)));
   const missingHooks = histories
     .filter((git) => basename(git) === ".git")
     .flatMap((git) => foldersWithHooks(dirname(git)))
-    .filter((folder) => !lstatSync(folder, { throwIfNoEntry: false }));
-  const looking = setInterval(() => void Promise.all(watched.map((look) => look())), LOOK_MS).unref();
+    .filter((folder) => !lstatNow(folder));
+  // there the person's own terminal may be open
+  const likely = folders.map((folder) => watchNew(folder, join(folder, ".git"), known));
+  const tamed = new Set<string>();
+  const look = async () => {
+    for (const found of await Promise.all([...watched, ...likely].map((one) => one()))) {
+      if (found) tamed.add(found);
+    }
+  };
+  const looking = setInterval(() => void look(), LOOK_MS).unref();
 
   return async () => {
     clearInterval(looking);
-    await letGo();
-    const changed = await Promise.all(watched.map((look) => look()));
-    const tamed = changed.filter((git) => git !== undefined);
+    await letGo?.();
+    await look();
     for (const folder of missingHooks) {
-      const root = rootOf(folder);
-      if (root && (await putAside(root, folder).catch(() => false))) tamed.push(folder);
+      const root = rootOf(dirname(folder));
+      if (root && (await putAside(root, folder).catch(() => false))) tamed.add(folder);
     }
     // of many files nobody knows which ones are new
     const found = areAllFound ? await findHistories(folders) : [];
-    const brought = found.filter((git) => !known.has(numberOf(git)) && statSync(git).isDirectory());
+    const brought = found.filter((git) => !known.has(numberOf(git)) && lstatNow(git)?.isDirectory());
     const all = new Set([...known, ...brought.map(numberOf)]);
     for (const git of brought) {
       const root = rootOf(git);
-      if (root && (await tame(root, git, all).catch(() => false))) tamed.push(git);
+      if (root && (await tame(root, git, all).catch(() => false))) tamed.add(git);
     }
-    return [...new Set(tamed)];
+    return [...tamed];
   };
 }
 
 function numberOf(place: string): string {
-  const found = statSync(place, { throwIfNoEntry: false });
+  const found = statNow(place);
   return found ? `${found.dev} ${found.ino}` : "";
 }
 
+/** Changes with whatever is done to the file, and can't be set back. */
+function stateOf(place: string): string {
+  const found = lstatNow(place);
+  return found ? `${found.ino} ${found.ctimeMs}` : "";
+}
+
+/** Answers the repository if it had something that git would run. */
+type Look = () => Promise<string | undefined>;
+
 /**
  * A seal holds a file, and not its name: once the person changes their settings, which replaces the file, a command that is
- * still at work could do so, too. And a link to hooks can't be sealed. Answers the repository if it had something that git
- * would run.
+ * still at work could do so, too. And a link to hooks can't be sealed.
  */
-async function watch(root: string | undefined, git: string): Promise<(() => Promise<string | undefined>)[]> {
-  if (!root) return [];
+async function watch(root: string | undefined, git: string): Promise<Look> {
   const [file, hooks] = [join(git, "config"), join(git, "hooks")];
-  const before = await readFile(file).catch(() => null);
+  const before = root && (await readInside(root, file, MAX_BYTES).catch(() => null));
   const link = await readlink(hooks).catch(() => null);
-  if (!before) return [];
-  let number = numberOf(file);
-  let isTamed = false;
-  return [
-    async () => {
-      if (numberOf(file) !== number) {
-        isTamed = (await tameSettings(root, file, before).catch(() => false)) || isTamed;
-        number = numberOf(file);
-      }
-      if (link !== null && link !== (await readlink(hooks).catch(() => null))) {
-        isTamed = (await putAside(root, hooks)) || isTamed;
-        await within(root, hooks, (name) => symlink(link, name));
-      }
-      return isTamed ? git : undefined;
-    },
-  ];
+  if (!root || !before) return async () => undefined;
+  let state = stateOf(file);
+  return async () => {
+    let isTamed = false;
+    if (stateOf(file) !== state) {
+      isTamed = await tameSettings(root, file, before).catch(() => false);
+      state = stateOf(file);
+    }
+    if (link !== null && link !== (await readlink(hooks).catch(() => null))) {
+      isTamed = (await putAside(root, hooks).catch(() => false)) || isTamed;
+      await within(root, hooks, (name) => symlink(link, name)).catch(() => undefined);
+    }
+    return isTamed ? git : undefined;
+  };
+}
+
+/** Where there was no repository before. */
+function watchNew(root: string, git: string, known: ReadonlySet<string>): Look {
+  const parts = [...SETTINGS, COMMON, "hooks"].map((name) => join(git, name));
+  let state = "";
+  return async () => {
+    const number = numberOf(git);
+    const now = parts.map(stateOf).join();
+    if (!number || known.has(number) || now === state) return undefined;
+    const isTamed = await tame(root, git, known).catch(() => false);
+    state = parts.map(stateOf).join();
+    return isTamed ? git : undefined;
+  };
 }
 
 async function tame(root: string, git: string, known: ReadonlySet<string>): Promise<boolean> {
@@ -107,7 +133,8 @@ async function putAside(root: string, place: string): Promise<boolean> {
 }
 
 /** A new tree of a repository, or one that fetches files when they are needed, would be broken without them. */
-const NEEDED = /^(extensions\.(worktreeconfig|partialclone)|remote\..+\.(promisor|partialclonefilter))$/s;
+const NEEDED =
+  /^(core\.worktree|extensions\.(worktreeconfig|partialclone)|remote\..+\.(promisor|partialclonefilter))$/s;
 
 async function tameSettings(root: string, file: string, earlier: Buffer | string = ""): Promise<boolean> {
   const found = await lstat(file).catch(() => null);

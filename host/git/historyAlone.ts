@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
-import { lstat, mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { lstat, mkdir, readdir, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { readInside } from "../files/inside.ts";
 import { readHarmless } from "./harmless.ts";
 
 /** What lies beside the settings and hooks, where git looks for all of these. */
@@ -17,7 +18,7 @@ export async function historyAlone(top: string, folder: string): Promise<Record<
   const common = join(folder, createHash("sha256").update(git).digest("hex").slice(0, 16));
   await mkdir(common, { recursive: true });
   for (const name of SHARED) await symlink(join(git, name), join(common, name)).catch(() => undefined);
-  const { text } = await readHarmless(await readFile(join(git, "config")).catch(() => ""));
+  const { text } = await readHarmless(await readInside(top, join(git, "config")).catch(() => ""));
   await writeFile(join(common, "config"), text);
   return {
     GIT_DIR: git,

@@ -1,8 +1,7 @@
 import { existsSync } from "node:fs";
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isInside } from "../core/files.ts";
-import { removeInside, writeInside } from "../files/inside.ts";
+import { readInside, removeInside, writeInside } from "../files/inside.ts";
 import { COMMON } from "../processes/histories.ts";
 
 /** It says that a history lies where it lies, which changes nothing for git. */
@@ -24,11 +23,11 @@ export async function holdHistories(
   folders: readonly string[],
   histories: readonly string[],
 ): Promise<() => Promise<void>> {
-  const missing = (await Promise.all(histories.map(findMissing))).flat();
-  const places = missing.flatMap(({ place, content }) => {
-    const root = folders.find((folder) => isInside(folder, place));
-    return root ? [{ root, place, content }] : [];
+  const missing = histories.map(async (git) => {
+    const root = folders.find((folder) => isInside(folder, git));
+    return root ? (await findMissing(root, git)).map((standIn) => ({ root, ...standIn })) : [];
   });
+  const places = (await Promise.all(missing)).flat();
   const standIns = places.map(({ root, place, content }) => {
     const known = held.get(place);
     // where the person can't write, their agent can't either
@@ -49,9 +48,9 @@ export async function holdHistories(
   };
 }
 
-async function findMissing(git: string): Promise<{ place: string; content: string }[]> {
+async function findMissing(root: string, git: string): Promise<{ place: string; content: string }[]> {
   if (!existsSync(join(git, "HEAD"))) return [];
-  const read = (name: string) => readFile(join(git, name), "utf8").catch(() => null);
+  const read = (name: string) => readInside(root, join(git, name)).then(String, () => null);
   const isMissing = (name: string) => held.has(join(git, name)) || !existsSync(join(git, name));
   const [common, config] = await Promise.all([read(COMMON), read("config")]);
   // a crash may have left one
