@@ -182,7 +182,10 @@ test("what was written offline comes along later; words in a block that was dele
   );
 });
 
-test("whoever was away deletes a block; what others wrote there meanwhile is in the history", async () => {
+test.each([
+  ["whoever was away", false],
+  ["a window that was closed offline", true],
+])("%s deletes a block; what others wrote there meanwhile is in the history", async (_who, isClosed) => {
   const id = await create();
   const other = openForBob(id);
   const session = await openHere(id);
@@ -193,7 +196,13 @@ test("whoever was away deletes a block; what others wrote there meanwhile is in 
   await eventually(async () => expect(await stored(id)).toContain("Bob's Budget"));
   const start = textStart(session, "b");
   session.editor.commands.deleteRange({ from: start - 1, to: textStart(session, "c") - 1 });
+  if (isClosed) {
+    await eventually(() => expect(session.store.getState().saveState).toBe("dirty"));
+    await closeHere();
+    await signIn();
+  }
   wire.mend();
+  if (isClosed) await openHere(id);
   await eventually(async () => expect(await stored(id)).toBe("Aims\nCosts"));
   expect(await versionsOf(id)).toContainEqual(expect.stringContaining("Bob's Budget"));
 });

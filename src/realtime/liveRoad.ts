@@ -67,7 +67,7 @@ export async function openLiveRoad(
     const isThere = isOnline(state.status);
     if (isThere && !wasOnline) {
       turns.beforeMerge(state.ydoc);
-      void takeLeft(documentName, user.id, state.ydoc);
+      void takeLeft(documentName, user.id, state.ydoc, provider.sendAsMade);
     }
     wasOnline = isThere;
     if (!isAside) followDocument(state);

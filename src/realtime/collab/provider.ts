@@ -106,6 +106,12 @@ export class CollabProvider {
     this.getProvider()?.sendStateless(JSON.stringify(message));
   }
 
+  /**
+   * Brings an edit to the server before it gets into the document here, where a deletion takes along what others have
+   * written since: the server could no longer tell that its author never saw that.
+   */
+  sendAsMade = (edit: Uint8Array): void => this.getProvider()?.documentUpdateHandler(edit, undefined);
+
   acknowledgeLongOffline(): void {
     this.updateState({ longOfflineDetected: false });
   }

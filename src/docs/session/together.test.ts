@@ -1,0 +1,124 @@
+import { expect, test, vi } from "vitest";
+import { Doc, applyUpdate, encodeStateAsUpdate, encodeStateVector } from "yjs";
+import { deletesUnseen } from "../../../backend/collab/unseen.ts";
+import { applyBlocks } from "../../../backend/docs/content/applyBlocks.ts";
+import { readBody } from "../../../backend/docs/content/body.ts";
+import { fitText } from "../../../backend/docs/content/fit.ts";
+import type { DocumentNode } from "#protocol/docs/nodes.ts";
+import { openText } from "./text.ts";
+
+/** Always the same steps, and the same numbers for the documents, too: the library takes hold of this when it loads. */
+const chance = vi.hoisted(() => {
+  const drawn = {
+    state: 1,
+    below: (end: number) => (drawn.state = (drawn.state * 48_271) % 2_147_483_647) % end,
+  };
+  crypto.getRandomValues = (numbers) => {
+    const all = numbers as unknown as Uint8Array;
+    for (let at = 0; at < all.length; at++) all[at] = drawn.below(2 ** (8 * all.BYTES_PER_ELEMENT));
+    return numbers;
+  };
+  return drawn;
+});
+
+const line = (text: string): DocumentNode => ({ type: "paragraph", content: [{ type: "text", text }] });
+
+test.each([1, 2, 3])(
+  "of two people and an agent, who change lines at once and partly offline, each word stays (%i)",
+  (seed) => {
+    vi.useFakeTimers();
+    chance.state = seed;
+    const random = chance.below;
+    const server = new Doc();
+    /** Versions that the server keeps, and drafts of the windows. */
+    const kept: string[] = [];
+    const words: string[] = [];
+
+    const people = ["ann", "ben"].map((name) => {
+      const shared = new Doc();
+      const [coming, going] = [new Array<Uint8Array>(), new Array<Uint8Array>()];
+      shared.on("update", (update: Uint8Array, origin: unknown) => origin !== "wire" && going.push(update));
+      const element = document.createElement("div");
+      const { editor } = openText({ element, shared, onLost: (lost) => void kept.push(lost) });
+      return { name, shared, coming, going, editor, isAway: false };
+    });
+    type Person = (typeof people)[number];
+    server.on("update", (update: Uint8Array, origin: unknown) => {
+      for (const person of people) if (person !== origin) person.coming.push(update);
+    });
+
+    function bring(update: Uint8Array, person: Person) {
+      if (deletesUnseen(server, update)) kept.push(JSON.stringify(readBody(server)));
+      applyUpdate(server, update, person);
+    }
+    function carry(person: Person) {
+      const { shared, coming, going } = person;
+      for (const update of going.splice(0, 1 + random(3))) bring(update, person);
+      for (const update of coming.splice(0, 1 + random(3))) applyUpdate(shared, update, "wire");
+    }
+    function comeBack(person: Person) {
+      const { shared, coming, going } = person;
+      [person.isAway, coming.length, going.length] = [false, 0, 0];
+      const news = encodeStateAsUpdate(server, encodeStateVector(shared));
+      bring(encodeStateAsUpdate(shared, encodeStateVector(server)), person);
+      applyUpdate(shared, news, "wire");
+    }
+    const settle = () => {
+      for (let round = 0; round < 200; round++) for (const person of people) carry(person);
+      vi.advanceTimersByTime(500);
+    };
+
+    const newWord = (name: string) => words[words.push(`${name}${words.length}`) - 1]!;
+    function edit({ name, editor }: Person) {
+      const places: number[] = [];
+      editor.state.doc.descendants((node, at) => {
+        for (const { index } of node.isTextblock ? ` ${node.textContent}`.matchAll(/ /g) : [])
+          places.push(at + 1 + index);
+      });
+      const place = places[random(places.length)]!;
+      const at = editor.chain().setTextSelection(place);
+      const steps = [
+        () => at.setHeading({ level: 2 }),
+        () => at.toggleBulletList(),
+        () => at.splitBlock(),
+        () => at.joinBackward(),
+      ];
+      (steps[random(12)]?.() ?? at.insertContent(`${newWord(name)} `)).run();
+    }
+    function letAgentWrite() {
+      const now = readBody(server);
+      const at = random(now.content!.length);
+      const { content = [], ...block } = now.content![at]!;
+      const written = line(`${newWord("agent")} `);
+      const isLine = block.type !== "bulletList";
+      const blocks = isLine
+        ? now.content!.with(at, { ...block, content: [...written.content!, ...content] })
+        : now.content!.toSpliced(at, 0, written);
+      server.transact(
+        () => applyBlocks(server, now, fitText(now, { type: "doc", content: blocks })),
+        "agent",
+      );
+    }
+
+    people[0]!.editor.commands.setContent({ type: "doc", content: ["one two", "three", "four"].map(line) });
+    settle();
+    for (let step = 0; step < 100; step++) {
+      const person = people[random(2)]!;
+      edit(person);
+      if (random(30) === 0) letAgentWrite();
+      vi.advanceTimersByTime(random(40));
+      if (random(40) === 0) {
+        if (person.isAway) comeBack(person);
+        else person.isAway = true;
+      }
+      for (const one of people) if (!one.isAway) carry(one);
+    }
+    for (const person of people) if (person.isAway) comeBack(person);
+    settle();
+    vi.useRealTimers();
+    const [here, there] = people.map(({ editor }) => editor.getText());
+    expect(here).toBe(there);
+    const everywhere = [here, ...kept].join("\n");
+    expect(words.filter((word) => !new RegExp(`${word}\\b`).test(everywhere))).toEqual([]);
+  },
+);

@@ -1,0 +1,53 @@
+import { ContentString, type Doc, type Transaction, type UndoManager, iterateDeletedStructs } from "yjs";
+import { SHARED_BODY } from "#protocol/docs/nodes.ts";
+import { findLetters } from "./findLetters.ts";
+import { newLettersIn, repeated, textsIn } from "./letters.ts";
+
+type Step = UndoManager["undoStack"][number];
+
+/** In a step: what it wrote. */
+const WRITTEN = "written";
+
+/**
+ * Enter deletes the rest of a line and writes it anew below. Undoing it brings back what was deleted, and takes away what is
+ * still there of the new line: what others have moved on or deleted since would stand there again.
+ */
+export function undoMovesOnce(own: Doc, steps: UndoManager): void {
+  const noteWritten = ({ stackItem, type }: { stackItem: Step; type: "undo" | "redo" }) => {
+    if (type !== "undo" || stackItem.deletions.clients.size === 0) return;
+    own.transact((transaction) =>
+      stackItem.meta.set(WRITTEN, lettersIn(transaction, stackItem.insertions).join("")),
+    );
+  };
+  steps.on("stack-item-added", noteWritten);
+  steps.on("stack-item-updated", noteWritten);
+  own.on("afterTransaction", (transaction: Transaction) => {
+    const written = transaction.origin === steps && steps.undoing && steps.currStackItem?.meta.get(WRITTEN);
+    if (!written) return;
+    const taken = lettersIn(transaction, transaction.deleteSet);
+    const back = [...textsIn(own.getXmlFragment(SHARED_BODY))].flatMap((text) =>
+      newLettersIn(text, transaction),
+    );
+    if (back.map(({ letter }) => letter).join("") === taken.join("")) return;
+    const letters = back.map(({ letter }) => ({ letters: letter, missing: 1, found: 0 }));
+    const moved = findLetters(letters, [...written]);
+    const still = findLetters(letters, taken);
+    if (!moved || !still) return;
+    const gone = repeated(
+      own.getXmlFragment(SHARED_BODY),
+      back.filter((_letter, at) => moved[at]! >= 0 && still[at]! < 0),
+    );
+    if (gone.length === 0) return;
+    own.transact(() => {
+      for (const { text, place, letter } of gone.toReversed()) text.delete(place, letter.length);
+    });
+  });
+}
+
+function lettersIn(transaction: Transaction, parts: Step["deletions"]): string[] {
+  const letters: string[] = [];
+  iterateDeletedStructs(transaction, parts, (part) => {
+    if ("content" in part && part.content instanceof ContentString) letters.push(...part.content.str);
+  });
+  return letters;
+}
