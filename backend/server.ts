@@ -166,6 +166,7 @@ export async function createBackend(options: BackendOptions) {
 
   return {
     url: url(),
+    routes: backend.api.routes,
     events: backend.events,
     gateway: backend.gateway,
     messaging: backend.messaging,

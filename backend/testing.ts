@@ -122,6 +122,9 @@ export async function startTestBackend(
   return {
     url: backend.url,
     // of the backend that runs now: a crash replaces it
+    get routes() {
+      return backend.routes;
+    },
     get events() {
       return backend.events;
     },

@@ -1,6 +1,7 @@
 import { expect, it, onTestFinished } from "vitest";
 import { DOCUMENT, DOCUMENT_COMMENT, documentTopic } from "#protocol/api/document.ts";
 import { FORM, FORM_SHARE } from "#protocol/api/form.ts";
+import { IM } from "#protocol/api/im.ts";
 import { NOTIFICATIONS } from "#protocol/api/notifications.ts";
 import { API_TOKEN } from "#protocol/api/openApi.ts";
 import { ORGANIZATION, ORGANIZATION_MEMBER } from "#protocol/api/organization.ts";
@@ -9,6 +10,7 @@ import { PROJECT } from "#protocol/api/project.ts";
 import { CONTEXT_ITEM, RESOURCE_SHARING } from "#protocol/api/resource.ts";
 import { FTS } from "#protocol/api/search.ts";
 import { RECORD, VIEW } from "#protocol/api/table.ts";
+import { newId } from "#protocol/ids.ts";
 import type { Hooks } from "../core/hooks.ts";
 import type { ResourceChange } from "../core/resourceDesk.ts";
 import { projectsIn } from "../projects/testing.ts";
@@ -32,6 +34,7 @@ guest's program      wr-wwr-wwwww---ww-w
 guest's search       rr-rrr-rrrrr---rr-r
 guest's list         rr-rr--rrrrr---rr-r
 guest's live line    rr-rrr-rrrrr---rr-r
+author's own message wr-w-wwww-wwwww-w-w
 guest's bell         rr-rrr-rrrrr---rr-r`;
 
 /** The columns. */
@@ -172,6 +175,10 @@ async function build(backend: TestBackend) {
     const { memberships } = await ask(owner, "GET", PROJECT.MEMBERSHIPS(project));
     return memberships.find(({ user_id }) => user_id === id)!.id;
   };
+  const { conversation_id: talk } = await ask(owner, "POST", IM.OF_PROJECT(project));
+  const words = { content: "Hello", client_request_id: newId() };
+  const { message } = await ask(author, "POST", IM.SEND(talk), words);
+
   const item_ids = [offer, rules, clients];
   return {
     ask,
@@ -186,6 +193,8 @@ async function build(backend: TestBackend) {
     rules,
     clients,
     item_ids,
+    talk,
+    message: String(message.id),
     address: link.share.share_id,
     form: form.share.share_id,
     field: (await client.fieldsOf(author, table))[0]!.id,
@@ -246,6 +255,10 @@ async function look(backend: TestBackend, world: World): Promise<Record<string, 
     }),
     "guest's live line": await does(async () =>
       backend.gateway.mayHear({ userId: guest.id, sessionId: "" }, documentTopic(offer)),
+    ),
+    "author's own message": await does(
+      () => ask(author, "GET", IM.MESSAGES(world.talk)),
+      () => ask(author, "PATCH", IM.EDIT(world.talk, world.message), { content: "Good morning" }),
     ),
     "guest's bell": await does(async () =>
       (await ask(guest, "GET", NOTIFICATIONS.LIST)).notifications.some(({ body }) => body === WORD),

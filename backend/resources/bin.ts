@@ -8,6 +8,8 @@ import type { ItemRow } from "./schema.ts";
 
 /** Into the trash, with the pages below it. Only who manages all of that can put it there. Answers what went. */
 export function trashItem(backend: Backend, who: Actor, item: ItemRow): readonly ItemRow[] {
+  // to others it says nothing, also when it lies there already
+  requireOn(backend, who.userId, placeOf(item), "manager");
   const along = subtreeOf(backend.db, item.id).filter(({ state }) => state !== "trashed");
   backend.db.transaction(() => trashTogether(backend, who, along, item.id));
   return along;
