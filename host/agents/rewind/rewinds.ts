@@ -276,8 +276,10 @@ export function createRewinds(around: Surroundings) {
    * workspace's list of moments, or in its place.
    */
   async function keepOwn(session: SessionRef, planned: readonly PlannedFile[], { moves, left }: Division) {
-    const own = planned.flatMap(({ folder, path, mayBeOwn }) => (mayBeOwn ? [join(folder, path)] : []));
-    const unsure = moves.filter(({ folder, path }) => own.includes(join(folder, path)));
+    const own = new Set(
+      planned.flatMap(({ folder, path, mayBeOwn }) => (mayBeOwn ? join(folder, path) : [])),
+    );
+    const unsure = moves.filter(({ folder, path }) => own.has(join(folder, path)));
     if (unsure.length === 0) return { moves, left };
     try {
       const { userId, sessionId } = session;
