@@ -204,6 +204,8 @@ test("a document goes from Drive to a colleague and a group, with a note", async
   for (const name of ["Launch", "Ben"]) await dialog.getByRole("checkbox", { name }).press("Space");
   await dialog.getByRole("textbox", { name: "Note" }).fill("Have a look");
   await dialog.getByRole("button", { name: "Send" }).click();
+  const question = page.getByRole("dialog", { name: "“Launch plan”" });
+  await question.getByRole("button", { name: "Send" }).click();
   // it has another name while it sends
   await expect(page.getByRole("dialog")).toBeHidden();
   expect((await messages()).slice(-2)).toMatchObject([
