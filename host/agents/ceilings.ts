@@ -1,5 +1,5 @@
 import { normalizeExecutionLimitsForCostCap } from "#protocol/agent/config.ts";
-import type { LoweredLimits } from "#protocol/agent/loweredLimits.ts";
+import { whatStands } from "#protocol/agent/loweredLimits.ts";
 import { APPROVAL_MODES, type ApprovalMode } from "#protocol/agent/operations.ts";
 import { CHAT } from "#protocol/api/chat.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
@@ -35,8 +35,8 @@ const UNKNOWN: Surroundings = { mode: "always_ask", subagents: [] };
 export function createCeilings(
   requests: Pick<OwnRequests, "call">,
   log: Log,
-  /** Somebody has changed the limits since they were last read. */
-  hasChanged: (sessionId: string, then: LoweredLimits, now: LoweredLimits) => void = () => undefined,
+  /** The limits around a conversation were read: `stands` says what is left of a choice there. */
+  hasRead: (sessionId: string, stands: (choice: ApprovalMode) => ApprovalMode) => void = () => undefined,
 ) {
   const known = new Map<string, Surroundings>();
 
@@ -89,8 +89,9 @@ export function createCeilings(
         const before = known.get(sessionId)?.workspace;
         const next = await read(userId, found.organization_id, found.workspace_id);
         known.set(sessionId, next);
-        if (before && before.id === next.workspace?.id)
-          hasChanged(sessionId, before.approval_lowered ?? {}, next.workspace.approval_lowered ?? {});
+        const now = next.workspace?.approval_lowered;
+        const then = before && before.id === next.workspace?.id ? before.approval_lowered : now;
+        hasRead(sessionId, (choice) => strictest(whatStands(choice, then, now), next.mode));
       } catch (error) {
         // a limit that was lowered meanwhile is heard of before the next run
         log.write("info", "agents", `the limits of a workspace can't be read: ${messageOf(error)}`);

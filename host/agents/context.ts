@@ -1,4 +1,3 @@
-import { type LoweredLimits, whatStands } from "#protocol/agent/loweredLimits.ts";
 import { APPROVAL_MODES, type ApprovalMode, type ModelParamOverrides } from "#protocol/agent/operations.ts";
 import type { HostTurnState } from "#protocol/host/agentEngine.ts";
 import { type Ceilings, strictest } from "./ceilings.ts";
@@ -43,9 +42,9 @@ export function createContext(ceilings: Pick<Ceilings, "of">) {
     turn: (): Readonly<HostTurnState> => turn,
 
     /** What was chosen in a conversation goes down with the limits around it, and stays there. */
-    lower(sessionId: string, then: LoweredLimits, now: LoweredLimits) {
+    lower(sessionId: string, stands: (choice: ApprovalMode) => ApprovalMode) {
       const { approvalMode: chosen } = of(sessionId);
-      if (chosen) this.change(sessionId, { approvalMode: whatStands(chosen, then, now) });
+      if (chosen) this.change(sessionId, { approvalMode: stands(chosen) });
     },
 
     change(sessionId: string, change: SessionContext) {

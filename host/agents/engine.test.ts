@@ -366,6 +366,18 @@ it("an agent works no more freely than workspace and organisation allow", async 
   expect(await change("anything")).toMatchObject({ success: false });
 });
 
+it("what was wished above the limit doesn't begin to hold once that rises", async () => {
+  const page = await open([[{ text: "Hello" }]]);
+  const { backend, person, workspace, sessionId } = test;
+  await page.ask.startRun(test.request("Hi", { approvalMode: "auto" }));
+  await page.ended();
+  const body = { approval_grant: "auto" };
+  await backend.request("PATCH", WORKSPACE.APPROVAL_GRANT(workspace.id), { token: person.token, body });
+  const { ref } = test.engine.find(sessionId)!;
+  await test.engine.ceilings.refresh(ref);
+  expect(test.engine.context.modes.approvalMode(ref)).toBe("always_ask");
+});
+
 it("a limit that is lowered binds the agent that is at work", async () => {
   const page = await open([[{ text: "I" }, "hang"]]);
   const { backend, person, workspace, sessionId } = test;

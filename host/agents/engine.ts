@@ -100,7 +100,7 @@ export function createEngine({
 }: EngineOptions) {
   const pages = tellingAll(nearPages);
   const modelRequests = createModelRequests(accounts, log);
-  const ceilings = createCeilings(requests, log, (...changed) => context.lower(...changed));
+  const ceilings = createCeilings(requests, log, (...read) => context.lower(...read));
   const context = createContext(ceilings);
   const askerOf = createAskers(transcripts);
   const agentOf = createAgentRecords(requests, context.turn);

@@ -108,9 +108,7 @@ export function answerOtherDevices({ link, engine, requests, ...around }: Surrou
     const session = await engine.open(ref);
     if (mode) await refuseFreer(ref, mode);
     if (!session.isNew()) return;
-    const { mode: limit } = await engine.ceilings.refresh(ref);
-    const approvalMode = strictest(engine.context.usualMode(ref.userId), limit);
-    engine.context.change(ref.sessionId, { approvalMode });
+    engine.context.change(ref.sessionId, { approvalMode: engine.context.usualMode(ref.userId) });
   }
 
   function watch(

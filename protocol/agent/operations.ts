@@ -11,6 +11,12 @@ export type ApprovalMode = (typeof APPROVAL_MODES)[number];
 export const AGENT_MODES = ["ask", "agent", "plan", "group"] as const;
 export type AgentMode = (typeof AGENT_MODES)[number];
 
+/** From what changes nothing to what may do all. */
+const BY_FREEDOM: readonly AgentMode[] = ["ask", "plan", "agent", "group"];
+
+export const isFreerMode = (mode: AgentMode, other: AgentMode): boolean =>
+  BY_FREEDOM.indexOf(mode) > BY_FREEDOM.indexOf(other);
+
 type Outcome = { success: boolean; error?: string };
 
 /**

@@ -224,9 +224,8 @@ test("what is chosen and taken back on another device holds where the agent and 
   expect(has("more.txt")).toBe(false);
   // whoever has bound it there frees it there
   await permissions(other).click();
-  await other.getByRole("option", { name: "Agent" }).click();
-  await expect(other.getByText("has a stricter mode on the device")).toBeVisible();
-  await expect(permissions(other)).toHaveText("Ask");
+  await expect(other.getByRole("option", { name: "Agent" })).toBeDisabled();
+  await expect(other.getByText("can only be chosen on the device where it works")).toBeVisible();
   await other.close();
   await elsewhere.close();
 });

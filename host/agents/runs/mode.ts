@@ -1,9 +1,6 @@
-import type { AgentMode } from "#protocol/agent/operations.ts";
+import { type AgentMode, isFreerMode } from "#protocol/agent/operations.ts";
 import { NEWS } from "../models/contextBlock.ts";
 import type { RunRecord } from "./journal.ts";
-
-/** From what changes nothing to what may do all. */
-const BY_FREEDOM: AgentMode[] = ["ask", "plan", "agent", "group"];
 
 /**
  * In which mode a run begins: in that of the conversation, whoever begins it. A message that was sent in a stricter one
@@ -11,11 +8,8 @@ const BY_FREEDOM: AgentMode[] = ["ask", "plan", "agent", "group"];
  */
 export function modeOfRun({ options }: Pick<RunRecord, "options">, inForce: AgentMode): AgentMode {
   const own = sentIn({ options }) ?? inForce;
-  return isFreer(inForce, own) ? own : inForce;
+  return isFreerMode(inForce, own) ? own : inForce;
 }
-
-export const isFreer = (mode: AgentMode, other: AgentMode): boolean =>
-  BY_FREEDOM.indexOf(mode) > BY_FREEDOM.indexOf(other);
 
 /** In which mode a message leaves its conversation. One from another device has its mode for itself alone. */
 export const modeAfter = (record: Pick<RunRecord, "options">, inForce: AgentMode): AgentMode =>

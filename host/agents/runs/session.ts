@@ -13,6 +13,7 @@ import { isQuestion, type StoredMessage } from "#protocol/agent/messages.ts";
 import {
   AGENT_MODES,
   type AgentMode,
+  isFreerMode,
   type StartRunAnswer,
   type StartRunRequest,
 } from "#protocol/agent/operations.ts";
@@ -29,7 +30,7 @@ import { commandsLeft } from "./commandsLeft.ts";
 import { createInteractionLine } from "./interactions.ts";
 import { openJournal, type RunRecord } from "./journal.ts";
 import { type News, newsMessage, newsRequest, replaceResult } from "./news.ts";
-import { isFreer, modeOfRun } from "./mode.ts";
+import { modeOfRun } from "./mode.ts";
 import { createPartialKeeper } from "./partial.ts";
 import {
   addFirst,
@@ -130,7 +131,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     hasRun: (runId: string) => journal.runs().some((run) => run.runId === runId),
 
     /** Whether the agent could do more in this mode than now. */
-    wouldFree: (mode: AgentMode) => isFreer(mode, journal.agentMode()),
+    wouldFree: (mode: AgentMode) => isFreerMode(mode, journal.agentMode()),
 
     /** The same message again gets the first answer. */
     start(request: Omit<StartRunRequest, "sessionId">): Promise<StartRunAnswer> {

@@ -14,6 +14,7 @@ import {
   type AgentMode,
   APPROVAL_MODES,
   type ApprovalMode,
+  isFreerMode,
 } from "#protocol/agent/operations.ts";
 import { chooseApprovalMode, effectiveMode, useApprovalLimits } from "#src/chat/runtime/approvalLimits.ts";
 import { chosenMode, useApprovalModeStore } from "#src/chat/runtime/useApprovalModeStore.ts";
@@ -68,6 +69,11 @@ export function PermissionModeMenu({ scopeKey, spaceId, sessionId }: PermissionM
 
   const apply = (next: ApprovalMode) => chooseApprovalMode(next, { workspaceId, sessionId }, mode);
   const nameOf = (one: ApprovalMode) => t(`permissionMode.${one}.name`);
+  // what nobody has begun yet begins as is chosen here
+  const hasBegun = useChatStore((state) =>
+    Boolean(sessionId && state.getSessionById(sessionId)?.message_count),
+  );
+  const isBoundThere = (one: AgentMode) => isElsewhere && hasBegun && isFreerMode(one, agentMode);
   const isFreeToAct = (agentMode === "agent" || agentMode === "group") && !isElsewhere;
   const shown = isFreeToAct ? nameOf(mode) : t(`agentMode.${agentMode}.name`);
 
@@ -86,6 +92,7 @@ export function PermissionModeMenu({ scopeKey, spaceId, sessionId }: PermissionM
               label: t(`agentMode.${one}.name`),
               icon: MODE_ICONS[one],
               description: t(`agentMode.${one}.description`),
+              disabled: isBoundThere(one),
               isChosen: one === agentMode,
             })),
           },
@@ -114,12 +121,13 @@ export function PermissionModeMenu({ scopeKey, spaceId, sessionId }: PermissionM
         searchFrom={Infinity}
         popoverWidth={300}
         footer={
-          !limits.isFree &&
-          !isElsewhere && (
-            <p className="px-2 py-1 text-sm text-muted">
-              {t("permissionMode.lockedByOrganization", "你的组织要求 Agent 每次都先询问")}
-            </p>
-          )
+          isElsewhere
+            ? AGENT_MODES.some(isBoundThere) && (
+                <Hint>{t("agentMode.freedThere", "更宽松的模式只能在 Agent 工作的设备上选择")}</Hint>
+              )
+            : !limits.isFree && (
+                <Hint>{t("permissionMode.lockedByOrganization", "你的组织要求 Agent 每次都先询问")}</Hint>
+              )
         }
       />
       <FullAccessDialog
@@ -131,6 +139,10 @@ export function PermissionModeMenu({ scopeKey, spaceId, sessionId }: PermissionM
     </>
   );
 }
+
+const Hint = ({ children }: { children: string }) => (
+  <p className="px-2 py-1 text-sm text-muted">{children}</p>
+);
 
 const isAgentMode = (choice: AgentMode | ApprovalMode): choice is AgentMode =>
   AGENT_MODES.some((mode) => mode === choice);
