@@ -94,6 +94,11 @@ it("a folder can be opened with the word, but never the home folder", async () =
   const other = join(test.base, "other");
   mkdirSync(other);
   test.state.mode = "auto";
+  // whoever says no to the call has opened nothing
+  test.state.answer = decideAll("reject", { addFolder: true });
+  await outcomes([write(join(other, "a.txt"))]);
+  expect(await test.grants.find(test.owner, other)).toBe(null);
+  test.state.asked.length = 0;
   test.state.answer = decideAll("approve", { addFolder: true });
   await outcomes([write(join(other, "a.txt"))]);
   expect(actionsOf(test.state.asked[0])).toMatchObject([
