@@ -28,13 +28,6 @@ export const scopeSessionId = (scopeKey: string) =>
 const DRAFT_PREFIX = "conversation:draft:";
 const MESSAGES_PREFIX = "im:";
 
-/**
- * A conversation stands in front of its own tabs. Where the tabs belong to no conversation, as on a desktop or in a
- * library, it is a panel to their right.
- */
-export const chatPositionOf = (scopeKey: string): "middle" | "right" =>
-  /^(desktop|cloud-docs|project):/.test(scopeKey) ? "right" : "middle";
-
 /** Where the tabs of a conversation are, or of the new task that a space shows without one. */
 export const tabScopeKeyOf = (spaceId: string, sessionId: string | null | undefined) =>
   sessionId ? conversationScopeKey(sessionId) : draftScopeKey(spaceId);

@@ -27,8 +27,9 @@ interface UIPreferences {
   sidebarTheme: SidebarTheme;
   sidebarCollapsed: boolean;
   sidebarWidth: number;
-  /** The conversation, where it stands to the right of the tabs. */
-  chatSidePanelCollapsed: boolean;
+  /** Where a conversation stands beside its tabs: "middle" is to their left. */
+  chatPosition: "middle" | "right";
+  /** Of a conversation to the right of its tabs. */
   chatSidePanelWidth: number;
   /** The tabs, where they stand to the right of the conversation. */
   canvasSidePanelWidth: number;
@@ -58,7 +59,7 @@ interface UIState extends UIPreferences {
   setSidebarTheme(theme: SidebarTheme): void;
   toggleSidebar(): void;
   setSidebarWidth(width: number): void;
-  setChatSidePanelCollapsed(collapsed: boolean): void;
+  setChatPosition(position: "middle" | "right"): void;
   setChatSidePanelWidth(width: number): void;
   setCanvasSidePanelWidth(width: number): void;
   setWideCanvasSidePanelWidth(width: number): void;
@@ -74,7 +75,7 @@ const DEFAULTS: UIPreferences = {
   sidebarTheme: "white",
   sidebarCollapsed: false,
   sidebarWidth: LayoutConstraints.sidebar.defaultWidth,
-  chatSidePanelCollapsed: false,
+  chatPosition: "middle",
   chatSidePanelWidth: LayoutConstraints.chatSidePanel.defaultWidth,
   canvasSidePanelWidth: LayoutConstraints.canvasSidePanel.defaultWidth,
   wideCanvasSidePanelWidth: LayoutConstraints.wideCanvasSidePanel.defaultWidth,
@@ -111,7 +112,7 @@ export const useUIStore = create<UIState>()(
           return { sidebarCollapsed: !isHidden, isSidebarFolded: false, isSidebarKept: isHidden };
         }),
       setSidebarWidth: (width) => set({ sidebarWidth: widthWithin("sidebar", width) }),
-      setChatSidePanelCollapsed: (chatSidePanelCollapsed) => set({ chatSidePanelCollapsed }),
+      setChatPosition: (chatPosition) => set({ chatPosition }),
       setChatSidePanelWidth: (width) => set({ chatSidePanelWidth: widthWithin("chatSidePanel", width) }),
       setCanvasSidePanelWidth: (width) =>
         set({ canvasSidePanelWidth: widthWithin("canvasSidePanel", width) }),
@@ -150,7 +151,7 @@ function known(kept: UIPreferences): UIPreferences {
     sidebarTheme: kept.sidebarTheme === "forest" ? "forest" : "white",
     sidebarCollapsed: kept.sidebarCollapsed === true,
     sidebarWidth: widthWithin("sidebar", kept.sidebarWidth),
-    chatSidePanelCollapsed: kept.chatSidePanelCollapsed === true,
+    chatPosition: kept.chatPosition === "right" ? "right" : "middle",
     chatSidePanelWidth: widthWithin("chatSidePanel", kept.chatSidePanelWidth),
     canvasSidePanelWidth: widthWithin("canvasSidePanel", kept.canvasSidePanelWidth),
     wideCanvasSidePanelWidth: widthWithin("wideCanvasSidePanel", kept.wideCanvasSidePanelWidth),

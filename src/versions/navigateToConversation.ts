@@ -6,7 +6,6 @@ import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { chosenViewMode, useSpaceViewPrefsStore } from "#src/shell/useSpaceViewPrefsStore.ts";
-import { useUIStore } from "#src/shell/useUIStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 
 const log = createLogger("versionPanelConvNav");
@@ -49,9 +48,8 @@ async function lookupAgentRun(runId: string): Promise<AgentRunRecord | undefined
   }
 }
 
-/** It may be folded away, or its files have the whole window: among them the document from which somebody comes. */
+/** Its files may have the whole window: among them the document from which somebody comes. */
 function showConversation(sessionId: string): void {
-  useUIStore.getState().setChatSidePanelCollapsed(false);
   const scopeKey = conversationScopeKey(sessionId);
   const views = useSpaceViewPrefsStore.getState();
   if (chosenViewMode(views, scopeKey) === "app-focus") views.setTaskViewMode(scopeKey, "split");

@@ -31,6 +31,12 @@ export default function LanguagePanel() {
           <FrameSwitch />
         </SettingsRow>
         <SettingsRow
+          title={t("general.chatPosition", "对话位置")}
+          hint={t("general.chatPositionHint", "与文件并排时")}
+        >
+          <ChatPositionSwitch />
+        </SettingsRow>
+        <SettingsRow
           title={t("general.fontSizeSection", "字体大小")}
           hint={t("general.fontSizeHint", { shortcut: formatKeys("Mod++") })}
         >
@@ -87,6 +93,22 @@ function FrameSwitch() {
       options={[
         { value: "white", label: t("sidebarTheme.white", "白色") },
         { value: "forest", label: t("sidebarTheme.forest", "绿色") },
+      ]}
+    />
+  );
+}
+
+function ChatPositionSwitch() {
+  const { t } = useTranslation("settings");
+  const { chatPosition, setChatPosition } = useUIStore();
+  return (
+    <SegmentedControl
+      aria-label={t("general.chatPosition")}
+      value={chatPosition}
+      onValueChange={setChatPosition}
+      options={[
+        { value: "middle", label: t("general.chatLeft", "左侧") },
+        { value: "right", label: t("general.chatRight", "右侧") },
       ]}
     />
   );

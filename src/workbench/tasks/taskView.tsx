@@ -4,11 +4,11 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { WorkBranch } from "#src/code/branchControl.tsx";
 import { resolveSpaceTabScopeKey } from "#src/opening/tabScopes.ts";
 import { contextRegistry, parseTabKey } from "#src/shell/contextRegistry.ts";
-import { chatPositionOf } from "#src/shell/conversationScopes.ts";
 import { useAppPageStore } from "#src/shell/navigation.ts";
 import { splitKeys } from "#src/shell/splits.ts";
 import { taskPages } from "#src/shell/taskPages.ts";
 import { shownKeyOf, splitOf, useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
+import { useUIStore } from "#src/shell/useUIStore.ts";
 import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { cx } from "#src/ui/className.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
@@ -88,7 +88,7 @@ function Task({ workspace: { id: spaceId, organization_id }, isInSight }: TaskPr
   const scope = useTabScope(scopeKey);
   const activeKey = shownKeyOf(scope, false);
   const split = activeKey === null ? undefined : splitOf(scope, activeKey);
-  const isPanel = chatPositionOf(scopeKey) === "right";
+  const isPanel = useUIStore((state) => state.chatPosition === "right");
   const isCanvasInSight = isInSight && mode !== "chat-focus";
   const needsWidth = (split ? splitKeys(split) : [activeKey ?? ""]).some(isWide);
   useRoomForEditor(scopeKey, {

@@ -4,11 +4,10 @@ import { useUIStore } from "#src/shell/useUIStore.ts";
 import { revealConversation, revealTabScope, toggleSide, useRoomStore, useTaskViewMode } from "./viewMode.ts";
 
 const TASK = "conversation:s1";
-const DESKTOP = "desktop:o1:me";
 
 beforeEach(() => {
   useRoomStore.setState(useRoomStore.getInitialState());
-  useUIStore.setState({ chatSidePanelCollapsed: false });
+  useUIStore.setState({ chatPosition: "middle" });
 });
 
 function show(scopeKey: string) {
@@ -19,17 +18,17 @@ function show(scopeKey: string) {
   };
 }
 
-test("a task shows or hides its files, a desktop its conversation", () => {
+test("a task shows or hides what stands to the right", () => {
   const task = show(TASK);
   expect(task(() => revealTabScope(TASK))).toBe("chat-focus");
   expect(task(() => toggleSide(TASK, "chat-focus"))).toBe("split");
   expect(task(() => toggleSide(TASK, "split"))).toBe("chat-focus");
   expect(task(() => revealTabScope(TASK))).toBe("split");
 
-  const desktop = show(DESKTOP);
-  expect(desktop(() => toggleSide(DESKTOP, "split"))).toBe("app-focus");
-  expect(useUIStore.getState().chatSidePanelCollapsed).toBe(true);
-  expect(desktop(() => revealConversation(DESKTOP))).toBe("split");
+  // what stands to the right gives way
+  useUIStore.setState({ chatPosition: "right" });
+  expect(task(() => toggleSide(TASK, "split"))).toBe("app-focus");
+  expect(task(() => toggleSide(TASK, "app-focus"))).toBe("split");
 });
 
 test("a narrow window shows what the person turned to last, and a wide one both again", () => {

@@ -1,7 +1,6 @@
 import { useEffect } from "react";
 import { create } from "zustand";
 import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
-import { chatPositionOf } from "#src/shell/conversationScopes.ts";
 import { registeredDomains } from "#src/shell/domains.ts";
 import { useAppPageStore, useMainNavStore } from "#src/shell/navigation.ts";
 import {
@@ -38,13 +37,12 @@ useRoomStore.subscribe(({ side }, before) => side !== before.side && keepInWindo
 export function useTaskViewMode(scopeKey: string): TaskViewMode {
   const chosen = useSpaceViewPrefsStore((state) => chosenViewMode(state, scopeKey));
   const hasOpened = useTabScope(scopeKey).activeKey !== null;
-  const isPanelCollapsed = useUIStore((state) => state.chatSidePanelCollapsed);
   const room = useRoomStore();
   useEffect(() => {
     useSpaceViewPrefsStore.getState().noteShown(scopeKey);
     return noteScopeInSight(scopeKey);
   }, [scopeKey]);
-  return modeIn(room, isPanel(scopeKey) ? (isPanelCollapsed ? "app-focus" : "split") : chosen, hasOpened);
+  return modeIn(room, chosen, hasOpened);
 }
 
 /** What the person chose for this conversation; until then its tabs show as soon as one was opened. */
@@ -69,22 +67,23 @@ export function showTabsOfAgent(scopeKey: string): void {
 }
 
 /** What can be chosen now. */
-export function viewModesOf(scopeKey: string, isNarrow: boolean): TaskViewMode[] {
-  if (isNarrow) return ["chat-focus", "app-focus"];
-  return isPanel(scopeKey) ? ["split", "app-focus"] : ["chat-focus", "split", "app-focus"];
-}
+export const viewModesOf = (isNarrow: boolean): TaskViewMode[] =>
+  isNarrow ? ["chat-focus", "app-focus"] : ["chat-focus", "split", "app-focus"];
 
 export function chooseViewMode(scopeKey: string, mode: TaskViewMode): void {
   const { isNarrow } = useRoomStore.getState();
   if (mode !== "split") useRoomStore.setState({ side: mode });
-  keep(scopeKey, isNarrow ? "split" : mode);
+  useSpaceViewPrefsStore.getState().setTaskViewMode(scopeKey, isNarrow ? "split" : mode);
 }
 
-/** Shows both, or without what stands at the side: the files, or a conversation that is a panel. */
+/** Shows both, or without what stands to the right: the files, or the conversation. */
 export function toggleSide(scopeKey: string, mode: TaskViewMode): void {
-  const modes = viewModesOf(scopeKey, useRoomStore.getState().isNarrow);
-  const alone = isPanel(scopeKey) ? "app-focus" : "chat-focus";
-  chooseViewMode(scopeKey, mode === alone ? modes.find((other) => other !== alone)! : alone);
+  const isRight = useUIStore.getState().chatPosition === "right";
+  const [alone, other] = isRight
+    ? (["app-focus", "chat-focus"] as const)
+    : (["chat-focus", "app-focus"] as const);
+  const { isNarrow } = useRoomStore.getState();
+  chooseViewMode(scopeKey, mode !== alone ? alone : isNarrow ? other : "split");
 }
 
 /** Somebody has opened a tab and wants to see it. */
@@ -100,15 +99,7 @@ export const revealConversation = (scopeKey: string): void => reveal(scopeKey, "
 function reveal(scopeKey: string, side: "chat-focus" | "app-focus"): void {
   useAppPageStore.getState().closeAppPage();
   useRoomStore.setState({ side });
-  const chosen = isPanel(scopeKey)
-    ? useUIStore.getState().chatSidePanelCollapsed && "app-focus"
-    : chosenViewMode(useSpaceViewPrefsStore.getState(), scopeKey);
-  if (chosen && chosen !== "split" && chosen !== side) keep(scopeKey, "split");
+  const views = useSpaceViewPrefsStore.getState();
+  const chosen = chosenViewMode(views, scopeKey);
+  if (chosen && chosen !== "split" && chosen !== side) views.setTaskViewMode(scopeKey, "split");
 }
-
-function keep(scopeKey: string, mode: TaskViewMode): void {
-  if (isPanel(scopeKey)) useUIStore.getState().setChatSidePanelCollapsed(mode === "app-focus");
-  else useSpaceViewPrefsStore.getState().setTaskViewMode(scopeKey, mode);
-}
-
-const isPanel = (scopeKey: string) => chatPositionOf(scopeKey) === "right";

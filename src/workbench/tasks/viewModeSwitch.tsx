@@ -31,7 +31,7 @@ export function ViewModeSwitch({ scopeKey, mode }: { scopeKey: string; mode: Tas
           wasChosenByKey = document.activeElement?.matches(":focus-visible") === true;
           chooseViewMode(scopeKey, next);
         }}
-        options={viewModesOf(scopeKey, isNarrow).map((value) => {
+        options={viewModesOf(isNarrow).map((value) => {
           const [label, Icon] = looks[value];
           return { value, label, icon: <Icon size={14} aria-hidden />, isIconOnly: true };
         })}
