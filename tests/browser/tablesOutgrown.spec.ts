@@ -45,7 +45,8 @@ async function openBoats(page: Page, norvane: Norvane) {
   await openAs(team.owner, norvane, page);
   await openTeamDrive(page);
   await page.getByRole("row").filter({ hasText: "Boats" }).click();
-  await expect(page.locator("canvas")).toBeVisible();
+  // before the rows are there, a press falls on nothing
+  await expect(page.locator("canvas [role=gridcell]").first()).toBeAttached();
   return { ask, fill, rows, words };
 }
 

@@ -60,7 +60,7 @@ test("two people edit a table at once, see each other, and lose nothing when one
   await openAs(ben, other, theirs);
   await press(theirs, "通知");
   await theirs.getByRole("button", { name: /Ada 与你分享了「Boats」/ }).click();
-  await expect(theirs.locator("canvas")).toBeVisible();
+  await expect(theirs.locator("canvas [role=gridcell]").first()).toBeAttached();
   await choose(theirs, 0, 1);
   await theirs.keyboard.type("Sails");
   await theirs.keyboard.press("Enter");
