@@ -207,7 +207,7 @@ test("a document goes from Drive to a colleague and a group, with a note", async
   const question = page.getByRole("dialog", { name: "“Launch plan”" });
   await question.getByRole("button", { name: "Send" }).click();
   // it has another name while it sends
-  await expect(page.getByRole("dialog")).toBeHidden();
+  await expect(page.getByRole("dialog")).toHaveCount(0);
   expect((await messages()).slice(-2)).toMatchObject([
     { metadata: { card: { type: "document", name: "Launch plan" } } },
     { content: "Have a look" },
