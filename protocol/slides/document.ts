@@ -284,10 +284,14 @@ export function replaceAddress(document: Y.Doc, address: string, next: string): 
 
 /** By the ids of the pages that name one of these files, those of the elements in which they do. */
 export function placesOfFiles(document: Y.Doc, addresses: Iterable<string>): Map<string, string[]> {
-  const names = [...addresses];
-  const isNamedIn = (value: unknown) => {
-    const text = JSON.stringify(value) ?? "";
-    return names.some((name) => text.includes(name));
+  const names = new Set(addresses);
+  const isNamedIn = (value: unknown): boolean => {
+    if (typeof value === "string") return names.has(value);
+    if (value instanceof Y.Map) return [...value.values()].some(isNamedIn);
+    // orders, which hold ids alone
+    if (value instanceof Y.AbstractType) return false;
+    if (Array.isArray(value)) return value.some(isNamedIn);
+    return isRecord(value) && Object.values(value).some(isNamedIn);
   };
   const places = new Map<string, string[]>();
   for (const [id, page] of slideDocument(document).pages) {

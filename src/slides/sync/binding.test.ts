@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import { applyUpdate, Doc, encodeStateAsUpdate } from "yjs";
 import { readPages, replaceAddress, writePages } from "#protocol/slides/document.ts";
 import type { SlideImageElement } from "#protocol/slides/model.ts";
+import { projectElementToSlideElement } from "#protocol/slides/records/elements.ts";
 import { chance, randomElement, randomPage } from "#protocol/slides/testing.ts";
 import { createDeck, type Deck } from "../store/deck.ts";
 import { bindDeck } from "./binding.ts";
@@ -164,7 +165,8 @@ it.each<[string, (steps: Steps) => void, Partial<SlideImageElement>[], string?]>
 ])("a picture's way to the server is nobody's step: %s", (_, act, elements, background = OLD) => {
   const { windows } = openWindows(2);
   const [{ deck, document }] = windows as [(typeof windows)[0]];
-  writePages(document, { changed: [{ id: "one", elements: [photo], background: behind(OLD) }] });
+  const table = projectElementToSlideElement({ id: "table", type: "table", data: [["Pier"]] })!;
+  writePages(document, { changed: [{ id: "one", elements: [photo, table], background: behind(OLD) }] });
   const { history } = deck;
   const step = (edit: () => void) => () => {
     history.getState().pushSnapshot(pagesOf(deck));
@@ -179,6 +181,6 @@ it.each<[string, (steps: Steps) => void, Partial<SlideImageElement>[], string?]>
     undo: () => void history.getState().undo(pagesOf(deck)),
     redo: () => void history.getState().redo(pagesOf(deck)),
   });
-  expect(pagesOf(deck)[0]).toMatchObject({ elements, background: behind(background) });
+  expect(pagesOf(deck)[0]).toMatchObject({ elements: [...elements, table], background: behind(background) });
   expect(readPages(document)).toEqual(pagesOf(deck));
 });
