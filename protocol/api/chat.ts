@@ -28,7 +28,7 @@ export const CHAT = {
   STREAM: (sessionId: string) => post<null, StreamBatch>`/chat/sessions/${sessionId}/stream`,
   /**
    * By the host, before it lets an agent work: refused with "RUNS_ELSEWHERE" while another device does. One that begins
-   * by itself doesn't where its workspace has gone.
+   * by itself, or with what has waited, doesn't where its workspace has gone.
    */
   CLAIM: (sessionId: string) =>
     post<null, { run_id: string; begins_itself?: boolean }>`/chat/sessions/${sessionId}/claim`,

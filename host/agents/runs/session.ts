@@ -160,6 +160,8 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     async promote(runId: string) {
       if (positionOf(queue, runId) === 0)
         return { promoted: false, error: "This message no longer waits.", abortedActive: false };
+      // it may have waited while the workspace went to another device
+      if (!active) await around.claim(runId, true);
       queue = promote(queue, runId);
       const running = active?.turn.run.runId;
       if (running) await stopActive();

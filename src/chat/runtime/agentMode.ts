@@ -1,8 +1,10 @@
-import type { AgentMode } from "#protocol/agent/operations.ts";
+import { type AgentMode, isFreerMode } from "#protocol/agent/operations.ts";
 import { CHAT } from "#protocol/api/chat.ts";
+import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
-import { askAgent } from "./elsewhere.ts";
+import { askAgent, belongsElsewhere } from "./elsewhere.ts";
+import { useChatRuntimeStore } from "./useChatRuntimeStore.ts";
 import { useChatStore } from "./useChatStore.ts";
 
 /**
@@ -18,6 +20,17 @@ export async function switchAgentMode(sessionId: string, toMode: AgentMode): Pro
     await askAgent(sessionId, "notifyModeSwitched", { toMode: before }).catch(() => undefined);
     throw error;
   }
+}
+
+/** Whether only the device on which its agent works can give the conversation this mode: it may do more there than now. */
+export function useIsFreedThere(sessionId: string | null): (mode: AgentMode) => boolean {
+  const session = useChatStore((state) => (sessionId ? state.getSessionById(sessionId) : undefined));
+  // both say where it belongs
+  useDeviceStore(() => sessionId && belongsElsewhere(sessionId));
+  const isElsewhere = useChatRuntimeStore(() => sessionId !== null && belongsElsewhere(sessionId));
+  // what nobody has begun yet begins as is chosen here
+  const isBound = isElsewhere && Boolean(session?.message_count);
+  return (mode) => isBound && isFreerMode(mode, session?.agent_mode ?? "agent");
 }
 
 /** Notes what a conversation's agent may do at all: for its next message, and for the person's other windows. */

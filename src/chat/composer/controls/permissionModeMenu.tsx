@@ -14,8 +14,8 @@ import {
   type AgentMode,
   APPROVAL_MODES,
   type ApprovalMode,
-  isFreerMode,
 } from "#protocol/agent/operations.ts";
+import { useIsFreedThere } from "#src/chat/runtime/agentMode.ts";
 import { chooseApprovalMode, effectiveMode, useApprovalLimits } from "#src/chat/runtime/approvalLimits.ts";
 import { chosenMode, useApprovalModeStore } from "#src/chat/runtime/useApprovalModeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -69,11 +69,7 @@ export function PermissionModeMenu({ scopeKey, spaceId, sessionId }: PermissionM
 
   const apply = (next: ApprovalMode) => chooseApprovalMode(next, { workspaceId, sessionId }, mode);
   const nameOf = (one: ApprovalMode) => t(`permissionMode.${one}.name`);
-  // what nobody has begun yet begins as is chosen here
-  const hasBegun = useChatStore((state) =>
-    Boolean(sessionId && state.getSessionById(sessionId)?.message_count),
-  );
-  const isBoundThere = (one: AgentMode) => isElsewhere && hasBegun && isFreerMode(one, agentMode);
+  const isFreedThere = useIsFreedThere(sessionId);
   const isFreeToAct = (agentMode === "agent" || agentMode === "group") && !isElsewhere;
   const shown = isFreeToAct ? nameOf(mode) : t(`agentMode.${agentMode}.name`);
 
@@ -92,7 +88,7 @@ export function PermissionModeMenu({ scopeKey, spaceId, sessionId }: PermissionM
               label: t(`agentMode.${one}.name`),
               icon: MODE_ICONS[one],
               description: t(`agentMode.${one}.description`),
-              disabled: isBoundThere(one),
+              disabled: isFreedThere(one),
               isChosen: one === agentMode,
             })),
           },
@@ -122,7 +118,7 @@ export function PermissionModeMenu({ scopeKey, spaceId, sessionId }: PermissionM
         popoverWidth={300}
         footer={
           isElsewhere
-            ? AGENT_MODES.some(isBoundThere) && (
+            ? AGENT_MODES.some(isFreedThere) && (
                 <Hint>{t("agentMode.freedThere", "更宽松的模式只能在 Agent 工作的设备上选择")}</Hint>
               )
             : !limits.isFree && (

@@ -2,6 +2,7 @@ import { ChevronDown, Circle, ListChecks } from "lucide-react";
 import { useId, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { PlanProposal } from "#protocol/agent/plans.ts";
+import { useIsFreedThere } from "#src/chat/runtime/agentMode.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import type { ResultViewProps } from "#src/chat/runtime/resultViews.ts";
 import type { ToolCardProps } from "#src/chat/runtime/toolCards.tsx";
@@ -111,7 +112,7 @@ export function PlanProposalCard({ plan, isWhole = true, sessionId, tabScopeKey 
 }
 
 function ExecuteButton({ plan, sessionId }: Pick<PlanProposalCardProps, "plan" | "sessionId">) {
-  const { t } = useTranslation("plan");
+  const { t } = useTranslation(["plan", "chat"]);
   const [isSending, setSending] = useState(false);
   const isExecuted = useChatStore(({ messagesBySessionId, hostPendingSendsBySessionId }) =>
     [
@@ -119,6 +120,13 @@ function ExecuteButton({ plan, sessionId }: Pick<PlanProposalCardProps, "plan" |
       ...(hostPendingSendsBySessionId[sessionId] ?? []).map(({ userMessage }) => userMessage),
     ].some((message) => bringsPlan(message, plan.plan_ref)),
   );
+  const isThere = useIsFreedThere(sessionId)("agent");
+  if (isThere && !isExecuted)
+    return (
+      <span className="text-muted">
+        {t("chat:approval.answerElsewhere", "请在 Agent 正在运行的设备上处理")}
+      </span>
+    );
   if (isExecuted && !isSending)
     return <span className="text-muted">{t("proposal.executedButton", "已执行")}</span>;
   const execute = async () => {

@@ -2,6 +2,7 @@ import type { TFunction } from "i18next";
 import { ArrowRight, ListChecks, Play } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { deriveTodoState } from "#protocol/agent/todo.ts";
+import { useIsFreedThere } from "#src/chat/runtime/agentMode.ts";
 import { settleModeProposal } from "#src/chat/runtime/answerQuestion.ts";
 import type { ChatMessage, PendingAskUser } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -18,6 +19,7 @@ type ModeSwitchProposal = Extract<PendingAskUser, { kind: "mode_switch" }>;
 export function ModeSwitchProposalCard({ question }: { question: ModeSwitchProposal }) {
   const { t } = useTranslation("chat");
   const { sessionId, targetMode, fromMode, submitError } = question;
+  const isFreedThere = useIsFreedThere(sessionId);
   const { checkRipe, notice } = useRipe();
   const isSubmitting = useChatStore((state) => state.askUserSubmittingBySessionId[sessionId] === true);
   const hasPlan = useChatStore((state) => isPlanAtWork(state.messagesBySessionId[sessionId] ?? []));
@@ -50,9 +52,15 @@ export function ModeSwitchProposalCard({ question }: { question: ModeSwitchPropo
         <Button disabled={isSubmitting} onClick={() => answer(false)}>
           {t("modeSwitchProposal.cancelButton", "保持当前模式")}
         </Button>
-        <Button data-first-focus variant="primary" loading={isSubmitting} onClick={() => answer(true)}>
-          {t("modeSwitchProposal.switchButton", "切换到{{targetMode}}模式", { targetMode: targetName })}
-        </Button>
+        {isFreedThere(targetMode) ? (
+          <span className="text-muted">
+            {t("approval.answerElsewhere", "请在 Agent 正在运行的设备上处理")}
+          </span>
+        ) : (
+          <Button data-first-focus variant="primary" loading={isSubmitting} onClick={() => answer(true)}>
+            {t("modeSwitchProposal.switchButton", "切换到{{targetMode}}模式", { targetMode: targetName })}
+          </Button>
+        )}
       </footer>
     </section>
   );
