@@ -7,6 +7,8 @@ export interface DocumentReveal {
   kind: "doc_selection";
   blockIds?: readonly string[];
   fullText?: string | undefined;
+  /** They go on there. Else the keyboard stays where it is. */
+  takesKeyboard?: boolean;
 }
 
 interface RevealState {

@@ -61,9 +61,22 @@ function focusOnOrIn(element: HTMLElement): boolean {
 
 /** Whoever closed an overlay with the mouse needs no ring around its opener. It comes back with the next key. */
 function focusAgain(element: HTMLElement): void {
-  element.focus();
+  focusInPlace(element);
   if (wasPointerUsedLast()) hideRing(element);
 }
+
+/**
+ * For a focus that nobody has asked for by pressing there, as when a dialog closes. A browser would scroll to it, and take a
+ * long text away from under somebody's eyes. Only a control out of sight comes into sight.
+ */
+export function focusInPlace(element: HTMLElement): void {
+  element.focus({ preventScroll: true });
+  if (document.activeElement !== element || element.isContentEditable) return;
+  if (element.offsetHeight <= TALLEST_CONTROL)
+    element.scrollIntoView?.({ block: "nearest", inline: "nearest" });
+}
+
+const TALLEST_CONTROL = 200;
 
 /** Until the next key, or until the focus goes on. */
 export function hideRing(element: Element): void {

@@ -5,10 +5,12 @@ import type { NodeName } from "#protocol/docs/nodes.ts";
 import { takesDrops } from "../blocks/drops.ts";
 import { blockViews } from "../blocks/views.ts";
 import { commentMarks } from "../comments/commentMarks.ts";
+import { staysInPlace } from "./staysInPlace.ts";
 import { writesBelow } from "./belowText.ts";
 import { givesBlockIds } from "./blockIds.ts";
 import { codeBlocks } from "./code.ts";
 import { Find } from "./find/findPlugin.ts";
+import { marksRevealed } from "./find/revealed.ts";
 import { documentKeys } from "./keys.ts";
 import { followsLinks } from "./links.ts";
 import { pastes } from "./paste/pastes.ts";
@@ -31,6 +33,8 @@ export function documentExtensions(): Extensions {
     takesDrops,
     SlashCommands,
     Find,
+    marksRevealed,
+    staysInPlace,
     followsLinks,
     showsHint,
     writesBelow,
@@ -57,6 +61,8 @@ const looks = Extension.create({
           "aria-multiline": "true",
           // for the keys that work without writing
           tabindex: "0",
+          // rather than the title, where the keyboard comes into the pane
+          "data-work": "",
         },
       },
     }),

@@ -1,4 +1,4 @@
-import { Archive, ArchiveRestore, FileDown, History, Search } from "lucide-react";
+import { Archive, ArchiveRestore, FileDown, History, Printer, Search } from "lucide-react";
 import { use, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useStore } from "zustand";
@@ -17,6 +17,8 @@ import { openFindBar } from "../editor/documentNavigation.tsx";
 import type { DocumentSession } from "../session/session.ts";
 import { type ExportFormat, exportDocument } from "./exportDocument.ts";
 import { WordCount } from "./wordCount.tsx";
+
+const CLOSING_MS = 300;
 
 export interface DocumentBarProps {
   session: DocumentSession;
@@ -123,6 +125,13 @@ export function DocumentBar({ session, canEdit, titleRef, comments, onHistory }:
             icon: <FileDown size={16} />,
             disabled: isExporting,
             entries: formats.map(([format, label]) => ({ label, onSelect: () => startExport(format) })),
+          },
+          {
+            label: t("context:pages.print", "打印"),
+            icon: <Printer size={16} />,
+            shortcut: "Mod+P",
+            // once the menu has gone
+            onSelect: () => void setTimeout(() => window.print(), CLOSING_MS),
           },
           canEdit &&
             document?.can_manage && {

@@ -89,7 +89,7 @@ export function createSession(documentId: string, organizationId: string): LiveS
     change({ status: "ready", failure: "", generation: store.getState().generation + 1 });
     showRights();
     if (state) text.editor.commands.setTextSelection(state.selection);
-    if (isFocused) text.editor.commands.focus();
+    if (isFocused) text.editor.view.focus();
     if (isCutOff) void recall();
     return text;
   }

@@ -1,8 +1,7 @@
-import { tabStopsIn } from "#src/ui/focus.ts";
+import { focusInPlace, tabStopsIn } from "#src/ui/focus.ts";
 
 /** What people go on with in an area where they haven't been yet. */
-const WORK =
-  "[role=tree], [role=grid], .cm-content, textarea, [contenteditable=true], [data-app-entry], [data-work]";
+const WORK = "[role=tree], [role=grid], .cm-content, textarea, [contenteditable=true], [data-app-entry]";
 
 /** Where the person was in each area. */
 const lastPlaces = new WeakMap<Element, HTMLElement>();
@@ -59,9 +58,9 @@ export function enterArea(area: HTMLElement, { orAnywhere = true } = {}): boolea
   const known =
     last && stops.includes(last)
       ? last
-      : stops.find((stop) => stop.matches(WORK) || stop.closest("[data-work]"));
+      : (stops.find((stop) => stop.closest("[data-work]")) ?? stops.find((stop) => stop.matches(WORK)));
   const place = known ?? (orAnywhere ? stops[0] : undefined);
-  place?.focus();
+  if (place) focusInPlace(place);
   // a row of tabs hands it on to the one that is chosen
   return place?.contains(document.activeElement) ?? false;
 }

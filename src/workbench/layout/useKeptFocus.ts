@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { hideRing, isFocusLost, tabStopsIn } from "#src/ui/focus.ts";
+import { focusInPlace, hideRing, isFocusLost, tabStopsIn } from "#src/ui/focus.ts";
 import { isWriting, wasPointerUsedLast } from "#src/ui/lastInput.ts";
 import { ancestorsOf, areaAround, areasInSight, aroundLastPlace, enterArea, isInSight } from "./areas.ts";
 
@@ -39,7 +39,7 @@ export function useKeptFocus(): void {
       const wait = (left: number) => {
         if (!document.hasFocus() || !isFocusLost()) return;
         if (!isInSight(place)) look(LOOKS);
-        else if (!place.matches(":disabled")) place.focus();
+        else if (!place.matches(":disabled")) focusInPlace(place);
         else if (left > 0) timer = setTimeout(wait, LOOK_MS, left - 1);
       };
       if (!hasGone && place.matches(":disabled")) timer = setTimeout(wait, LOOK_MS, LONG_LOOKS);
@@ -66,7 +66,7 @@ export function useKeptFocus(): void {
 }
 
 function goOn(moved: HTMLElement | undefined, around: readonly HTMLElement[], orAnywhere: boolean): boolean {
-  moved?.focus();
+  if (moved) focusInPlace(moved);
   if (moved && document.activeElement === moved) return true;
   const areas = areasInSight();
   // an overlay that is still there keeps them: what lies behind it is no place to go to
@@ -75,7 +75,7 @@ function goOn(moved: HTMLElement | undefined, around: readonly HTMLElement[], or
   const overlay = stays.findIndex((one) => one.matches("[role=dialog]"));
   const inOverlay = stays.slice(0, overlay + 1).flatMap((one) => tabStopsIn(one).slice(0, 1));
   if (inOverlay[0]) {
-    inOverlay[0].focus();
+    focusInPlace(inOverlay[0]);
     return true;
   }
   // one that went at once, as with its table's settings, leaves only the layer in which it stood

@@ -102,6 +102,7 @@ function prepareDocumentHitReveal(
   if (blockIds.length === 0 && !fullText) return;
   useKivDocRevealStore.getState().setPendingReveal(documentId, {
     kind: "doc_selection",
+    takesKeyboard: true,
     ...(blockIds.length > 0 && { blockIds }),
     ...(fullText && { fullText }),
   });

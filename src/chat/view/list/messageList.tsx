@@ -179,7 +179,7 @@ export function MessageList({
           }}
           onClose={() => {
             setSearching(false);
-            box.current?.focus();
+            box.current?.focus({ preventScroll: true });
           }}
         />
       )}

@@ -139,7 +139,7 @@ export default function PdfViewer(props: PdfViewerProps) {
           onShow={(number) => pages.current?.goTo(number)}
           onClose={() => {
             setSearching(false);
-            scroller.current?.focus();
+            scroller.current?.focus({ preventScroll: true });
           }}
         />
       )}
