@@ -10,8 +10,9 @@ import {
 } from "#protocol/tables/model.ts";
 import { takesList, takesNoValue } from "#protocol/tables/operators.ts";
 import { isEmptyValue } from "#protocol/tables/rules.ts";
+import { keepEntries } from "#src/services/byId.ts";
 import { fieldNamed, resolveDisplayedFields } from "./fieldLayout.ts";
-import type { SurfaceState, TableSurface, ViewDraft } from "./types.ts";
+import type { PersonalView, SurfaceState, TableSurface, ViewDraft } from "./types.ts";
 
 /** What a surface asks of its view: the saved rules, over these the person's own view, then what isn't saved. */
 export function rulesOf(
@@ -127,6 +128,16 @@ export function withoutLostFields<Rules extends ViewDraft>(
     ...(sorts && { sorts: sorts.filter(stays) }),
     ...(groups && { groups: groups.filter(stays) }),
   };
+}
+
+/** The same for a view of one's own, which may place its records by one of them. */
+export function withoutLostPlaces(personal: PersonalView, fields: readonly TableField[]): PersonalView {
+  const left = withoutLostFields(personal, fields);
+  const { config } = left.layout ?? {};
+  const lost = PLACING_SETTINGS.filter((name) => config?.[name] && !fieldNamed(fields, config[name]));
+  if (lost.length === 0) return left;
+  const kept = keepEntries(config!, (name) => !lost.some((other) => other === name));
+  return { ...left, layout: { ...left.layout, config: kept } };
 }
 
 /** Fields whose cells say where a record stands, or whether it shows; null: any may. */

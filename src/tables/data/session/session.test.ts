@@ -82,8 +82,10 @@ test("what somebody sets in a board for themselves counts in what it shows and i
   const made = await saveDraftAsView(surface, "Mine");
   expect(made).toMatchObject({ visible_fields: ["f0"], config: { ...config, group_by_field: "f2" } });
   expect(session.store.getState().views[0]).toMatchObject({ visible_fields: [], config });
-  // kept on this computer, where the next test would find it
   selectView(surface, session.store.getState().views[0]!.id);
+  await removeField(session, "f2");
+  await vi.waitFor(() => expect(surface.board.fieldId).toBe("f1"));
+  // kept on this computer, where the next test would find it
   changePersonalView(surface, null);
 });
 

@@ -7,7 +7,14 @@ import { openBoard } from "../rows/openBoard.ts";
 import { openCalendar } from "../rows/openCalendar.ts";
 import { createServerRows, type RowsQuery, type ServerRows } from "../rows/viewRows.ts";
 import type { SurfaceState, TableSurface } from "../types.ts";
-import { queryOf, rulesOf, viewOf, withoutLostFields, withoutSaved } from "../viewQuery.ts";
+import {
+  queryOf,
+  rulesOf,
+  viewOf,
+  withoutLostFields,
+  withoutLostPlaces,
+  withoutSaved,
+} from "../viewQuery.ts";
 import type { OpenSession } from "./openSession.ts";
 
 /** A surface with what its own room needs of it. */
@@ -123,7 +130,7 @@ export function openSurface(id: string, session: OpenSession, onRead: () => void
     const isFieldLost = search?.fieldId && !fields.some((field) => field.id === search.fieldId);
     change({
       draft: left === draft ? draft : withoutSaved(viewOf(surface), left),
-      personal: personal && withoutLostFields(personal, fields),
+      personal: personal && withoutLostPlaces(personal, fields),
       search: isFieldLost ? { ...search, fieldId: null } : search,
     });
   }

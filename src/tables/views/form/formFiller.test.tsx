@@ -5,27 +5,47 @@ import type { FormFileRecord, FormTableField } from "#protocol/api/form.ts";
 import { FormFiller } from "./formFiller.tsx";
 import type { FormSource } from "./formSource.ts";
 
-test("a form waits for the files that are on their way, and takes them along", async () => {
-  const user = userEvent.setup();
+/** A form that takes files, of which the next one comes when `arrive` says so. */
+function open() {
   const arriving = Promise.withResolvers<FormFileRecord>();
   const submit = vi.fn<FormSource["submit"]>(async () => ({ message: "", redirect_url: "" }) as never);
+  const upload = vi.fn<FormSource["upload"]>(() => arriving.promise);
   const source: FormSource = {
     draftKey: "form",
     submit,
-    upload: () => arriving.promise,
+    upload,
     people: async () => [],
     loadRecords: () => async () => ({ records: [], total: 0 }),
   };
   const field = { id: "files", name: "Files", field_type: "attachment", options: {} } as FormTableField;
   const meta = { title: "Form", config: {}, fields: [field], cover_url: null, logo_url: null };
   render(<FormFiller meta={meta} source={source} onGone={() => undefined} />);
-  await user.upload(screen.getByLabelText("上传附件", { selector: "input" }), new File(["1"], "a.txt"));
+  return { submit, upload, arrive: arriving.resolve };
+}
+
+const input = () => screen.getByLabelText("上传附件", { selector: "input" });
+const file = { file_id: "1", name: "a.txt", size: 1, mime_type: "text/plain" };
+
+test("a form waits for the files that are on their way, and takes them along", async () => {
+  const user = userEvent.setup();
+  const { submit, arrive } = open();
+  await user.upload(input(), new File(["1"], "a.txt"));
   await user.click(screen.getByRole("button", { name: "提交" }));
   expect(submit).not.toHaveBeenCalled();
 
-  const file = { file_id: "1", name: "a.txt", size: 1, mime_type: "text/plain" };
-  arriving.resolve(file);
+  arrive(file);
   await screen.findByText("a.txt");
   await user.click(screen.getByRole("button", { name: "提交" }));
   expect(submit).toHaveBeenCalledWith({ files: [expect.objectContaining(file)] });
+});
+
+test("whoever cancels while files are on their way has none of them on the form", async () => {
+  const user = userEvent.setup();
+  const { upload, arrive } = open();
+  await user.upload(input(), [new File(["1"], "a.txt"), new File(["2"], "b.txt")]);
+  await user.click(screen.getByRole("button", { name: "取消" }));
+  arrive(file);
+  await vi.waitFor(() => expect(screen.queryByRole("button", { name: "取消" })).toBeNull());
+  expect(upload).toHaveBeenCalledOnce();
+  expect(screen.queryByText("a.txt")).toBeNull();
 });
