@@ -95,13 +95,7 @@ export async function rewind(
     tellState(backend, sessionId);
     return { runIds, failed };
   });
-  if (pending && pending.failed.length > 0)
-    noteOutcome(
-      backend,
-      sessionId,
-      id,
-      await backend.resources.takeBack(actorOf(asker, `rewind:${id}`), pending.runIds, leave),
-    );
+  if (pending && pending.failed.length > 0) await takeBack(backend, asker, id, pending.runIds, leave);
   return { ...answerOf(db, sessionId, id), isNew: pending !== null };
 }
 
@@ -114,7 +108,7 @@ export async function undoRewind(
   asker: Asker,
   id: string,
 ): Promise<RewindAnswer & { isNew: boolean }> {
-  const { db, now, resources } = backend;
+  const { db, now } = backend;
   const { sessionId } = asker;
   const kinds = db.transaction(() => {
     const row = requireRewind(db, sessionId, id);
@@ -131,13 +125,7 @@ export async function undoRewind(
     change(backend, sessionId, id, { failed: taken, records_left: [] });
     return taken;
   });
-  if (kinds && kinds.length > 0)
-    noteOutcome(
-      backend,
-      sessionId,
-      id,
-      await resources.takeBack(actorOf(asker, `undo:${id}`), [`rewind:${id}`], [], kinds),
-    );
+  if (kinds && kinds.length > 0) await bringBack(backend, asker, id, kinds);
   return { ...answerOf(db, sessionId, id), isNew: kinds !== null };
 }
 
@@ -147,17 +135,15 @@ export async function retryRecords(
   asker: Asker,
   { rewind_id }: RetryRecordsRequest,
 ): Promise<RetryRecordsAnswer> {
-  const { db, resources } = backend;
+  const { db } = backend;
   const { sessionId } = asker;
   const id = rewind_id ?? lastStanding(db, sessionId)?.id;
   if (!id) throw failure("NOT_FOUND");
   const row = requireRewind(db, sessionId, id);
-  const { failed: open } = rewindOf(row);
+  const { failed } = rewindOf(row);
   const { runIds, leave } = wishesOf(row);
-  const outcome = row.undone_at
-    ? await resources.takeBack(actorOf(asker, `undo:${id}`), [`rewind:${id}`], [], open)
-    : await resources.takeBack(actorOf(asker, `rewind:${id}`), runIds, leave, open);
-  noteOutcome(backend, sessionId, id, outcome);
+  if (row.undone_at) await bringBack(backend, asker, id, failed);
+  else await takeBack(backend, asker, id, runIds, leave, failed);
   return { rewind: answerOf(db, sessionId, id).rewind, rollback_state: stateOf(db, sessionId) };
 }
 
@@ -180,12 +166,7 @@ export async function takeBackRecords(
   const about = { id, target_message_id, keep: "upTo" as const, reason: "", restored: 0, left: [] };
   const record = { ...about, messages_removed: 0, failed: kindsOf(backend), is_of_records: true as const };
   addRewind(backend, sessionId, record, { runIds, leave });
-  noteOutcome(
-    backend,
-    sessionId,
-    id,
-    await resources.takeBack(actorOf(asker, `rewind:${id}`), runIds, leave),
-  );
+  await takeBack(backend, asker, id, runIds, leave);
   const { rewind } = answerOf(db, sessionId, id);
   return { rewind, left: rewind.records_left };
 }
@@ -205,20 +186,12 @@ interface GoingRow {
   triggered_by: string | null;
 }
 
-/** As people count: an agent writes many messages, which are one answer, and others were written for them. */
+/** As people count: an agent writes many messages, which are one answer, and what has it go on isn't theirs. */
 function countSeen(messages: readonly GoingRow[]): number {
-  const goingOn = messages
-    .filter(({ triggered_by }) => triggered_by === CONTINUATION)
-    .map(({ run_id }) => run_id);
-  const seen = messages.flatMap(({ id, role, run_id, triggered_by }) =>
-    role === "user"
-      ? goesOn(triggered_by ?? undefined)
-        ? []
-        : [id]
-      : goingOn.includes(run_id)
-        ? []
-        : [run_id ?? id],
-  );
+  const goingOn = messages.flatMap((one) => (one.triggered_by === CONTINUATION ? [one.run_id] : []));
+  const isSeen = ({ role, run_id, triggered_by }: GoingRow) =>
+    role === "user" ? !goesOn(triggered_by ?? undefined) : !goingOn.includes(run_id);
+  const seen = messages.filter(isSeen).map(({ id, role, run_id }) => (role === "user" ? id : (run_id ?? id)));
   return new Set(seen).size;
 }
 
@@ -352,10 +325,28 @@ function addRewind(
 const leftOf = (records: readonly RewindRecord[]): LeftRecord[] =>
   records.flatMap(({ id, title, reason }) => (reason ? [{ title: title || id.slice(0, 8), reason }] : []));
 
-/** What came of the records. What a kind that failed holds isn't decided yet. */
+async function takeBack(
+  backend: Storage,
+  asker: Asker,
+  id: string,
+  runIds: readonly string[],
+  leave: readonly string[],
+  kinds?: Rewind["failed"],
+) {
+  const who = actorOf(asker, `rewind:${id}`);
+  noteOutcome(backend, asker, id, await backend.resources.takeBack(who, runIds, leave, kinds));
+}
+
+/** What that has taken back, it takes back itself. */
+async function bringBack(backend: Storage, asker: Asker, id: string, kinds: Rewind["failed"]) {
+  const who = actorOf(asker, `undo:${id}`);
+  noteOutcome(backend, asker, id, await backend.resources.takeBack(who, [`rewind:${id}`], [], kinds));
+}
+
+/** Which records went and which stayed. Of a kind that failed, that isn't decided yet. */
 function noteOutcome(
   backend: Storage,
-  sessionId: string,
+  { sessionId }: Asker,
   id: string,
   { records, failed }: Awaited<ReturnType<Backend["resources"]["takeBack"]>>,
 ) {

@@ -434,10 +434,22 @@ describe("what an agent did", () => {
       await writeAs("first", one, line("a", "Aims 1"), line("b", "Budget"), line("c", "Calendar"));
       await writeAs("second", one, line("a", "Aims 2"), line("b", "Budget"), line("d", "Dates"));
     }
+    // somebody's own words, though they are those of an earlier turn
+    const own = await create();
+    await writeAs("first", own.id, line("a", "Aims 1"), line("b", "Budget"), line("c", "Calendar"));
+    await writeAs("second", own.id, line("a", "Aims 2"), line("b", "Budget"), line("c", "Calendar"));
+    const { document } = await read(own.id);
+    const typed = save(
+      document.latest_version,
+      doc(line("a", "Aims 1"), line("b", "Budget"), line("c", "Calendar")),
+    );
+    await ask(ann, "POST", DOCUMENT.SAVE_CONTENT(own.id), typed);
+
     await takeBack(["second"], "alone");
     expect(await textsIn(made.id)).toEqual(["Aims 1", "Budget", "Calendar"]);
     await takeBack(["first", "second"], "rewind");
     expect(await textsIn(id)).toEqual(["Aims", "Budget", "Calendar"]);
+    expect(await textsIn(own.id)).toEqual(["Aims 1", "Budget", "Calendar"]);
     expect((await read(made.id)).document.trashed_at).not.toBeNull();
   });
 

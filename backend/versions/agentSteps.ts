@@ -139,16 +139,17 @@ export function agentChanges(
       if (!mayWrite) return [];
       const now = new Map(pieces.read(id));
       if (!facts.trashed_at) now.set(WHOLE, THERE);
-      const plan = planPieces(steps, now, (piece) => isTakenBack(id, piece));
+      const plan = planPieces(steps, now, lastNoted(id));
       return plan ? [{ facts, ...plan }] : [];
     });
   }
 
-  /** Whether a piece that is gone went with agents' work. Else somebody has deleted it. */
-  function isTakenBack(id: string, piece: string): boolean {
-    const last = db.get<{ after_hash: string | null }>`SELECT after_hash FROM agent_steps
-      WHERE resource_type = ${type} AND resource_id = ${id} AND piece = ${piece} ORDER BY id DESC LIMIT 1`;
-    return last?.after_hash === null;
+  /** How agents' work, or its taking back, has left each piece, of whichever runs: else it is somebody's own. */
+  function lastNoted(id: string): ReadonlyMap<string, string | null> {
+    const rows = db.all<Pick<StepRow, "id" | "piece" | "after_hash">>`
+      SELECT piece, after_hash, max(id) AS id FROM agent_steps
+      WHERE resource_type = ${type} AND resource_id = ${id} GROUP BY piece`;
+    return new Map(rows.map(({ piece, after_hash }) => [piece, after_hash]));
   }
 
   /** One that an agent has made goes to the trash, and comes out of it again. */
@@ -170,7 +171,7 @@ export function agentChanges(
 function planPieces(
   steps: readonly Omit<StepRow, "id" | "resource_id">[],
   now: ReadonlyMap<string, string>,
-  isTakenBack: (piece: string) => boolean,
+  noted: ReadonlyMap<string, string | null>,
 ): { back: PieceBack[]; count: number; reason?: LeftReason } | undefined {
   const byPiece = Map.groupBy(steps, ({ piece }) => piece);
   const back: PieceBack[] = [];
@@ -179,8 +180,9 @@ function planPieces(
     const from = now.get(piece) ?? null;
     const { before: to, behind } = own[0]!;
     if (to === from) continue;
+    const hash = hashOf(from);
     const hashed = own.map(({ before, after_hash }) => ({ before: hashOf(before), after: after_hash }));
-    const plan = planTakeBack(standingSteps(hashed, hashOf(from)), hashOf(from));
+    const plan = planTakeBack(noted.get(piece) === hash ? standingSteps(hashed, hash) : hashed, hash);
     if ("reason" in plan) reason = plan.reason;
     else back.push({ piece, from, to, behind });
   }
@@ -190,7 +192,7 @@ function planPieces(
   const whole = back.find(({ piece }) => piece === WHOLE);
   // it lies in the trash already, or has come out of it
   if (!whole) return undefined;
-  const isOthers = (piece: string) => (now.has(piece) ? !byPiece.has(piece) : !isTakenBack(piece));
+  const isOthers = (piece: string) => (now.has(piece) ? !byPiece.has(piece) : noted.get(piece) !== null);
   if (whole.to === null && [...now.keys(), ...byPiece.keys()].some(isOthers)) reason ??= "changed_since";
   return reason ? { back: [], count, reason } : { back, count };
 }
