@@ -4,6 +4,7 @@ import { ACCESS_REQUEST } from "#protocol/api/resource.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, route } from "../core/http.ts";
+import type { ResourceFacts } from "../core/resourceDesk.ts";
 import { isoTime } from "../core/time.ts";
 import { notify, withdraw } from "../notifications/notify.ts";
 import { grant, named, nameIn, requestKey, tellAccess } from "./grants.ts";
@@ -34,23 +35,11 @@ export function accessRequests(backend: Backend) {
     }
 
     const id = newId(now());
-    const request = { resource_type: facts.type, resource_id: facts.id, user_id: userId };
-    const name = nameIn(backend, facts.organization_id, userId);
-    const it = named(facts);
     db.transaction(() => {
       db.run`INSERT OR REPLACE INTO access_requests
           (id, resource_type, resource_id, organization_id, user_id, role, created_at)
         VALUES (${id}, ${facts.type}, ${facts.id}, ${facts.organization_id}, ${userId}, ${role}, ${isoTime(now())})`;
-      notify(backend, keeperOf(backend, facts), {
-        type: "resource_access_request",
-        title:
-          role === "editor"
-            ? { zh: `${name} 申请编辑${it.zh}`, en: `${name} asks to edit ${it.en}` }
-            : { zh: `${name} 申请查看${it.zh}`, en: `${name} asks to view ${it.en}` },
-        metadata: { request_id: id, role, ...request, resource_title: facts.title, by_name: name },
-        organizationId: facts.organization_id,
-        key: requestKey(facts, userId),
-      });
+      askKeeper(backend, facts, { id, user_id: userId, role });
     });
     return answer<typeof ACCESS_REQUEST.CREATE>(c, { id, role });
   });
@@ -73,4 +62,35 @@ export function accessRequests(backend: Backend) {
     });
     return answer<typeof ACCESS_REQUEST.APPROVE>(c, { role, user_id: request.user_id });
   });
+}
+
+function askKeeper(
+  backend: Backend,
+  facts: ResourceFacts,
+  { id, user_id, role }: Pick<AccessRequestRow, "id" | "user_id" | "role">,
+) {
+  const name = nameIn(backend, facts.organization_id, user_id);
+  const it = named(facts);
+  const request = { resource_type: facts.type, resource_id: facts.id, user_id };
+  notify(backend, keeperOf(backend, facts), {
+    type: "resource_access_request",
+    title:
+      role === "editor"
+        ? { zh: `${name} 申请编辑${it.zh}`, en: `${name} asks to edit ${it.en}` }
+        : { zh: `${name} 申请查看${it.zh}`, en: `${name} asks to view ${it.en}` },
+    metadata: { request_id: id, role, ...request, resource_title: facts.title, by_name: name },
+    organizationId: facts.organization_id,
+    key: requestKey(facts, user_id),
+  });
+}
+
+/** It belongs to somebody else now, who is asked in the place of who was its keeper before. */
+export function passRequestsOn(backend: Backend, facts: ResourceFacts, before: string) {
+  if (keeperOf(backend, facts) === before) return;
+  const waiting = backend.db.all<AccessRequestRow>`SELECT * FROM access_requests
+    WHERE resource_type = ${facts.type} AND resource_id = ${facts.id}`;
+  for (const request of waiting) {
+    withdraw(backend, before, requestKey(facts, request.user_id));
+    askKeeper(backend, facts, request);
+  }
 }

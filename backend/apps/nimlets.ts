@@ -89,9 +89,14 @@ export function detailOf(backend: Pick<Backend, "db">, userId: string, row: Niml
   };
 }
 
+const NO_TEXTS = { panel_html: "", content_script: "", background_script: "", agent_instructions: "" };
+
 export function installedOf(backend: Pick<Backend, "db">, row: InstanceRow): InstalledNimlet {
   const found = backend.db.get<NimletRow>`SELECT * FROM nimlets WHERE id = ${row.nimlet_id}`!;
-  const nimlet = detailOf(backend, row.user_id, found);
+  const detail = detailOf(backend, row.user_id, found);
+  // what its maker writes after withdrawing it is their own affair
+  const isOpen = found.status === "active" || found.maker_id === row.user_id;
+  const nimlet = isOpen ? detail : { ...detail, ...NO_TEXTS, texts_hash: row.accepted_hash };
   return {
     id: row.id,
     space_id: row.workspace_id,

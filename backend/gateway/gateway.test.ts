@@ -229,6 +229,25 @@ describe("interruptions", () => {
     expect(onDisconnect).not.toHaveBeenCalled();
   });
 
+  it("brings nothing of an organisation that its person has left meanwhile, but that they left it", async () => {
+    const [ann, bob] = [await backend.signUp(), await backend.signUp()];
+    const { id: organizationId, add } = await backend.createTeam(ann);
+    await add("editor", bob);
+    const link = await openCuttableLink(backend.url);
+    closing.push(link.close);
+    const away = await connect(bob, { wsBaseUrl: link.url });
+    link.takeDown();
+    const tell = (type: string, more: object = {}) =>
+      backend.events.publish({ type, payload: {}, audience: { userId: bob.id }, ...more });
+    tell("probe.secret", { organizationId });
+    await backend.request("DELETE", ORGANIZATION_MEMBER.REMOVE(organizationId, bob.id), { token: ann.token });
+    tell("probe.end");
+    link.restore();
+    await vi.waitFor(() => expect(away.types()).toContain("probe.end"));
+    expect(away.types()).toContain(ORGANIZATION_EVENT.MEMBERSHIP_CHANGED);
+    expect(away.types()).not.toContain("probe.secret");
+  });
+
   it("brings a reloaded window what each topic said meanwhile, whatever else happened", async () => {
     const ann = await backend.signUp();
     const { client, events } = await connect(ann);

@@ -60,7 +60,7 @@ export class TopicsHeard {
   }
 
   resume(request: ResumePayload): ResumeOkPayload {
-    const send = (text: string) => this.hearer.send(text);
+    const send = (text: string) => this.concernsThem(text) && this.hearer.send(text);
     return "cursors" in request
       ? replayTopics(this.log, send, this.topics, request.cursors)
       : replayAll(this.log, send, this.topics, request.cursor);
@@ -94,6 +94,14 @@ export class TopicsHeard {
     const heard = this.topics.get(topic);
     if (heard) this.hub.leave(heard.stream, this.hearer);
     this.topics.delete(topic);
+  }
+
+  /** What was told in an organisation that they have left since is nothing for them; that they left it is. */
+  private concernsThem(text: string): boolean {
+    const [, type, organizationId] =
+      /^\{[^{]*?"type":"([^"]+)"[^{]*?"organization_id":"([^"]+)"/.exec(text) ?? [];
+    if (!organizationId || type?.startsWith("organization.")) return true;
+    return this.backend.sessions.roleIn(organizationId, this.who.userId) !== null;
   }
 
   private mayHear(topic: string, context: GatewayPayload | undefined): boolean {

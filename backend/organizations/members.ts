@@ -15,6 +15,7 @@ import {
   MAX_MEMBERS,
   removeMember,
   requireTeam,
+  endInvitationsBy,
 } from "./membership.ts";
 import { profilesIn } from "./profiles.ts";
 import { admit, requireAbove, role } from "./rights.ts";
@@ -85,6 +86,7 @@ export function members(backend: Backend) {
     requireAbove(ownRole, roleOf(id, member), role);
     db.transaction(() => {
       db.run`UPDATE members SET role = ${role} WHERE organization_id = ${id} AND user_id = ${member}`;
+      if (role !== "admin") endInvitationsBy(db, id, member);
       hooks.run("memberRoleChanged", { organizationId: id, userId: member });
     });
     announceMembers(backend, id);

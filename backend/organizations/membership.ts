@@ -54,12 +54,16 @@ export function removeMember(
       WHERE organization_id = ${organizationId} AND user_id = ${userId}`;
     db.run`DELETE FROM members WHERE organization_id = ${organizationId} AND user_id = ${userId}`;
     settleInvitationsOf(db, organizationId, userId, "cancelled");
-    db.run`UPDATE invitations SET status = 'cancelled'
-      WHERE organization_id = ${organizationId} AND invited_by = ${userId} AND status = 'pending'`;
+    endInvitationsBy(db, organizationId, userId);
     hooks.run("memberGone", { organizationId, userId });
   });
   announceMembership(backend, userId, { removed: [organizationId], reason });
 }
+
+/** Whoever may no longer invite lets nobody in by what they sent before. */
+export const endInvitationsBy = (db: Backend["db"], organizationId: string, userId: string) =>
+  db.run`UPDATE invitations SET status = 'cancelled'
+    WHERE organization_id = ${organizationId} AND invited_by = ${userId} AND status = 'pending'`;
 
 /** Links are known to everybody who was there: one that is older doesn't undo that somebody was put out. */
 export function wasPutOutSince(

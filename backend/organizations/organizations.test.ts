@@ -263,6 +263,12 @@ describe("invitations", () => {
     const own = await linkTo(id, admin);
     await as(owner, "DELETE", ORGANIZATION_MEMBER.REMOVE(id, admin.id));
     expect((await as(admin, "POST", ORGANIZATION_INVITATION.ACCEPT(own.token!))).status).toBe(410);
+
+    // nor does anybody let others in who may no longer invite
+    const other = await add("admin");
+    const open = await linkTo(id, other);
+    await as(owner, "PUT", ORGANIZATION_MEMBER.UPDATE(id, other.id), { role: "viewer" });
+    expect((await as(admin, "POST", ORGANIZATION_INVITATION.ACCEPT(open.token!))).status).toBe(410);
   });
 
   it("say nothing of whom a number belongs to, and only acquaintances are added without one", async () => {

@@ -14,7 +14,13 @@ import { createOrganization } from "./create.ts";
 import { organizationFailure } from "./failures.ts";
 import { invitations } from "./invitations.ts";
 import { members } from "./members.ts";
-import { announceMembers, announceMembership, removeMember, requireTeam } from "./membership.ts";
+import {
+  announceMembers,
+  announceMembership,
+  endInvitationsBy,
+  removeMember,
+  requireTeam,
+} from "./membership.ts";
 import { createMemberships } from "./memberships.ts";
 import { profilesIn, publishProfile } from "./profiles.ts";
 import { organizationsOfUser, readOrganization } from "./records.ts";
@@ -222,6 +228,7 @@ function transfer(backend: Backend, organizationId: string, from: string, to: st
     db.run`UPDATE organizations SET owner_id = ${to} WHERE id = ${organizationId}`;
     db.run`UPDATE members SET role = iif(user_id = ${to}, 'owner', 'editor')
       WHERE organization_id = ${organizationId} AND user_id IN (${from}, ${to})`;
+    endInvitationsBy(db, organizationId, from);
     for (const userId of [from, to]) hooks.run("memberRoleChanged", { organizationId, userId });
   });
 }

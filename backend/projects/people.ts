@@ -8,7 +8,7 @@ import { announceInvitation, announcePeople, announceProject } from "./announce.
 import { recordActivity } from "./activities.ts";
 import { projectFailure } from "./failures.ts";
 import { tellStanding, withdrawStanding } from "./notices.ts";
-import { projectRoleOf } from "./rights.ts";
+import { isAtLeast, projectRoleOf } from "./rights.ts";
 import type { ProjectMemberRow, ProjectRow } from "./schema.ts";
 
 /** Of the notice about an invitation, which goes with it. */
@@ -67,6 +67,7 @@ export function setRole(
   db.transaction(() => {
     if (member.role === "owner") requireOtherOwner(backend, member);
     db.run`UPDATE project_members SET role = ${role} WHERE id = ${member.id}`;
+    if (!isAtLeast(role, "admin")) endInvitationsBy(backend, project, member.user_id);
     recordActivity(backend, project.id, {
       type: "member_role_changed",
       by,
@@ -121,9 +122,17 @@ export const personIn = (
 function endMembership(backend: Backend, project: ProjectRow, { id, user_id }: ProjectMemberRow) {
   const { db } = backend;
   db.run`DELETE FROM project_members WHERE id = ${id}`;
+  endInvitationsBy(backend, project, user_id);
   db.run`UPDATE workspaces SET project_id = NULL WHERE project_id = ${project.id} AND user_id = ${user_id}`;
   announcePeople(backend, project, user_id);
   announceProject(backend, project, "deleted", [user_id]);
+}
+
+/** Whoever may no longer invite lets nobody in by what they sent before. */
+function endInvitationsBy(backend: Backend, project: ProjectRow, userId: string) {
+  const sent = backend.db.all<{ user_id: string }>`SELECT user_id FROM project_invitations
+    WHERE project_id = ${project.id} AND invited_by = ${userId}`;
+  for (const { user_id } of sent) dropInvitation(backend, project, user_id);
 }
 
 function requireOtherOwner(backend: Backend, member: ProjectMemberRow) {

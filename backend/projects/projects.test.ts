@@ -263,6 +263,18 @@ test("whoever loses something finds in their bell what happened to it, until it 
   expect([await newsOf(viewer), await newsOf(owner)]).toEqual([["removed"], ["inherited"]]);
 });
 
+test("whoever may no longer invite lets nobody in by an earlier invitation", async () => {
+  const { team, owner, project, people, memberOf } = await setUp("admin");
+  const guest = await team.add("editor");
+  const invite = () =>
+    as<ProjectInvitationRecord>(people.admin, "POST", PROJECT.INVITE(project.id), { user_id: guest.id });
+  const { data: invitation } = await invite();
+  const member = PROJECT.MEMBERSHIP_UPDATE(project.id, (await memberOf(people.admin)).id);
+  await as(owner, "PATCH", member, { role: "editor" });
+  const accept = await as(guest, "POST", PROJECT.RESPOND(invitation.id), { accept: true });
+  expect(accept.status).toBe(404);
+});
+
 test("whoever runs the organisation knows its projects, and reads them once they have joined", async () => {
   const { team, owner, project, write } = await setUp();
   const { document } = (await write(owner)).data;

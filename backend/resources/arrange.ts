@@ -1,8 +1,10 @@
 import type { CollectionEventPayload, ResourceType } from "#protocol/api/resource.ts";
 import { RESOURCE_TOPIC } from "#protocol/gateway.ts";
 import { tellAccess, tellLoss } from "../access/grants.ts";
+import { passRequestsOn } from "../access/requests.ts";
 import {
   isAtLeast,
+  keeperOf,
   ownerOf,
   peopleOn,
   requireOn,
@@ -99,15 +101,16 @@ export function relocate(backend: Backend, item: ItemRow, to: Place) {
   const { space_id, owner_id } = to;
   const isOpen = resources.stateOf(item.item_type, item.resource_id) !== "trashed";
   const readers = isOpen ? peopleOn(backend, placeOf(item)) : [];
+  const keeper = keeperOf(backend, placeOf(item));
   resources.kindOf(item.item_type)?.move(item.resource_id, { space_id, owner_id });
   db.run`UPDATE context_items SET space_id = ${space_id}, owner_id = ${owner_id}, place = ${placeKey(to)}
     WHERE id = ${item.id}`;
   db.afterCommit(() => reviewTopicsOf(backend, item.item_type, item.resource_id));
-  const lost = readers.filter(
-    (userId) => !standingOn(backend, userId, { ...placeOf(item), space_id, owner_id }),
-  );
-  const facts = lost.length > 0 && resources.facts(item.item_type, item.resource_id);
+  const facts = resources.facts(item.item_type, item.resource_id);
   if (!facts) return;
+  passRequestsOn(backend, facts, keeper);
+  const lost = readers.filter((userId) => !standingOn(backend, userId, facts));
+  if (lost.length === 0) return;
   const known = db.all<{ user_id: string }>`SELECT user_id FROM item_visits WHERE item_id = ${item.id}
     AND user_id IN (SELECT value FROM json_each(${JSON.stringify(lost)}))`;
   tellAccess(backend, facts, lost, "resource_access_revoked");

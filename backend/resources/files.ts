@@ -55,10 +55,11 @@ export function files(backend: Backend) {
   const { api, db, resources, sessions, storage, now } = backend;
   resources.add("file", fileKind(backend));
   storage.discardUnclaimed(CONTEXT, isoTime(now() - UNLISTED_LIFE));
-  storage.judge(CONTEXT, (userId, id) => {
+  const mayRead = (userId: string, id: string) => {
     const file = resources.facts("file", id);
     return file !== undefined && roleOn(backend, userId, file) !== null;
-  });
+  };
+  storage.judge(CONTEXT, mayRead, { isConfidential: true });
 
   api.post(route(ORGANIZATION.FILE_UPLOAD, "id"), async (c) => {
     const { id, userId } = admit(backend, c);

@@ -22,7 +22,7 @@ import {
 import { type PresignAnswer, STORAGE, type StoredFileRecord } from "#protocol/api/storage.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { RESOURCE_TOPIC } from "#protocol/gateway.ts";
-import { DAY } from "../core/time.ts";
+import { DAY, HOUR } from "../core/time.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 import { createPages } from "./testing.ts";
 
@@ -381,6 +381,9 @@ describe("a file", () => {
 
     await ask(ann, "POST", ORGANIZATION.FILE_TRASH(organizationId, id));
     expect(await refusal(bob, "GET", link())).toBe("NOT_FOUND");
+    // whoever kept its address has it no longer than two hours
+    backend.skip(2 * HOUR);
+    expect((await fetch(url!)).status).toBe(403);
     backend.skip(31 * DAY);
     await backend.crash(); // every start cleans up
     await expect.poll(async () => (await fetch(url!)).status).toBe(404);

@@ -193,6 +193,8 @@ function UploadedFile({ tab, context }: FilePaneProps) {
     queryFn: () => findCloudFile(tab),
     retry: false,
     staleTime: 0,
+    // its address runs out after one to two hours
+    refetchInterval: 50 * 60_000,
   });
   const resourceId = text(tab.meta?.["resource_id"]);
   useEffect(
