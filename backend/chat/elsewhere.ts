@@ -157,9 +157,11 @@ export function serveOtherDevices(backend: Backend, { admit, tellRunState }: Sur
     try {
       return await order(who, deviceId, call, patience, asker);
     } catch (error) {
-      if (call.kind === "cancel_queued" && codeOf(error) === "DEVICE_OFFLINE")
+      const isWithdrawn = call.kind === "cancel_queued" && codeOf(error) === "DEVICE_OFFLINE";
+      const runId = isWithdrawn && id.safeParse(call.input.runId).data;
+      if (runId)
         db.run`INSERT OR IGNORE INTO chat_withdrawn (session_id, run_id, device_id)
-          VALUES (${sessionId}, ${call.input.runId}, ${deviceId})`;
+          VALUES (${sessionId}, ${runId}, ${deviceId})`;
       throw error;
     }
   }

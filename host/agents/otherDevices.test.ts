@@ -66,6 +66,12 @@ it("nobody gives leave from another device", async () => {
   await page.ask.notifyModeSwitched({ sessionId, organizationId: test.organizationId, toMode: "agent" });
   expect(await choose("plan")).toMatchObject({ success: true });
   await expect(start(sessionId, { agentMode: "agent" })).rejects.toMatchObject({ code: "FREED_THERE_ONLY" });
+  // how much it does without asking is bound from there as well, and never freed
+  const allow = (approvalMode: string) =>
+    call(sessionId, { kind: "choose_approval", input: { approvalMode } });
+  await allow("always_ask");
+  expect(page.payloadsOf("approval_mode")).toEqual([{ mode: "always_ask" }]);
+  await expect(allow("auto")).rejects.toMatchObject({ code: "FREED_THERE_ONLY" });
   // what was sent from there in a stricter mode binds nothing else
   const other = await test.newSession();
   for (const agentMode of ["plan", "agent"])

@@ -88,6 +88,7 @@ export function answerOtherDevices({ link, engine, requests, ...around }: Surrou
         const next = asApprovalMode(call.input.approvalMode);
         const now = engine.context.approvalMode(sessionId);
         if (!next || strictest(next, now) !== next) throw stricterHere();
+        engine.find(sessionId)?.emit({ type: "agent.stream.approval_mode", payload: { mode: next } });
       }
     }
     const operation = operationOf(call.kind);

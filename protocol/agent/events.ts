@@ -15,6 +15,7 @@ import type {
   StoredMessage,
   TokenUsage,
 } from "./messages.ts";
+import type { ApprovalMode } from "./operations.ts";
 import type { SubagentEvents } from "./subagents.ts";
 import type { TurnSummary } from "./timeline.ts";
 
@@ -93,6 +94,8 @@ export interface EngineEvents extends SubagentEvents {
   "agent.stream.system_notice": ToolNotice | ToolProgressNotice;
   "agent.stream.approval_requested": ApprovalRequest;
   "agent.stream.approval_resolved": { batch_id: string };
+  /** Chosen on another device: this one's windows would else set free again what was bound there. */
+  "agent.stream.approval_mode": { mode: ApprovalMode };
   "agent.stream.ask_user_required": ChoiceRequest;
   "agent.stream.ask_form_required": FormRequest;
   "agent.stream.request_approval_required": ConfirmationRequest;

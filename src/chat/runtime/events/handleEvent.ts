@@ -18,6 +18,7 @@ import {
   noteSubagentQueued,
   noteSubagentStarted,
 } from "../subagents.ts";
+import { keepMode } from "../useApprovalModeStore.ts";
 import { removeStatusLine } from "../statusLine.ts";
 import { changeRuntime } from "../useChatRuntimeStore.ts";
 import { useChatStore } from "../useChatStore.ts";
@@ -59,6 +60,7 @@ const HANDLERS: {
       : handleToolLifecycleNotice(sessionId, notice),
   "agent.stream.approval_requested": (sessionId, request) => handleApprovalRequested(sessionId, request),
   "agent.stream.approval_resolved": (sessionId, { batch_id }) => handleApprovalResolved(sessionId, batch_id),
+  "agent.stream.approval_mode": (sessionId, { mode }) => keepMode(sessionId, mode),
   "agent.stream.ask_user_required": (sessionId, request) =>
     handleAskInteractionRequired(sessionId, "choice", request),
   "agent.stream.ask_form_required": (sessionId, request) =>
