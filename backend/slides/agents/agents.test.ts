@@ -127,6 +127,49 @@ it.each<[string, object, object, object]>([
   expect(Object.fromEntries(Object.keys(expected).map((name) => [name, found[name]]))).toEqual(expected);
 });
 
+it.each<[string, unknown[][], string[]]>([
+  [
+    "other words",
+    [
+      ["Pier", "Ships"],
+      ["One", 7],
+    ],
+    ["a Pier bold blue", "b Ships blue", "c One red", "d 7 red"],
+  ],
+  [
+    "a row in between",
+    [
+      ["Pier", "Ships"],
+      ["Two", "4"],
+      ["One", "3"],
+    ],
+    ["a Pier bold blue", "b Ships blue", "Two red", "4 red", "c One red", "d 3 red"],
+  ],
+  [
+    "a look of its own",
+    [
+      ["Pier", { text: "Ships", style: { bgColor: "green" } }],
+      ["One", "3"],
+    ],
+    ["a Pier bold blue", "b Ships green", "c One red", "d 3 red"],
+  ],
+])("a table keeps its looks when an agent says only its words: %s", (_, data, expected) => {
+  const cell = (id: string, text: string, bgColor: string) => ({ id, text, style: { bgColor } });
+  const head = { ...cell("a", "Pier", "blue"), richText: "<p><strong>Pier</strong></p>" };
+  const rows = [
+    [head, cell("b", "Ships", "blue")],
+    [cell("c", "One", "red"), cell("d", "3", "red")],
+  ];
+  const before = projectPageToSlidePage(page("one", { id: "t", type: "table", data: rows }));
+  const edits = [{ op: "change_element", page: "one", element: "t", fields: { data } }] as SlideEdit[];
+  const [changed] = applyEdits([before], edits, THEME, () => false).pages;
+  const cells = (changed!.elements[0] as SlideTableElement).data.flat();
+  const told = cells.map(({ id, text, richText, style }) =>
+    [id.length === 1 && id, text, richText && "bold", style?.bgColor].filter(Boolean).join(" "),
+  );
+  expect(told).toEqual(expected);
+});
+
 it("an agent's table is as high as its words need it, and one that somebody else made stays as it is", () => {
   const data = ["Pier", "Ships", "A name so long that it needs more than a single line here"].map((text) => [
     text,

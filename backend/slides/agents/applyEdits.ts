@@ -14,6 +14,7 @@ import { isSame } from "#protocol/slides/same.ts";
 import { withRoomForWords } from "#protocol/slides/tables.ts";
 import { isRecord } from "#protocol/values.ts";
 import { slideFailure } from "../failures.ts";
+import { withFormerCells } from "./ownData.ts";
 import { changesInOwnWords } from "./ownWords.ts";
 import { elementWithInk, pageWithInks } from "./withInks.ts";
 
@@ -128,7 +129,11 @@ function withoutElement(page: SlidePage, elementId: string): SlidePage {
   return { ...rest, elements, ...(left.length > 0 && { animations: left }) };
 }
 
-function changeElement(element: SlideElement, fields: Fields): SlideElement {
+function changeElement(element: SlideElement, loose: Fields): SlideElement {
+  const isTable = element.type === "table" && Array.isArray(loose["data"]);
+  const fields = isTable
+    ? { ...loose, data: withFormerCells(loose["data"] as unknown[][], element.data) }
+    : loose;
   const next = projectElementToSlideElement({ ...merge(element, fields), id: element.id });
   if (!next) throw slideFailure("ELEMENT_KIND_UNKNOWN", { values: { kind: String(fields["type"]) } });
   if (next.type !== element.type) return next;
