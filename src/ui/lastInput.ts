@@ -3,9 +3,13 @@ let isByPointer = true;
 let writtenAt = -Infinity;
 let pressedAt = -Infinity;
 let letters = 0;
+/** Where the last letter has arrived, by whichever way it came. */
+let lastText: { at: number; element: Element | null } = { at: -Infinity, element: null };
 
 /** Longer than between two words, also for those who look for their letters. */
 const PAUSE_MS = 700;
+/** Somebody looks for the next word, and not for something else to do. */
+const SENTENCE_MS = 10_000;
 /** What a press has asked for is there by then, or the person does something else. */
 const ANSWER_MS = 3_000;
 
@@ -19,6 +23,12 @@ export const wasPointerUsedLast = (): boolean => isByPointer;
 
 /** In the middle of a sentence: what takes the keyboard now takes its letters, too. */
 export const isWriting = (): boolean => writtenAt > pressedAt && performance.now() - writtenAt < PAUSE_MS;
+
+/** They are at a sentence in such an element, though it may have lost the keyboard, or gone. */
+export const isWritingIn = (selector: string): boolean =>
+  lastText.at >= pressedAt &&
+  performance.now() - lastText.at < SENTENCE_MS &&
+  Boolean(lastText.element?.closest(selector));
 
 /** What opens now is nothing that the person has pressed a button or a key for. */
 export const opensUnasked = (): boolean =>
@@ -68,3 +78,8 @@ for (const type of ["pointerdown", "mousedown", "keydown"])
   globalThis.addEventListener?.(type, () => (isByPointer = type !== "keydown"), true);
 for (const type of ["pointerdown", "click", "keydown"]) globalThis.addEventListener?.(type, note, true);
 globalThis.addEventListener?.("keydown", keepToItsPlace, true);
+globalThis.addEventListener?.(
+  "input",
+  ({ target }) => (lastText = { at: performance.now(), element: target as Element }),
+  true,
+);

@@ -7,6 +7,7 @@ import { closeUnheld } from "#src/shell/heldTabs.ts";
 import { isUnsaved } from "#src/shell/unsavedResources.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import type { ResourceEvent } from "#src/spaces/resourceEvents.ts";
+import { isWritingIn } from "#src/ui/lastInput.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { type ListedResource, tabOfResource } from "./resourceTab.ts";
 
@@ -45,7 +46,7 @@ function closeEnded(type: string, id: string, { user_id, title }: ResourceEvent)
   const isInSight = Object.values(scopes).some(({ activeKey }) => activeKey === tabKey);
   const isByOther = Boolean(user_id) && user_id !== accounts().userId();
   // in the middle of a sentence, the pane itself says what has happened
-  if (isByOther && isInSight && isWritingInTab()) return;
+  if (isByOther && isInSight && isWritingIn("[role=tabpanel]")) return;
   closeUnheld(tabKey, () => {
     closeResourceTabEverywhere(type, id);
     const name = title || i18n.t("context:home.untitled", "未命名");
@@ -58,19 +59,6 @@ function closeEnded(type: string, id: string, { user_id, title }: ResourceEvent)
       });
   });
 }
-
-const WRITING_MS = 10_000;
-let lastWritten = -Infinity;
-const isWritingInTab = () => performance.now() - lastWritten < WRITING_MS;
-
-// by the time of the event, the text may take no more letters, and has lost the keyboard
-window.addEventListener(
-  "input",
-  ({ target }) => {
-    if (target instanceof Element && target.closest("[role=tabpanel]")) lastWritten = performance.now();
-  },
-  true,
-);
 
 const listed = (event: ResourceEvent): ListedResource => ({
   id: event.context_item_id ?? event.resource_id,

@@ -151,6 +151,24 @@ test("tabs are closed as by the person, who may say no", async () => {
   expect(await ask({ action: "close", tab: "note:b" })).toMatchObject({ code: "NOT_FOUND" });
 });
 
+test("no agent takes the tab away in which its person is writing", async () => {
+  const leave = noteScopeInSight(SCOPE);
+  for (const id of ["a", "b"]) open(id);
+  const panel = document.body.appendChild(document.createElement("div"));
+  panel.id = `tab-panel-${SCOPE}-note:b`;
+  const text = panel.appendChild(document.createElement("textarea"));
+  text.dispatchEvent(new Event("input", { bubbles: true }));
+  expect(await ask({ action: "close", tab: "note:b" })).toMatchObject({ code: "CLOSE_CANCELLED" });
+  const show = { action: "arrange", how: "show", tab: "note:a" } as const;
+  expect(await ask(show)).toMatchObject({ data: { in_sight: false } });
+  expect(tabScope(SCOPE).activeKey).toBe("note:b");
+
+  panel.remove();
+  document.body.dispatchEvent(new MouseEvent("click", { bubbles: true }));
+  expect(await ask({ action: "close", tab: "note:a" })).toMatchObject({ success: true });
+  leave();
+});
+
 test("tabs are shown side by side, in another one's place, and alone again", async () => {
   for (const id of ["a", "b", "c", "d"]) open(id);
   const arrange = (

@@ -21,7 +21,8 @@ import {
   useSpaceContextTabsStore,
 } from "#src/shell/useSpaceContextTabsStore.ts";
 import { resolveRunLocation } from "#src/spaces/runLocation.ts";
-import { isWriting } from "#src/ui/lastInput.ts";
+import { isWritingIn } from "#src/ui/lastInput.ts";
+import { panelIdOf } from "../canvas/panes.tsx";
 import { currentItem, labelOf } from "../canvas/tabLook.tsx";
 import { areTabsShown, showTabsOfAgent } from "../tasks/viewMode.ts";
 
@@ -208,13 +209,15 @@ function openTerminal(scopeKey: string, spaceId: string | null, wished: string |
 async function close(tab: string, context: TabContext): Promise<WorkbenchResult> {
   const { tabScopeKey } = context;
   if (!tabScope(tabScopeKey).order.includes(tab)) return unknownTab(tab);
+  if (areWrittenIn(tabScopeKey, [tab])) return refused("The person is writing in it.", "CLOSE_CANCELLED");
   if (!(await closeContextTab(tab, context)))
     return refused("User cancelled the close action in the confirmation dialog.", "CLOSE_CANCELLED");
   return done({ active: shownKeyOf(tabScope(tabScopeKey), false) });
 }
 
-/** Their next letters would go nowhere, or into what takes its place. */
-const isWritingInTab = () => isWriting() && document.activeElement?.closest("[role=tabpanel]") !== null;
+/** Of these the person is writing in one: their next letters would go nowhere, or into what takes its place. */
+const areWrittenIn = (scopeKey: string, keys: readonly string[]) =>
+  keys.some((key) => isWritingIn(`[id=${JSON.stringify(panelIdOf(scopeKey, key))}]`));
 
 interface Arrangement {
   how: TabArrangement;
@@ -230,7 +233,7 @@ function arrange({ how, tab, beside, side = "right" }: Arrangement, context: Tab
   if (missing !== undefined) return unknownTab(missing);
   const { setActiveKey, leaveSplit, splitTab, takePlace } = tabs();
   if (how === "show") {
-    if (!isWritingInTab()) {
+    if (!areWrittenIn(scopeKey, keysInSight(scopeKey))) {
       setActiveKey(scopeKey, tab, { reason: "an agent was asked to show it" });
       showTabsOfAgent(scopeKey);
     }
@@ -244,6 +247,7 @@ function arrange({ how, tab, beside, side = "right" }: Arrangement, context: Tab
   if (!beside) return refused(`"${how}" needs another tab in "beside".`);
   if (beside === tab) return refused("A tab can't stand beside itself.");
   if (how === "assign") {
+    if (areWrittenIn(scopeKey, [beside])) return refused(`The person is writing in "${beside}".`);
     takePlace(scopeKey, tab, beside);
     if (shownKeyOf(scope, false) === beside)
       setActiveKey(scopeKey, tab, { reason: "an agent has put it there" });
