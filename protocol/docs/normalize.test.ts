@@ -120,11 +120,12 @@ test("what runs code has no place in a document", () => {
         content: [
           { ...text("a"), marks: [{ type: "link", attrs: { href: " javascript:alert(1)" } }] },
           { type: "image", attrs: { src: "javascript:alert(1)" } },
+          { ...text("b"), marks: [{ type: "highlight", attrs: { color: "red; position: fixed" } }] },
         ],
       },
     ],
   });
-  expect(JSON.stringify(content)).not.toContain("javascript");
+  expect(JSON.stringify(content)).not.toMatch(/javascript|fixed/);
 });
 
 test("old formulas become those of today, and the rest stays the same object", () => {

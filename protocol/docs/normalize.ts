@@ -207,7 +207,10 @@ function marksOf(marks: unknown): { marks?: DocumentMark[] } {
   const kept = Object.entries(MARKS).flatMap(([type, { attributes = {} }]: [string, MarkRule]) => {
     const mark = given.find((one) => (MARK_ALIASES[one?.type] ?? one?.type) === type);
     if (!mark || !isAllowed(type, mark.attrs)) return [];
-    const attrs = Object.keys(attributes).map((name) => [name, mark.attrs?.[name] ?? null]);
+    const attrs = Object.keys(attributes).map((name) => {
+      const value = mark.attrs?.[name] ?? null;
+      return [name, name === "color" && !isColor(value) ? null : value];
+    });
     return [{ type, ...(attrs.length > 0 && { attrs: Object.fromEntries(attrs) }) }];
   });
   return kept.length > 0 ? { marks: kept } : {};

@@ -53,6 +53,11 @@ export function useResourceVersionPanel({
     isOpen,
     open: () => setOpen(true),
     close,
+    /** What stands there now becomes a version, and the history opens, where it can get a name. */
+    async keep(): Promise<void> {
+      await source.keep?.();
+      setOpen(true);
+    },
     panel: isOpen ? (
       <VersionPanel
         {...rest}

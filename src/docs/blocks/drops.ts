@@ -1,5 +1,6 @@
 import { Extension } from "@tiptap/core";
-import { Plugin } from "@tiptap/pm/state";
+import type { Node } from "@tiptap/pm/model";
+import { Plugin, Selection } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 import {
   type ChatAttachmentDragData,
@@ -28,7 +29,12 @@ export const takesDrops = Extension.create({
             const scope = scopeOf(editor);
             if (isMoved || !scope || !event.dataTransfer || !view.editable) return false;
             const at = view.posAtCoords({ left: event.clientX, top: event.clientY });
-            const position = at ? at.pos : view.state.selection.from;
+            const position = behindLine(view.state.doc, at ? at.pos : view.state.selection.from);
+            // what is selected stays
+            if (!view.state.selection.empty) {
+              const end = Selection.near(view.state.doc.resolve(position), -1);
+              view.dispatch(view.state.tr.setSelection(end));
+            }
             const isTaken =
               dropTable(view, event.dataTransfer, at?.pos) ||
               handleFileRefDrop(scope, event.dataTransfer, position) ||
@@ -49,6 +55,12 @@ export const takesDrops = Extension.create({
     ];
   },
 });
+
+/** Whatever is dropped stands below the words: at the pointer it would tear one apart. */
+function behindLine(doc: Node, position: number): number {
+  const place = doc.resolve(position);
+  return place.parent.isTextblock ? place.end() : position;
+}
 
 function dropTable(view: EditorView, transfer: DataTransfer, position?: number): boolean {
   const ref = parseContextDragData(transfer);

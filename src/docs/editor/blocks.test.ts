@@ -45,9 +45,25 @@ describe("turning blocks into others", () => {
     ["- one\n- two", "numberedList", "1. one\n2. two"],
     ["- one\n- two", "text", "one\n\ntwo"],
     ["# one\n\n- two\n\nthree", "code", "```\none\ntwo\nthree\n```"],
+    ["- a\n  - b\n- c", "numberedList", "1. a\n    1. b\n2. c"],
+    ["- a\n  - b\n- c", "todo", "- [ ] a\n    - [ ] b\n- [ ] c"],
+    ["So $x^2$ it is", "code", "```\nSo x^2 it is\n```"],
+    ["one\n\n$$\na+b\n$$\n\nthree", "code", "```\none\n```\n\n$$\na+b\n$$\n\n```\nthree\n```"],
   ] as const)("%j as %s", (markdown, id, expected) => {
     const editor = editorWith(markdown);
     editor.commands.selectAll();
+    kind(id).command(editor);
+    expect(markdownOf(editor)).toBe(expected);
+  });
+
+  test.each([
+    ["text", "- a\n\nb\n\n- d"],
+    ["heading2", "- a\n\n## b\n\n- d"],
+    ["bulletList", "- a\n    - b\n- d"],
+    ["numberedList", "- a\n    1. b\n- d"],
+  ] as const)("a point below another one as %s", (id, expected) => {
+    const editor = editorWith("- a\n  - b\n- d");
+    putCaret(editor, "b");
     kind(id).command(editor);
     expect(markdownOf(editor)).toBe(expected);
   });

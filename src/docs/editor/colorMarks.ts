@@ -1,5 +1,6 @@
 import { Highlight } from "@tiptap/extension-highlight";
 import { Color, TextStyle } from "@tiptap/extension-text-style";
+import { isColor } from "#protocol/docs/addresses.ts";
 import { type ColorSide as Side, nearestColor } from "#protocol/docs/colors.ts";
 import { colorId } from "./selection/colors.ts";
 
@@ -41,9 +42,10 @@ function colorAttribute(side: Side, styleOf: (color: string) => string) {
     default: null,
     parseHTML: (element: HTMLElement) => readColor(element, side),
     renderHTML: ({ color }: Record<string, unknown>) => {
-      if (!color) return {};
-      const shown = colorId(side, nearestColor(side, String(color))) ?? "default";
-      return { "data-color": color, "data-tint": shown, style: styleOf(String(color)) };
+      // it may have come past everything that cleans documents, and would bring any style along
+      if (!isColor(color)) return {};
+      const shown = colorId(side, nearestColor(side, color)) ?? "default";
+      return { "data-color": color, "data-tint": shown, style: styleOf(color) };
     },
   };
 }

@@ -6,7 +6,7 @@ export interface PaneActions {
   /** Mod+S. */
   save?(): void;
   /** Mod+Shift+S. */
-  saveVersion?(): void;
+  saveVersion?: (() => void) | undefined;
   openLink?(address: string): void;
   /** Mod+F. */
   find?(): void;

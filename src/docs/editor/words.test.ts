@@ -128,6 +128,14 @@ test.each([
   expect(colorId("text", nearestColor("text", color))).toBe(expected);
 });
 
+test("a colour brings no other style along", () => {
+  const editor = editorWith("one");
+  const colour = "red; position: fixed; inset: 0";
+  editor.chain().selectAll().setHighlight({ color: colour }).setColor(colour).run();
+  expect(editor.view.dom.innerHTML).toContain("<mark");
+  expect(editor.view.dom.innerHTML).not.toContain("fixed");
+});
+
 test("the browser's own menu is not a wish for ours", () => {
   const element = document.createElement("div");
   let isEmpty = true;

@@ -53,7 +53,7 @@ export function DocumentPage({
   showHistory,
   ...wantedComment
 }: DocumentPageProps) {
-  const { t } = useTranslation("kivdoc");
+  const { t } = useTranslation(["kivdoc", "collab"]);
   const {
     document,
     generation,
@@ -76,6 +76,15 @@ export function DocumentPage({
     DiffPreview: DocumentVersionPreview,
     isWanted: showHistory,
   });
+  const saveVersion = async () => {
+    try {
+      await session.settled(SAVE_MS);
+      await history.keep();
+    } catch (error) {
+      toast.error(failureText(error, t("collab:version.saveVersionFailed", "保存版本失败")));
+    }
+  };
+  usePaneActions(session.editor, { saveVersion: canEdit ? () => void saveVersion() : undefined });
   useTabLook(session.documentId, document?.title, document?.icon);
   const comments = useDocumentComments(session, session.editor, scroller, wantedComment);
 

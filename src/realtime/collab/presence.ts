@@ -1,3 +1,4 @@
+import { cssColor } from "#protocol/slides/cssColor.ts";
 import type { HocuspocusProvider } from "@hocuspocus/provider";
 import { AWARENESS_STALE_MS, HEARTBEAT_MS } from "./constants.ts";
 
@@ -69,7 +70,8 @@ function toPeer({
 }: AwarenessState): CollabPeer | undefined {
   if (!(user as Partial<CollabUser> | null | undefined)?.id) return undefined;
   return {
-    user: user as CollabUser,
+    // it goes into styles, and could load something there
+    user: { ...(user as CollabUser), color: cssColor((user as CollabUser).color) ?? "" },
     clientId,
     cursor,
     playhead,

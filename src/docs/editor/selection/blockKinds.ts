@@ -1,6 +1,6 @@
 import type { ChainedCommands, Editor } from "@tiptap/core";
-import type { Node } from "@tiptap/pm/model";
-import { TextSelection } from "@tiptap/pm/state";
+import type { Node, ResolvedPos } from "@tiptap/pm/model";
+import { TextSelection, type Transaction } from "@tiptap/pm/state";
 import {
   Code,
   Heading1,
@@ -56,7 +56,7 @@ export const BLOCK_KINDS = [
     icon: List,
     shortcut: "Mod+Shift+8",
     isActive: (editor) => editor.isActive("bulletList"),
-    command: (editor) => turnInto(editor, (chain) => chain.toggleBulletList(), true),
+    command: (editor) => makeList(editor, "bulletList", (chain) => chain.toggleBulletList()),
   },
   {
     id: "numberedList",
@@ -64,7 +64,7 @@ export const BLOCK_KINDS = [
     icon: ListOrdered,
     shortcut: "Mod+Shift+7",
     isActive: (editor) => editor.isActive("orderedList"),
-    command: (editor) => turnInto(editor, (chain) => chain.toggleOrderedList(), true),
+    command: (editor) => makeList(editor, "orderedList", (chain) => chain.toggleOrderedList()),
   },
   {
     id: "todo",
@@ -72,7 +72,7 @@ export const BLOCK_KINDS = [
     icon: ListChecks,
     shortcut: "Mod+Shift+9",
     isActive: (editor) => editor.isActive("taskList"),
-    command: (editor) => turnInto(editor, (chain) => chain.toggleTaskList(), true),
+    command: (editor) => makeList(editor, "taskList", (chain) => chain.toggleTaskList()),
   },
   {
     id: "quote",
@@ -101,36 +101,115 @@ function turnInto(
   const chain = editor.chain().focus();
   // each line becomes an item
   if (hasItems) chain.command(({ tr }) => splitHardBreaksIntoBlocks(tr));
+  // a point of a point lies in several lists, and this lifts it out of one
+  chain.command(({ tr, commands }) => {
+    for (let left = deepest(tr); left > 0; left--) commands.clearNodes();
+    return true;
+  });
   change(chain.clearNodes()).run();
 }
 
-/** Several blocks become the lines of one. */
-function makeCode(editor: Editor): void {
-  const { $from, $to } = editor.state.selection;
-  if ($from.parent.isTextblock && $from.sameParent($to)) {
-    turnInto(editor, (chain) => chain.setCodeBlock());
-    return;
-  }
+/** Points that become others keep their levels. */
+function makeList(
+  editor: Editor,
+  name: "bulletList" | "orderedList" | "taskList",
+  toggle: (chain: ChainedCommands) => ChainedCommands,
+): void {
+  const lists = selectedLists(editor.state.tr);
+  if (!lists) return turnInto(editor, toggle, true);
   editor
     .chain()
     .focus()
-    .clearNodes()
-    .command(({ tr, state }) => {
-      const { $from, $to } = tr.selection;
-      const range = $from.blockRange($to);
-      if (!range) return false;
-      const lines: string[] = [];
-      tr.doc.nodesBetween(range.start, range.end, (node) => {
-        if (node.isTextblock) lines.push(linesOf(node));
-        return !node.isTextblock;
-      });
-      const text = lines.join("\n");
-      const code = state.schema.nodes.codeBlock!.create(null, text ? state.schema.text(text) : null);
-      tr.replaceRangeWith(range.start, range.end, code);
-      tr.setSelection(TextSelection.create(tr.doc, range.start + 1, range.start + 1 + text.length));
+    .command(({ tr }) => {
+      const selected = tr.selection.getBookmark();
+      for (const place of lists) changeList(tr, place, name);
+      tr.setSelection(selected.resolve(tr.doc));
       return true;
     })
     .run();
 }
 
-const linesOf = (block: Node) => block.textBetween(0, block.content.size, "\n", "\n");
+const LISTS = new Set(["bulletList", "orderedList", "taskList"]);
+
+const textsIn = ({ doc, selection }: Transaction): ResolvedPos[] => {
+  const found: ResolvedPos[] = [];
+  doc.nodesBetween(selection.from, selection.to, (node, position) => {
+    if (node.isTextblock) found.push(doc.resolve(position + 1));
+    return !node.isTextblock;
+  });
+  return found;
+};
+
+/** From the inside outwards: how deep each list around a place lies. */
+const listsAround = (place: ResolvedPos): number[] =>
+  Array.from({ length: place.depth }, (_, at) => place.depth - at).filter((depth) =>
+    LISTS.has(place.node(depth).type.name),
+  );
+
+const deepest = (tr: Transaction) =>
+  Math.max(0, ...textsIn(tr).map((place) => listsAround(place).length - 1));
+
+/** Where the lists begin whose points are selected; nothing if something else is selected, too. */
+function selectedLists(tr: Transaction): Set<number> | undefined {
+  const places = textsIn(tr).map((place) => {
+    const [depth] = listsAround(place);
+    return depth === undefined ? -1 : place.before(depth);
+  });
+  return places.length > 0 && !places.includes(-1) ? new Set(places) : undefined;
+}
+
+/** All lists are equally long, so that what is selected stays where it is. */
+function changeList(tr: Transaction, place: number, name: string): void {
+  const list = tr.doc.nodeAt(place)!;
+  const { [name]: type, listItem, taskItem } = list.type.schema.nodes;
+  const itemType = name === "taskList" ? taskItem! : listItem!;
+  if (list.type === type) return;
+  const items = list.children.map((item) => itemType.create(item.attrs, item.content));
+  tr.replaceWith(place, place + list.nodeSize, type!.create(list.attrs, items));
+}
+
+/** Several blocks become the lines of one. What has no text, such as a table of another file, stays between them. */
+function makeCode(editor: Editor): void {
+  turnInto(editor, (chain) =>
+    chain.command(({ tr, state }) => {
+      const { $from, $to, empty } = tr.selection;
+      const range = $from.blockRange($to);
+      if (!range) return false;
+      const caret = empty ? linesOf($from.parent, $from.parentOffset).length : undefined;
+      const blocks: Node[] = [];
+      let lines: string[] = [];
+      const finish = () => {
+        const text = lines.join("\n");
+        if (lines.length > 0)
+          blocks.push(state.schema.nodes["codeBlock"]!.create(null, text ? state.schema.text(text) : null));
+        lines = [];
+      };
+      for (const block of range.parent.children.slice(range.startIndex, range.endIndex)) {
+        const found = linesIn(block);
+        if (found.length > 0) lines.push(...found);
+        else {
+          finish();
+          blocks.push(block);
+        }
+      }
+      finish();
+      const behind = tr.doc.content.size - range.end;
+      tr.replaceWith(range.start, range.end, blocks);
+      const [start, end] = [range.start + 1, tr.doc.content.size - behind - 1];
+      const place = caret === undefined ? [start, end] : [start + caret, start + caret];
+      tr.setSelection(TextSelection.between(tr.doc.resolve(place[0]!), tr.doc.resolve(place[1]!)));
+      return true;
+    }),
+  );
+}
+
+function linesIn(block: Node): string[] {
+  if (block.isTextblock) return [linesOf(block)];
+  return block.children.flatMap(linesIn);
+}
+
+/** A formula leaves its TeX, a picture its name. */
+const linesOf = (block: Node, end = block.content.size) =>
+  block.textBetween(0, end, "\n", ({ type, attrs }) =>
+    type.name === "hardBreak" ? "\n" : String(attrs["latex"] ?? attrs["alt"] ?? attrs["name"] ?? ""),
+  );
