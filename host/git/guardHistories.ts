@@ -10,20 +10,20 @@ import { holdHistories } from "./holdHistories.ts";
 const LOOK_MS = 500;
 
 /**
- * For as long as a boxed command is at work; one that `isLasting` can't write into histories at all. Behind it,
+ * For as long as a boxed command is at work, which may write into the `open` ones of the histories. Behind it,
  * repositories that came meanwhile have git run nothing: whoever brought them, their settings that could name programs are
  * comments now, and their hooks lie beside them under another name. The answer says which ones had something.
  */
 export async function guardHistories(
   folders: readonly string[],
   { histories, areAllFound }: Pick<GuardedFiles, "histories" | "areAllFound">,
-  isLasting: boolean,
+  open: readonly string[],
 ): Promise<() => Promise<string[]>> {
   const rootOf = (git: string) => folders.find((folder) => isInside(folder, git));
-  const letGo = isLasting ? undefined : await holdHistories(folders, histories);
+  const letGo = await holdHistories(folders, open);
   // one that is moved keeps its number, and one that is put in its place has another
   const known = new Set(histories.map(numberOf));
-  const watched = isLasting ? [] : await Promise.all(histories.map((git) => watch(rootOf(git), git)));
+  const watched = await Promise.all(open.map((git) => watch(rootOf(git), git)));
   const missingHooks = histories
     .filter((git) => basename(git) === ".git")
     .flatMap((git) => foldersWithHooks(dirname(git)))
@@ -40,7 +40,7 @@ export async function guardHistories(
 
   return async () => {
     clearInterval(looking);
-    await letGo?.();
+    await letGo();
     await look();
     for (const folder of missingHooks) {
       const root = rootOf(dirname(folder));
