@@ -4,12 +4,14 @@ import { ORGANIZATION, ORGANIZATION_MEMBER } from "#protocol/api/organization.ts
 import { PROJECT, type ProjectMemberRecord } from "#protocol/api/project.ts";
 import {
   ACCESS_REQUEST,
+  COLLECTION,
   CONTEXT_ITEM,
   RESOURCE_CARD,
   RESOURCE_SHARING,
   RESOURCE_TRASH,
   type ShareLink,
   type ItemPage,
+  type ResourceCollection,
 } from "#protocol/api/resource.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import { RESOURCE_TOPIC } from "#protocol/gateway.ts";
@@ -149,7 +151,11 @@ it("whoever leaves loses what was shared with them, and what they had shared sta
     permission: "viewer",
   });
 
+  const folder = { organization_id: team.id, name: "Own" };
+  const { data: own } = await ask<ResourceCollection>(bob, "POST", COLLECTION.CREATE, folder);
+
   await ask(ann, "DELETE", ORGANIZATION_MEMBER.REMOVE(team.id, bob.id));
+  expect((await ask(bob, "PATCH", COLLECTION.UPDATE(own!.id), { name: "New" })).status).toBe(404);
   expect(pages.find(notes)!.owner_id).toBe(ann.id);
   expect(pages.find(diary)!.owner_id).toBe(bob.id);
   expect(await titlesOf(carl, { view: "shared" })).toEqual(["Notes"]);

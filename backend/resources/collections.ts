@@ -105,7 +105,7 @@ export function collections(backend: Backend) {
     const who = sessions.actor(c.req);
     const id = pathId(c, "id");
     const folder = db.get<CollectionRow>`SELECT * FROM collections WHERE id = ${id}`;
-    if (!folder || !isAtLeast(roleAt(backend, who.userId, folder), "editor")) throw failure("NOT_FOUND");
+    if (!mayChange(who.userId, folder)) throw failure("NOT_FOUND");
     db.transaction(() => {
       const contents = db.all<ItemRow>`SELECT * FROM context_items WHERE trashed_with = ${id}`;
       for (const item of contents) requireOn(backend, who.userId, placeOf(item), "manager");
@@ -161,8 +161,14 @@ export function collections(backend: Backend) {
 
   function requireCollection(userId: string, id: string): CollectionRow {
     const folder = findCollection(db, id);
-    if (!folder || !isAtLeast(roleAt(backend, userId, folder), "editor")) throw failure("NOT_FOUND");
+    if (!mayChange(userId, folder)) throw failure("NOT_FOUND");
     return folder;
+  }
+
+  /** One's own Drive in an organisation is closed to whoever has left that. */
+  function mayChange(userId: string, folder: CollectionRow | undefined): folder is CollectionRow {
+    const isMember = folder !== undefined && sessions.roleIn(folder.organization_id, userId) !== null;
+    return isMember && isAtLeast(roleAt(backend, userId, folder), "editor");
   }
 
   /** The person's own folders, then each workspace that holds something. */
