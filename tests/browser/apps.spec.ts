@@ -41,7 +41,7 @@ test("people have an app from a catalog beside their work, and it has nothing of
   const demo = await startDemo({ catalogs: [catalog] });
   try {
     await open(page, demo);
-    await expect(page.getByRole("button", { name: "应用中心" })).toContainText("新");
+    await expect(page.getByRole("button", { name: "应用中心" })).toHaveAccessibleDescription("新");
     await press(page, "个人资料");
     await press(page, "应用市场");
     await expect(page.getByRole("listitem").filter({ hasText: "表格" })).toContainText("已安装");
