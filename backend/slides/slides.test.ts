@@ -5,7 +5,7 @@ import { CONTEXT_ITEM, type ContextItem } from "#protocol/api/resource.ts";
 import { SLIDE, type SlideProject } from "#protocol/api/slide.ts";
 import { VERSION, type VersionPage, type VersionPreviewData } from "#protocol/api/version.ts";
 import { sharedName } from "#protocol/collab.ts";
-import { editSlideDocument } from "#protocol/slides/document.ts";
+import { editSlideDocument, replaceAddress } from "#protocol/slides/document.ts";
 import { projectElementToSlideElement } from "#protocol/slides/records/elements.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
@@ -109,6 +109,23 @@ it("brings back what a deck was, and keeps pages that found no place", async () 
     { id: "one", elements: [{ content: "<p>Sea</p>" }] },
     { id: "two" },
   ]);
+
+  // it shows pictures that were still on their way then
+  const [waiting, arrived] = ["local:1", "1"].map((file) => `norvane-file://asset/${file}`);
+  await ask("POST", SLIDE.SAVE_ALL_PAGES(id), {
+    pages: [page("one", { id: "p", type: "image", src: waiting }), page("two", words("b", "Land"))],
+  });
+  await keep();
+  await backend.collaboration
+    .documents("slide")
+    .change(sharedName(organization_id, "slide", id), (document) =>
+      replaceAddress(document, waiting!, arrived!),
+    );
+  const [withPicture] = await list();
+  expect((await ask<VersionPreviewData>("GET", VERSION.PREVIEW(withPicture!.id))).data).toMatchObject({
+    pages: [{ elements: [{ src: arrived }] }, {}],
+  });
+  expect((await read(id)).pages![0]!.elements).toMatchObject([{ src: arrived }]);
 
   const lost = [page("two", words("b", "Island"))];
   await ask("POST", SLIDE.KEEP_DRAFT(id), { base_version: null, pages: lost });

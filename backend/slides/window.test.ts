@@ -21,6 +21,13 @@ vi.mock("#src/realtime/collab/constants.ts", async (original) =>
   (await import("../../tests/quickCollab.ts")).quickCollab(original),
 );
 
+/** Uploads take as long as a test wants them to. */
+const uploading = vi.hoisted(() => Promise.withResolvers<void>());
+vi.mock("#src/services/directUpload.ts", async (original) => ({
+  ...(await original<typeof import("#src/services/directUpload.ts")>()),
+  directUpload: () => uploading.promise.then(() => ({ fileId: "stored" })),
+}));
+
 let backend: TestBackend;
 let ann: TestPerson;
 let bob: TestPerson;
@@ -30,6 +37,7 @@ let wire: ReturnType<typeof openTestWindow>;
 
 const pages = async () => ({
   ...(await import("#src/slides/sync/session.ts")),
+  ...(await import("#src/slides/sync/pictures.ts")),
   ...(await import("#src/slides/sync/leftPages.ts")),
   ...(await import("#src/slides/sync/unsentDecks.ts")),
   ...(await import("#src/services/resets.ts")),
@@ -320,6 +328,23 @@ test("a deck that somebody deletes says so and keeps what was shown; restored, i
   await eventually(() =>
     expect(pane.session.store.getState()).toMatchObject({ status: "ready", canEdit: true }),
   );
+});
+
+test("a picture whose deck was closed before it had arrived is there when that is opened again", async () => {
+  const id = await create();
+  const { deck, session } = await openHere(id);
+  const src = window.addPicture(session, new File(["png"], "sea.png", { type: "image/png" }));
+  const picture = { id: "picture", type: "image", src, width: 9, height: 9 };
+  const [element] = projectPageToSlidePage({ elements: [picture] }).elements;
+  deck.store.getState().addElement(element!);
+  await session.settled(PATIENCE_MS);
+  await closeHere();
+  uploading.resolve();
+
+  await signIn();
+  const back = await openHere(id);
+  const sources = () => back.deck.store.getState().presentation!.pages[0]!.elements.at(-1);
+  await eventually(() => expect(sources()).toMatchObject({ src: "norvane-file://asset/stored" }));
 });
 
 test("an agent leaves alone what somebody is writing in, and says so", async () => {

@@ -129,10 +129,14 @@ function readCells(rows: unknown, cells: unknown): SlideTableCell[][] {
   ]);
 }
 
-/** What was read in this part of the document, with its files where they are stored by now. */
-function withFiles(part: SharedMap, value: unknown): unknown {
-  const files = part.doc && slideDocument(part.doc).files;
-  if (!files?.size) return value;
+const withFiles = (part: SharedMap, value: unknown): unknown =>
+  part.doc ? withStoredFiles(part.doc, value) : value;
+
+/** Pages, or parts of them, with their files where they are stored by now. */
+export function withStoredFiles<Value>(document: Y.Doc, value: Value): Value;
+export function withStoredFiles(document: Y.Doc, value: unknown): unknown {
+  const { files } = slideDocument(document);
+  if (files.size === 0) return value;
   const stored = (each: unknown): unknown => {
     if (typeof each === "string") return files.get(each) ?? each;
     if (Array.isArray(each)) return each.map(stored);

@@ -1,9 +1,10 @@
 import { createPageId } from "#protocol/slides/ids.ts";
 import type { SlidePage, SlidePreset, SlideTheme } from "#protocol/slides/model.ts";
-import { readPageOrder } from "#protocol/slides/document.ts";
+import { readPageOrder, withStoredFiles } from "#protocol/slides/document.ts";
 import { slidePagesToProjectPages } from "#protocol/slides/record.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { ResourceKind } from "../../core/resourceDesk.ts";
+import { nameOf } from "../catalog/names.ts";
 import { assetsOf } from "../catalog/records.ts";
 import { findProject } from "../schema.ts";
 import { readStoredPages } from "./settle.ts";
@@ -27,7 +28,14 @@ export const deckPast = (backend: Backend): NonNullable<ResourceKind["past"]> =>
     return JSON.stringify(kept);
   },
   preview(id, content) {
-    const { pages, theme, canvas } = JSON.parse(content) as KeptDeck;
+    const { pages: kept, theme, canvas } = JSON.parse(content) as KeptDeck;
+    const project = findProject(backend.db, id);
+    // a picture may have been on its way to the server then
+    const pages = project
+      ? backend.collaboration
+          .documents("slide")
+          .read(nameOf(project), (document) => withStoredFiles(document, kept))
+      : kept;
     return {
       type: "slide",
       pages: slidePagesToProjectPages(pages),

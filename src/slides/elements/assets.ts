@@ -9,11 +9,13 @@ export const STORED_ASSET = "norvane-file://asset/";
 /** Data stands for itself. */
 export const dataAddress: AssetAddress = (src) => (/^(?:data:image\/|blob:)/i.test(src) ? src : undefined);
 
+export type FormerPicture = Pick<SlideImageElement, "src" | "clip" | "altText">;
+
 /**
  * Stores a picture and answers what an element names. Should the server refuse it, the one in whose place it came is there
  * again.
  */
-export type UploadPicture = (file: File, instead?: SlideImageElement) => Promise<string>;
+export type UploadPicture = (file: File, instead?: FormerPicture) => Promise<string>;
 
 /** The canvas hands it to what it draws. */
 export const PictureUpload = createContext<UploadPicture | undefined>(undefined);

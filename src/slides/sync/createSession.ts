@@ -31,6 +31,8 @@ export interface SlideSession {
   /** Something may have happened without a word. */
   catchUp(): void;
   end(): Promise<void>;
+  /** Nothing that is written into its document gets anywhere any more. */
+  hasEnded(): boolean;
 }
 
 /** So long the live connection has to bring the first pages, before they are read by a request. */
@@ -248,6 +250,7 @@ export function createSession(
       readPages();
       readRights();
     },
+    hasEnded: () => isOver,
     async end() {
       isOver = true;
       clearTimeout(lateness);

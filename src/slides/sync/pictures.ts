@@ -2,11 +2,11 @@ import { type Doc, Map as SharedMap } from "yjs";
 import {
   editSlideDocument,
   fieldsBelow,
+  readPages,
   replaceAddress,
   slideDocument,
   writePages,
 } from "#protocol/slides/document.ts";
-import type { SlideImageElement } from "#protocol/slides/model.ts";
 import {
   dropPicture,
   isResting,
@@ -22,7 +22,7 @@ import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { STORED_ASSET } from "../elements/assets.ts";
+import { type FormerPicture, STORED_ASSET } from "../elements/assets.ts";
 import { showOwnPicture } from "../store/ownPictures.ts";
 import { reuploadOfflineImages } from "./reuploadOfflineImages.ts";
 import type { Deck } from "../store/deck.ts";
@@ -48,7 +48,7 @@ const upload = async (projectId: string, file: File): Promise<string> => {
 };
 
 /** Answers at once under which address the deck shows it. */
-export function addPicture(session: SlideSession, file: File, instead?: SlideImageElement): string {
+export function addPicture(session: SlideSession, file: File, instead?: FormerPicture): string {
   const id = keepPicture(session.projectId, file, instead);
   showOwnPicture(id, file);
   send(session, id, file);
@@ -72,20 +72,20 @@ function send(session: SlideSession, id: string, file: File): void {
   underWay.set(id, sending);
 }
 
-async function sendPicture({ projectId, store }: SlideSession, id: string, file: File): Promise<void> {
+async function sendPicture(session: SlideSession, id: string, file: File): Promise<void> {
+  const { store } = session;
   try {
-    const address = await upload(projectId, file);
+    const address = await upload(session.projectId, file);
     // whoever brings it back from before still finds it
     showOwnPicture(address.slice(STORED_ASSET.length), file);
-    const { document } = store.getState();
     stored.set(id, address);
-    if (document) replaceAddress(document, STORED_ASSET + id, address);
-    await dropPicture(id).catch(() => undefined);
+    // who has closed the deck meanwhile finds the picture when it is opened again
+    if (!session.hasEnded()) await nameStored(store.getState().document, id, address);
   } catch (error) {
     if (mayPass(error)) log.info("a picture waits for the server:", error);
     else {
       if (isFileRefused(error)) {
-        const former = (await readFormerPicture(id)) as SlideImageElement | undefined;
+        const former = (await readFormerPicture(id)) as FormerPicture | undefined;
         refuse(store.getState().document, STORED_ASSET + id, former);
         void dropPicture(id).catch(() => undefined);
       } else restPicture(id);
@@ -105,8 +105,8 @@ export function sendWaitingPictures(deck: Deck, session: SlideSession): () => vo
     if (!document || !canEdit) return;
     for (const id of waitingIn(document)) {
       const address = stored.get(id);
-      if (address) replaceAddress(document, STORED_ASSET + id, address);
-      const file = await readWaitingPicture(id);
+      const file = address ? undefined : await readWaitingPicture(id);
+      if (address) await nameStored(document, id, address);
       if (!file) continue;
       showOwnPicture(id, file);
       send(session, id, file);
@@ -136,6 +136,12 @@ export function sendWaitingPictures(deck: Deck, session: SlideSession): () => vo
 
 // ---- In the shared document: it is nothing that a person could undo
 
+async function nameStored(document: Doc | null, id: string, address: string): Promise<void> {
+  if (!document) return;
+  replaceAddress(document, STORED_ASSET + id, address);
+  await dropPicture(id).catch(() => undefined);
+}
+
 function waitingIn(document: Doc): Set<string> {
   const { pages, files } = slideDocument(document);
   const ids = new Set<string>();
@@ -148,10 +154,13 @@ function waitingIn(document: Doc): Set<string> {
 }
 
 /** What the server never takes goes away again, and the picture in whose place it came is back. */
-export function refuse(document: Doc | null, address: string, former: SlideImageElement | undefined) {
+export function refuse(document: Doc | null, address: string, former: FormerPicture | undefined) {
   if (!document) return;
   const edits = editSlideDocument(document);
   document.transact(() => {
+    for (const { id: pageId, background } of readPages(document))
+      if (!former && background?.type === "image" && background.image.src === address)
+        edits.updatePageField(pageId, "background", undefined);
     for (const [pageId, page] of slideDocument(document).pages)
       for (const [id, element] of (page.get("elements") as SharedMap<SharedMap<unknown>> | undefined) ?? [])
         if (element.get("src") !== address) continue;

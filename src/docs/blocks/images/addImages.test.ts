@@ -7,7 +7,7 @@ import { openText } from "../../session/text.ts";
 import { createScope } from "../documentScope.ts";
 import { addPictures, reuploadOfflineImages } from "./addImages.ts";
 import { kivdocImageUpload } from "./upload.ts";
-import { keepPicture } from "./waitingPictures.ts";
+import { keepPicture, readWaitingPicture } from "./waitingPictures.ts";
 
 vi.mock("../../session/offlineStore.ts", () => ({
   changeKept: async () => undefined,
@@ -109,6 +109,19 @@ test("a picture that is deleted while it is uploaded comes back whole", async ()
   await vi.waitFor(() => expect(isStored).toHaveBeenCalled());
   editor.commands.undo();
   await vi.waitFor(() => expect(read()).toEqual(["Hi", "stored 1.png"]));
+});
+
+test("a picture whose document was closed before it had arrived is kept until that is opened again", async () => {
+  const { scope, editor, store } = open(line("Hi"));
+  addPictures(scope, [picture("1.png")], 3);
+  let id = "";
+  editor.state.doc.descendants(({ attrs }) => void (id ||= attrs["fileId"] ?? ""));
+  vi.spyOn(scope, "editor").mockReturnValue(undefined);
+  const isStored = vi.spyOn(scope.pictures, "know");
+  store("1.png");
+  await vi.waitFor(() => expect(isStored).toHaveBeenCalled());
+  await Promise.resolve();
+  expect(await readWaitingPicture(id)).toMatchObject({ name: "1.png" });
 });
 
 test("a picture that comes back from the history, and that no server has, is sent then", async () => {

@@ -91,6 +91,8 @@ async function sendPicture(scope: DocumentScope, id: string, file: File): Promis
     const { fileId } = await kivdocImageUpload.upload(file, { contextId: scope.documentId });
     scope.pictures.know(fileId, file);
     stored.set(id, fileId);
+    // whoever has closed the document meanwhile finds the picture when it is opened again
+    if (!scope.editor()) return true;
     changeImages(scope, (attrs) => attrs["fileId"] === id && { fileId });
     await dropPicture(id).catch(() => undefined);
     return true;

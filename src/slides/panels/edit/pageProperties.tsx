@@ -40,7 +40,8 @@ export function PageProperties({
   const setPicture = async (file: File) => {
     const verdict = validateUploadFile(file, "IMAGE");
     if (!verdict.valid) return onImageError?.("validation", verdict.reason);
-    const { src } = await storeImage(file, onUploadImage);
+    const former = background?.type === "image" ? background.image : undefined;
+    const { src } = await storeImage(file, onUploadImage && (() => onUploadImage(file, former)));
     return setBackground({ type: "image", image: { src, size: "cover" } });
   };
   const setTurning = (mode: SlideTurningMode | undefined, where?: Where) =>
