@@ -270,6 +270,42 @@ test("a message that waits on a device comes back into the composer of another, 
   await elsewhere.close();
 });
 
+test("who works on in the background is followed and stopped from another device", async ({
+  demo,
+  page,
+  browser,
+}) => {
+  const task = { prompt: "Read on.", description: "Reader", background: true };
+  demo.models.play(({ messages }) => {
+    if (JSON.stringify(messages).includes("You are a subagent"))
+      return messages.some(({ role }) => role === "assistant")
+        ? [{ text: "Still reading" }, "hang"]
+        : [{ text: "I have begun." }, { call: "read_file", input: { path: "price.js" } }];
+    return messages.at(-1)?.role === "tool"
+      ? [{ text: "Somebody reads." }]
+      : [{ call: "agent", input: task }];
+  });
+  await open(page, demo);
+  await send(page, "Have it read");
+  await expect(page.getByText("Somebody reads.")).toBeVisible();
+  await expect(page.getByRole("button", { name: "Stop the Agent" })).toBeHidden();
+  const elsewhere = await startElsewhere(demo);
+  const other = await openWindow(browser);
+  await other.goto(elsewhere.address());
+  await list(other).getByText("A scripted task").click();
+  await expect(other.getByRole("button", { name: "Stop background task" })).toBeVisible();
+  await other
+    .getByRole("button", { name: /^Reader/ })
+    .last()
+    .click();
+  await expect(other.getByRole("tabpanel")).toContainText("I have begun.");
+  await other.getByRole("tabpanel").getByRole("button", { name: "Stop" }).click();
+  await expect(page.getByRole("button", { name: "Stop background task" })).toBeHidden();
+  await expect(other.getByRole("button", { name: "Stop background task" })).toBeHidden();
+  await other.close();
+  await elsewhere.close();
+});
+
 test("what an agent has left running ends before its workspace leaves, once the person has read it", async ({
   demo,
   page,

@@ -1,9 +1,18 @@
 import { useCallback, useEffect, useState } from "react";
 import { subagentSessionId } from "#protocol/agent/subagents.ts";
 import { messageOf } from "#src/bridge/values.ts";
+import { belongsElsewhere } from "#src/chat/runtime/elsewhere.ts";
 import { attachMainStream } from "#src/chat/runtime/sessionStreams.ts";
-import { loadSubagentSession, noteConversation, SubagentFailure } from "#src/chat/runtime/subagents.ts";
+import {
+  isSubagentAtWork,
+  loadSubagentSession,
+  noteConversation,
+  SubagentFailure,
+} from "#src/chat/runtime/subagents.ts";
+import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+
+const FAR_READ_MS = 3_000;
 
 /** Loads what a subagent has said and done, and follows it while it works. */
 export function useSubagentDetailMessages(subagentRunId: string, parentSessionId: string) {
@@ -30,6 +39,19 @@ export function useSubagentDetailMessages(subagentRunId: string, parentSessionId
       detach();
     };
   }, [load, sessionId, subagentRunId, parentSessionId]);
+
+  // this computer's engine tells nothing of one on another device
+  const isFar =
+    useChatRuntimeStore(() => belongsElsewhere(parentSessionId)) && isSubagentAtWork(subagentRunId);
+  useEffect(() => {
+    if (!isFar) return undefined;
+    const read = () => void loadSubagentSession(subagentRunId).catch(() => undefined);
+    const timer = setInterval(read, FAR_READ_MS);
+    return () => {
+      clearInterval(timer);
+      read();
+    };
+  }, [isFar, subagentRunId]);
 
   return {
     sessionId,
