@@ -19,10 +19,13 @@ export function withPageLinks(before: readonly SlidePage[], after: readonly Slid
   };
   return after.map((page, at) => {
     const rename = (html: string) =>
-      withPageNumber(
-        html.replace(/(?<=\shref="#)page-\d+(?=")/g, (reference) => nameNow(reference)),
-        at + 1,
-      );
+      // most texts say nothing of pages
+      html.includes("page-")
+        ? withPageNumber(
+            html.replace(/(?<=\shref="#)page-\d+(?=")/g, (reference) => nameNow(reference)),
+            at + 1,
+          )
+        : html;
     const renamed = (elements: readonly SlideElement[]) => {
       const changed = elements.map((element) => withNames(element, nameNow, rename));
       return changed.some((element, place) => element !== elements[place]) ? changed : undefined;

@@ -40,6 +40,13 @@ it.each([
     { type: "text", defaultFontSize: 24, content: '<p><span style="font-weight: bold">a</span></p>' },
   ],
   [
+    "the number of its page is told from other digits",
+    shape(`${preset("rect")}<a:noFill/>`, "3")
+      .replace("<a:r>", '<a:fld type="slidenum">')
+      .replace("</a:r>", "</a:fld>"),
+    { content: expect.stringContaining('<span data-page-number="true">3</span>') },
+  ],
+  [
     "a filled one is a shape",
     shape(`${preset("rect")}<a:solidFill><a:srgbClr val="FF0000"/></a:solidFill>`, "a"),
     { type: "shape", fill: "#FF0000", text: { align: "center", verticalAlign: "middle" } },

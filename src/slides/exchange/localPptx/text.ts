@@ -1,4 +1,5 @@
 import { escapeHtml } from "#protocol/docs/escape.ts";
+import { PAGE_NUMBER_MARK } from "#protocol/slides/text.ts";
 import { roundTo } from "#protocol/slides/units.ts";
 import { unescapeXml } from "#protocol/unescapeXml.ts";
 import { attributeOf, elementIn, elementsIn, hasElement, innerOf, tagOf, wholeNumber } from "./markup.ts";
@@ -105,7 +106,9 @@ function runsToHtml(markup: string, colors: ColorMap): string {
   return elementsIn(markup, "a:r|a:fld|a:br")
     .map((run) => {
       if (run.startsWith("<a:br")) return "<br>";
-      const text = escapeHtml(unescapeXml(innerOf(elementIn(run, "a:t") ?? "")));
+      const words = escapeHtml(unescapeXml(innerOf(elementIn(run, "a:t") ?? "")));
+      const isPageNumber = run.startsWith("<a:fld") && attributeOf(tagOf(run), "type") === "slidenum";
+      const text = isPageNumber ? `<span ${PAGE_NUMBER_MARK}="true">${words}</span>` : words;
       const style = runStyleToCss(elementIn(run, "a:rPr") ?? "", colors);
       return style && text ? `<span style="${escapeHtml(style)}">${text}</span>` : text;
     })
