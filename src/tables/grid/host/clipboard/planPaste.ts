@@ -1,6 +1,6 @@
 import { isSameCell, normalizeCell } from "#protocol/tables/cells.ts";
 import { readInstant } from "#protocol/tables/dates.ts";
-import { canBeCopied, classOfField, isSystemField } from "#protocol/tables/fieldTypes.ts";
+import { classOfField, isSystemField, takesFromOthers } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue, TableField, TableRecord } from "#protocol/tables/model.ts";
 import { decimalSignOf } from "#protocol/tables/numberText.ts";
 import { dayWritingOf } from "#protocol/tables/writtenDays.ts";
@@ -60,7 +60,7 @@ export function planPaste({
       plan.skipped.readonly++;
       return undefined;
     }
-    if (!mayTakeLinks && !canBeCopied(field)) {
+    if (!mayTakeLinks && takesFromOthers(field)) {
       if (cell.text !== "") plan.skipped.invalid++;
       return undefined;
     }
