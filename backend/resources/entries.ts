@@ -2,7 +2,7 @@ import { newId } from "#protocol/ids.ts";
 import type { ResourceEventPayload, ResourceType } from "#protocol/api/resource.ts";
 import { RESOURCE_TOPIC } from "#protocol/gateway.ts";
 import { sortKey } from "#protocol/tables/sortKey.ts";
-import { forgetSharing, peopleOn } from "../access/roles.ts";
+import { forgetSharing, isForMembers, peopleOn } from "../access/roles.ts";
 import type { Backend } from "../core/backend.ts";
 import type { Database } from "../core/database.ts";
 import type { AgentRun, ResourceChange, ResourceFacts, ResourceState } from "../core/resourceDesk.ts";
@@ -58,7 +58,7 @@ export function tellItem(
   {
     by,
     run,
-    to = peopleOn(backend, placeOf(item)),
+    to = listenersOf(backend, item, type),
   }: { by?: string; run?: AgentRun | undefined; to?: string[] } = {},
 ) {
   const payload: ResourceEventPayload = {
@@ -88,6 +88,14 @@ export function tellItem(
         organizationId: item.organization_id,
       });
   });
+}
+
+/** A link for all members brings it into all their lists: they hear when it goes and comes back, but not of each change. */
+function listenersOf(backend: Backend, item: ItemRow, type: ResourceEventPayload["type"]): string[] {
+  const place = placeOf(item);
+  return type !== "resource_updated" && isForMembers(backend, place)
+    ? backend.sessions.membersOf(item.organization_id)
+    : peopleOn(backend, place);
 }
 
 /** What comes into a project, and leaves its lists, its members read in the feed. */

@@ -321,6 +321,21 @@ it("tells the owner and those who share it, and nobody of what was undone", asyn
   expect(await itemsOf()).toMatchObject({ total: 1 });
 });
 
+it("tells all members that something goes which a link has brought into their lists", async () => {
+  const plan = add("Plan");
+  const link = { share_type: "organization", permission: "view" };
+  await ask(ann, "POST", RESOURCE_SHARING.SET_LINK("doc", plan), link);
+  const heard = new Array<string>();
+  backend.events.subscribe(({ audience, type }) => {
+    if ("topic" in audience && audience.topic === RESOURCE_TOPIC.user(bob.id)) heard.push(type);
+  });
+  await ask(ann, "PATCH", CONTEXT_ITEM.DETAIL(plan), { title: "Plan B" });
+  expect(heard).toEqual([]);
+  await ask(ann, "POST", RESOURCE_TRASH.kivdoc.TRASH(plan));
+  await ask(ann, "POST", RESOURCE_TRASH.kivdoc.RESTORE(plan));
+  expect(heard).toEqual(["resource_trashed", "resource_restored"]);
+});
+
 it("a table in a document is read by whoever reads the document, as long as the one who put it in may", async () => {
   const tables = createPages(backend.resources, "kivdata");
   const place = { organization_id: organizationId, owner_id: ann.id };

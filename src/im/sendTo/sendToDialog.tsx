@@ -51,12 +51,13 @@ export function SendResourceToIMDialog({ resource, isOpen, onClose }: SendToDial
     setChosen((now) =>
       now.some(({ id }) => id === target.id) ? now.filter(({ id }) => id !== target.id) : [...now, target],
     );
-  const send = async (targets: readonly SendToIMTarget[]) => {
-    if (!card || targets.length === 0) return;
+  const offer = (targets: readonly SendToIMTarget[]) => {
     const idsOf = (kind: SendToIMTarget["kind"]) =>
       targets.filter((target) => target.kind === kind).map(({ id }) => id);
-    const readers = { conversationIds: idsOf("group"), userIds: idsOf("contact") };
-    if (!results && !(await offerAccess(card, readers))) return setSending(false);
+    return card && offerAccess(card, { conversationIds: idsOf("group"), userIds: idsOf("contact") });
+  };
+  const send = async (targets: readonly SendToIMTarget[]) => {
+    if (!card || targets.length === 0) return;
     setSending(true);
     const sent = await sendToTargets(targets, card, note, {
       organizationId: resource.organizationId,
@@ -68,9 +69,13 @@ export function SendResourceToIMDialog({ resource, isOpen, onClose }: SendToDial
     toast.success(t("sendToIMSuccessToast", "已发送"));
     close();
   };
+  const sendToChosen = async () => {
+    if (results || (await offer(chosen))) await send(chosen);
+  };
   const people = chosen.filter(({ kind }) => kind === "contact");
   const isNewGroup = !results && people.length > 1 && people.length === chosen.length;
   const sendToNewGroup = async () => {
+    if (!(await offer(people))) return;
     setSending(true);
     try {
       const id = await useIMStore.getState().createConversationAndActivate({
@@ -158,7 +163,7 @@ export function SendResourceToIMDialog({ resource, isOpen, onClose }: SendToDial
           variant="primary"
           loading={isSending}
           disabled={!card || chosen.length === 0}
-          onClick={() => void send(chosen)}
+          onClick={() => void sendToChosen()}
         >
           {results && !isSending ? t("sendToIMRetryFailed", "重试失败项") : t("sendToIMSend", "发送")}
         </Button>
