@@ -41,13 +41,15 @@ export function createTyped(terminal: IPty): (data: string) => void {
     isAtWork = true;
     for (let pause = SHORT_MS; waiting.length > 0;) {
       if (isToMakeWay) await makeWay();
-      const [next] = waiting;
-      const taken = next ? attempt(() => writeSync(fd, next)) : 0;
-      if (next && taken < next.length) {
+      const next = waiting[0]!;
+      const taken = attempt(() => writeSync(fd, next));
+      if (taken === undefined) waiting = [];
+      else if (taken === next.length) waiting.shift();
+      else {
         waiting[0] = next.subarray(taken);
         pause = taken > 0 ? SHORT_MS : Math.min(pause * 2, LONG_MS);
         await wait(pause, undefined, { ref: false });
-      } else waiting.shift();
+      }
     }
     isAtWork = false;
   }
@@ -61,20 +63,18 @@ export function createTyped(terminal: IPty): (data: string) => void {
     const bytes = Buffer.alloc(64 * 1024);
     // line by line; and what the system has held back follows a moment later
     for (let misses = 0; misses < 2; misses++) {
-      while (attempt(() => readSync(file, bytes)) > 0) misses = 0;
+      while (attempt(() => readSync(file, bytes))) misses = 0;
       await wait(SHORT_MS);
     }
     closeSync(file);
   }
 
-  /** 0 where it can't be done now; a terminal that has ended takes nothing more. */
-  function attempt(work: () => number): number {
+  /** 0 where it can't be done yet, and nothing once the terminal has ended. */
+  function attempt(work: () => number): number | undefined {
     try {
-      if (!socket.destroyed) return work();
+      return socket.destroyed ? undefined : work();
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === "EAGAIN") return 0;
+      return (error as NodeJS.ErrnoException).code === "EAGAIN" ? 0 : undefined;
     }
-    waiting = [];
-    return 0;
   }
 }

@@ -10,6 +10,7 @@ import { isWriting, opensUnasked } from "../lastInput.ts";
 /** So soon, a key was meant for what the person was at before. */
 const UNREAD_MS = 500;
 const LOOK_MS = 100;
+const FIELDS = "input, textarea, [contenteditable]";
 const ANSWERS = ["Enter", " ", "Escape"];
 
 /** Whether it shows by now: one that opens while somebody writes waits until they pause. */
@@ -43,11 +44,13 @@ export function useUnreadKeys(focusFirst?: (event: Event) => void) {
       const isUnasked = opensUnasked();
       unreadUntil.current = isUnasked ? performance.now() + UNREAD_MS : 0;
       const box = event.currentTarget as HTMLElement;
-      if (isUnasked && !box.querySelector("input, textarea, [contenteditable]")) focusBox(event);
+      if (isUnasked && !box.querySelector(FIELDS)) focusBox(event);
       else focusFirst?.(event);
     },
     onKeyDownCapture(event: ReactKeyboardEvent) {
-      if (!isUnread() || !ANSWERS.includes(typedKey(event) ?? "")) return;
+      const key = typedKey(event) ?? "";
+      const isLetter = key === " " && (event.target as Element).matches(FIELDS);
+      if (!isUnread() || !ANSWERS.includes(key) || isLetter) return;
       event.preventDefault();
       event.stopPropagation();
     },
