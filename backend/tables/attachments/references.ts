@@ -1,6 +1,5 @@
 import type { StoredFileRecord } from "#protocol/api/storage.ts";
 import type { AttachmentReference } from "#protocol/tables/model.ts";
-import { newId } from "#protocol/ids.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
@@ -18,8 +17,6 @@ export interface AttachmentPlace {
   recordId?: string | undefined;
 }
 
-/** Several cells can name one file. Each reference begins with the file's id, by which it is found again. */
-export const anotherReference = (fileId: string) => `${fileId}.${newId()}`;
 const fileOf = (referenceId: string) => referenceId.split(".")[0]!;
 
 export function referenceTo(

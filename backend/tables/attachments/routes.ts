@@ -1,6 +1,7 @@
 import type { Context } from "hono";
 import { z } from "zod";
 import { ATTACHMENT } from "#protocol/api/attachment.ts";
+import { anotherReference } from "#protocol/tables/copiedCell.ts";
 import type { AttachmentReference } from "#protocol/tables/model.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
@@ -13,14 +14,7 @@ import { tableFailure } from "../failures.ts";
 import { readRecords } from "../recordRows.ts";
 import { type Admitted, admitReader, admitToTable, fieldsFor } from "../rights.ts";
 import { FILE_CONTEXT, findRecord } from "../schema.ts";
-import {
-  anotherReference,
-  isOfFiles,
-  putIntoCell,
-  referenceTo,
-  removeReference,
-  tableOfReference,
-} from "./references.ts";
+import { isOfFiles, putIntoCell, referenceTo, removeReference, tableOfReference } from "./references.ts";
 
 /** What the address of an upload says; the files themselves are those that its person has announced. */
 interface UploadTask {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import type { TableField, TableRecord } from "#protocol/tables/model.ts";
+import type { AttachmentReference, TableField, TableRecord } from "#protocol/tables/model.ts";
 import i18n from "#src/services/i18n.ts";
 import { exactNumber } from "#src/tables/data/cellDisplay.ts";
 import { openTestTable } from "#src/tables/data/testing.ts";
@@ -224,6 +224,31 @@ test.each([
     expect(["r0", copy, "r1"].map(linked)).toEqual([true, isCopied, isCopied]);
   },
 );
+
+test("copies of a row have its files by references of their own, so that each can be taken out alone", async () => {
+  const { session, server } = openTestTable({ records: 2, fields: [{}, { field_type: "attachment" }] });
+  const surface = session.surface("pane");
+  await vi.waitFor(() => expect(surface.rows.count).toBe(2));
+  const { fields } = session.store.getState();
+  const files = fields[1]!.id;
+  server.editAsOther("r0", files, [{ reference_id: "plan", file_id: "plan", name: "plan.pdf" }]);
+  server.editAsOther("r1", files, []);
+  await vi.waitFor(() => expect(session.records.get("r0")?.fields[files]).toHaveLength(1));
+  const copy = duplicateRecord(surface, session.records.get("r0")!);
+  await vi.waitFor(() => expect(server.ids).toContain(copy));
+  await fillSelection(
+    { surface, fields } as never,
+    [
+      [1, 0],
+      [1, 0],
+    ],
+    2,
+  );
+  await vi.waitFor(() => expect(server.cell("r1", files)).toHaveLength(1));
+  const found = ["r0", copy, "r1"].flatMap((id) => server.cell(id, files) as AttachmentReference[]);
+  expect(found.map(({ file_id }) => file_id)).toEqual(["plan", "plan", "plan"]);
+  expect(new Set(found.map(({ reference_id }) => reference_id)).size).toBe(3);
+});
 
 test.each([
   [

@@ -1,4 +1,5 @@
 import { isSameCell } from "#protocol/tables/cells.ts";
+import { copiedCell } from "#protocol/tables/copiedCell.ts";
 import { canBeCopied } from "#protocol/tables/fieldTypes.ts";
 import { editCells } from "#src/tables/data/changes.ts";
 import { readRecords } from "#src/tables/data/readRecords.ts";
@@ -37,7 +38,7 @@ export async function fillSelection(
     return records.flatMap((record, index) => {
       const [base, value] = [record.fields[field.id] ?? null, values[index] ?? null];
       if (isSameCell(field.field_type, base, value)) return [];
-      return [{ recordId: record.id, fieldId: field.id, value, base }];
+      return [{ recordId: record.id, fieldId: field.id, value: copiedCell(field, value), base }];
     });
   });
   const isEmpty = source.every((record) => columns.every(({ id }) => record.fields[id] === undefined));

@@ -1,4 +1,5 @@
 import { applyFieldDefaultValues } from "#protocol/tables/defaults.ts";
+import { copiedCell } from "#protocol/tables/copiedCell.ts";
 import { canBeCopied } from "#protocol/tables/fieldTypes.ts";
 import { newId } from "#protocol/ids.ts";
 import type { CellValue, TableRecord } from "#protocol/tables/model.ts";
@@ -69,7 +70,7 @@ export function duplicateRecord(surface: TableSurface, record: TableRecord): str
   const fields = Object.fromEntries(
     copied.flatMap((field): [string, CellValue][] => {
       const value = record.fields[field.id];
-      return value === undefined ? [] : [[field.id, value]];
+      return value === undefined ? [] : [[field.id, copiedCell(field, value)]];
     }),
   );
   tellChange(createRecords(surface.session, [{ id, fields }], placeBeside(surface, record.id, "after")));

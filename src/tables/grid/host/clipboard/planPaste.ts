@@ -1,4 +1,5 @@
 import { isSameCell, normalizeCell } from "#protocol/tables/cells.ts";
+import { copiedCell } from "#protocol/tables/copiedCell.ts";
 import { readInstant } from "#protocol/tables/dates.ts";
 import { classOfField, isSystemField, takesFromOthers } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue, TableField, TableRecord } from "#protocol/tables/model.ts";
@@ -90,9 +91,9 @@ export function planPaste({
       if (value === undefined) continue;
       const { id: fieldId, field_type } = field!;
       const base = record?.fields[fieldId] ?? null;
-      if (!record) cells[fieldId] = value;
+      if (!record) cells[fieldId] = copiedCell(field!, value);
       else if (!isSameCell(field_type, base, value))
-        plan.updates.push({ recordId: record.id, fieldId, value, base });
+        plan.updates.push({ recordId: record.id, fieldId, value: copiedCell(field!, value), base });
     }
     if (record) continue;
     const isEmpty = Object.values(cells).every((value) => value === null);
