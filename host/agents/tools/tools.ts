@@ -17,6 +17,7 @@ import { findBox } from "../../processes/box.ts";
 import { createBoxFolders } from "../../processes/boxFolders.ts";
 import type { PageReader } from "../../browser/readPage.ts";
 import type { Workbench } from "../../desktop/workbench.ts";
+import { findLookingBox } from "../../processes/lookingBox.ts";
 import { createLeftovers } from "../../processes/leftovers.ts";
 import { findRegistries } from "../../processes/registries.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
@@ -97,6 +98,7 @@ export function createTools(options: ToolOptions) {
     const ofSkills = skills && skillTools(skills);
     const gate = createGate({
       hasBox: async () => (await findBox()) !== null,
+      holdsLooking: findLookingBox,
       ...options,
       modes: surroundings.modes,
       ...(skills && { skillFolders: skills.foldersHere, keysForSkill: skills.keysFor }),
