@@ -63,6 +63,9 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
     async watchSession(sessionId) {
       watched.add(sessionId);
       engine.watch(page, sessionId);
+      // limits may have been lowered since somebody has last worked in it
+      if (context.approvalMode(sessionId) !== "always_ask")
+        await engine.ceilings.refresh({ userId: await accountId(), organizationId: "", sessionId });
       const approvalMode = context.chosenMode(sessionId);
       return { success: true, ...(approvalMode && { approvalMode }) };
     },

@@ -22,7 +22,7 @@ import { isSessionBusy, projectionOf } from "./runState.ts";
 import { reconcileSessionMessages } from "./sessionMessages.ts";
 import { guestShareOf } from "./sharedSessionAccess.ts";
 import { conversationsWithSubagents, forgetSubagentsAtWork } from "./subagents.ts";
-import { keepMode } from "./useApprovalModeStore.ts";
+import { takeHostMode } from "./useApprovalModeStore.ts";
 import { inOneWrite } from "./useChatRuntimeStore.ts";
 import { useChatStore } from "./useChatStore.ts";
 
@@ -171,7 +171,7 @@ async function requestWatch(stream: SessionStreamHandle): Promise<void> {
     const answer = await engine
       .watchSession(sessionId)
       .catch((error) => ({ success: false, error: messageOf(error), approvalMode: undefined }));
-    if (answer.approvalMode) keepMode(sessionId, answer.approvalMode);
+    if (answer.approvalMode) takeHostMode(sessionId, answer.approvalMode);
     if (answer.success) return;
     log.warn("watchSession was not accepted; scheduling retry", sessionId.slice(0, 8), answer.error);
     await delay(wait);

@@ -11,6 +11,7 @@ import {
   copyApprovalMode,
   handApprovalModeOver,
   setConversationApprovalMode,
+  takeHostMode,
   useApprovalModeStore,
 } from "./useApprovalModeStore.ts";
 import { useChatStore } from "./useChatStore.ts";
@@ -89,6 +90,9 @@ test("a limit that was lowered has bound its conversations, and a freer one free
     seen.push(modeOf("s"));
   }
   expect(seen).toEqual(["auto", "auto", "always_ask", "always_ask"]);
+  // a host that was away remembers what was chosen before
+  takeHostMode("s", "full_access");
+  expect(modeOf("s")).toBe("always_ask");
   await setConversationApprovalMode("s", "auto");
   expect(modeOf("s")).toBe("auto");
   chooseNewTaskMode("full_access");

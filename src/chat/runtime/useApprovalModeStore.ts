@@ -119,6 +119,16 @@ export function copyApprovalMode(fromSessionId: string, toSessionId: string): vo
   if (chosenMode(useApprovalModeStore.getState(), fromSessionId) === "auto") keepMode(toSessionId, "auto");
 }
 
+/**
+ * What the host remembers counts where nobody has chosen here, as for an automation, and where it allows less. Else an old
+ * choice would come back as a new one.
+ */
+export function takeHostMode(sessionId: string, mode: ApprovalMode): void {
+  const state = useApprovalModeStore.getState();
+  const isFreer = stricter(mode, chosenMode(state, sessionId)) !== mode;
+  if (!(state.bySessionId[sessionId] && isFreer)) keepMode(sessionId, mode);
+}
+
 /** As the host has taken it, or has set it by itself. */
 export function keepMode(sessionId: string, mode: ApprovalMode): void {
   useApprovalModeStore.setState(({ bySessionId }) => ({
