@@ -34,19 +34,19 @@ export function createCallLog() {
 export type CallLog = ReturnType<typeof createCallLog>;
 
 /**
- * The shape of a value and its first few words. What people write must not end up in a log, so texts count by
- * their length, except short ones such as ids and kinds.
+ * The shape of a value with its ids and kinds. What people write must not end up in a log, so texts of several words
+ * count by their length.
  */
 export function summarize(value: unknown, depth = 0): string {
   return shorten(describe(value, depth), MAX_SUMMARY_LENGTH);
 }
 
-const SHORT_TEXT = 64;
+const ONE_WORD = /^\S{0,64}$/;
 const MAX_MEMBERS = 8;
 
 function describe(value: unknown, depth: number): string {
   if (typeof value === "string") {
-    return value.length <= SHORT_TEXT ? JSON.stringify(redactUrl(value)) : `<text of ${value.length}>`;
+    return ONE_WORD.test(value) ? JSON.stringify(redactUrl(value)) : `<text of ${value.length}>`;
   }
   if (typeof value !== "object" || value === null) return String(value);
   if (Array.isArray(value)) {

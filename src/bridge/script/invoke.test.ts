@@ -83,7 +83,9 @@ test("neither arguments nor results of secret operations are kept", async () => 
   expect(JSON.stringify([callLog.recent(), inspected])).not.toContain("secret");
 
   await invoke("oss:any", { presignedUrl: "https://store/a?signature=secret" });
-  expect(JSON.stringify(callLog.recent())).not.toContain("signature");
+  await invoke("any:note", { kind: "note", text: "My password is hunter2" });
+  expect(JSON.stringify(callLog.recent())).not.toMatch(/signature|hunter2/);
+  expect(callLog.recent().at(-1)?.args_summary).toContain("note");
 });
 
 test("addresses in logs lose what may be secret in them", () => {
