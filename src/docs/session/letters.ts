@@ -1,10 +1,19 @@
-import { ContentString, ContentType, type ID, type Transaction, type XmlFragment, XmlText } from "yjs";
+import {
+  ContentString,
+  ContentType,
+  type ID,
+  type Transaction,
+  type XmlFragment,
+  XmlText,
+  createID,
+} from "yjs";
 
 /** A letter of a shared text, and where in it it stands. */
 export interface PlacedLetter {
   letter: string;
   text: XmlText;
   place: number;
+  id: ID;
 }
 
 export const isNew = ({ id }: { id: ID }, { beforeState }: Transaction): boolean =>
@@ -16,15 +25,20 @@ export function newLettersIn(text: XmlText, transaction: Transaction): PlacedLet
   let place = 0;
   for (let part = text._start; part; part = part.right) {
     if (part.deleted || !part.countable) continue;
-    let at = place;
     if (part.content instanceof ContentString && isNew(part, transaction))
-      for (const letter of part.content.str) {
-        found.push({ letter, text, place: at });
-        at += letter.length;
-      }
+      for (const { letter, id, offset } of lettersOf(part.id, part.content.str))
+        found.push({ letter, text, place: place + offset, id });
     place += part.length;
   }
   return found;
+}
+
+export function* lettersOf({ client, clock }: ID, words: string) {
+  let offset = 0;
+  for (const letter of words) {
+    yield { letter, offset, id: createID(client, clock + offset) };
+    offset += letter.length;
+  }
 }
 
 /** All lines in their order, also those that have gone with this transaction. */

@@ -16,7 +16,7 @@ import { linkDocuments } from "./link.ts";
 import { narrow, narrowRemote } from "./narrowRemote.ts";
 import { type EditorPortals, givePortals } from "./portals.ts";
 import type { DocumentDraft } from "./state.ts";
-import { undoMovesOnce } from "./undoMoves.ts";
+import { followLetters, undoMovesOnce } from "./undoMoves.ts";
 
 /** A text in this window: its editor, and the document of its own that the editor changes. */
 export interface DocumentText {
@@ -58,6 +58,7 @@ export function openText({
     linkDocuments(to, own, element, {
       isOnTheWay: () => people?.hasUnsyncedEdits() ?? false,
       tellLost: onLost,
+      follow: (letters) => followLetters(yUndoPluginKey.getState(editor.state)!.undoManager, letters),
       mend: (transaction) => !people?.getState().readOnly && mendBlocks(transaction, editor.schema),
     });
   let unlink = shared && link(shared);

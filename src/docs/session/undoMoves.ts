@@ -1,11 +1,22 @@
-import { ContentString, type Doc, type Transaction, type UndoManager, iterateDeletedStructs } from "yjs";
+import {
+  ContentString,
+  ContentType,
+  type Doc,
+  type Transaction,
+  type UndoManager,
+  createDeleteSet,
+  isDeleted,
+  iterateDeletedStructs,
+  mergeDeleteSets,
+} from "yjs";
 import { SHARED_BODY } from "#protocol/docs/nodes.ts";
+import type { Followed } from "./carryWords.ts";
 import { findLetters } from "./findLetters.ts";
 import { newLettersIn, repeated, textsIn } from "./letters.ts";
 
 type Step = UndoManager["undoStack"][number];
 
-/** In a step: what it wrote. */
+/** In a step that has written lines anew: what stood in them. */
 const WRITTEN = "written";
 
 /**
@@ -15,9 +26,11 @@ const WRITTEN = "written";
 export function undoMovesOnce(own: Doc, steps: UndoManager): void {
   const noteWritten = ({ stackItem, type }: { stackItem: Step; type: "undo" | "redo" }) => {
     if (type !== "undo" || stackItem.deletions.clients.size === 0) return;
-    own.transact((transaction) =>
-      stackItem.meta.set(WRITTEN, lettersIn(transaction, stackItem.insertions).join("")),
-    );
+    own.transact((transaction) => {
+      const { insertions, deletions } = stackItem;
+      if (holdsLine(transaction, insertions) || holdsLine(transaction, deletions))
+        stackItem.meta.set(WRITTEN, lettersIn(transaction, insertions).join(""));
+    });
   };
   steps.on("stack-item-added", noteWritten);
   steps.on("stack-item-updated", noteWritten);
@@ -42,6 +55,31 @@ export function undoMovesOnce(own: Doc, steps: UndoManager): void {
       for (const { text, place, letter } of gone.toReversed()) text.delete(place, letter.length);
     });
   });
+}
+
+/** Whoever takes back what they wrote in a line that somebody has made a heading of since takes it out of the heading. */
+export function followLetters({ undoStack }: UndoManager, letters: readonly Followed[]): void {
+  if (letters.length === 0) return;
+  for (const step of undoStack) {
+    // undoing it brings back what it deleted, which would stand there without the rest of its line
+    if (step.meta.has(WRITTEN)) continue;
+    const now = createDeleteSet();
+    for (const [from, { client, clock }, len] of letters) {
+      if (!isDeleted(step.insertions, from)) continue;
+      const ranges = now.clients.get(client);
+      if (ranges) ranges.push({ clock, len });
+      else now.clients.set(client, [{ clock, len }]);
+    }
+    if (now.clients.size > 0) step.insertions = mergeDeleteSets([step.insertions, now]);
+  }
+}
+
+function holdsLine(transaction: Transaction, parts: Step["deletions"]): boolean {
+  let isFound = false;
+  iterateDeletedStructs(transaction, parts, (part) => {
+    isFound ||= "content" in part && part.content instanceof ContentType;
+  });
+  return isFound;
 }
 
 function lettersIn(transaction: Transaction, parts: Step["deletions"]): string[] {
