@@ -3,6 +3,7 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "@playwright/test";
 import { SKILLS } from "#protocol/api/skills.ts";
+import { textOf } from "../models/scriptedServer.ts";
 import { startNorvane } from "../startNorvane.ts";
 import { composer, open, test as demoTest } from "./demo.ts";
 import { enterTeam, expect, openAs, press, test } from "./norvane.ts";
@@ -89,6 +90,23 @@ demoTest("an expert begins a task, and the agent has learned their work by then"
   // who was marked stands first
   await page.getByRole("combobox", { name: "专家" }).click();
   await expect(page.getByRole("option").nth(1)).toContainText("备课教练");
+});
+
+demoTest("a child's companion works by its rules", async ({ page, demo }) => {
+  demo.models.play([
+    [{ call: "skills_read", input: { skill: "platform:kids/homework-owl" } }],
+    [{ text: "Which task is it?" }],
+  ]);
+  await open(page, demo);
+  await page.getByRole("combobox", { name: "专家" }).click();
+  await page.getByRole("switch", { name: "儿童模式" }).click();
+  await page.keyboard.press("Escape");
+  await press(page, "作业猫头鹰");
+  await expect(page.getByRole("combobox", { name: "专家" })).toContainText("作业猫头鹰");
+  await composer(page).press("Enter");
+  await expect(page.getByText("Which task is it?")).toBeVisible();
+  const read = demo.models.requests.flatMap(({ body }) => body.messages).find(({ role }) => role === "tool");
+  expect(textOf(read?.content)).toContain("You never write the answer for them to copy");
 });
 
 test("colleagues get a shared skill as it was, and use it once they have said yes", async ({

@@ -76,7 +76,7 @@ export function Composer(place: ComposerPlace) {
       )}
       {listExperts().some(isForChildren) && (
         <LateParts>
-          <KidsAppRow scopeKey={scopeKey} sessionId={sessionId} />
+          <KidsAppRow scopeKey={scopeKey} sessionId={sessionId} spaceId={spaceId} />
         </LateParts>
       )}
       <ConnectModelCard />

@@ -1,29 +1,14 @@
 import { GraduationCap, Star } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { changeComposer, useComposerContent } from "#src/chat/runtime/composerState.ts";
-import {
-  type Expert,
-  expertIn,
-  isForChildren,
-  listExperts,
-  prepareExpert,
-} from "#src/chat/runtime/experts.ts";
+import { useComposerContent } from "#src/chat/runtime/composerState.ts";
+import { type Expert, expertIn, isForChildren, listExperts } from "#src/chat/runtime/experts.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
-import { failureText } from "#src/services/failureText.ts";
 import { ComboboxSelect } from "#src/ui/combobox.tsx";
 import { Switch } from "#src/ui/switch.tsx";
-import { toast } from "#src/ui/toast.tsx";
-import { focusComposer } from "../focusComposer.ts";
-import { removeExpertForm } from "../presets/removeForm.ts";
+import { callExpert, type ExpertPlace } from "./callExpert.ts";
 import { useWorkingAgentId } from "./useWorkingAgentId.ts";
 import { useKidsModeStore } from "./useKidsModeStore.ts";
-
-interface ExpertPlace {
-  scopeKey: string;
-  sessionId: string | null;
-  spaceId: string;
-}
 
 const NOBODY = "nobody";
 
@@ -40,25 +25,9 @@ export default function ExpertSwitch({ scopeKey, sessionId, spaceId }: ExpertPla
 
   const choose = async (expert: Expert | undefined) => {
     if ((expert?.id ?? null) === current) return;
-    if (expert) {
-      if (!agentId) return void toast.error(t("experts.noAgent", "没有可用的 Agent 来担任该专家"));
-      setBusy(true);
-      try {
-        await prepareExpert(expert, { agentId, spaceId, scopeKey });
-      } catch (error) {
-        return void toast.error(failureText(error, t("experts.switchFailed", "专家切换失败")));
-      } finally {
-        setBusy(false);
-      }
-    }
-    removeExpertForm(scopeKey);
-    const before = experts.find(({ id }) => id === current);
-    const next = expert ?? { id: null, name: before?.name ?? "", skillKey: "" };
-    // who works already needs no introduction
-    const isSame = next.id === (inConversation ?? null);
-    const { id, name, skillKey } = next;
-    changeComposer(scopeKey, { expert: isSame ? undefined : { id, name, skillKey } });
-    focusComposer(sessionId);
+    setBusy(true);
+    await callExpert(expert, { scopeKey, sessionId, spaceId, agentId });
+    setBusy(false);
   };
   return (
     <ComboboxSelect

@@ -46,7 +46,7 @@ beforeEach(async () => {
 const show = () =>
   render(
     <TooltipProvider>
-      <KidsAppRow scopeKey={SCOPE} sessionId={null} />
+      <KidsAppRow scopeKey={SCOPE} sessionId={null} spaceId="w" />
       <ComposerPresetCard scopeKey={SCOPE} />
       <ExpertSwitch scopeKey={SCOPE} sessionId={null} spaceId="w" />
     </TooltipProvider>,
@@ -102,11 +102,17 @@ test("a child begins with a companion, and fills in what they want to do", async
   await userEvent.click(screen.getByRole("combobox", { name: "Experts" }));
   await userEvent.click(await screen.findByRole("switch"));
   await userEvent.keyboard("{Escape}");
+  prepare.mockRejectedValueOnce(new Error("No server here"));
   await userEvent.click(await screen.findByRole("button", { name: "OWL" }));
-  expect(composerContent(SCOPE).preset).toMatchObject({
-    presetId: "expert.kid.owl",
-    state: { request: "Explain fractions" },
-  });
+  // without its skill it would know none of the rules for children
+  expect(composerContent(SCOPE).expert ?? composerContent(SCOPE).preset).toBeUndefined();
+  await userEvent.click(await screen.findByRole("button", { name: "OWL" }));
+  await waitFor(() =>
+    expect(composerContent(SCOPE)).toMatchObject({
+      expert: { id: "owl", skillKey: "platform:kids/owl" },
+      preset: { presetId: "expert.kid.owl", state: { request: "Explain fractions" } },
+    }),
+  );
   expect(await screen.findByText(/Be OWL and do this with me/)).toBeTruthy();
 });
 
