@@ -12,6 +12,8 @@ export interface Line {
   height: number;
   /** Stands for it; the text is then all that is in it. */
   table?: DocumentNode;
+  /** Holds a field of a form, and stands for itself. */
+  isFilled?: boolean;
 }
 
 /**
@@ -43,7 +45,8 @@ export function blocksOfLines(pages: readonly Line[][]): { content: DocumentNode
       // over the end of a page a sentence goes on
       const goesOn = gap > 0 ? gap <= distance * 1.25 : gap === 0 && !/[.!?:。！？：]$/.test(text);
       const hasEnded = gap > 0 && endsEarly(page, page.indexOf(last!));
-      if (!goesOn || isNewSize || hasEnded || blocks.isNextItem(line.text, text)) end();
+      const isOfForm = line.isFilled || last?.isFilled;
+      if (!goesOn || isNewSize || hasEnded || isOfForm || blocks.isNextItem(line.text, text)) end();
       if (!text) first = line;
       text = joined(text, line.text);
       last = line;
@@ -193,7 +196,7 @@ export function joined(text: string, line: string): string {
 }
 
 /** What most of them are, roughly. */
-function usualOf(numbers: readonly number[]): number {
+export function usualOf(numbers: readonly number[]): number {
   const counts = new Map<number, number>();
   for (const number of numbers.filter((one) => one > 0)) {
     const rounded = Math.round(number * 2) / 2;

@@ -1,7 +1,9 @@
 import { readFile } from "node:fs/promises";
+import { fileURLToPath } from "node:url";
 import { getDocument, OPS, type PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
-import { blocksOfLines, joined, type Line } from "./pdfBlocks.ts";
+import { blocksOfLines, joined, type Line, usualOf } from "./pdfBlocks.ts";
+import { withFields } from "./pdfFields.ts";
 import { type Grid, gridsOf, gridsOfWords, type PlacedWords, rulesOf } from "./pdfTables.ts";
 
 /** The words of a PDF, in paragraphs as their lines lie on the pages, and in tables. */
@@ -10,34 +12,41 @@ export async function readPdf(
 ): Promise<{ document: DocumentNode; title: string; pages: number }> {
   const task = getDocument({
     data: new Uint8Array(await readFile(path)),
+    // which letters are meant by fonts that don't lie in the file, as in many Chinese ones
+    cMapUrl: `${fileURLToPath(new URL("../../cmaps", import.meta.resolve("pdfjs-dist/legacy/build/pdf.mjs")))}/`,
+    cMapPacked: true,
     useSystemFonts: true,
     disableFontFace: true,
     verbosity: 0,
   });
   const pdf = await task.promise;
   const pages: Line[][] = [];
+  const heights: number[] = [];
   for (let number = 1; number <= pdf.numPages; number++) {
     const page = await pdf.getPage(number);
     const { items } = await page.getTextContent();
-    const pieces = items.filter((item) => "str" in item);
+    const words = items.filter((item) => "str" in item);
+    const pieces = withFields(words, await page.getAnnotations());
     pages.push(linesWithTables(pieces, standsInColumns(pieces) ? await gridsOn(page) : []));
+    heights.push(page.view[3]! - page.view[1]!);
     page.cleanup();
   }
   const { info } = await pdf.getMetadata().catch(() => ({ info: {} }));
   const named = String((info as Record<string, unknown>).Title ?? "").trim();
   const { numPages } = pdf;
   await task.destroy();
-  const { content, title } = blocksOfLines(withoutMargins(pages));
+  const { content, title } = blocksOfLines(withoutMargins(pages, heights));
   return { document: { type: "doc", content }, title: named || title, pages: numPages };
 }
 
-interface Piece {
+export interface Piece {
   str: string;
   hasEOL: boolean;
   height: number;
   width: number;
   transform: number[];
   fontName: string;
+  isFilled?: boolean;
 }
 
 // ---- Tables
@@ -160,7 +169,7 @@ function linesOf(pieces: readonly Piece[]): Line[] {
   const lines: Line[] = [];
   let line: Line | undefined;
   let longest = 0;
-  for (const { str, hasEOL, height, width, transform } of pieces) {
+  for (const { str, hasEOL, height, width, transform, isFilled } of pieces) {
     const [x = 0, y = 0] = transform.slice(4);
     if (line && str.trim() && Math.abs(line.y - y) > Math.max(line.height, height) / 2) line = undefined;
     if (!line && str.trim()) {
@@ -172,18 +181,48 @@ function linesOf(pieces: readonly Piece[]): Line[] {
       line.text += (isApart ? " " : "") + str;
       if (str.length > longest) [line.height, longest] = [height, str.length];
       if (str.trim()) line.end = x + width;
+      if (isFilled) line.isFilled = true;
     }
     if (hasEOL) line = undefined;
   }
   return lines.map((one) => ({ ...one, text: one.text.replace(/\s+/g, " ").trim() }));
 }
 
-/** What stands at the edge of nearly every page, but for its number, belongs to the paper and not to the text. */
-function withoutMargins(pages: readonly Line[][]): Line[][] {
+/** What stands at the outer edge of nearly every page belongs to the paper and not to the text. */
+function withoutMargins(pages: readonly Line[][], heights: readonly number[]): Line[][] {
+  if (pages.length < 3) return [...pages];
+  const usual = usualOf(pages.flat().map(({ height }) => height));
+  const namesAt = (line: Line, at: number) => {
+    const isAtEdge = Math.abs(line.y / heights[at]! - 0.5) > 0.5 - MARGIN;
+    return isAtEdge ? namesOf(line, at, usual) : [];
+  };
   const counts = new Map<string, number>();
-  const nameOf = ({ text, y }: Line) => `${Math.round(y)} ${text.replace(/\d+/g, "#")}`;
-  const edgesOf = (page: readonly Line[]) => new Set([...page.slice(0, 2), ...page.slice(-2)].map(nameOf));
-  for (const page of pages) for (const name of edgesOf(page)) counts.set(name, (counts.get(name) ?? 0) + 1);
-  const isMargin = (line: Line) => pages.length > 2 && counts.get(nameOf(line))! > pages.length / 2;
-  return pages.map((page) => page.filter((line) => !isMargin(line)));
+  for (const [at, page] of pages.entries())
+    for (const name of new Set(page.flatMap((line) => namesAt(line, at))))
+      counts.set(name, (counts.get(name) ?? 0) + 1);
+  const isMargin = (line: Line, at: number) =>
+    namesAt(line, at).some((name) => counts.get(name)! > pages.length / 2);
+  return pages.map((page, at) => page.filter((line) => !isMargin(line, at)));
 }
+
+/** As a share of the page's height: an inch of usual paper. */
+const MARGIN = 0.09;
+
+/**
+ * By which a line is known on other pages: as it is, and without the page's own number, which grows by one from page to
+ * page. Amounts do otherwise, and "Session 3" in large letters is a heading.
+ */
+function namesOf({ text, y, height }: Line, page: number, usual: number): string[] {
+  const place = Math.round(y);
+  const beside = text.replace(PAGE_WORDS, "").replace(/[^\p{L}]/gu, "");
+  const numbers = beside && height > usual * 0.95 ? [] : [...text.matchAll(/\d+/g)];
+  const others = numbers.map(
+    ({ 0: number, index }) =>
+      `${place} ${text.slice(0, index)}#${Number(number) - page}${text.slice(index + number.length)}`,
+  );
+  return [`${place} ${text}`, ...others];
+}
+
+/** "Page 3 of 12" in the languages of most files. */
+const PAGE_WORDS =
+  /(?<!\p{L})(?:page|seite|página|pagina|pág|pag|p|s|strana|strona|sida|side|стр|страница|of|von|de|sur|di|van|av|af|z|из)(?!\p{L})|[第共页頁]|ページ|페이지|쪽/giu;

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { strFromU8, unzipSync } from "fflate";
 import { expect, it, onTestFinished } from "vitest";
 import { markdownToDocument } from "#protocol/docs/fromMarkdown.ts";
+import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { fitToSchema } from "#protocol/docs/normalize.ts";
 import { documentToMarkdown } from "#protocol/docs/toMarkdown.ts";
 import { htmlToDocument } from "../htmlToDocument.ts";
@@ -33,4 +34,26 @@ it("to-dos come back from Word as to-dos", async () => {
   writeFileSync(path, await documentToWord(markdownToDocument(markdown), "", new Map()));
   const { document } = htmlToDocument((await wordToHtml(path)).html);
   expect(documentToMarkdown(fitToSchema(document))).toBe(markdown);
+});
+
+it("lines are as high as what stands in them, and a table or picture as wide as its cell", async () => {
+  const cell = (...content: DocumentNode[]): DocumentNode => ({ type: "tableCell", content });
+  const table = (...cells: DocumentNode[]): DocumentNode => ({
+    type: "table",
+    content: [{ type: "tableRow", content: cells }],
+  });
+  const words = { type: "paragraph", content: [{ type: "text", text: "7:40" }] };
+  const picture = { type: "paragraph", content: [{ type: "image", attrs: { fileId: "ship" } }] };
+  const document = { type: "doc", content: [table(cell(table(cell(words), cell(words))), cell(picture))] };
+  const ship = { type: "png", data: new Uint8Array(), width: 1200, height: 600 } as const;
+  const files = unzipSync(await documentToWord(document, "", new Map([["ship", ship]])));
+  const [text, styles] = ["document", "styles"].map((name) => strFromU8(files[`word/${name}.xml`]!));
+  const lines = `${text}${styles}`.match(/<w:spacing [^>]*w:line="[^>]*>/g)!;
+  expect(lines.filter((line) => !line.includes('w:lineRule="auto"'))).toEqual([]);
+  const [outer = 0, inner = 0] = [...text!.matchAll(/<w:tblW [^>]*w:w="(\d+)"/g)].map(([, width]) =>
+    Number(width),
+  );
+  expect(inner).toBeLessThan(outer / 2);
+  const drawn = Number(/<wp:extent cx="(\d+)"/.exec(text!)?.[1]) / 635;
+  expect(drawn).toBeLessThan(outer / 2);
 });

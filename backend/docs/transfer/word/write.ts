@@ -10,6 +10,7 @@ import {
   type IParagraphOptions,
   type IRunOptions,
   LevelFormat,
+  LineRuleType,
   Packer,
   Paragraph,
   type ParagraphChild,
@@ -59,8 +60,11 @@ export function documentToWord(
 const A4 = { width: 11_906, height: 16_838 };
 const TEXT_WIDTH = A4.width - 2 * 1440;
 const STEP = 500;
-/** In pixels, as wide as the text and as high as most of a page. */
-const MAX_PICTURE = { width: 600, height: 800 };
+const CELL_MARGIN = 100;
+const MIN_WIDTH = 300;
+const PIXEL = 15;
+/** In pixels: most of a page. */
+const MAX_PICTURE_HEIGHT = 800;
 
 const CODE_FONT = { ascii: "Consolas", hAnsi: "Consolas", eastAsia: "Microsoft YaHei", cs: "Consolas" };
 const heading = (size: number) => ({
@@ -74,7 +78,7 @@ const STYLES = {
         size: 22,
         font: { ascii: "Calibri", hAnsi: "Calibri", eastAsia: "Microsoft YaHei", cs: "Arial" },
       },
-      paragraph: { spacing: { after: 120, line: 290 } },
+      paragraph: { spacing: { after: 120, line: 290, lineRule: LineRuleType.AUTO } },
     },
     title: { run: { size: 48, bold: true }, paragraph: { spacing: { after: 240 } } },
     heading1: heading(34),
@@ -99,7 +103,7 @@ const STYLES = {
       id: "TableText",
       name: "Table Text",
       basedOn: "Normal",
-      paragraph: { spacing: { after: 0, line: 260 } },
+      paragraph: { spacing: { after: 0, line: 260, lineRule: LineRuleType.AUTO } },
     },
     {
       id: "TableHeading",
@@ -112,7 +116,10 @@ const STYLES = {
       name: "Source Code",
       basedOn: "Normal",
       run: { font: CODE_FONT, size: 19 },
-      paragraph: { shading: { type: ShadingType.CLEAR, fill: "F5F3F0" }, spacing: { after: 120, line: 250 } },
+      paragraph: {
+        shading: { type: ShadingType.CLEAR, fill: "F5F3F0" },
+        spacing: { after: 120, line: 250, lineRule: LineRuleType.AUTO },
+      },
     },
   ],
   characterStyles: [{ id: "VerbatimChar", name: "Verbatim Char", run: { font: CODE_FONT, size: 20 } }],
@@ -131,6 +138,8 @@ class Writer {
   /** Where a numbered list begins, and so each its own way to count. */
   private readonly starts = new Set<number>();
   private count = 0;
+  /** How much room there is: of the page, or of the cell that is being written. */
+  private width = TEXT_WIDTH;
 
   constructor(pictures: ReadonlyMap<string, WordPicture>) {
     this.pictures = pictures;
@@ -253,12 +262,13 @@ class Writer {
     const span = (cell: DocumentNode, name: string) => Math.max(1, Number(cell.attrs?.[name]) || 1);
     const columns = (rows[0] ?? []).reduce((sum, cell) => sum + span(cell, "colspan"), 0);
     if (columns === 0) return [];
-    const width = Math.floor(TEXT_WIDTH / columns);
+    const whole = this.width;
+    const width = Math.floor(whole / columns);
     let isTop = true;
     const table = new Table({
-      width: { size: TEXT_WIDTH, type: WidthType.DXA },
+      width: { size: whole, type: WidthType.DXA },
       columnWidths: Array.from({ length: columns }, () => width),
-      margins: { top: 60, bottom: 60, left: 100, right: 100 },
+      margins: { top: 60, bottom: 60, left: CELL_MARGIN, right: CELL_MARGIN },
       borders: Object.fromEntries(
         ["top", "bottom", "left", "right", "insideHorizontal", "insideVertical"].map((side) => [side, LINE]),
       ),
@@ -271,6 +281,7 @@ class Writer {
           children: cells.map((cell) => {
             const isHeader = cell.type === "tableHeader";
             const alignment = ALIGNMENTS[String(cell.attrs?.align)];
+            this.width = Math.max(MIN_WIDTH, width * span(cell, "colspan") - 2 * CELL_MARGIN);
             const inner = this.blocks(cell.content, {
               style: isHeader ? "TableHeading" : "TableText",
               ...(alignment && { alignment }),
@@ -287,8 +298,9 @@ class Writer {
         });
       }),
     });
+    this.width = whole;
     // tables that follow each other would grow together
-    return [table, new Paragraph({ spacing: { after: 0, line: 120 } })];
+    return [table, new Paragraph({ spacing: { after: 0, line: 120, lineRule: LineRuleType.AUTO } })];
   }
 
   private words(nodes: readonly DocumentNode[] = []): ParagraphChild[] {
@@ -332,7 +344,7 @@ class Writer {
     if (!picture) return new TextRun({ ...look, text: visible(String(alt ?? "")) });
     const ratio = picture.height / picture.width;
     const wanted = Number(width) || (Number(height) ? Number(height) / ratio : picture.width);
-    const shown = Math.min(wanted, MAX_PICTURE.width, MAX_PICTURE.height / ratio);
+    const shown = Math.min(wanted, this.width / PIXEL, MAX_PICTURE_HEIGHT / ratio);
     const name = String(alt || "");
     return new ImageRun({
       type: picture.type,
