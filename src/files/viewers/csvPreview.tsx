@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
-import { delimiterOf, parseCsvPreview } from "./delimitedText.ts";
+import { previewDelimitedFile } from "./delimitedText.ts";
 import { TextTable } from "./textTable.tsx";
 
 export interface CsvPreviewProps {
@@ -15,10 +15,7 @@ export interface CsvPreviewProps {
 /** A text with commas or tabs as the table that it means. */
 export function CsvPreview({ content, truncated = false, fileName, place }: CsvPreviewProps) {
   const { t } = useTranslation("context");
-  const table = useMemo(
-    () => parseCsvPreview(content, { delimiter: delimiterOf(fileName, content) }),
-    [content, fileName],
-  );
+  const table = useMemo(() => previewDelimitedFile(fileName, content), [content, fileName]);
   const { headers, rows } = table;
   if (headers.length === 0) return <p className="m-auto text-muted">{t("csv.empty", "CSV 文件为空")}</p>;
 

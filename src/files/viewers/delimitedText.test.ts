@@ -1,11 +1,20 @@
 import { expect, test } from "vitest";
-import { columnName, delimiterOf, parseCsvPreview, splitDelimitedText } from "./delimitedText.ts";
+import { splitDelimitedText } from "#protocol/sheets/delimited.ts";
+import { columnName } from "#protocol/sheets/places.ts";
+import { parseCsvPreview, previewDelimitedFile } from "./delimitedText.ts";
 
 test.each([
   ["a quoted field", '"a, ""b""\nc",d', [['a, "b"\nc', "d"]]],
   ["all row ends", "a\r\nb\rc\nd", [["a"], ["b"], ["c"], ["d"]]],
   ["a last row end", "a,b\n", [["a", "b"], [""]]],
-  ["a quote within a field", 'a"b,c"d', [["ab,cd"]]],
+  [
+    "inches",
+    '3.5",c""d\n"5""",6',
+    [
+      ['3.5"', 'c""d'],
+      ['5"', "6"],
+    ],
+  ],
   ["a quote that never ends", 'a,"b\nc', [["a", "b\nc"]]],
   ["nothing", "", []],
 ])("splits %s", (_, text, rows) => {
@@ -42,11 +51,13 @@ test("only more rows than are shown are called more", () => {
 });
 
 test.each([
-  ["a.TSV", "a;b", "\t"],
-  ["a.tsv?x=1", "", "\t"],
-  ["tsv", "", ","],
-  ["a.csv", "a;b,c\n1;2,3", ","],
-  ["a.csv", '\n"Name, Vorname";Betrag\nx;1,50', ";"],
-])("in %s with %j the fields are parted by %j", (name, text, delimiter) => {
-  expect(delimiterOf(name, text)).toBe(delimiter);
+  ["a.TSV", "a;b\tc", ["a;b", "c"]],
+  ["a.tsv?x=1", "a,b", ["a,b"]],
+  ["a.csv", "a;b,c\n1;2,3\n4;5\n", ["a", "b,c"]],
+  ["a.csv", '\n"Name, Vorname";Betrag\nx;1,50', ["Name, Vorname", "Betrag"]],
+  ["a.csv", "Ware;Menge, kg;Preis\nKäse;2,5;1.234,50\n", ["Ware", "Menge, kg", "Preis"]],
+  ["a.csv", "Ort\tWert, °C\nA\t1,5\n", ["Ort", "Wert, °C"]],
+  ["a.csv", "\uFEFFsep=|\r\na;b|c\r\n", ["a;b", "c"]],
+])("the columns of %s with %j are %j", (name, text, headers) => {
+  expect(previewDelimitedFile(name, text).headers).toEqual(headers);
 });

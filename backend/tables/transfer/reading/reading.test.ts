@@ -1,8 +1,8 @@
 import { expect, it } from "vitest";
 import type { FieldType } from "#protocol/tables/fieldTypes.ts";
+import { separatorOf } from "#protocol/sheets/delimited.ts";
 import { dayIn } from "#protocol/tables/writtenDays.ts";
 import { numberIn } from "#protocol/tables/writtenValues.ts";
-import { separatorOf } from "./delimited.ts";
 import { headingAt } from "./heading.ts";
 import { meaningOfFormat, textOfNumber } from "./numberFormats.ts";
 import { proposeMapping } from "./proposeMapping.ts";

@@ -1,6 +1,5 @@
 import { unescapeXml } from "#protocol/unescapeXml.ts";
-import { columnName } from "../delimitedText.ts";
-import { placeOf } from "./formula.ts";
+import { columnName, placeOf } from "#protocol/sheets/places.ts";
 import { type Budget, UNPACKS_TO_TOO_MUCH } from "../../archive.ts";
 
 /** The rows of a sheet that are worth reading, and what the whole has. */
@@ -31,8 +30,12 @@ const MAX_ROW_LETTERS = 16_000_000;
 const MAX_NAMED_ROWS = 20_000;
 
 /** Reads a sheet while it is unpacked, and keeps its first rows and those that their formulas name. */
-export async function cutSheet(text: AsyncIterable<string>, room: Budget): Promise<CutSheet> {
-  const sheet = createSheet(room);
+export async function cutSheet(
+  text: AsyncIterable<string>,
+  room: Budget,
+  isUncalculated = false,
+): Promise<CutSheet> {
+  const sheet = createSheet(room, isUncalculated);
   let part: "before" | "rows" | "after" = "before";
   let rest = "";
   for await (const piece of text) {
@@ -84,7 +87,7 @@ function takeRows(
   }
 }
 
-function createSheet(room: Budget) {
+function createSheet(room: Budget, isUncalculated: boolean) {
   const encoder = new TextEncoder();
   const named = new Set<number>();
   const late = new Set<number>();
@@ -117,14 +120,14 @@ function createSheet(room: Budget) {
       if (width > 0) found.totalRows = current;
       found.maxCols = Math.max(found.maxCols, width);
 
-      const formulas = formulasOf(row, prefix, current);
+      const formulas = formulasOf(row, prefix, current, isUncalculated);
       const open = formulas.filter(({ hasResult }) => !hasResult);
       found.cached += formulas.filter(({ formula, hasResult }) => formula && hasResult).length;
       const hasRoom = room.bytes > row.length;
       if (hasRoom && ++count <= WHOLE_ROWS) lastWhole = current;
       else if (hasRoom && named.has(current)) late.add(current);
       else {
-        found.unavailable += open.filter(({ formula }) => formula).length;
+        found.unavailable += open.length;
         return;
       }
       for (const { reference, formula } of open) {
@@ -157,7 +160,7 @@ function widthOf(row: string, prefix: string): number {
   return row.slice(0, end).split(new RegExp(`<${prefix}c[ >]`)).length - 1;
 }
 
-function formulasOf(row: string, prefix: string, number: number) {
+function formulasOf(row: string, prefix: string, number: number, isUncalculated: boolean) {
   if (!row.includes(`<${prefix}f`)) return [];
   let column = -1;
   return [...row.matchAll(CELL)].flatMap(([, attributes = "", content = ""]) => {
@@ -165,7 +168,8 @@ function formulasOf(row: string, prefix: string, number: number) {
     column = named ? placeOf(named).column : column + 1;
     const formula = FORMULA.exec(content);
     if (!formula) return [];
-    const hasResult = /<(?:\w+:)?v(?:\s[^>]*)?>[^<]/.test(content);
+    const result = /<(?:\w+:)?v(?:\s[^>]*)?>([^<]+)/.exec(content)?.[1];
+    const hasResult = result !== undefined && !(isUncalculated && result === "0");
     return { reference: `${columnName(column)}${number}`, formula: unescapeXml(formula[1] ?? ""), hasResult };
   });
 }

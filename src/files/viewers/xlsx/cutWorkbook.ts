@@ -1,4 +1,5 @@
 import { zipSync } from "fflate";
+import { asksForCalculation } from "#protocol/sheets/workOut.ts";
 import { type CutSheet, cutSheet } from "./cutSheet.ts";
 import { mapSheetPathsByName } from "./sheetPaths.ts";
 import {
@@ -33,17 +34,16 @@ export async function cutWorkbook(bytes: Uint8Array<ArrayBuffer>): Promise<CutWo
     return new TextDecoder().decode(file && (kept[file.name] = await unpackWhole(file, room)));
   };
 
-  const paths = mapSheetPathsByName(
-    await readWhole(files.get("xl/workbook.xml")),
-    await readWhole(files.get("xl/_rels/workbook.xml.rels")),
-  );
+  const workbook = await readWhole(files.get("xl/workbook.xml"));
+  const paths = mapSheetPathsByName(workbook, await readWhole(files.get("xl/_rels/workbook.xml.rels")));
+  const isUncalculated = asksForCalculation(workbook);
   const sheets = new Map<string, CutSheet>();
   for (const [name, path] of paths) {
     const file = files.get(path);
     if (!file) continue;
     // something is left for those that come after it
     const own: Budget = { bytes: room.bytes / 4 };
-    const sheet = await cutSheet(unpackText(file, budget), own);
+    const sheet = await cutSheet(unpackText(file, budget), own, isUncalculated);
     sheets.set(name, sheet);
     kept[path] = joinBytes(sheet.pieces);
     room.bytes -= kept[path].length;
@@ -64,13 +64,21 @@ export async function cutWorkbook(bytes: Uint8Array<ArrayBuffer>): Promise<CutWo
 
 const STYLES = "xl/styles.xml";
 
-/** The reader gives up on a format with a sign that it doesn't know, such as that of yuan, and shows the bare number. */
+/**
+ * The reader gives up on a format with a sign that it doesn't know, such as that of yuan, and shows the bare number; of a
+ * day with unquoted points it shows the American order.
+ */
 const quoteSigns = (styles: string): string =>
-  styles.replace(/ formatCode="[^"]*"/g, (format) =>
-    format.replace(/&quot;.*?&quot;|\[[^\]]*\]|\\.|([^\x20-\x7e€])/gu, (part, sign?: string) =>
-      sign ? `\\${sign}` : part,
-    ),
-  );
+  styles.replace(/ formatCode="[^"]*"/g, (format) => {
+    const isOfDays = /[dy]/i.test(format.slice(" formatCode=".length).replace(QUOTED, ""));
+    return format.replace(QUOTED_OR_SIGN, (part, sign?: string, point?: string) =>
+      sign || (point && isOfDays) ? `\\${part}` : part,
+    );
+  });
+
+const QUOTED = /&quot;.*?&quot;|\[[^\]]*\]|\\.|General/giu;
+/** A point before zeros begins the parts of a second. */
+const QUOTED_OR_SIGN = /&quot;.*?&quot;|\[[^\]]*\]|\\.|([^\x20-\x7e€])|(\.(?!0))/gu;
 
 const SHARED_TEXTS = "xl/sharedStrings.xml";
 /** The reader misses them, where the workbook names them. */

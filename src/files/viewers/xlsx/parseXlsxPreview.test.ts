@@ -7,10 +7,14 @@ import { isOldSpreadsheetFormatError, parseXlsxPreview } from "./parseXlsxPrevie
 type Cell = string | number | { formula: string; result?: string | number };
 
 /**
- * A workbook as other programs write it, with texts in each cell and formulas as they are given. All numbers have the format
- * with that number.
+ * A workbook as other programs write it, with texts in each cell and formulas as they are given. All numbers have the same
+ * format: one that programs know by its number, or one that is written down.
  */
-function workbook(sheets: Record<string, { rows: Cell[][]; merged?: string; prefix?: string }>, format = 0) {
+function workbook(
+  sheets: Record<string, { rows: Cell[][]; merged?: string; prefix?: string }>,
+  format: number | string = 0,
+  settings = "",
+) {
   const names = Object.keys(sheets);
   const list = names.map((name, at) => `<sheet name="${name}" sheetId="${at + 1}" r:id="r${at}"/>`);
   const targets = names.map(
@@ -42,9 +46,12 @@ function workbook(sheets: Record<string, { rows: Cell[][]; merged?: string; pref
     )
       .map(([path, type]) => `<Override PartName="${path}" ContentType="${TYPE}.${type}+xml"/>`)
       .join("")}</Types>`,
-    "xl/workbook.xml": `<workbook xmlns="${MAIN}"><sheets>${list.join("")}</sheets></workbook>`,
+    "xl/workbook.xml": `<workbook xmlns="${MAIN}"><sheets>${list.join("")}</sheets>${settings}</workbook>`,
     "xl/_rels/workbook.xml.rels": `<Relationships>${targets.join("")}</Relationships>`,
-    "xl/styles.xml": `<styleSheet xmlns="${MAIN}"><cellXfs count="1"><xf numFmtId="${format}"/></cellXfs></styleSheet>`,
+    "xl/styles.xml":
+      typeof format === "number"
+        ? `<styleSheet xmlns="${MAIN}"><cellXfs count="1"><xf numFmtId="${format}"/></cellXfs></styleSheet>`
+        : `<styleSheet xmlns="${MAIN}"><numFmts count="1"><numFmt numFmtId="164" formatCode="${format}"/></numFmts><cellXfs count="1"><xf numFmtId="164" applyNumberFormat="1"/></cellXfs></styleSheet>`,
     ...Object.fromEntries(files),
   };
   return zipSync(Object.fromEntries(Object.entries(all).map(([name, text]) => [name, strToU8(text)])));
@@ -124,6 +131,26 @@ test.each([
   const short = 14;
   const { sheets } = await parseXlsxPreview(workbook({ "A&#228;": { rows: [[46389]] } }, short), language);
   expect(sheets).toMatchObject([{ name: "Aä", cells: [[shown]] }]);
+});
+
+test.each([
+  ["dd.mm.yyyy", "05.01.2026"],
+  ["d.m.yy;@", "5.1.26"],
+  ["[$-407]d. mmmm yyyy", "5. January 2026"],
+  ["dd.mm.yyyy hh:mm", "05.01.2026 12:00"],
+  ["yyyy-mm-dd hh:mm:ss.0", "2026-01-05 12:00:00.0"],
+  ["#,##0.00", "46,027.50"],
+])("a number with the format %s shows as %s", async (format, shown) => {
+  const { sheets } = await parseXlsxPreview(workbook({ One: { rows: [[46027.5]] } }, format), "de");
+  expect(sheets[0]!.cells).toEqual([[shown]]);
+});
+
+test("a result of 0 counts as none where a workbook wants to be worked out", async () => {
+  const rows: Cell[][] = [[171, { formula: "A1*2", result: 0 }, { formula: "VLOOKUP(1,2)", result: 0 }]];
+  const shown = async (settings: string) =>
+    (await parseXlsxPreview(workbook({ One: { rows } }, 0, settings), "en")).sheets[0]!.cells[0];
+  expect(await shown('<calcPr calcId="124519" fullCalcOnLoad="1"/>')).toEqual(["171", "342", ""]);
+  expect(await shown("<calcPr/>")).toEqual(["171", "0", "0"]);
 });
 
 test("merged cells all show the text of the first one", async () => {

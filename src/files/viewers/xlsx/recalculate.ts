@@ -1,10 +1,11 @@
 import type { CellObject } from "@e965/xlsx";
+import { type Evaluated, FAULT } from "#protocol/sheets/formula.ts";
+import { placeOf } from "#protocol/sheets/places.ts";
+import { type FormulaBudget, workOut } from "#protocol/sheets/workOut.ts";
 import type { CutSheet } from "./cutSheet.ts";
-import { type Evaluated, evaluateFormula, placeOf, type Value } from "./formula.ts";
 import type { FormulaCalculationStats } from "./result.ts";
 
 const MAX_FORMULA_EVALUATIONS = 1_000;
-const MAX_FORMULA_DEPTH = 64;
 const MAX_FORMULA_CELL_READS = 20_000;
 
 export interface ReadSheet extends CutSheet {
@@ -18,47 +19,29 @@ export interface ReadSheet extends CutSheet {
  */
 export function recalculateUncachedFormulas(sheets: readonly ReadSheet[]): FormulaCalculationStats {
   const stats: FormulaCalculationStats = { cached: 0, calculated: 0, unavailable: 0 };
-  const spent = { evaluations: 0, reads: 0 };
+  const budget: FormulaBudget = { evaluations: MAX_FORMULA_EVALUATIONS, reads: MAX_FORMULA_CELL_READS };
   for (const sheet of sheets) {
+    const calculated = calculateSheet(sheet, budget);
     stats.cached += sheet.cached;
-    stats.unavailable += sheet.unavailable;
-    calculateSheet(sheet, stats, spent);
+    stats.calculated += calculated;
+    stats.unavailable += sheet.unavailable + sheet.formulas.length - calculated;
   }
   return stats;
 }
 
-function calculateSheet(
-  { data, formulas, isLeftOut }: ReadSheet,
-  stats: FormulaCalculationStats,
-  spent: { evaluations: number; reads: number },
-) {
-  const pending = new Map(
-    formulas.flatMap(({ reference, formula }) => (formula ? [[reference, formula]] : [])),
-  );
-  const known = new Map<string, Evaluated | "at work">();
-
-  const evaluateCell = (reference: string, depth: number): Evaluated => {
-    const formula = pending.get(reference);
-    if (formula === undefined) return readStored(reference);
-    if (known.has(reference)) {
-      const result = known.get(reference);
-      return result === "at work" ? undefined : result;
-    }
-    const mayBegin = depth < MAX_FORMULA_DEPTH && spent.evaluations < MAX_FORMULA_EVALUATIONS;
-    known.set(reference, "at work");
-    if (mayBegin) spent.evaluations++;
-    const result = mayBegin ? evaluateFormula(formula, (other) => readFor(other, depth + 1)) : undefined;
-    const isShown = result !== undefined && write(reference, result.value);
-    known.set(reference, isShown ? result : undefined);
-    stats[isShown ? "calculated" : "unavailable"]++;
-    return isShown ? result : undefined;
-  };
-  const readFor = (reference: string, depth: number) =>
-    spent.reads++ < MAX_FORMULA_CELL_READS ? evaluateCell(reference, depth) : undefined;
-
+/** Answers how many cells have got a result. */
+function calculateSheet({ data, formulas, isLeftOut }: ReadSheet, budget: FormulaBudget): number {
+  const references = new Set(formulas.map(({ reference }) => reference));
   // the reader takes a missing result for 0
   for (const { reference } of formulas) removeValue(cellAt(reference));
-  for (const reference of pending.keys()) if (!known.has(reference)) evaluateCell(reference, 0);
+  const ownFormulas = formulas.filter(({ formula }) => formula);
+  const results = workOut(ownFormulas, readStored, budget);
+  for (const [reference, value] of results) {
+    const { row, column } = placeOf(reference);
+    const cells = (data[row - 1] ??= []);
+    cells[column] = { ...cells[column], t: TYPES[typeof value]!, v: value };
+  }
+  return results.size;
 
   function cellAt(reference: string): CellObject | undefined {
     const { row, column } = placeOf(reference);
@@ -67,19 +50,11 @@ function calculateSheet(
 
   function readStored(reference: string): Evaluated {
     const cell = cellAt(reference);
+    // cells may share the formula of another one
+    if (references.has(reference) || (!cell && isLeftOut(placeOf(reference).row))) return undefined;
     // errors are numbers to the reader
-    if (cell?.t === "e" || (!cell && isLeftOut(placeOf(reference).row))) return undefined;
+    if (cell?.t === "e") return { value: FAULT };
     return { value: cell?.v ?? null };
-  }
-
-  /** False for what no cell can show. */
-  function write(reference: string, value: Value): boolean {
-    if (value === null || value instanceof Date || (typeof value === "number" && !Number.isFinite(value)))
-      return false;
-    const { row, column } = placeOf(reference);
-    const cells = (data[row - 1] ??= []);
-    cells[column] = { ...cells[column], t: TYPES[typeof value]!, v: value };
-    return true;
   }
 }
 

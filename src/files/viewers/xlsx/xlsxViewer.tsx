@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import { cx } from "#src/ui/className.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { Tab, TabList, Tabs } from "#src/ui/tabs.tsx";
-import { columnName } from "../delimitedText.ts";
+import { columnName } from "#protocol/sheets/places.ts";
 import { NotShown } from "../notShown.tsx";
 import { TextTable } from "../textTable.tsx";
 import { passViewedFile, useLoaded, type ViewedFile } from "../viewedFile.ts";
