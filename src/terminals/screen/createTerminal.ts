@@ -9,6 +9,7 @@ import type { TerminalSize } from "#protocol/host/pty.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { createLogger } from "#src/services/log.ts";
 import { traceWorkspaceEvent } from "#src/shell/trace.ts";
+import { isWriting } from "#src/ui/lastInput.ts";
 import { isForWindow } from "../pane/terminalKeys.ts";
 import { useTerminalSessionsStore } from "../sessions/useTerminalSessionsStore.ts";
 import { blinkCaret } from "./blinkCaret.ts";
@@ -130,8 +131,8 @@ export function showTerminal(sessionId: string, pane: HTMLElement, onRestored: (
     // whoever has opened it types on, and the shell gets that once it is there
     if (session?.source === "user" && Date.now() - session.createdAt < JUST_OPENED_MS) terminal.focus();
     void connection.attach().then((answer) => {
-      // somebody has just opened it; what a start brings back leaves the focus where it is
-      if (answer?.isNew && !answer.output && !answer.snapshot) terminal.focus();
+      // somebody has just opened it, and types nowhere else by now; what a start brings back leaves the focus where it is
+      if (answer?.isNew && !answer.output && !answer.snapshot && !isWriting()) terminal.focus();
     });
   }
   return () => {
