@@ -4,9 +4,8 @@ import { cx } from "./className.ts";
 export interface MeterBarProps {
   value: number;
   max: number;
-  /** "series" colours by position among others, "threshold" by how full it is. */
-  variant?: "series" | "threshold";
-  colorIndex?: number;
+  /** "share" has one colour, since its name stands beside it; "threshold" tells by its colour how full it is. */
+  variant?: "share" | "threshold";
   /** Replaces the colour of the filled part. */
   color?: string;
   /** Without a label only the bar is drawn; then give an `aria-label`. */
@@ -25,8 +24,7 @@ export interface MeterBarProps {
 export function MeterBar({
   value,
   max,
-  variant = "series",
-  colorIndex = 0,
+  variant = "share",
   color,
   label,
   icon,
@@ -39,7 +37,7 @@ export function MeterBar({
 }: MeterBarProps) {
   const labelId = useId();
   const percent = value > 0 && max > 0 ? Math.min((value / max) * 100, 100) : 0;
-  const background = color ?? (variant === "threshold" ? thresholdColor(percent) : seriesColor(colorIndex));
+  const background = color ?? (variant === "threshold" ? thresholdColor(percent) : "hsl(var(--chart-1))");
   const bar = (
     <div className={cx("h-1.5 min-w-0 flex-1 overflow-hidden rounded-full bg-selected", trackClassName)}>
       {/* the browser's own gauge speaks, ours is the one to look at */}
@@ -78,12 +76,6 @@ export function MeterBar({
       )}
     </div>
   );
-}
-
-const SERIES_COLORS = 5;
-
-function seriesColor(index: number): string {
-  return `hsl(var(--chart-${(index % SERIES_COLORS) + 1}))`;
 }
 
 function thresholdColor(percent: number): string {

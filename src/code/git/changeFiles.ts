@@ -1,3 +1,4 @@
+import { compareNames } from "#src/services/names.ts";
 import type { StatusEntries } from "#protocol/host/git.ts";
 import { decoded } from "#protocol/values.ts";
 import {
@@ -42,10 +43,6 @@ export interface LineCounts {
   added: number;
   deleted: number;
 }
-
-const names = new Intl.Collator(undefined, { numeric: true });
-/** As people look for them. */
-export const compareNames = names.compare;
 
 /** Reads `git diff --numstat`: changed lines by path. */
 export function parseNumstat(text: string): Map<string, LineCounts> {

@@ -1,5 +1,5 @@
+import { compareNames } from "#src/services/names.ts";
 import { pathBelow } from "#src/services/paths.ts";
-import { compareNames } from "./changeFiles.ts";
 import type { StatusLetter } from "./fileStatus.ts";
 
 export interface ChangedPath {

@@ -1,7 +1,8 @@
 import { norvane } from "#src/bridge/host.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 import { secretKindOfName } from "#protocol/secretNames.ts";
-import { compareNames, unquoted } from "./changeFiles.ts";
+import { compareNames } from "#src/services/names.ts";
+import { unquoted } from "./changeFiles.ts";
 import { isUntracked } from "./fileStatus.ts";
 import { joinPath } from "./worktrees/location.ts";
 

@@ -6,6 +6,7 @@ import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { useAvatar, useDisplayName } from "#src/accounts/userProfileCache.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { createLogger } from "#src/services/log.ts";
+import { compareNames } from "#src/services/names.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -16,6 +17,7 @@ import { CONVERSATION_ROW_PX, ConversationRowBox } from "../sidebar/conversation
 import { focusFirstRow, useRowKeys } from "../sidebar/rowKeys.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { IMAvatar } from "./avatar.tsx";
+import { shownUsername } from "../model/username.ts";
 
 const log = createLogger("KivChat");
 
@@ -78,7 +80,7 @@ function findContacts(members: readonly OrganizationMember[], query: string): re
     .filter(({ user: { nickname, username, email } }) =>
       [nickname, username, email].some((text) => text?.toLowerCase().includes(words)),
     )
-    .toSorted((one, other) => nameOf(one).localeCompare(nameOf(other)));
+    .toSorted((one, other) => compareNames(nameOf(one), nameOf(other)));
 }
 
 interface ContactRowProps {
@@ -114,7 +116,7 @@ function ContactRow({ member, organizationId, isStop }: ContactRowProps) {
       isStop={isStop}
       face={<IMAvatar name={name} seed={userId} imageUrl={picture || user.avatar} className="self-center" />}
       name={isSelf ? `${name}${t("thatIsYou", "（你）")}` : name}
-      preview={user.username && `@${user.username}`}
+      preview={shownUsername(user.username)}
       mark={isBusy && <Spinner size={14} />}
       title={isSelf ? undefined : t("contactCardOpenConversation", "打开与 {{name}} 的私信", { name })}
       disabled={isSelf || isBusy}

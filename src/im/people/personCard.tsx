@@ -8,6 +8,7 @@ import { HoverCard } from "#src/ui/hoverCard.tsx";
 import { IMAvatar } from "./avatar.tsx";
 import type { DirectMessagePeer } from "./directMessage.ts";
 import { useDirectMessage } from "./useDirectMessage.ts";
+import { shownUsername } from "../model/username.ts";
 
 interface PersonCardProps extends DirectMessagePeer {
   /** As the place around the card calls them; else as the window knows them. */
@@ -45,7 +46,7 @@ function Card({ name, avatar, organizationName, ...peer }: Omit<PersonCardProps,
           <p className="truncate text-muted">
             {isExternal
               ? organizationName || t("externalContacts.external", "外部")
-              : username && `@${username}`}
+              : shownUsername(username)}
           </p>
         </div>
       </div>

@@ -7,6 +7,7 @@ import { toast } from "#src/ui/toast.tsx";
 import { IMAvatar } from "../people/avatar.tsx";
 import { PickDialog } from "./pickDialog.tsx";
 import { usePick } from "./usePick.ts";
+import { shownUsername } from "../model/username.ts";
 
 const log = createLogger("KivChat");
 
@@ -51,7 +52,7 @@ export function ContactCardPicker({ isOpen, onClose, organizationId, onPick }: C
           id,
           icon: <IMAvatar name={name} seed={id} imageUrl={user.avatar} size={28} className="self-center" />,
           name,
-          about: user.username ? `@${user.username}` : "",
+          about: shownUsername(user.username),
         };
       })}
       isBusy={isBusy}

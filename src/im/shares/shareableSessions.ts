@@ -1,4 +1,5 @@
 import type { ChatSession } from "#protocol/api/chat.ts";
+import { compareNames } from "#src/services/names.ts";
 import type { SpaceRecord } from "#src/spaces/useSpaceStore.ts";
 
 export const RECENT = "recent";
@@ -30,6 +31,6 @@ export function buildSessionShareScopes(
   const scopes = spaces
     .filter(({ id }) => counts.has(id))
     .map(({ id, name }) => ({ key: id, name, count: counts.get(id)!.length }))
-    .toSorted((one, other) => one.name.localeCompare(other.name, "zh-CN"));
+    .toSorted((one, other) => compareNames(one.name, other.name));
   return [{ key: RECENT, name: undefined, count: sessions.length }, ...scopes];
 }

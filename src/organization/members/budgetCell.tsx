@@ -19,11 +19,7 @@ export function BudgetCell({ name, budget, onEdit }: BudgetCellProps) {
   const { t } = useTranslation("settings");
   const { is_exempt, monthly_used, monthly_limit, daily_used, daily_limit, policy_source } = budget;
   const isReached = isUsedUp(budget);
-  const limit = is_exempt
-    ? t("memberBudget.exempt")
-    : monthly_limit
-      ? formatCredits(monthly_limit)
-      : t("memberBudget.unlimited");
+  const limit = monthly_limit && !is_exempt ? formatCredits(monthly_limit) : t("memberBudget.unlimited");
   const month = `${formatWhole(monthly_used)} / ${limit}`;
   const isDefault = policy_source === "default" && !is_exempt && Boolean(monthly_limit ?? daily_limit);
   const remark = [

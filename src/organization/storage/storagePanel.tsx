@@ -161,7 +161,7 @@ function Shares({ title, total, rows }: SharesProps) {
   return (
     <TitledCard title={title}>
       <div className="flex flex-col gap-2.5 px-4 py-3">
-        {rows.map(({ key, symbol, label, share }, index) => (
+        {rows.map(({ key, symbol, label, share }) => (
           <MeterBar
             key={key}
             icon={
@@ -173,7 +173,6 @@ function Shares({ title, total, rows }: SharesProps) {
             labelClassName="w-32"
             value={share.used}
             max={total}
-            colorIndex={index}
             valueLabel={
               <>
                 <span className="text-foreground">{formatFileSize(share.used)}</span>

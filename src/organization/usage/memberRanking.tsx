@@ -74,13 +74,7 @@ function Member({ member, index, most }: { member: MemberUsageRecord; index: num
         <span className="w-16 shrink-0 text-right tabular-nums">{formatCredits(total_credits)}</span>
       </div>
       <div className="flex items-center gap-2 pl-6">
-        <MeterBar
-          aria-label={display_name}
-          value={Number(total_credits)}
-          max={most}
-          colorIndex={index}
-          className="flex-1"
-        />
+        <MeterBar aria-label={display_name} value={Number(total_credits)} max={most} className="flex-1" />
         {by_meter.map(({ meter_key, quantity, credits }) => {
           const label = meterLabel(meter_key);
           return (

@@ -131,23 +131,20 @@ function Shares({ title, rows }: SharesProps) {
   return (
     <TitledCard title={title}>
       <div className="flex flex-col gap-2.5 px-4 py-3">
-        {rows.map(({ key, label, figures }, index) => (
+        {rows.map(({ key, label, figures }) => (
           <MeterBar
             key={key}
             label={label}
             labelClassName="w-44"
             value={sizeOf(figures)}
             max={most}
-            colorIndex={index}
             valueLabel={
-              <>
+              <span className="grid grid-cols-2 gap-3">
                 <span className="text-foreground">{formatCredits(figures.total_credits)}</span>
-                <span className="inline-block w-24">
-                  {formatUsageQuantity("llm.tokens", figures.total_tokens)}
-                </span>
-              </>
+                <span>{formatUsageQuantity("llm.tokens", figures.total_tokens)}</span>
+              </span>
             }
-            valueClassName="w-40"
+            valueClassName="w-56"
           />
         ))}
       </div>

@@ -87,7 +87,8 @@ function Overview({ use: { bytes, disk } }: { use: DiskUse }) {
           </span>
         )}
       </div>
-      {disk && (
+      {/* of the whole disk: while there is room, it would look like Norvane's own share */}
+      {disk && health !== "healthy" && (
         <MeterBar
           variant="threshold"
           aria-label={t(`health.${health}.label`)}

@@ -1,5 +1,6 @@
 import type { CarriedSkill, SkillRecord, VisibleSkills } from "#protocol/api/skills.ts";
 import type { WorkspaceSkill } from "#protocol/host/skills.ts";
+import { compareNames } from "#src/services/names.ts";
 import { getSkillOriginGroup } from "./origins.ts";
 import { getSkillDisplayName, isBuiltInSkill, isLocalSkill, skillKeyOf } from "./records.ts";
 
@@ -29,7 +30,7 @@ export function mergeSkillCatalog({ device, visible, carried, workspace, userId 
   return [...once.values()].sort(
     (one, other) =>
       placeOf(one, userId) - placeOf(other, userId) ||
-      byName.compare(getSkillDisplayName(one), getSkillDisplayName(other)),
+      compareNames(getSkillDisplayName(one), getSkillDisplayName(other)),
   );
 }
 
@@ -78,7 +79,6 @@ function workspaceSkillToRecord(
   };
 }
 
-const byName = new Intl.Collator(undefined, { numeric: true });
 const ORDER = ["mine", "device", "organization", "builtin", "public_market"];
 
 const placeOf = (skill: SkillRecord, userId: string | null | undefined) =>

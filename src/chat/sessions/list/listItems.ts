@@ -2,6 +2,7 @@ import type { ChatSession } from "#protocol/api/chat.ts";
 import type { ExternalArchiveRef } from "#protocol/host/import.ts";
 import { inSessionOrder, lastActivity } from "#src/chat/runtime/sessionOrder.ts";
 import type { ById } from "#src/services/byId.ts";
+import { compareNames } from "#src/services/names.ts";
 import type { WorkspaceListSortMode } from "#src/shell/useSpaceViewPrefsStore.ts";
 import { forkBranchKey, groupForkedSessions } from "./forks.tsx";
 
@@ -130,13 +131,12 @@ function sortSpaces(
   sortMode: SessionListInput["sortMode"],
 ): readonly ListedSpace[] {
   if (sortMode === "given") return spaces;
-  const byName = new Intl.Collator(undefined, { numeric: true });
   const activity = new Map(
     spaces.map(({ id }) => [id, Math.max(0, ...(sessionsBySpaceId[id] ?? []).slice(0, 1).map(lastActivity))]),
   );
   return spaces.toSorted((one, other) => {
     const difference = sortMode === "activity" ? activity.get(other.id)! - activity.get(one.id)! : 0;
-    return difference || byName.compare(one.name, other.name);
+    return difference || compareNames(one.name, other.name);
   });
 }
 

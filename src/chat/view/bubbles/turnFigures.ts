@@ -80,8 +80,9 @@ export function formatDuration(ms: number, language: string): string {
     .map(([value, unit]) => {
       const inUnits = (unitDisplay: "short" | "narrow") =>
         new Intl.NumberFormat(language, { style: "unit", unit, unitDisplay }).format(value);
-      // its narrow units are the English ones
-      return language.startsWith("ja") ? inUnits("short").replace(/\s/, "") : inUnits("narrow");
+      // Japanese has English narrow units, and French and Spanish write a blank before theirs
+      if (language.startsWith("ja")) return inUnits("short").replace(/\s/, "");
+      return inUnits(/^(fr|es)/.test(language) ? "short" : "narrow");
     })
     .join(" ");
 }

@@ -1,6 +1,7 @@
 import type { TurnFileChange } from "#protocol/agent/timeline.ts";
 import { norvane } from "#src/bridge/host.ts";
-import { compareNames, parseNumstat, unquoted } from "../changeFiles.ts";
+import { compareNames } from "#src/services/names.ts";
+import { parseNumstat, unquoted } from "../changeFiles.ts";
 import { relativePath } from "../changesTree.ts";
 import { compareTexts } from "../diff/compareTexts.ts";
 import { type DiffMode, lineDiffOf, loadDiffSidesCached } from "../diff/diffSides.ts";

@@ -9,6 +9,7 @@ import { useDirectMessage } from "../../people/useDirectMessage.ts";
 import { useConversation } from "../../useConversations.ts";
 import { useIMStore } from "../../useIMStore.ts";
 import type { CardViewProps } from "./cardViews.ts";
+import { shownUsername } from "../../model/username.ts";
 
 /** Somebody whom a colleague recommends. */
 export function IMContactCard({ card, message: { conversation_id: conversationId } }: CardViewProps) {
@@ -47,7 +48,7 @@ export function IMContactCard({ card, message: { conversation_id: conversationId
           {name}
         </div>
         <div className="truncate text-xs text-faint">
-          {username ? `@${username}` : t("contactCard", "个人名片")}
+          {shownUsername(username) || t("contactCard", "个人名片")}
         </div>
       </div>
       {!isOneself && (

@@ -73,7 +73,6 @@ export default function Panels() {
               label={index === 3 ? "Präsentationen und Vorlagen" : "文档"}
               value={80 - index * 14}
               max={100}
-              colorIndex={index}
               valueLabel={`${80 - index * 14} / 100 GB`}
             />
           ))}

@@ -5,6 +5,7 @@ import { FindSteps } from "#src/ui/findSteps.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
+import { typedKey } from "#src/ui/ime.ts";
 import { findHits, type Hit } from "./findHits.ts";
 import { clearMarks, markHits } from "./markHits.ts";
 import "./search.css";
@@ -65,8 +66,9 @@ export function SearchBar({ field, messages, isLoading, content, onShow, onClose
   }, [content, words, current]);
 
   const readKeys = (event: KeyboardEvent) => {
-    if (event.key === "Escape") onClose();
-    else if (event.key === "Enter") step(event.shiftKey ? 1 : -1);
+    const key = typedKey(event);
+    if (key === "Escape") onClose();
+    else if (key === "Enter") step(event.shiftKey ? 1 : -1);
     else return;
     event.preventDefault();
   };
