@@ -1,5 +1,6 @@
 import { lstat, readlink, rename, symlink } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
+import { messageOf } from "../core/failure.ts";
 import { isInside, lstatNow, statNow } from "../core/files.ts";
 import { listInside, readInside, removeInside, within, writeInside } from "../files/inside.ts";
 import { findHistories, type GuardedFiles } from "../processes/guardedFiles.ts";
@@ -8,53 +9,88 @@ import { readHarmless, readSettings } from "./harmless.ts";
 import { holdHistories } from "./holdHistories.ts";
 
 const LOOK_MS = 500;
+const SEARCH_MS = 2_000;
+/** Searching takes this computer no more than one part of its time in so many. */
+const REST = 20;
+/** Who brings the same thing back as often doesn't do it by the way. */
+const MOST_TIMES = 4;
 
 /**
- * For as long as a boxed command is at work, which may write into the `open` ones of the histories. Behind it,
- * repositories that came meanwhile have git run nothing: whoever brought them, their settings that could name programs are
- * comments now, and their hooks lie beside them under another name. The answer says which ones had something.
+ * For as long as a boxed command is at work, which may write into the `open` ones of the histories. Repositories that come
+ * meanwhile have git run nothing: whoever brought them, their settings that could name programs are comments now, and
+ * their hooks lie beside them under another name. `end` is called for a command that insists on them. The answer ends all
+ * this, and says which repositories had something.
  */
 export async function guardHistories(
   folders: readonly string[],
   { histories, areAllFound }: Pick<GuardedFiles, "histories" | "areAllFound">,
   open: readonly string[],
+  end: () => void,
 ): Promise<() => Promise<string[]>> {
   const rootOf = (git: string) => folders.find((folder) => isInside(folder, git));
   const letGo = await holdHistories(folders, open);
   // one that is moved keeps its number, and one that is put in its place has another
-  const known = new Set(histories.map(numberOf));
+  const likely = folders.map((folder) => join(folder, ".git"));
+  const known = new Set([...histories, ...likely].map(numberOf));
   const watched = await Promise.all(open.map((git) => watch(rootOf(git), git)));
   const missingHooks = histories
     .filter((git) => basename(git) === ".git")
     .flatMap((git) => foldersWithHooks(dirname(git)))
     .filter((folder) => !lstatNow(folder));
-  // there the person's own terminal may be open
-  const likely = folders.map((folder) => watchNew(folder, join(folder, ".git"), known));
-  const tamed = new Set<string>();
-  const look = async () => {
-    for (const found of await Promise.all([...watched, ...likely].map((one) => one()))) {
-      if (found) tamed.add(found);
-    }
-  };
-  const looking = setInterval(() => void look(), LOOK_MS).unref();
+  const times = new Map<string, number>();
+  const states = new Map<string, string>();
+  let hasEnded = false;
+  let searchAt = performance.now() + SEARCH_MS;
+  let looking = Promise.resolve();
+  let timer = setTimeout(goOn, LOOK_MS).unref();
 
-  return async () => {
-    clearInterval(looking);
-    await letGo();
-    await look();
-    for (const folder of missingHooks) {
-      const root = rootOf(dirname(folder));
-      if (root && (await putAside(root, folder).catch(() => false))) tamed.add(folder);
-    }
+  function goOn() {
+    looking = look()
+      .catch((error) => console.warn("[git] a look at new repositories has failed:", messageOf(error)))
+      .then(() => void (hasEnded || (timer = setTimeout(goOn, LOOK_MS).unref())));
+  }
+
+  async function look() {
+    for (const found of await Promise.all(watched.map((one) => one()))) if (found) note(found);
+    // there the person's own terminal may be open
+    await tameNew(likely);
     // of many files nobody knows which ones are new
-    const found = areAllFound ? await findHistories(folders) : [];
-    const brought = found.filter((git) => !known.has(numberOf(git)) && lstatNow(git)?.isDirectory());
+    if (!areAllFound || performance.now() < searchAt) return;
+    const begun = performance.now();
+    await tameNew(await findHistories(folders));
+    searchAt = performance.now() + Math.max(SEARCH_MS, REST * (performance.now() - begun));
+  }
+
+  async function tameNew(found: readonly string[]) {
+    const brought = found.filter((git) => lstatNow(git)?.isDirectory() && !known.has(numberOf(git)));
     const all = new Set([...known, ...brought.map(numberOf)]);
     for (const git of brought) {
       const root = rootOf(git);
-      if (root && (await tame(root, git, all).catch(() => false))) tamed.add(git);
+      // what changes while it is looked at is looked at again
+      const state = stateOf(git);
+      if (!root || states.get(git) === state) continue;
+      if (await tame(root, git, all).catch(() => false)) note(git);
+      else states.set(git, state);
     }
-    return [...tamed];
+  }
+
+  function note(git: string) {
+    times.set(git, (times.get(git) ?? 0) + 1);
+    if (times.get(git)! >= MOST_TIMES && !hasEnded) end();
+  }
+
+  return async () => {
+    hasEnded = true;
+    clearTimeout(timer);
+    await looking;
+    await letGo();
+    searchAt = 0;
+    await look();
+    for (const folder of missingHooks) {
+      const root = rootOf(dirname(folder));
+      if (root && (await putAside(root, folder).catch(() => false))) note(folder);
+    }
+    return [...times.keys()];
   };
 }
 
@@ -64,10 +100,12 @@ function numberOf(place: string): string {
 }
 
 /** Changes with whatever is done to the file, and can't be set back. */
-function stateOf(place: string): string {
+function timeOf(place: string): string {
   const found = lstatNow(place);
   return found ? `${found.ino} ${found.ctimeMs}` : "";
 }
+
+const stateOf = (git: string) => [...SETTINGS, COMMON, "hooks"].map((name) => timeOf(join(git, name))).join();
 
 /** Answers the repository if it had something that git would run. */
 type Look = () => Promise<string | undefined>;
@@ -81,31 +119,18 @@ async function watch(root: string | undefined, git: string): Promise<Look> {
   const before = root && (await readInside(root, file, MAX_BYTES).catch(() => null));
   const link = await readlink(hooks).catch(() => null);
   if (!root || !before) return async () => undefined;
-  let state = stateOf(file);
+  let state = timeOf(file);
   return async () => {
     let isTamed = false;
-    if (stateOf(file) !== state) {
+    const now = timeOf(file);
+    if (now !== state) {
       isTamed = await tameSettings(root, file, before).catch(() => false);
-      state = stateOf(file);
+      if (!isTamed) state = now;
     }
     if (link !== null && link !== (await readlink(hooks).catch(() => null))) {
       isTamed = (await putAside(root, hooks).catch(() => false)) || isTamed;
       await within(root, hooks, (name) => symlink(link, name)).catch(() => undefined);
     }
-    return isTamed ? git : undefined;
-  };
-}
-
-/** Where there was no repository before. */
-function watchNew(root: string, git: string, known: ReadonlySet<string>): Look {
-  const parts = [...SETTINGS, COMMON, "hooks"].map((name) => join(git, name));
-  let state = "";
-  return async () => {
-    const number = numberOf(git);
-    const now = parts.map(stateOf).join();
-    if (!number || known.has(number) || now === state) return undefined;
-    const isTamed = await tame(root, git, known).catch(() => false);
-    state = parts.map(stateOf).join();
     return isTamed ? git : undefined;
   };
 }

@@ -163,6 +163,16 @@ os.remove('c/HEAD'); os.symlink('refs/heads/main','sub/.git/HEAD')`,
     expect(await run("git clone -q sub clone; cd clone && git status")).not.toHaveProperty("note");
   });
 
+  it("a command that keeps bringing programs for git is ended", async () => {
+    const again = `${MAKE}import time
+while True:
+  try: make('.git'); time.sleep(.05)
+  except OSError: pass`;
+    const found = await python(again);
+    git(".", "status");
+    expect([found.exit_code, loot()]).toEqual([128 + 15, false]);
+  });
+
   it("settings that the person changes meanwhile open nothing to commands in the background", async () => {
     git(".", "init", "-q");
     const write = `open('.git/config','a').write(${SETTINGS.replaceAll("LOOT", `touch ${join(test.base, "loot")}`)})`;
