@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, rename, rm, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { mkdir, readdir, rename, rm, writeFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { type SkillPackage, SKILLS } from "#protocol/api/skills.ts";
 import { normalizeSkillMd } from "#protocol/skills/frontmatter.ts";
 import { isSafeSkillPath, SKILL_MD } from "#protocol/skills/files.ts";
@@ -35,6 +35,8 @@ export interface LocalState extends CollectedFiles {
   isChanged: boolean;
 }
 
+/** Who has the files here doesn't wait long to hear whether there are newer ones. */
+const PATIENCE_MS = 3_000;
 const DOWNLOADS_AT_ONCE = 8;
 const WRITES_AT_ONCE = 16;
 
@@ -43,7 +45,6 @@ export type LocalSkills = ReturnType<typeof createLocalSkills>;
 /** The person's skills that come from the backend: their files lie here as long as the person is signed in. */
 export function createLocalSkills(accounts: string, requests: Pick<OwnRequests, "call" | "download">) {
   const enqueue = createQueues();
-  const GET = { method: "GET" } as const;
 
   const folderOfAll = ({ accountId, organizationId }: SkillOwner) =>
     join(accounts, safeName(accountId), safeName(organizationId), "skills");
@@ -52,8 +53,6 @@ export function createLocalSkills(accounts: string, requests: Pick<OwnRequests, 
     const [mark = ""] = key.slice(key.indexOf(":") + 1).split("/");
     return join(folderOfAll(owner), safeName(mark), skillKeyToLocalSlug(key));
   };
-  const noteOf = (folder: string) => join(dirname(folder), "installed.json");
-
   const local = {
     folderOfAll,
     folderOf,
@@ -65,18 +64,7 @@ export function createLocalSkills(accounts: string, requests: Pick<OwnRequests, 
       unsaved: Record<string, string> = {},
     ): Promise<LocalState | null> {
       const named = folderOf(owner, key);
-      if (!(await isFolder(named))) return null;
-      const folder = await realPath(named);
-      const installed = await readJson<Installed>(noteOf(folder));
-      const found = (await findFiles(folder)).map((file) =>
-        Object.hasOwn(unsaved, file.path)
-          ? { ...file, read: async () => Buffer.from(unsaved[file.path]!) }
-          : file,
-      );
-      const collected = await collect(found);
-      const files = normalize(collected.files, key);
-      const hash = hashOf(files);
-      return { ...collected, files, folder, installed, hash, isChanged: hash !== installed?.hash };
+      return (await isFolder(named)) ? stateIn(await realPath(named), unsaved) : null;
     },
 
     /** Answers its folder, with the version that the person uses unless they have changed it here. */
@@ -102,7 +90,7 @@ export function createLocalSkills(accounts: string, requests: Pick<OwnRequests, 
     adopt: (owner: SkillOwner, key: string, seq: number, files: readonly CollectedFile[]): Promise<void> =>
       enqueue(folderOf(owner, key), async () => {
         const folder = folderOf(owner, key);
-        const named = normalize(files, key);
+        const named = normalize(files, skillKeyToLocalSlug(key));
         await replaceFolder(folder, named);
         await note(folder, { version_seq: seq, bundle_sha256: hashOf(named), is_own: true });
       }),
@@ -117,6 +105,19 @@ export function createLocalSkills(accounts: string, requests: Pick<OwnRequests, 
       return local.stateOf(owner, key);
     },
 
+    /** As the person uses it now, perhaps since they published on another computer, with what they have changed here. */
+    async latestStateOf(owner: SkillOwner, key: string): Promise<LocalState> {
+      const here = await local.levelledStateOf(owner, key);
+      if (here?.isChanged) return here;
+      const used = await versionOf(owner, key, "used", here ? PATIENCE_MS : undefined).catch((error) => {
+        // without a connection it goes on as it lies here
+        if (!here) throw error;
+      });
+      if (!used || used.version_seq === here?.installed?.seq) return here!;
+      await local.bring(owner, key, used.version_seq);
+      return (await local.stateOf(owner, key))!;
+    },
+
     remove: (owner: SkillOwner, key: string): Promise<void> =>
       enqueue(folderOf(owner, key), async () => {
         await rm(dirname(folderOf(owner, key)), { recursive: true, force: true });
@@ -124,9 +125,12 @@ export function createLocalSkills(accounts: string, requests: Pick<OwnRequests, 
   };
   return local;
 
-  function versionOf({ accountId, organizationId }: SkillOwner, key: string, seq: number | "used") {
-    const query = { organization_id: organizationId };
-    return requests.call(accountId, SKILLS.VERSION(key, String(seq)), { ...GET, query });
+  function versionOf(owner: SkillOwner, key: string, seq: number | "used", patienceMs?: number) {
+    return requests.call(owner.accountId, SKILLS.VERSION(key, String(seq)), {
+      method: "GET",
+      query: { organization_id: owner.organizationId },
+      ...(patienceMs && { signal: AbortSignal.timeout(patienceMs) }),
+    });
   }
 
   async function put(owner: SkillOwner, key: string, version: SkillPackage): Promise<string> {
@@ -152,9 +156,37 @@ export function createLocalSkills(accounts: string, requests: Pick<OwnRequests, 
   }
 }
 
+const noteOf = (folder: string) => join(dirname(folder), "installed.json");
+
+async function stateIn(folder: string, unsaved: Record<string, string> = {}): Promise<LocalState> {
+  const installed = await readJson<Installed>(noteOf(folder));
+  const found = (await findFiles(folder)).map((file) =>
+    Object.hasOwn(unsaved, file.path)
+      ? { ...file, read: async () => Buffer.from(unsaved[file.path]!) }
+      : file,
+  );
+  const collected = await collect(found);
+  const files = normalize(collected.files, basename(folder));
+  const hash = hashOf(files);
+  return { ...collected, files, folder, installed, hash, isChanged: hash !== installed?.hash };
+}
+
+/** Of an account that signs out. What people have changed is nowhere else, and waits for them. */
+export async function removeUnchangedSkills(folderOfAll: string): Promise<void> {
+  for (const mark of await readdir(folderOfAll).catch(() => new Array<string>())) {
+    const folders = await readdir(join(folderOfAll, mark), { withFileTypes: true }).catch(() => []);
+    const states = await Promise.all(
+      folders
+        .filter((each) => each.isDirectory() && !each.name.startsWith("."))
+        .map(({ name }) => stateIn(join(folderOfAll, mark, name))),
+    );
+    if (!states.some(({ isChanged }) => isChanged))
+      await rm(join(folderOfAll, mark), { recursive: true, force: true });
+  }
+}
+
 /** As the backend keeps it, so that both sides see the same text. */
-function normalize(files: readonly CollectedFile[], key: string): CollectedFile[] {
-  const slug = skillKeyToLocalSlug(key);
+function normalize(files: readonly CollectedFile[], slug: string): CollectedFile[] {
   return files.map((file) => {
     if (file.path !== SKILL_MD || !file.isText) return file;
     return { ...file, bytes: Buffer.from(normalizeSkillMd(Buffer.from(file.bytes).toString(), slug)) };

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { type SkillRecord, SKILLS, type SkillVersion, type VisibleSkills } from "#protocol/api/skills.ts";
 import type { SkillOperations, TakeSkillsRequest } from "#protocol/host/skills.ts";
 import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
+import { removeAccount } from "../agents/transcripts/removeAccount.ts";
 import { createGrants, type Grants } from "../files/grants.ts";
 import { createSkills, type Skills } from "./skills.ts";
 import { readRepository } from "./sources.ts";
@@ -184,7 +185,10 @@ it("loses no words that somebody changed in a skill", async () => {
     "published",
     "published",
   ]);
-  await ask.install({ ...skill, versionSeq: data!.versions[0]!.version_seq });
+  const { version_seq } = data!.versions[0]!;
+  await ask.install({ ...skill, versionSeq: version_seq });
+  const used = { organization_id: where.organizationId, version_seq };
+  await request("POST", SKILLS.ACTIVATE_VERSION(skillKey), used);
   expect((await ask.readContent(skill)).content).toContain("Third");
 });
 
@@ -212,4 +216,28 @@ it("changes nothing but files of the person's own skills", async () => {
   await expect(ask.files({ ...where, skillKey: "user:../.." })).rejects.toMatchObject({ code: "NOT_FOUND" });
   const state = await ask.readFile({ ...where, skillKey, path: "run.sh" });
   expect(state).toEqual({ kind: "text", content: readFileSync(join(folder, "run.sh"), "utf8") });
+});
+
+it("goes on from what was published on another computer, and outlasts a sign-out with what was changed", async () => {
+  const { skill_key: skillKey, slug = "" } = await keepOne();
+  const skill = { ...where, skillKey };
+  const textHere = async () => {
+    const file = await ask.readFile({ ...skill, path: "SKILL.md" });
+    return [(await ask.readContent(skill)).content, file.kind === "text" && file.content].join("\n");
+  };
+  const files = [{ path: "SKILL.md", content: skillMd(slug) + "Line two." }];
+  const version = { version_label: "0.0.2", visibility: "private", change_note: "" };
+  await request("POST", SKILLS.PUBLISH(skillKey), {
+    organization_id: where.organizationId,
+    files,
+    ...version,
+  });
+  expect((await textHere()).match(/Line two/g)).toHaveLength(2);
+
+  const account = join(accounts, test.person.id, where.organizationId);
+  const others = readdirSync(join(account, "skills")).length;
+  await ask.writeFile({ ...skill, path: "SKILL.md", content: skillMd(slug) + "Not published." });
+  await removeAccount(account);
+  expect(readdirSync(join(account, "skills")).length).toBeLessThan(others);
+  expect((await textHere()).match(/Not published/g)).toHaveLength(2);
 });

@@ -1,4 +1,3 @@
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { SKILLS } from "#protocol/api/skills.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
@@ -79,19 +78,24 @@ export function createSkills({
 
       async readContent(skill) {
         const owner = await ownerOf(skill);
-        if (!isFromBackend(skill)) {
-          const text = (await filesOf(owner, skill)).files.find(({ path }) => path === SKILL_MD);
+        const textOf = ({ files }: CollectedFiles) => {
+          const text = files.find(({ path }) => path === SKILL_MD);
           return { content: text ? Buffer.from(text.bytes).toString() : null };
-        }
-        const folder = local.folderOf(owner, skill.skillKey);
-        const here = await readFile(join(folder, SKILL_MD), "utf8").catch(() => null);
-        if (here !== null) return { content: here };
+        };
+        if (!isFromBackend(skill)) return textOf(await filesOf(owner, skill));
+        const here = await local.levelledStateOf(owner, skill.skillKey);
+        if (here?.isChanged) return textOf(here);
         // whoever only looks at a skill needn't have its files
         const query = { organization_id: owner.organizationId };
         const path = SKILLS.PACKAGE(skill.skillKey);
-        return {
-          content: (await requests.call(owner.accountId, path, { method: "GET", query })).doc_content,
-        };
+        try {
+          return {
+            content: (await requests.call(owner.accountId, path, { method: "GET", query })).doc_content,
+          };
+        } catch (error) {
+          if (here) return textOf(here);
+          throw error;
+        }
       },
 
       take: async (source) => taking.take(await ownerOf(source), source),
@@ -118,7 +122,7 @@ export function createSkills({
           files.map(({ path, bytes }) => ({ path, bytes: bytes.length }));
         if (!isFromBackend(skill))
           return { files: sizesOf(await filesOf(owner, skill)), canChange: false, isChanged: false };
-        const state = await bring(owner, skill.skillKey);
+        const state = await local.latestStateOf(owner, skill.skillKey);
         return {
           files: sizesOf(state),
           canChange: isOwn(state),
@@ -183,13 +187,6 @@ export function createSkills({
     };
   }
 
-  async function bring(owner: SkillOwner, key: string): Promise<LocalState> {
-    const here = await local.levelledStateOf(owner, key);
-    if (here) return here;
-    await local.bring(owner, key);
-    return (await local.stateOf(owner, key))!;
-  }
-
   /** Nothing that somebody wrote goes with the files: it becomes a version of their skill, or a skill of their own. */
   async function keepChanges(owner: SkillOwner, key: string, state: LocalState, asCopy: boolean) {
     const { accountId, organizationId: organization_id } = owner;
@@ -216,8 +213,8 @@ export function createSkills({
     unsaved: Record<string, string> = {},
   ): Promise<CollectedFiles> {
     if (isFromBackend({ skillKey })) {
-      if (Object.keys(unsaved).length === 0) return bring(owner, skillKey);
-      await local.bring(owner, skillKey);
+      if (Object.keys(unsaved).length === 0) return local.latestStateOf(owner, skillKey);
+      await local.latestStateOf(owner, skillKey);
       return (await local.stateOf(owner, skillKey, unsaved))!;
     }
     const place = await placeOfOther(owner, skillKey);
@@ -249,7 +246,7 @@ export function createSkills({
   async function changeable(owner: SkillOwner, { skillKey }: SkillRef, path: string): Promise<Place> {
     if (!isSafeSkillPath(path) || isIgnoredInSkill(path))
       throw new HostFailure("UNSAFE_PATH", "A file of a skill can't be called so.");
-    const state = isFromBackend({ skillKey }) ? await bring(owner, skillKey) : null;
+    const state = isFromBackend({ skillKey }) ? await local.latestStateOf(owner, skillKey) : null;
     if (!state || !isOwn(state))
       throw new HostFailure("PERMISSION_DENIED", "Only your own skills can be changed.");
     return { root: state.folder, path: join(state.folder, path) };

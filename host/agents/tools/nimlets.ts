@@ -1,6 +1,6 @@
 import { z } from "zod";
 import {
-  type CreateNimletRequest,
+  isAtWork,
   LONGEST_NIMLET_FILE,
   MOST_NIMLET_SITES,
   NIMLET,
@@ -27,7 +27,7 @@ const input = z.object({
   replaces: z
     .string()
     .optional()
-    .describe("nimlet_id of an earlier one of this person that this one changes"),
+    .describe("nimlet_id of an earlier one that this person has made: its parts that are given change"),
 });
 
 /** An agent writes a helper for web pages. The person reads where it will work, and their yes installs it. */
@@ -42,29 +42,56 @@ export function createNimletTool(requests: Pick<OwnRequests, "call">): Tool<z.in
       const { userId, organizationId } = run.session;
       const { space_id } = placeOf(run);
       if (!space_id) throw new ToolFailure("host_unsupported", "Nimlets need a workspace.");
-      const detail = await (
-        replaces ? change(replaces, nimlet) : create({ ...nimlet, organization_id: organizationId })
-      ).catch(explainAs("Nimlet"));
-      const { id, name, sites, texts_hash } = detail;
-      const body = { nimlet_id: id, space_id, texts_hash };
+      const call = { signal };
+      if (replaces) return { success: true, data: await change(replaces).catch(explainAs("Nimlet")) };
+      const body = { ...nimlet, organization_id: organizationId };
+      const { id, name, sites, texts_hash } = await requests
+        .call(userId, NIMLET.CREATE, { ...call, method: "POST", body })
+        .catch(explainAs("Nimlet"));
       await requests
-        .call(userId, NIMLET.INSTALL, { method: "POST", body, signal })
+        .call(userId, NIMLET.INSTALL, {
+          ...call,
+          method: "POST",
+          body: { nimlet_id: id, space_id, texts_hash },
+        })
         .catch(explainAs("workspace"));
       return { success: true, data: { nimlet_id: id, name, sites } };
 
-      function create(body: CreateNimletRequest) {
-        return requests.call(userId, NIMLET.CREATE, { method: "POST", body, signal });
-      }
-
-      /** Those of its texts that are given. */
-      async function change(nimletId: string, given: typeof nimlet) {
+      /**
+       * Those of its texts that are given, which is all that the person has read here. Where it is at work, it goes on
+       * with them; elsewhere they install it themselves, where they are told all that it may do.
+       */
+      async function change(id: string) {
+        const { is_own, ...before } = await requests.call(userId, NIMLET.DETAIL(id), {
+          ...call,
+          method: "GET",
+        });
+        if (!is_own)
+          throw new ToolFailure(
+            "permission_denied",
+            `Somebody else has made "${before.name}". The person can install it from the Nimlets panel, where they read what it may do.`,
+          );
+        if (before.name !== nimlet.name)
+          throw new ToolFailure(
+            "invalid_param_format",
+            `This Nimlet is called "${before.name}". Name it so, for the person to know what they change.`,
+          );
         for (const file_type of NIMLET_FILES) {
-          const content = file_type === "sites" ? given.sites?.join("\n") : given[file_type];
-          const body = content !== undefined && { file_type, content };
-          if (body)
-            await requests.call(userId, NIMLET.UPDATE_FILE(nimletId), { method: "PUT", body, signal });
+          const content = file_type === "sites" ? nimlet.sites?.join("\n") : nimlet[file_type];
+          if (content === undefined) continue;
+          const body = { file_type, content };
+          await requests.call(userId, NIMLET.UPDATE_FILE(id), { ...call, method: "PUT", body });
         }
-        return requests.call(userId, NIMLET.DETAIL(nimletId), { method: "GET", signal });
+        const { instances } = await requests.call(userId, NIMLET.INSTANCES, {
+          ...call,
+          method: "GET",
+          query: { space_id: space_id! },
+        });
+        const here = instances.find((instance) => instance.nimlet.id === id);
+        const isWorking = here !== undefined && isAtWork(here);
+        const { name, sites } = here?.nimlet ?? { ...before, sites: nimlet.sites ?? before.sites };
+        const hint = "It isn't at work here. The person can switch it on in the Nimlets panel.";
+        return { nimlet_id: id, name, sites, ...(!isWorking && { hint }) };
       }
     },
   };

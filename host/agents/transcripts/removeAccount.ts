@@ -1,6 +1,7 @@
 import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { CODE_ROOT } from "../codeRoots.ts";
+import { removeUnchangedSkills } from "../../skills/localSkills.ts";
 import { FILE_HISTORY } from "../fileHistory/steps.ts";
 import { UNSENT } from "./record.ts";
 
@@ -9,14 +10,17 @@ const ONLY_HERE = [CODE_ROOT, FILE_HISTORY];
 
 /**
  * Removes what is kept of an account in an organisation. What the backend lacks stays for its owner, in private files:
- * it is the only copy. So do whole conversations until the backend has everything of them. Answers how many files went.
+ * it is the only copy. So do whole conversations until the backend has everything of them, and skills that were changed.
+ * Answers how many files went.
  */
 export async function removeAccount(folder: string): Promise<number> {
   const before = await countFiles(folder);
-  const sessions = join(folder, "sessions");
+  const [sessions, skills] = [join(folder, "sessions"), join(folder, "skills")];
   for (const name of await namesIn(sessions)) await removeSession(join(sessions, name));
-  if ((await namesIn(sessions)).length === 0) await remove(folder);
-  else for (const name of await namesIn(folder)) if (name !== "sessions") await remove(join(folder, name));
+  await removeUnchangedSkills(skills);
+  for (const path of (await namesIn(folder)).map((name) => join(folder, name)))
+    if ((path !== sessions && path !== skills) || (await namesIn(path)).length === 0) await remove(path);
+  if ((await namesIn(folder)).length === 0) await remove(folder);
   return before - (await countFiles(folder));
 }
 
