@@ -38,7 +38,14 @@ const requests = {
     left: z.array(
       z.object({
         path,
-        reason: z.enum(["changed_since", "changed_between", "not_kept", "not_allowed", "left_out"]),
+        reason: z.enum([
+          "changed_since",
+          "changed_between",
+          "not_kept",
+          "not_allowed",
+          "left_out",
+          "place_taken",
+        ]),
       }),
     ),
   }),

@@ -17,7 +17,9 @@ export type LeftReason =
   /** Its folder is no longer open to Norvane. */
   | "not_allowed"
   /** The person wanted it to stay. */
-  | "left_out";
+  | "left_out"
+  /** The agent has moved it, and where it was stands something else. */
+  | "place_taken";
 
 export interface RewindFile {
   /** That the person opened, and in which the file lies. */
@@ -26,6 +28,8 @@ export interface RewindFile {
   path: string;
   /** What happens to it: it gets its earlier content, goes, or comes back. */
   change: "restored" | "removed" | "created";
+  /** It comes back from there, where the agent had moved it. */
+  from?: string;
   /** It changed while an agent's command ran, which names no files: the person may have saved it themselves. */
   mayBeOwn?: boolean;
   /** It stays. */

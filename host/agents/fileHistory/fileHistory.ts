@@ -1,5 +1,5 @@
 import { lstat } from "node:fs/promises";
-import { basename, join, relative, sep } from "node:path";
+import { join, relative, sep } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { TurnSummary } from "#protocol/agent/timeline.ts";
 import type { Checkpoints } from "../../checkpoints/checkpoints.ts";
@@ -11,6 +11,7 @@ import type { RunRef, TurnFiles } from "../contracts.ts";
 import { rootOf } from "../lineage.ts";
 import { canBringBack } from "./canBringBack.ts";
 import { createFolderStates, type StateAt } from "./folderStates.ts";
+import { movesIn } from "./movedFiles.ts";
 import { addStep, type FileStep, moveSteps, readSteps, type SessionOwner, type StepChange } from "./steps.ts";
 
 /** What a call may change of an opened folder: files and folders that it names, or anything. */
@@ -328,28 +329,6 @@ export function joinChanges(steps: readonly FileStep[]): StepChange[] {
   }
   return [...joined.values()].filter(({ before, after, reason }) => reason || !isSameFile(before, after));
 }
-
-/** By their new paths, where files had been that only moved. */
-export function movesIn(changes: readonly StepChange[]): ReadonlyMap<string, string> {
-  const isWhole = ({ reason }: StepChange) => !reason;
-  const gone = Map.groupBy(
-    changes.filter((change) => isWhole(change) && change.after === null),
-    ({ before }) => before?.blob,
-  );
-  const moves = new Map<string, string>();
-  for (const { path, after } of changes.filter((change) => isWhole(change) && change.before === null)) {
-    // empty files have nothing by which they are known again
-    const alike = after && after.blob !== EMPTY ? gone.get(after.blob) : undefined;
-    const known = alike?.find((each) => basename(each.path) === basename(path)) ?? alike?.[0];
-    if (!alike || !known) continue;
-    alike.splice(alike.indexOf(known), 1);
-    moves.set(path, known.path);
-  }
-  return moves;
-}
-
-/** What git calls a file without content. */
-const EMPTY = "e69de29bb2d1d6434b8b29ae775ad8c2e48c5391";
 
 const notKept = (path: string): StepChange => ({ path, before: null, after: null, reason: "not_kept" });
 

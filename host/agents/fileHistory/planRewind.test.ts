@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, it } from "vitest";
 import { createCheckpoints } from "../../checkpoints/checkpoints.ts";
 import type { Kept } from "../../checkpoints/contents.ts";
-import { type FilesNow, planRewind } from "./planRewind.ts";
+import { describePlan, type FilesNow, planRewind } from "./planRewind.ts";
 import { backwards, type Move, putBack } from "./putBack.ts";
 import type { StepChange } from "./steps.ts";
 
@@ -46,18 +46,64 @@ const RULES: [
   ["left out", [change("1", "2")], "2", "left_out", { isLeftOut: () => true }],
 ];
 
+const NOW: FilesNow = {
+  now: () => null,
+  isKept: () => true,
+  isOpen: () => true,
+  isUnsaved: () => false,
+  isLeftOut: () => false,
+};
+
 it.each(RULES)("a file that was %s", (_what, changes, now, expected, more = {}) => {
   const step = { runId: "r", messageId: "m", at: "", folder: "/work" };
   const steps = changes.map((one) => ({ ...step, changes: [one] }));
-  const [planned] = planRewind(steps, {
-    now: () => file(now),
-    isKept: () => true,
-    isOpen: () => true,
-    isUnsaved: () => false,
-    isLeftOut: () => false,
-    ...more,
-  });
+  const [planned] = planRewind(steps, { ...NOW, now: () => file(now), ...more });
   expect(planned && (planned.reason ?? planned.to?.blob ?? null)).toBe(expected);
+});
+
+const MOVED: [what: string, atOldPlace: string | null, leave: string | undefined, expected: unknown][] = [
+  ["moves back as one", null, undefined, [["/work/a", "/work/b", undefined]]],
+  [
+    "stays where it is while somebody's own file has its place",
+    "mine",
+    undefined,
+    [
+      ["/work/a", undefined, "changed_since"],
+      ["/work/b", undefined, "place_taken"],
+    ],
+  ],
+  [
+    "stays where it is when its person wants it to",
+    null,
+    "/work/a",
+    [
+      ["/work/a", undefined, "left_out"],
+      ["/work/b", undefined, "left_out"],
+    ],
+  ],
+];
+
+it.each(MOVED)("a file that an agent has moved %s", (_what, atOldPlace, leave, expected) => {
+  const changes = [change("1", null), change(null, "1", { path: "b" })];
+  const step = { runId: "r", messageId: "m", at: "", folder: "/work", changes };
+  const planned = planRewind([step], {
+    ...NOW,
+    now: (path) => file(path === "/work/a" ? atOldPlace : "1"),
+    isLeftOut: (path) => path === leave,
+  });
+  expect(describePlan(planned).map(({ path, from, reason }) => [path, from, reason])).toEqual(expected);
+});
+
+it("what somebody wrote into an agent's file stays where the agent has moved it since", () => {
+  const changes = [
+    change(null, "agent's", { path: "draft" }),
+    change("somebody's", null, { path: "draft" }),
+    change("old", "somebody's"),
+  ];
+  const step = { runId: "r", messageId: "m", at: "", folder: "/work", changes };
+  const now = (path: string) => file(path === "/work/a" ? "somebody's" : null);
+  const planned = planRewind([step], { ...NOW, now });
+  expect(planned).toMatchObject([{ path: "a", reason: "changed_between" }]);
 });
 
 it("moves files to other contents and back, however far it came before", async () => {

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { LeftReason, RewindFile } from "#protocol/agent/timeline.ts";
 import { planTakeBack, standingSteps } from "#protocol/takeBack.ts";
 import { isSameFile, type Kept } from "../../checkpoints/contents.ts";
+import { contentOf, movesIn } from "./movedFiles.ts";
 import type { FileStep, StepChange } from "./steps.ts";
 
 /** What going back does to one file. */
@@ -36,14 +37,45 @@ export interface FilesNow {
  */
 export function planRewind(steps: readonly FileStep[], files: FilesNow): PlannedFile[] {
   return [...Map.groupBy(steps, ({ folder }) => folder)].flatMap(([folder, own]) => {
-    const changes = own.flatMap((step) => step.changes);
-    const planned = [...Map.groupBy(changes, ({ path }) => path)].flatMap(([path, each]) =>
-      planFile(folder, path, each, files),
+    const byPath = [
+      ...Map.groupBy(
+        own.flatMap((step) => step.changes),
+        ({ path }) => path,
+      ),
+    ];
+    const planned = keepContents(
+      byPath.flatMap(([path, changes]) => planFile(folder, path, changes, files)),
+      new Set(byPath.flatMap(([, changes]) => foundContents(changes))),
     );
     // nobody knows which files: so the folder is named
     const isUnknown = own.some((step) => step.isUnknown);
     const unknown: PlannedFile = { folder, path: "", now: null, to: null, reason: "not_kept" };
     return isUnknown ? [...planned, unknown] : planned;
+  });
+}
+
+/** What somebody else had written between the agent's steps. */
+const foundContents = (changes: readonly StepChange[]) =>
+  changes.flatMap(({ before }, at) =>
+    at > 0 && !isSameFile(changes[at - 1]!.after, before) ? (contentOf(before) ?? []) : [],
+  );
+
+/**
+ * What an agent has only moved leaves its new place when it comes again at the old one: else it would be nowhere. Nor does
+ * what the agent had `found`, and which no file was before.
+ */
+function keepContents(planned: readonly PlannedFile[], found: ReadonlySet<string>): PlannedFile[] {
+  const origins = Map.groupBy(
+    planned.filter(({ to }) => to !== null),
+    ({ to }) => contentOf(to),
+  );
+  return planned.map((file) => {
+    const content = file.reason ? undefined : contentOf(file.now);
+    const places = (content && origins.get(content)) || [];
+    if (!content || places.some(({ reason }) => !reason)) return file;
+    if (places.length === 0) return found.has(content) ? { ...file, reason: "changed_between" } : file;
+    const isWished = places.every(({ reason }) => reason === "left_out");
+    return { ...file, reason: isWished ? "left_out" : "place_taken" };
   });
 }
 
@@ -70,11 +102,32 @@ function planFile(
   return [{ folder, path, now, to, ...(standing.some(({ mayBeOwn }) => mayBeOwn) && { mayBeOwn: true }) }];
 }
 
-/** As the dialog names it. */
-export const describePlanned = ({ folder, path, now, to, reason, mayBeOwn }: PlannedFile): RewindFile => ({
-  folder,
-  path: join(folder, path),
-  change: to === null ? "removed" : now === null ? "created" : "restored",
-  ...(reason && { reason }),
-  ...(mayBeOwn && { mayBeOwn }),
-});
+/** Where files come from that only move back, by where they go. Both by their whole paths. */
+export function movesBack(planned: readonly PlannedFile[]): ReadonlyMap<string, string> {
+  const inFolder = ([folder, own]: [string, PlannedFile[]]) => {
+    const changes = own.map(({ now, to, ...file }) => ({ ...file, before: now, after: to }));
+    return [...movesIn(changes)].map((move) => move.map((path) => join(folder, path)) as [string, string]);
+  };
+  return new Map([...Map.groupBy(planned, ({ folder }) => folder)].flatMap(inFolder));
+}
+
+/** As the dialog names them: what moves back is one. */
+export function describePlan(planned: readonly PlannedFile[]): RewindFile[] {
+  const moves = movesBack(planned);
+  const left = new Set(moves.values());
+  return planned.flatMap(({ folder, path: name, now, to, reason, mayBeOwn }): RewindFile[] => {
+    const path = join(folder, name);
+    const from = moves.get(path);
+    if (left.has(path)) return [];
+    return [
+      {
+        folder,
+        path,
+        change: to === null ? "removed" : now === null ? "created" : "restored",
+        ...(from && { from }),
+        ...(reason && { reason }),
+        ...(mayBeOwn && { mayBeOwn }),
+      },
+    ];
+  });
+}

@@ -22,9 +22,10 @@ import { createQueues } from "../../core/queue.ts";
 import { BackendRefusal, type OwnRequests } from "../../requests/ownRequests.ts";
 import { CODE_ROOT } from "../codeRoots.ts";
 import type { FileKeeper, RunRef, SessionRef, Transcript, Transcripts, TurnFiles } from "../contracts.ts";
-import { joinChanges, movesIn } from "../fileHistory/fileHistory.ts";
+import { joinChanges } from "../fileHistory/fileHistory.ts";
+import { movesIn } from "../fileHistory/movedFiles.ts";
 import type { Kept } from "../../checkpoints/contents.ts";
-import { describePlanned, type PlannedFile } from "../fileHistory/planRewind.ts";
+import { describePlan, movesBack, type PlannedFile } from "../fileHistory/planRewind.ts";
 import { backwards, type Move } from "../fileHistory/putBack.ts";
 import { copySteps, type FileStep } from "../fileHistory/steps.ts";
 import { OWN_FILES } from "../permissions/describeCall.ts";
@@ -97,7 +98,7 @@ export function createRewinds(around: Surroundings) {
       const steps = stepsFrom(await files.steps(session), impact, messageIds);
       const planned = await files.plan(session, steps, { unsaved });
       const { revision, messages, records, has_copied: hasCopied = false } = impact;
-      return { revision, messages, records, files: planned.map(describePlanned), hasCopied };
+      return { revision, messages, records, files: describePlan(planned), hasCopied };
     },
 
     /** One file, as it is and as it would be. */
@@ -134,7 +135,7 @@ export function createRewinds(around: Surroundings) {
           leave,
           records_too: filesToo,
           reason,
-          restored: moves.length,
+          restored: countFiles(moves),
           left,
         };
         const since = impact.since ?? undefined;
@@ -348,7 +349,7 @@ export function createRewinds(around: Surroundings) {
     note.moves = without(note.moves, left);
     if (note.request) {
       note.request.left.push(...left);
-      note.request.restored = note.moves.length;
+      note.request.restored = countFiles(note.moves);
     }
     await writeNote(accounts, note);
     return left;
@@ -466,6 +467,10 @@ const IN_BETWEEN = "Norvane's server can't be reached. As soon as it answers, th
 
 /** Under which the files' own steps stand in their history. */
 const nameOf = (rewindId: string) => `rewind:${rewindId}`;
+
+/** One that moves back is one. */
+const countFiles = (moves: readonly Move[]): number =>
+  moves.length - movesBack(moves.map(({ from: now, ...move }) => ({ ...move, now }))).size;
 
 const without = (moves: readonly Move[], left: readonly LeftFile[]): Move[] =>
   moves.filter(({ folder, path }) => !left.some((file) => file.path === join(folder, path)));

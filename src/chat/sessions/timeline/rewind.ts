@@ -202,7 +202,9 @@ export function textOfStayed(
   files: readonly LeftFile[],
   records: readonly LeftRecord[] = [],
 ): string | undefined {
-  const all = [...files.map(({ path }) => fileNameOf(path)), ...records.map(({ title }) => title)];
+  const all = [
+    ...new Set([...files.map(({ path }) => fileNameOf(path)), ...records.map(({ title }) => title)]),
+  ];
   if (all.length === 0) return undefined;
   const further = all.length > NAMED ? ` +${all.length - NAMED}` : "";
   const names = new Intl.ListFormat(i18n.language).format(all.slice(0, NAMED)) + further;

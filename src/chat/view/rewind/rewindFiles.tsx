@@ -113,7 +113,7 @@ interface FileRowProps {
 
 function FileRow({ request, file, sign, isCounted = false }: FileRowProps) {
   const { t } = useTranslation("chat");
-  const { folder, path, change, reason } = file;
+  const { folder, path, change, from, reason } = file;
   const [isOpen, setOpen] = useState(false);
   const isRestored = change === "restored" && !reason;
   const { data: hunks, isPending } = useQuery({
@@ -147,7 +147,9 @@ function FileRow({ request, file, sign, isCounted = false }: FileRowProps) {
             <span className="text-danger">{t("rewind.fileRemoved", "会被移除")}</span>
           )}
           {!reason && change === "created" && (
-            <span className="text-success">{t("rewind.fileComesBack", "会重新出现")}</span>
+            <span className="text-success" title={from}>
+              {from ? t("rewind.fileMovesBack", "会移回这里") : t("rewind.fileComesBack", "会重新出现")}
+            </span>
           )}
           {lines && (
             <>
@@ -196,4 +198,5 @@ const REASONS = {
   not_kept: "chat:rewind.reason.not_kept",
   not_allowed: "chat:rewind.reason.not_allowed",
   left_out: "chat:rewind.reason.left_out",
+  place_taken: "chat:rewind.reason.place_taken",
 } as const satisfies Record<LeftReason, string>;

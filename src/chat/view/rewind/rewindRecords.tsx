@@ -57,6 +57,7 @@ const REASONS = {
   not_kept: "chat:rewind.noVersionAvailable",
   not_allowed: "chat:rewind.noVersionAvailable",
   left_out: "chat:rewind.reason.left_out",
+  place_taken: "chat:rewind.changedSince",
 } as const satisfies Record<LeftReason, string>;
 
 /** What the agent did to a table's rows. */
