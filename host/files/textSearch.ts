@@ -154,7 +154,6 @@ type Words = { text: string } | { bytes: string };
 
 const bytesOf = (words: Words) =>
   "text" in words ? Buffer.from(words.text) : Buffer.from(words.bytes, "base64");
-const textOf = (words: Words) => ("text" in words ? words.text : (decodeText(bytesOf(words))?.text ?? ""));
 
 function toHit(
   file: string,
@@ -162,18 +161,22 @@ function toHit(
   isReplacing: boolean,
 ) {
   const bytes = bytesOf(lines);
-  const line = textOf(lines);
+  const { text: line, label } =
+    "text" in lines ? { ...lines, label: "utf-8" } : (decodeText(bytes) ?? { text: "", label: "utf-8" });
   /** From places in the bytes to places in the letters. */
-  const letters = "text" in lines && bytes.length === line.length ? null : lettersOf(bytes);
+  const letters =
+    bytes.length === line.length
+      ? null
+      : (at: number) => new TextDecoder(label).decode(bytes.subarray(0, at)).length;
   const matches = submatches.map(({ match, replacement, start, end }): SearchReplacement => {
     const range: TextRange = letters ? { start: letters(start), end: letters(end) } : { start, end };
     return {
       range,
-      matchText: textOf(match),
+      matchText: "text" in match ? match.text : line.slice(range.start, range.end),
       byteRange: { start: absolute_offset + start, end: absolute_offset + end },
       ...(isReplacing &&
         ("text" in lines
-          ? { replacement: replacement ? textOf(replacement) : "" }
+          ? { replacement: replacement && "text" in replacement ? replacement.text : "" }
           : { replacementError: OTHER_ENCODING })),
     };
   });
@@ -192,8 +195,6 @@ function toHit(
 }
 
 const OTHER_ENCODING = "The file isn't stored as UTF-8. Open it to change it.";
-
-const lettersOf = (bytes: Buffer) => (at: number) => decodeText(bytes.subarray(0, at))?.text.length ?? at;
 
 /** Ripgrep reads over the mark at a file's beginning, and reads UTF-16 as if it were UTF-8. */
 async function placeHits(place: Place, rootPath: string, hits: SearchHit[]): Promise<SearchHit[]> {

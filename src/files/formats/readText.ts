@@ -1,4 +1,5 @@
 import { decodeText } from "#protocol/decodeText.ts";
+import i18n from "#src/services/i18n.ts";
 
 /** More of a text than anybody reads in a preview holds up the window. */
 export const MAX_TEXT_BYTES = 4 * 1024 * 1024;
@@ -15,6 +16,7 @@ export interface ReadText {
 /** Nothing for what is no text, whatever its name says. */
 export function readText(bytes: Uint8Array): ReadText | undefined {
   const isCut = bytes.length > MAX_TEXT_BYTES;
-  const text = decodeText(isCut ? bytes.subarray(0, MAX_TEXT_BYTES) : bytes, isCut)?.text;
+  const shown = isCut ? bytes.subarray(0, MAX_TEXT_BYTES) : bytes;
+  const text = decodeText(shown, isCut, i18n.language)?.text;
   return text === undefined ? undefined : { text, isCut };
 }
