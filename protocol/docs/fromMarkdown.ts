@@ -291,16 +291,14 @@ class BlockReader {
 
   private readParagraph(start: number, { indent, depth }: Place, blocks: DocumentNode[]): number {
     let end = start + 1;
-    // in a list each line is a paragraph, unless its end says that it goes on
-    const goesOn = () => depth === 0 || /( {2}|(?<!\\)(?:\\\\)*\\)$/.test(this.lines[end - 1]!);
-    while (end < this.lines.length && goesOn() && !isBlankLine(this.lines[end]!)) {
+    while (end < this.lines.length && !isBlankLine(this.lines[end]!)) {
       const underline = /^ {0,3}(=+|-+)[ \t]*$/.exec(this.lines[end]!)?.[1];
       if (underline && depth === 0) {
         const heading = paragraph(this.textBetween(start, end, indent), this.definitions);
         blocks.push({ ...heading, type: "heading", attrs: { level: underline.startsWith("=") ? 1 : 2 } });
         return end + 1;
       }
-      if (indentOf(this.lines[end]!) < indent || this.interrupts(end)) break;
+      if (indentOf(this.lines[end]!) < indent || this.interrupts(end, depth)) break;
       end += 1;
     }
     const block = paragraph(this.textBetween(start, end, indent), this.definitions);
@@ -309,10 +307,11 @@ class BlockReader {
   }
 
   /** Whether the line begins another block, though no blank line stands before it. */
-  private interrupts(place: number): boolean {
+  private interrupts(place: number, depth: number): boolean {
     const line = this.lines[place]!;
     const marker = readListMarker(line);
-    if (marker) return marker.text !== "" && marker.number === 1;
+    // a list within a list needs no blank line, wherever it begins to count
+    if (marker) return depth > 0 || (marker.text !== "" && marker.number === 1);
     const text = line.trim();
     const isBlock =
       FENCE.test(line) ||

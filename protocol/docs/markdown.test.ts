@@ -53,7 +53,7 @@ test.each<[what: string, block: DocumentNode, markdown: string]>([
         p("| e"),
       ),
     ),
-    "- a\n  | b |\n  | --- |\n  c | d\n  \\| e",
+    "- a\n  | b |\n  | --- |\n  c | d\n\n  \\| e",
   ],
   ["code with a fence in it", node("codeBlock", { language: "md" }, "`````"), "``````md\n`````\n``````"],
   ["a quote", node("blockquote", undefined, p("a"), p("b")), "> a\n>\n> b"],
@@ -130,6 +130,17 @@ test("words in joined cells stay together for them, whatever colours they have",
   expect(documentToMarkdown(doc(table), { whole: true })).toContain("<strong>ab</strong>");
 });
 
+test.each([
+  [[text("注意：", "bold"), "水位"], "<strong>注意：</strong>水位"],
+  [[text("注意：", "bold"), " 水位"], "**注意：** 水位"],
+  [["水", text("位", "bold", "italic"), text("（高）", "strike"), "了"], "水***位***<del>（高）</del>了"],
+  [[text("a", "bold"), text("b", "italic")], "**a**<em>b</em>"],
+])("readers outside see marks where a sign meets a letter: %#", (words, markdown) => {
+  const document = doc(p(...words));
+  expect(documentToMarkdown(document, { whole: true })).toBe(markdown);
+  expect(markdownToDocument(markdown)).toEqual(document);
+});
+
 test("readers outside get lists, cells and pictures that every program understands", () => {
   const markdown = [
     "1. a\n   - b\n     - [x] c\n\n   more\n\n   ```ts\n   x\n   ```\n2. d",
@@ -151,7 +162,21 @@ describe("Markdown is read", () => {
       "$a\\\\$5$ b",
       [p({ type: "mathematics", attrs: { latex: "a\\$5", display: false } }, " b")],
     ],
-    ["a folder's name in a list", "- C:\\\\\n  a", [node("bulletList", undefined, item(p("C:\\"), p("a")))]],
+    [
+      "points that somebody has wrapped",
+      "- checked by who\n  knows C:\\\\\n  them\n  - well\n\n  More\n  words",
+      [
+        node(
+          "bulletList",
+          undefined,
+          item(
+            p("checked by who knows C:\\ them"),
+            node("bulletList", undefined, item(p("well"))),
+            p("More words"),
+          ),
+        ),
+      ],
+    ],
     ["bold Chinese", "**中文。**后面", [p(text("中文。", "bold"), "后面")]],
     ["a line that goes on", "one\ntwo\n三\n四  \nend", [p("one two 三四", { type: "hardBreak" }, "end")]],
     [

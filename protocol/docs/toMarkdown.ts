@@ -97,9 +97,14 @@ function writeList(
 /** Nested lists bring their own indentation and get that of their item on top: 4 blanks, then 10. */
 function writeItemToStore(item: DocumentNode, marker: string, depth: number, options: WriterOptions): string {
   const indent = "  ".repeat(depth);
+  const isWords = ({ type }: DocumentNode) => type === "paragraph" || type === "youtube";
   const [first = "", ...others] = (item.content ?? [])
-    .map((block) => writeBlock(block, depth + 1, options))
-    .filter((text, place) => place === 0 || text !== "")
+    .map((block, place) => ({ block, place, text: writeBlock(block, depth + 1, options) }))
+    .filter(({ place, text }) => place === 0 || text !== "")
+    // without a blank line two paragraphs would be one
+    .map(({ block, text }, place, all) =>
+      place > 0 && isWords(block) && isWords(all[place - 1]!.block) ? `\n${text}` : text,
+    )
     .join("\n")
     .split("\n");
   if (!first && others.length === 0) return `${indent}${marker} `;
@@ -234,7 +239,7 @@ function writeInline(nodes: DocumentNode[] = [], options: WriterOptions): string
   const written = runs.map((run, place) =>
     writeRun(run, runs[place - 1], runs[place + 1], isAmongOthers, options),
   );
-  return wrapTogether(runs, written, OUTERMOST_FIRST);
+  return wrapTogether(runs, written, OUTERMOST_FIRST, options);
 }
 
 /** Neighbours that differ only in what Markdown can't tell become one. */
@@ -277,11 +282,19 @@ function couldPairWithPrice({ node, link, strong, em, strike }: Run, place: numb
 const OUTERMOST_FIRST = ["link", "strike", "em", "strong"] as const;
 const SIGNS = { strike: "~~", em: "*", strong: "**" };
 
+/** What stands beside a piece of a line; nothing at the line's ends. */
+interface Beside {
+  before: string;
+  after: string;
+}
+
 /** Neighbours with the same mark share its signs: no program reads those of "**a****b**". */
 function wrapTogether(
   runs: Run[],
   written: string[],
   marks: readonly (typeof OUTERMOST_FIRST)[number][],
+  options: WriterOptions,
+  beside: Beside = { before: "", after: "" },
 ): string {
   const [mark, ...inner] = marks;
   if (!mark) return written.join("");
@@ -291,17 +304,40 @@ function wrapTogether(
     const value = runs[from]![mark];
     let to = from + 1;
     while (to < runs.length && runs[to]![mark] === value) to += 1;
-    const within = wrapTogether(runs.slice(from, to), written.slice(from, to), inner);
+    const next = runs[to];
+    const isNextMarked = next && marks.some((each) => next[each]);
+    const own: Beside = {
+      before: text || beside.before,
+      after: isNextMarked ? "[" : (written[to] ?? beside.after),
+    };
+    const around = value ? { before: "[", after: "]" } : own;
+    const within = wrapTogether(runs.slice(from, to), written.slice(from, to), inner, options, around);
     if (!value) text += within;
     else if (mark === "link") text += within && `[${within}](${destination(String(value))})`;
     else {
       // signs beside a blank mark nothing
       const [lead, words, trail] = withoutBlanks(within);
-      text += words ? lead + SIGNS[mark] + words + SIGNS[mark] + trail : within;
+      const outside = { before: lead || own.before, after: trail || own.after };
+      const isRead = !options.whole || areSignsRead(SIGNS[mark], words, outside);
+      const marked = isRead
+        ? SIGNS[mark] + words + SIGNS[mark]
+        : `<${HTML_TAGS[mark]}>${words}</${HTML_TAGS[mark]}>`;
+      text += words ? lead + marked + trail : within;
     }
     from = to;
   }
   return text;
+}
+
+/** Most programs read none between a letter and another sign, as in "**注意：**水位", or beside those of other words. */
+function areSignsRead(sign: string, words: string, { before, after }: Beside): boolean {
+  // those of "***a***" count together
+  const inner = sign === "~~" ? words : words.replace(/^\*+|\*+$/g, "");
+  const isSeen = (outside: string, inside: string) =>
+    outside === "" || /[\s\p{P}\p{S}]/u.test(outside) || !/[\p{P}\p{S}]/u.test(inside);
+  const [first = "", last = ""] = [/^./su.exec(inner)?.[0], /.$/su.exec(inner)?.[0]];
+  const [previous = "", next = ""] = [/.$/su.exec(before)?.[0], /^./su.exec(after)?.[0]];
+  return !before.endsWith(sign[0]!) && isSeen(previous, first) && isSeen(next, last);
 }
 
 function writeRun(
