@@ -9,6 +9,8 @@ export interface Numbering {
   counts: ReadonlyMap<string, string>;
   /** By list and level. */
   levels: ReadonlyMap<string, Level>;
+  /** By list and level, too: their first point sets the common count back. */
+  restarts: ReadonlySet<string>;
   /** Paragraphs of these styles belong to a list. */
   styles: ReadonlyMap<string, { list: string; level: number }>;
 }
@@ -26,6 +28,7 @@ export async function readNumbering(archive: Archive): Promise<Numbering> {
   const [lists, styles] = [await read("word/numbering.xml"), await read("word/styles.xml")];
   const counts = new Map<string, string>();
   const levels = new Map<string, Level>();
+  const restarts = new Set<string>();
   const note = (name: string, xml: string) => {
     for (const [, level, rules = ""] of xml.matchAll(LEVEL)) {
       const known = levels.get(`${name}/${level}`);
@@ -44,14 +47,14 @@ export async function readNumbering(archive: Archive): Promise<Numbering> {
     /<w:num\s[^>]*?w:numId="(\d+)"[^>]*>([^]*?)<\/w:num>/g,
   )) {
     const shared = `all ${valueOf(rules, "abstractNumId")}`;
-    const beginsAnew = rules.includes("<w:startOverride");
-    counts.set(id, beginsAnew ? id : shared);
-    if (!beginsAnew) continue;
+    counts.set(id, shared);
     for (let level = 0; level < 9; level++) {
       const usual = levels.get(`${shared}/${level}`);
       if (usual) levels.set(`${id}/${level}`, usual);
     }
     note(id, rules);
+    for (const [, level, own = ""] of rules.matchAll(LEVEL))
+      if (own.includes("<w:startOverride")) restarts.add(`${id}/${level}`);
   }
   const known = new Map<string, { list: string; level: number }>();
   for (const [, id = "", rules = ""] of styles.matchAll(
@@ -60,7 +63,7 @@ export async function readNumbering(archive: Archive): Promise<Numbering> {
     const place = placeOf(rules);
     if (place) known.set(id, place);
   }
-  return { counts, levels, styles: known };
+  return { counts, levels, restarts, styles: known };
 }
 
 const LEVEL = /<w:lvl(?:Override)?\s[^>]*?w:ilvl="(\d)"[^>]*>([^]*?)<\/w:lvl(?:Override)?>/g;
@@ -77,21 +80,26 @@ function placeOf(rules: string): { list: string; level: number } | undefined {
 const SIGN = { start: "\uE007", end: "\uE008" };
 
 /** Puts the number of each point in front of its words. */
-export function withNumbers(xml: string, { counts, levels, styles }: Numbering): string {
+export function withNumbers(xml: string, { counts, levels, restarts, styles }: Numbering): string {
   const reached = new Map<string, number[]>();
+  const begun = new Set<string>();
   return xml.replace(PROPERTIES, (whole, rules: string, offset: number) => {
     const place = placeOf(rules) ?? styles.get(valueOf(rules, "pStyle") ?? "");
     const name = place && counts.get(place.list);
     if (!name) return whole;
     const numbers = reached.get(name) ?? [];
     reached.set(name, numbers);
-    const { level } = place;
-    const number = (numbers[level] ?? (levels.get(`${name}/${level}`)?.start ?? 1) - 1) + 1;
+    const { list, level } = place;
+    const own = `${list}/${level}`;
+    const isAnew = restarts.has(own) && !begun.has(own);
+    begun.add(own);
+    const before = isAnew ? undefined : numbers[level];
+    const number = before === undefined ? (levels.get(own)?.start ?? 1) : before + 1;
     numbers[level] = number;
     numbers.length = level + 1;
-    const label = (levels.get(`${name}/${level}`)?.text ?? "").replace(/%(\d)/g, (_, digit: string) => {
+    const label = (levels.get(own)?.text ?? "").replace(/%(\d)/g, (_, digit: string) => {
       const at = Number(digit) - 1;
-      return written(numbers[at] ?? 1, levels.get(`${name}/${at}`)?.format ?? "decimal");
+      return written(numbers[at] ?? 1, levels.get(`${list}/${at}`)?.format ?? "decimal");
     });
     const words = xml.slice(offset, xml.indexOf("</w:p>", offset));
     // an empty point is left out
@@ -106,10 +114,33 @@ const PROPERTIES =
 
 /** Lists of a page begin with the number of their first point; a heading has its number among its words. */
 export const numbered = (html: string): string =>
-  html
-    .replace(/<ol><li>((?:<[^>]+>)*)\uE007(\d+)[^\uE008]*\uE008/g, '<ol start="$2"><li>$1')
+  withStarts(html)
     .replace(/(<h\d[^>]*>(?:<[^>]+>)*)\uE007\d+ ([^\uE008]+)\uE008/g, "$1$2 ")
     .replace(/\uE007[^\uE008]*\uE008/g, "");
+
+/** A point that doesn't have the number behind that of the last one begins a list of its own. */
+function withStarts(html: string): string {
+  /** Of the lists around, the last number; nothing for those without. */
+  const numbers: (number | undefined)[] = [];
+  return html.replace(LISTS, (whole, list?: string, opening?: string, words = "", number?: string) => {
+    if (list === "<ul>") numbers.push(undefined);
+    else if (list) numbers.pop();
+    else {
+      if (opening) numbers.push(0);
+      const before = numbers.at(-1);
+      const own = number === undefined ? (before ?? 0) + 1 : Number(number);
+      if (before === undefined) return whole;
+      numbers[numbers.length - 1] = own;
+      const isNew = opening || own !== before + 1;
+      const start = own === 1 ? "<ol>" : `<ol start="${own}">`;
+      return `${isNew && !opening ? "</ol>" : ""}${isNew ? start : ""}<li>${words}`;
+    }
+    return whole;
+  });
+}
+
+const LISTS =
+  /(<ul>|<\/[uo]l>)|(<ol>)?<li>((?:<(?!\/?(?:[uo]l|li)>)[^>]+>)*)(?:\uE007(\d+)[^\uE008]*\uE008)?/g;
 
 function written(number: number, format: string): string {
   if (/letter$/i.test(format)) {

@@ -65,7 +65,7 @@ function asMammothReads(archive: Archive, numbering: Numbering, comments: readon
     async read(name: string, encoding?: string) {
       const bytes = Buffer.from((await archive.read(name)) ?? []);
       if (!encoding) return bytes;
-      const text = bytes.toString(encoding as BufferEncoding);
+      const text = withoutHidden(bytes.toString(encoding as BufferEncoding));
       return encoding.startsWith("utf") && name.endsWith(".xml")
         ? prepare(
             name.endsWith("/document.xml") ? withCommentSigns(withNumbers(text, numbering), comments) : text,
@@ -76,6 +76,17 @@ function asMammothReads(archive: Archive, numbering: Numbering, comments: readon
 }
 
 const prepare = (xml: string) => withPictures(withSignedColors(withKnownWords(xml)));
+
+/** Prices and remarks that their author has hidden stay so: in a document everybody would see them. */
+const withoutHidden = (xml: string) =>
+  xml.replace(RUN_WITH_LOOK, (run, look: string) =>
+    /<w:vanish(?:\/>| w:val="(?:1|true|on)")/.test(look)
+      ? run.replace(/<w:t(?=[ >])[^>]*>[^<]*<\/w:t>|<w:(?:tab|br|sym)(?=[ /])[^>]*\/>/g, "")
+      : run,
+  );
+
+const RUN_WITH_LOOK =
+  /<w:r(?: [^>]*)?>\s*<w:rPr>((?:(?!<\/w:rPr>)[^])*)<\/w:rPr>(?:(?!<\/?w:r[ >])[^])*<\/w:r>/g;
 
 /** Formulas and words with a reading aid above them would be passed over. */
 function withKnownWords(xml: string): string {
