@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { Doc } from "yjs";
+import { Doc, type XmlElement, type XmlText, applyUpdate, encodeStateAsUpdate } from "yjs";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { applyBlocks } from "./applyBlocks.ts";
 import { bodyOf, idOf, readBody } from "./body.ts";
@@ -34,6 +34,22 @@ function rewrite(blocks: readonly DocumentNode[], dice: (sides: number) => numbe
     next.splice(dice(next.length), 0, ...next.splice(dice(next.length), 2));
   return next.length > 0 ? next : [block(`${round}`, "again")];
 }
+
+it("brings whole words, which somebody who writes beside them tears no more", () => {
+  const [shared, window] = [new Doc(), new Doc()];
+  const write = (text: string) =>
+    shared.transact(() =>
+      applyBlocks(shared, readBody(shared), { type: "doc", content: [block("a", text)] }),
+    );
+  write("old tree");
+  applyUpdate(window, encodeStateAsUpdate(shared));
+  write("old the tree");
+  const words = (bodyOf(window).get(0) as XmlElement).get(0) as XmlText;
+  words.insert(8, "bush");
+  words.delete(4, 4);
+  applyUpdate(shared, encodeStateAsUpdate(window));
+  expect(readBody(shared).content![0]!.content![0]!.text).toBe("old the bush");
+});
 
 it("makes any text of any other, touches nothing that is equal, and can be taken back", () => {
   const dice = createDice(7);

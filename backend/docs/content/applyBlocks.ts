@@ -1,5 +1,5 @@
 import { updateYFragment } from "@tiptap/y-tiptap";
-import { type Doc, XmlElement, type XmlFragment } from "yjs";
+import { type Doc, XmlElement, type XmlFragment, XmlText } from "yjs";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { documentSchema } from "#protocol/docs/schema.ts";
 import { bodyOf, idOf, isSameNode, nodesOf } from "./body.ts";
@@ -69,11 +69,39 @@ function addElement(body: XmlFragment, last: XmlElement | null, { type }: Docume
   return element;
 }
 
-const write = (document: Doc, element: XmlElement, node: DocumentNode) =>
+function write(document: Doc, element: XmlElement, node: DocumentNode): void {
+  writeWholeWords(element, node);
   updateYFragment(document, element, documentSchema.nodeFromJSON(node), {
     mapping: new Map(),
     isOMark: new Map(),
   });
+}
+
+/**
+ * "the " before "tree" reads like "he t" behind its first letter, and there it would tear what somebody types at the same
+ * moment. So what comes or goes begins with a word, where it can.
+ */
+function writeWholeWords(element: XmlElement, { content = [] }: DocumentNode): void {
+  const text = element.length === 1 && element.get(0);
+  if (!(text instanceof XmlText) || !content.every((part) => part.type === "text")) return;
+  const parts = text.toDelta() as { insert: unknown }[];
+  if (!parts.every(({ insert }) => typeof insert === "string")) return;
+  const before = parts.map(({ insert }) => insert).join("");
+  const after = content.map((part) => part.text ?? "").join("");
+  const [short, long] = before.length < after.length ? [before, after] : [after, before];
+  const size = long.length - short.length;
+  let start = 0;
+  while (start < short.length && short[start] === long[start]) start++;
+  // something was replaced, which stands where it stands
+  if (size === 0 || short.slice(start) !== long.slice(start + size)) return;
+  for (let at = start; at >= 0; at--) {
+    if (at < start && long[at] !== long[at + size]) return;
+    if (at > 0 && !/\s/.test(long[at - 1]!)) continue;
+    if (short === before) text.insert(at, long.slice(at, at + size));
+    else text.delete(at, size);
+    return;
+  }
+}
 
 const blockIdOf = (element: XmlElement) => element.getAttribute("blockId") ?? null;
 

@@ -7,18 +7,19 @@ import { fitText } from "../../../backend/docs/content/fit.ts";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { openText } from "./text.ts";
 
-/** Always the same steps, and the same numbers for the documents, too: the library takes hold of this when it loads. */
-const chance = vi.hoisted(() => {
-  const drawn = {
-    state: 1,
-    below: (end: number) => (drawn.state = (drawn.state * 48_271) % 2_147_483_647) % end,
+const draws = vi.hoisted(() => {
+  const drawFrom = (seed: number) => {
+    let state = seed;
+    return (below: number) => (state = (state * 48_271) % 2_147_483_647) % below;
   };
+  // the library numbers its documents by this, and takes hold of it when it loads
+  const number = drawFrom(1);
   crypto.getRandomValues = (numbers) => {
     const all = numbers as unknown as Uint8Array;
-    for (let at = 0; at < all.length; at++) all[at] = drawn.below(2 ** (8 * all.BYTES_PER_ELEMENT));
+    for (let at = 0; at < all.length; at++) all[at] = number(2 ** (8 * all.BYTES_PER_ELEMENT));
     return numbers;
   };
-  return drawn;
+  return { drawFrom };
 });
 
 const line = (text: string): DocumentNode => ({ type: "paragraph", content: [{ type: "text", text }] });
@@ -27,8 +28,8 @@ test.each([1, 2, 3])(
   "of two people and an agent, who change lines at once and partly offline, each word stays (%i)",
   (seed) => {
     vi.useFakeTimers();
-    chance.state = seed;
-    const random = chance.below;
+    // other code that draws numbers changes none of the steps
+    const random = draws.drawFrom(seed);
     const server = new Doc();
     /** Versions that the server keeps, and drafts of the windows. */
     const kept: string[] = [];
