@@ -137,9 +137,11 @@ async function watch(root: string | undefined, git: string): Promise<Look> {
 
 async function tame(root: string, git: string, known: ReadonlySet<string>): Promise<boolean> {
   let isTamed = false;
-  const common = await readInside(root, join(git, COMMON)).catch(() => null);
-  if (common && !known.has(numberOf(resolve(git, String(common).trim())))) {
-    await removeInside(root, join(git, COMMON));
+  const named = join(git, COMMON);
+  // what is no file would have git wait for ever
+  const common = await readInside(root, named).then(String, () => null);
+  if (lstatNow(named) && (common === null || !known.has(numberOf(resolve(git, common.trim()))))) {
+    await removeInside(root, named);
     isTamed = true;
   }
   const hooks = join(git, "hooks");
@@ -157,9 +159,11 @@ async function putAside(root: string, place: string): Promise<boolean> {
   return true;
 }
 
-/** A new tree of a repository, or one that fetches files when they are needed, would be broken without them. */
-const NEEDED =
-  /^(core\.worktree|extensions\.(worktreeconfig|partialclone)|remote\..+\.(promisor|partialclonefilter))$/s;
+/**
+ * Without them a linked tree or a submodule would be broken. Files that are fetched only when they are needed are not among
+ * them: a mere look would have git ask an address that the agent has written.
+ */
+const NEEDED = /^(core|extensions)\.(worktree|worktreeconfig)$/;
 
 async function tameSettings(root: string, file: string, earlier: Buffer | string = ""): Promise<boolean> {
   const found = await lstat(file).catch(() => null);
