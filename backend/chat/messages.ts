@@ -1,5 +1,5 @@
 import { shorten } from "#protocol/shorten.ts";
-import type { ContentBlock, StoredMessage } from "#protocol/agent/messages.ts";
+import { type ContentBlock, isNobodysWord, type StoredMessage } from "#protocol/agent/messages.ts";
 import type {
   MessagePage,
   MessageQuery,
@@ -169,12 +169,9 @@ function previewOf(message: StoredMessage) {
 }
 
 /** What a person or an agent says in it, without steps and thoughts. */
-export function writtenIn({
-  content,
-  content_blocks_json: blocks = [],
-  message_kind: kind = "llm",
-}: StoredMessage): string {
-  if (kind !== "llm") return "";
+export function writtenIn(message: StoredMessage): string {
+  const { content, content_blocks_json: blocks = [], message_kind: kind = "llm" } = message;
+  if (kind !== "llm" || isNobodysWord(message)) return "";
   const texts = blocks.filter((block): block is ContentBlock & { text: string } => block.type === "text");
   return content || texts.map(({ text }) => text).join(" ");
 }

@@ -94,7 +94,7 @@ function addConversations(backend: Backend) {
   search.add("message", {
     type: "message",
     table: "chat_messages",
-    columns: ["message"],
+    columns: ["message", "rewind_id"],
     idOf: (row) => `${row}.session_id || '/' || ${row}.id`,
     marks: { title: "session_title", text: "content" },
     words(id) {
@@ -128,12 +128,12 @@ function addConversations(backend: Backend) {
     },
   });
 
-  /** The ids of messages count within their conversation only. */
+  /** Nothing once it was taken back. The ids of messages count within their conversation only. */
   function findMessage(id: string) {
     const end = id.indexOf("/");
     const [sessionId, messageId] = [id.slice(0, end), id.slice(end + 1)];
     const row = db.get<{ message: string }>`SELECT message FROM chat_messages
-      WHERE session_id = ${sessionId} AND id = ${messageId}`;
+      WHERE session_id = ${sessionId} AND id = ${messageId} AND rewind_id IS NULL`;
     return { session: findSession(sessionId), message: row && (JSON.parse(row.message) as StoredMessage) };
   }
 

@@ -1,7 +1,9 @@
+import { randomUUID } from "node:crypto";
 import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { AGENT } from "#protocol/api/agent.ts";
+import type { StoredMessage } from "#protocol/agent/messages.ts";
 import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import { RESOURCE_SHARING } from "#protocol/api/resource.ts";
@@ -47,10 +49,16 @@ const idsOf = async (...query: Parameters<typeof find>) => (await find(...query)
 const rename = (id: string, title: string) =>
   backend.request("PUT", CHAT.UPDATE(id), { token: anna.token, body: { title } });
 
-const say = (id: string, content: string, role = "user", at = Date.now()) =>
+const say = (
+  id: string,
+  content: string,
+  role = "user",
+  at = Date.now(),
+  more: Partial<StoredMessage> = {},
+) =>
   backend.request("PUT", CHAT.PUT_MESSAGE(session, id), {
     token: anna.token,
-    body: { id, role, content, created_at: new Date(at).toISOString() },
+    body: { id, role, content, created_at: new Date(at).toISOString(), ...more },
   });
 
 it("finds two Chinese characters wherever they stand, and marks them", async () => {
@@ -200,6 +208,30 @@ it("asks areas that have an index of their own, and does without one that fails"
   isBroken = true;
   expect(await find(anna, "季度")).toMatchObject({ degraded: true, partial_indices: ["im"], total: 2 });
   [isBroken, total] = [false, 0];
+});
+
+it("finds what somebody has said and not taken back", async () => {
+  for (const triggered_by of ["push-notification", "continuation"])
+    await say(triggered_by, "Walross", "user", Date.now(), { metadata: { triggered_by } });
+  await say("asked", "Das Walross?", "user", Date.now(), { agent_run_id: "run" });
+  await say("answered", "Ein Walross.", "assistant", Date.now(), { agent_run_id: "run" });
+  expect((await idsOf(anna, "Walross")).toSorted()).toEqual(["answered", "asked"]);
+  const { data } = await backend.request<ChatSession>("GET", CHAT.SESSION(session), { token: anna.token });
+  const body = {
+    id: randomUUID(),
+    target_message_id: "answered",
+    keep: "before",
+    revision: data!.revision,
+    leave: [],
+    records_too: true,
+    reason: "",
+    restored: 0,
+    left: [],
+  };
+  await backend.request("POST", CHAT.REWIND(session), { token: anna.token, body });
+  expect(await idsOf(anna, "Walross")).toEqual([]);
+  await backend.request("DELETE", CHAT.UNDO_REWIND(session, body.id), { token: anna.token });
+  expect((await idsOf(anna, "Walross")).toSorted()).toEqual(["answered", "asked"]);
 });
 
 it("pages through many, the newest first", async () => {

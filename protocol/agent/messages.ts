@@ -243,9 +243,20 @@ interface MessageMetadata {
 export const goesOn = (triggeredBy: string | undefined): boolean =>
   triggeredBy === "push-notification" || triggeredBy === CONTINUATION;
 
+/**
+ * Stands among the messages, though nobody has said it: it tells the agent something, or has it go on. People neither find
+ * it nor read it as anybody's words.
+ */
+export const isNobodysWord = ({ role, metadata = {} }: Pick<StoredMessage, "role" | "metadata">): boolean =>
+  role !== "assistant" &&
+  (goesOn(metadata.triggered_by) ||
+    metadata.source === "skill_invoke" ||
+    metadata["share_briefing"] === true ||
+    metadata["share_contract"] === true);
+
 /** Somebody asks the agent for something in it. */
-export const isQuestion = ({ role, metadata }: Pick<StoredMessage, "role" | "metadata">): boolean =>
-  role === "user" && !goesOn(metadata?.triggered_by);
+export const isQuestion = (message: Pick<StoredMessage, "role" | "metadata">): boolean =>
+  message.role === "user" && !isNobodysWord(message);
 
 /** What triggers a run that goes on with the answer before it. */
 export const CONTINUATION = "continuation";

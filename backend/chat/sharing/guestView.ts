@@ -1,8 +1,8 @@
 import type { AgentStreamEvent, EngineStreamMessage } from "#protocol/agent/events.ts";
 import {
   type ContentBlock,
-  goesOn,
   isBlock,
+  isNobodysWord,
   type MessageAttachment,
   type MessageErrorInfo,
   type RunErrorReason,
@@ -17,7 +17,7 @@ import {
 export function forGuests(message: StoredMessage): StoredMessage | null {
   const { role, message_kind: kind = "llm", metadata = {}, error_info_json: error } = message;
   const question = metadata.hitl && QUESTIONS.includes(metadata.hitl.kind) ? metadata.hitl : undefined;
-  const isHidden = role === "system" || goesOn(metadata.triggered_by);
+  const isHidden = role === "system" || isNobodysWord(message);
   if (kind === "hitl_interaction" ? !question : isHidden || !SHOWN_KINDS.includes(kind)) return null;
   const stored = message.content_blocks_json;
   const spoken = new Set(

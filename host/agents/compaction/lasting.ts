@@ -1,7 +1,6 @@
 import type { Lasting } from "#protocol/agent/compaction.ts";
-import { isBlock, type StoredMessage } from "#protocol/agent/messages.ts";
+import { isBlock, isQuestion, type StoredMessage } from "#protocol/agent/messages.ts";
 import { deriveTodoState } from "#protocol/agent/todo.ts";
-import { NEWS } from "../models/contextBlock.ts";
 import { describeTodos } from "../tools/result.ts";
 
 const MAX_REQUEST = 4_000;
@@ -14,9 +13,7 @@ export function lastingOf(
   atWork: readonly string[],
 ): Lasting {
   const summarized = messages.slice(0, messages.findIndex(({ id }) => id === upTo) + 1);
-  const asked = summarized.findLast(
-    ({ role, metadata }) => role === "user" && metadata?.triggered_by !== NEWS,
-  );
+  const asked = summarized.findLast(isQuestion);
   const tasks = deriveTodoState(messages).activeTodos;
   const files = changedFiles(messages);
   return {

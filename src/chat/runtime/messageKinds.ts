@@ -4,10 +4,6 @@ import type { ChatMessage } from "./types.ts";
 
 /** Which messages a person sees. Others travel in the same list, for the agent alone: the host says so, never their text. */
 
-/** Written by Norvane for the agent. */
-export const isContextPreambleMessage = ({ metadata }: ChatMessage): boolean =>
-  metadata?.share_briefing === true || metadata?.share_contract === true;
-
 /** Tells the agent that work in the background has ended: the person reads one line of it. */
 export const isPushNotification = ({ role, metadata }: ChatMessage): boolean =>
   role !== "assistant" && metadata?.triggered_by === "push-notification";
@@ -30,7 +26,3 @@ export function isEmptyInterruptedMessage(message: ChatMessage): boolean {
   const wasStopped = stop_reason === "aborted" || error?.aborted === true || metadata?.aborted === true;
   return wasStopped && blocksOf(message).length === 0;
 }
-
-/** A skill's instructions, and what makes an agent go on, were sent in the person's name but not by them. */
-export const isSentForPerson = ({ metadata }: ChatMessage): boolean =>
-  isRecord(metadata) && (metadata.source === "skill_invoke" || metadata.triggered_by === "continuation");

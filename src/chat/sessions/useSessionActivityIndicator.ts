@@ -1,5 +1,5 @@
+import { isNobodysWord } from "#protocol/agent/messages.ts";
 import type { ChatSession } from "#protocol/api/chat.ts";
-import { isSentForPerson } from "#src/chat/runtime/messageKinds.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -24,7 +24,7 @@ export function useSessionActivityIndicator(session: ChatSession, seenUntilTs: n
 /** An agent's turn may have many messages, of which people read the whole. What makes it go on isn't theirs. */
 export function countAnswers(messages: readonly ChatMessage[], sinceTs: number): number {
   return messages
-    .filter((message) => !isSentForPerson(message))
+    .filter((message) => !isNobodysWord(message))
     .filter(
       ({ role, created_at }, place, seen) =>
         role === "assistant" &&

@@ -1,9 +1,8 @@
-import { isBlock } from "#protocol/agent/messages.ts";
+import { isBlock, isQuestion } from "#protocol/agent/messages.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { contentOfMessage, returnToComposer } from "#src/chat/runtime/composerState.ts";
 import { worksElsewhere } from "#src/chat/runtime/elsewhere.ts";
 import { blocksOf } from "#src/chat/runtime/messageBlocks.ts";
-import { isSentForPerson } from "#src/chat/runtime/messageKinds.ts";
 import { getSessionController } from "#src/chat/runtime/sessionController.ts";
 import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
@@ -43,7 +42,7 @@ function findUnanswered(
 ): ChatMessage | undefined {
   const place = messages.findLastIndex(({ role }) => role === "user");
   const message = messages[place];
-  if (!message || isSentForPerson(message)) return undefined;
+  if (!message || !isQuestion(message)) return undefined;
   const isAnswered = messages
     .slice(place + 1)
     .some((answer) => answer.content?.trim() || blocksOf(answer).some(({ block }) => saysSomething(block)));

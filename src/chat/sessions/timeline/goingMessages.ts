@@ -1,6 +1,5 @@
-import { runsOfTurn } from "#protocol/agent/messages.ts";
+import { isQuestion, runsOfTurn } from "#protocol/agent/messages.ts";
 import type { RewindKeep } from "#protocol/agent/timeline.ts";
-import { isPushNotification, isSentForPerson } from "#src/chat/runtime/messageKinds.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 
 /** The messages that a rewind takes out of the conversation: with one of a turn the whole turn, as the server has it. */
@@ -22,8 +21,6 @@ export const hasChangedFiles = ({ diff_summary: files }: ChatMessage): boolean =
 
 /** What people themselves have written. */
 export const isOwnWord = (message: ChatMessage): boolean =>
-  message.role === "user" &&
+  isQuestion(message) &&
   message.message_kind !== "hitl_interaction" &&
-  message.message_kind !== "compaction_summary" &&
-  !isPushNotification(message) &&
-  !isSentForPerson(message);
+  message.message_kind !== "compaction_summary";

@@ -1,9 +1,8 @@
+import { isNobodysWord } from "#protocol/agent/messages.ts";
 import {
   isCompactionSummary,
-  isContextPreambleMessage,
   isEmptyInterruptedMessage,
   isPushNotification,
-  isSentForPerson,
   isVisibleSystemMessage,
 } from "#src/chat/runtime/messageKinds.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
@@ -79,8 +78,7 @@ function isShown(message: ChatMessage): boolean {
   if (message.message_kind === "hitl_interaction") return false;
   return (
     isVisibleSystemMessage(message) &&
-    !isContextPreambleMessage(message) &&
-    !isSentForPerson(message) &&
+    (isPushNotification(message) || !isNobodysWord(message)) &&
     !isEmptyInterruptedMessage(message)
   );
 }
