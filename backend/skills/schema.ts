@@ -52,6 +52,7 @@ export const SKILL_MIGRATIONS = [
     state TEXT NOT NULL CHECK (state IN ('on', 'off', 'gone')),
     PRIMARY KEY (agent_id, skill_key, user_id)
   ) STRICT;`,
+  `ALTER TABLE skill_versions ADD COLUMN is_copy INTEGER NOT NULL DEFAULT 0;`,
 ];
 
 export interface SkillRow {
@@ -78,6 +79,8 @@ export interface VersionRow {
   /** At the time when it was published: what was private then stays so. */
   visibility: SkillVisibility;
   is_draft: number;
+  /** Of another skill of its author, who wrote nothing in it. */
+  is_copy: number;
   files: string;
   bundle_sha256: string;
   doc_content: string;

@@ -219,6 +219,24 @@ it("keeps names and versions apart", async () => {
   expect(data!.versions.map(({ review_status }) => review_status)).toEqual(["draft", "published"]);
 });
 
+it("keeps the name and the category that its author gave a skill until its text says something new", async () => {
+  const { ann, organization_id, ask, create } = await startTeam();
+  const text = (...more: string[]) => [{ path: "SKILL.md", content: skillMd("skill", ...more) }];
+  const files = text("category: writing");
+  const { skill_id } = (await create(ann, { slug: "skill", name: "报价", files })).data!.skill;
+  await ask(ann, "PATCH", SKILLS.UPDATE_CATEGORY(skill_id), { organization_id, category: "finance" });
+  const next = async (label: string, files: object) => {
+    const version = publish(organization_id, label, { files });
+    const { data } = await ask<{ skill: SkillRecord }>(ann, "POST", SKILLS.PUBLISH(skill_id), version);
+    return [data!.skill.display_name, data!.skill.category];
+  };
+  expect(await next("0.0.2", text("category: writing", "emoji: A"))).toEqual(["报价", "finance"]);
+  expect(await next("0.0.3", text("category: research", "displayName: Offers"))).toEqual([
+    "Offers",
+    "research",
+  ]);
+});
+
 it("gives a skill's keys to the host alone, and only those that it asks for", async () => {
   const { ann, ben, organization_id, ask, create } = await startTeam();
   const files = [{ path: "SKILL.md", content: skillMd("shop", "primaryEnv: SHOP_KEY") }];

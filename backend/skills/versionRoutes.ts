@@ -8,7 +8,7 @@ import { isoTime } from "../core/time.ts";
 import { announce, homeOf, placeOf, recordFor } from "./desk.ts";
 import { files, MAX_BODY, visibility } from "./ownRoutes.ts";
 import { latestOf, look, ownSkill, readSkill, versionUsed } from "./records.ts";
-import { FILE_CONTEXT, type StoredFile } from "./schema.ts";
+import { FILE_CONTEXT, type StoredDescription, type StoredFile } from "./schema.ts";
 import { changeSettings } from "./settings.ts";
 import {
   addVersion,
@@ -38,6 +38,7 @@ const requests = {
       .refine((items) => JSON.stringify(items).length <= 64 * 1024)
       .optional(),
     is_draft: z.boolean().default(false),
+    is_copy: z.boolean().default(false),
   }),
   activate: z.object({ organization_id: id, version_seq: z.number().int() }),
   upgrade: z.object({
@@ -101,16 +102,23 @@ export function versionRoutes(backend: Backend) {
     if (!is_draft) requireNextLabel(backend, skill, version.version_label);
     const checked = nameFiles(checkFiles(given), skill.slug);
     const files = await storeFiles(backend, skill, checked);
+    const said = describeSkill(checked.docContent, skill.slug);
     db.transaction(() => {
       // somebody may have published meanwhile
       if (!is_draft) requireNextLabel(backend, skill, version.version_label);
       const label = is_draft ? nextLabel(backend, skill) : version.version_label;
+      const before = latestOf(versionsOf(backend, skill, true));
+      const saidBefore =
+        before && describeSkill(readVersion(backend, skill, before.seq, true).doc_content, skill.slug);
       const seq = addVersion(backend, skill, { ...checked, files }, { ...version, version_label: label });
       if (is_draft) return;
       changeSettings(backend, homeOf(skill), skill.skill_key, { version_seq: seq });
-      const description = describeSkill(checked.docContent, skill.slug);
+      // what its author has chosen beside the text holds until the text says something new
+      const { display_name }: StoredDescription = JSON.parse(skill.description);
+      const description = said.display_name === saidBefore?.display_name ? { ...said, display_name } : said;
+      const category = said.category === saidBefore?.category ? undefined : said.category;
       db.run`UPDATE skills SET description = ${JSON.stringify(description)}, visibility = ${visibility},
-        category = coalesce(${description.category ?? null}, category),
+        category = coalesce(${category ?? null}, category),
         quick_use = coalesce(${quick_use ? JSON.stringify(quick_use) : null}, quick_use),
         updated_at = ${isoTime(now())} WHERE id = ${skill.id}`;
     });

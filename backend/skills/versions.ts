@@ -105,13 +105,14 @@ export function addVersion(
     visibility,
     change_note,
     is_draft = false,
+    is_copy = false,
   }: Omit<PublishSkillRequest, "files" | "organization_id">,
 ): number {
   const { seq } = db.get<{ seq: number }>`SELECT coalesce(max(seq), 0) + 1 AS seq FROM skill_versions
     WHERE skill_id = ${skill.id}`!;
   db.run`INSERT INTO skill_versions
-      (skill_id, seq, label, note, visibility, is_draft, files, bundle_sha256, doc_content, published_at)
-    VALUES (${skill.id}, ${seq}, ${version_label}, ${change_note}, ${visibility}, ${Number(is_draft)},
+      (skill_id, seq, label, note, visibility, is_draft, is_copy, files, bundle_sha256, doc_content, published_at)
+    VALUES (${skill.id}, ${seq}, ${version_label}, ${change_note}, ${visibility}, ${Number(is_draft)}, ${Number(is_copy)},
       ${JSON.stringify(files)}, ${bundleHash}, ${docContent}, ${isoTime(now())})`;
   return seq;
 }
@@ -137,7 +138,7 @@ export type VersionSummary = Omit<VersionRow, "files" | "doc_content">;
 
 /** Those that this person may read, the newest first. Others see what was published for them. */
 export const versionsOf = ({ db }: Pick<Backend, "db">, { id }: Pick<SkillRow, "id">, isAuthor: boolean) =>
-  db.all<VersionSummary>`SELECT skill_id, seq, label, note, visibility, is_draft, bundle_sha256, published_at
+  db.all<VersionSummary>`SELECT skill_id, seq, label, note, visibility, is_draft, is_copy, bundle_sha256, published_at
     FROM skill_versions WHERE skill_id = ${id} AND (${Number(isAuthor)} OR (visibility <> 'private' AND NOT is_draft))
     ORDER BY seq DESC`;
 
@@ -157,12 +158,14 @@ export const versionRecordOf = ({
   label,
   note,
   is_draft,
+  is_copy,
   published_at,
 }: VersionSummary): SkillVersion => ({
   version_seq: seq,
   version_label: label,
   change_note: note,
   review_status: is_draft ? "draft" : "published",
+  is_copy: is_copy === 1,
   published_at,
 });
 

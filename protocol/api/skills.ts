@@ -219,6 +219,8 @@ export interface PublishSkillRequest {
   quick_use?: unknown[];
   /** Keeps what only the person sees: it is nobody's newest version. */
   is_draft?: boolean;
+  /** Its files come from another skill of the person, which still has them. */
+  is_copy?: boolean;
 }
 
 export interface SkillVersion {
@@ -227,6 +229,7 @@ export interface SkillVersion {
   change_note: string;
   /** A "draft" is seen by its author alone. */
   review_status: "published" | "draft";
+  is_copy: boolean;
   published_at: string;
 }
 

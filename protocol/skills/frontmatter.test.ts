@@ -80,6 +80,12 @@ it("gives a description only to a skill without one, and can read it again", () 
   );
 });
 
+it.each(["报价", "AI Writer"])("a skill that says it is called %s keeps this name for people", (name) => {
+  const stored = normalizeSkillMd(skill(`name: ${name}`), "ai-writer");
+  expect(parseSkillFrontmatter(stored)).toMatchObject({ name: "ai-writer", displayName: name });
+  expect(normalizeSkillMd(stored, "ai-writer")).toBe(stored);
+});
+
 it("is done soon with whatever a stranger wrote there", () => {
   const many = (text: string) => text.repeat(1_000_000 / text.length);
   const startedAt = performance.now();

@@ -85,8 +85,15 @@ export function ensureFrontmatterDescription(text: string): string {
 }
 
 /** As a skill is published and lies on people's computers: its name is that of its folder. */
-export const normalizeSkillMd = (text: string, slug: string): string =>
-  ensureFrontmatterDescription(setFrontmatterName(removeFrontmatterVersion(text), slug));
+export function normalizeSkillMd(text: string, slug: string): string {
+  const { name, displayName } = parseSkillFrontmatter(text);
+  const named = setFrontmatterName(removeFrontmatterVersion(text), slug);
+  // one that was written for people goes on as the name that they see
+  const isLost = name && !isSkillName(name) && parseSkillFrontmatter(named).displayName !== displayName;
+  return ensureFrontmatterDescription(
+    isLost ? edit(named, (lines) => setDisplayName(lines, asScalar(displayName))) : named,
+  );
+}
 
 /** Gives the skill another name for people, and what was derived from the old one follows. */
 export function applySkillDisplayName(text: string, newName: string): string {

@@ -4,6 +4,7 @@ import { apiService } from "#src/services/api.ts";
 import { refreshSkills } from "../catalog/keys.ts";
 import { getSkillDisplayName, isOwnSkill, skillKeyOf } from "../catalog/records.ts";
 import { baseSlugOf, snapshotSlugOf } from "../catalog/snapshots.ts";
+import { hasDraft } from "../editor/drafts.ts";
 import { type SharedSkill, shareSkillToOrganization } from "./shareSkill.ts";
 
 /** Where something happens to a skill, and who does it. All of these fail like the request. */
@@ -42,8 +43,12 @@ export async function shareSkill(
   }
 }
 
-/** Colleagues have it no longer. Where its author has the skill from which it was made, nothing of it stays. */
-export async function unshareSkill(skill: SkillRecord, { userId, skills }: SkillPlace): Promise<void> {
+/**
+ * Colleagues have it no longer. Where its author has the skill from which it was made, nothing of it stays but what they
+ * have written in the copy itself.
+ */
+export async function unshareSkill(skill: SkillRecord, place: SkillPlace): Promise<void> {
+  const { userId, skills } = place;
   const isOwn = isOwnSkill(skill, userId);
   const hasOriginal = skills.some(
     (one) =>
@@ -52,13 +57,23 @@ export async function unshareSkill(skill: SkillRecord, { userId, skills }: Skill
       (isOwnSkill(one, userId) || one.source === "device") &&
       snapshotSlugOf(one) === skill.slug,
   );
-  if (hasOriginal) await apiService.call(SKILLS.DELETE(skill.skill_id!), { method: "DELETE" });
-  else
-    await apiService.call(SKILLS.SET_VISIBILITY(skill.skill_id!), {
-      method: "PATCH",
-      body: { visibility: "private" },
-    });
+  if (hasOriginal && !(await hasOwnWords(skill, place))) return deleteSkill(skill, place);
+  await apiService.call(SKILLS.SET_VISIBILITY(skill.skill_id!), {
+    method: "PATCH",
+    body: { visibility: "private" },
+  });
   await refreshSkills();
+}
+
+/** Published, saved on this computer, or still in the editor. */
+async function hasOwnWords(copy: SkillRecord, { organizationId }: SkillPlace): Promise<boolean> {
+  const skillKey = skillKeyOf(copy);
+  if (hasDraft(skillKey)) return true;
+  const [{ versions }, changed] = await Promise.all([
+    apiService.call(SKILLS.VERSIONS(copy.skill_id!)),
+    norvane()?.skill?.changed?.({ organizationId, skillKeys: [skillKey] }) ?? [],
+  ]);
+  return changed.length > 0 || versions.some(({ is_copy }) => !is_copy);
 }
 
 /** The copy that the person has made of somebody else's skill; else a new one. */

@@ -109,6 +109,7 @@ const versionOf = (snapshot: SkillRecord, organization_id: string, files: SkillF
   version_label: formatSkillVersion(suggestNextSkillVersion([snapshot.latest_version_label ?? ""])),
   visibility: "organization" as const,
   change_note: "",
+  is_copy: true,
   files,
 });
 

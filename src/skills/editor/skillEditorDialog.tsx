@@ -44,10 +44,9 @@ type Files = ReturnType<typeof useSkillFiles>;
 export function SkillEditorDialog({ skill, organizationId, isReadOnly, onClose }: SkillEditorDialogProps) {
   const { t } = useTranslation(["context", "kivcode"]);
   const files = useSkillFiles(organizationId, skill);
-  const [name, setName] = useState(getSkillDisplayName(skill));
+  const name = files.newName ?? getSkillDisplayName(skill);
   const [publishing, setPublishing] = useState<{ current: string; isSaving: boolean }>();
-  const newName = name.trim() && name.trim() !== getSkillDisplayName(skill) ? name.trim() : undefined;
-  const isDirty = newName !== undefined || Object.keys(files.written).length > 0;
+  const isDirty = files.newName !== undefined || Object.keys(files.written).length > 0;
 
   const askForVersion = async () => {
     try {
@@ -64,7 +63,7 @@ export function SkillEditorDialog({ skill, organizationId, isReadOnly, onClose }
     setPublishing((last) => ({ ...last!, isSaving: true }));
     let isSaved = false;
     const save = async () => {
-      await files.save(newName);
+      await files.save();
       isSaved = true;
     };
     try {
@@ -110,7 +109,9 @@ export function SkillEditorDialog({ skill, organizationId, isReadOnly, onClose }
               value={name}
               maxLength={100}
               boxClassName="max-w-72"
-              onChange={(event) => setName(event.target.value)}
+              onChange={({ target: { value } }) =>
+                files.rename(value === getSkillDisplayName(skill) ? undefined : value)
+              }
             />
           )}
         </header>
@@ -135,14 +136,7 @@ export function SkillEditorDialog({ skill, organizationId, isReadOnly, onClose }
                 <span className="mr-auto text-sm text-muted">
                   {t("skills.editorDialog.unpublished", "修改已保留，发布后 Agent 才会使用")}
                 </span>
-                <Button
-                  onClick={() => {
-                    files.discard();
-                    setName(getSkillDisplayName(skill));
-                  }}
-                >
-                  {t("dirtyExitConfirm.discardOne", "放弃改动")}
-                </Button>
+                <Button onClick={files.discard}>{t("dirtyExitConfirm.discardOne", "放弃改动")}</Button>
               </>
             )}
             <Button

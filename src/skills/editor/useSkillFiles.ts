@@ -5,14 +5,11 @@ import type { SkillFileContent } from "#protocol/host/skills.ts";
 import { SKILL_MD } from "#protocol/skills/files.ts";
 import { applySkillDisplayName } from "#protocol/skills/frontmatter.ts";
 import { norvane } from "#src/bridge/host.ts";
-import { keptDrafts } from "#src/services/keptDrafts.ts";
 import { skillQueryKeys } from "../catalog/keys.ts";
 import { skillKeyOf } from "../catalog/records.ts";
+import { keepDraft, readDraft, type SkillDraft } from "./drafts.ts";
 
-/** What somebody has written and not published: by the file's path. */
-const drafts = keptDrafts<Record<string, string>>("skill");
-/** What stood in these files when the person began to write. */
-const draftBases = keptDrafts<Record<string, string>>("skill-base");
+const NOTHING: SkillDraft = { written: {}, bases: {} };
 
 /** The files of a skill, with what the person has written in them since they were saved. */
 export function useSkillFiles(organizationId: string, skill: SkillRecord) {
@@ -24,8 +21,8 @@ export function useSkillFiles(organizationId: string, skill: SkillRecord) {
     staleTime: 0,
   });
   const [path, setPath] = useState(SKILL_MD);
-  const [written, setWritten] = useState<Record<string, string>>(() => drafts.read(skillKey) ?? {});
-  const [bases, setBases] = useState<Record<string, string>>(() => draftBases.read(skillKey) ?? {});
+  const [draft, setDraft] = useState<SkillDraft>(() => readDraft(skillKey));
+  const { written, bases } = draft;
   const saved = useQuery({
     queryKey: [...skillQueryKeys.files(organizationId, skillKey), path],
     queryFn: (): Promise<SkillFileContent> => norvane()!.skill!.readFile!({ ...place, path }),
@@ -35,10 +32,11 @@ export function useSkillFiles(organizationId: string, skill: SkillRecord) {
 
   const keep = (next: Record<string, string>, nextBases = bases) => {
     const left = Object.fromEntries(Object.entries(nextBases).filter(([each]) => each in next));
-    setWritten(next);
-    setBases(left);
-    drafts.keep(skillKey, Object.keys(next).length > 0 ? next : null);
-    draftBases.keep(skillKey, Object.keys(left).length > 0 ? left : null);
+    change({ ...draft, written: next, bases: left });
+  };
+  const change = (next: SkillDraft) => {
+    setDraft(next);
+    keepDraft(skillKey, next);
   };
   /** Somebody else has written to the file since, as an agent does, or another version has taken its place. */
   const isOvertaken = (each: string, file: SkillFileContent | undefined) =>
@@ -53,6 +51,12 @@ export function useSkillFiles(organizationId: string, skill: SkillRecord) {
     /** Of the open file; nothing for one that is no text, or not there yet. */
     text: written[path] ?? (saved.data?.kind === "text" ? saved.data.content : undefined),
     written,
+    /** Another name that was typed, and not published. */
+    newName: draft.name,
+    rename(name: string | undefined) {
+      const { name: _, ...others } = draft;
+      change(name === undefined ? others : { ...others, name });
+    },
     write(text: string) {
       const { [path]: _, ...others } = written;
       const there = saved.data?.kind === "text" ? saved.data.content : undefined;
@@ -91,15 +95,16 @@ export function useSkillFiles(organizationId: string, skill: SkillRecord) {
       await files.refetch();
     },
     /** Puts what was written into the files. It stays written until that has worked. */
-    async save(newName?: string) {
+    async save() {
       const changed = { ...written };
+      const newName = draft.name?.trim();
       if (newName) changed[SKILL_MD] = applySkillDisplayName(await skillMd(), newName);
       for (const [each, content] of Object.entries(changed))
         await norvane()!.skill!.writeFile!({ ...place, path: each, content });
       await Promise.all([files.refetch(), saved.refetch()]);
-      keep({});
+      change(NOTHING);
     },
-    discard: () => keep({}),
+    discard: () => change(NOTHING),
   };
 
   async function skillMd(): Promise<string> {
