@@ -110,6 +110,17 @@ const SCRIPTS: readonly Script[] = [
   ),
 ];
 
+/** Those between which only letters decide, as `TextDecoder` names them. */
+export const ENCODINGS = [
+  "gb18030",
+  "big5",
+  "shift_jis",
+  "euc-kr",
+  "windows-1252",
+  "windows-1250",
+  "windows-1251",
+] as const;
+
 /** Enough letters to know them by, without reading a long file ten times. */
 const LOOKED_AT = 20_000;
 /** What people mostly get counts as much as a character or two. */

@@ -66,6 +66,8 @@ export interface FieldOptions extends Partial<LinkFieldConfig> {
   writing?: DayWriting;
   /** Of numbers that were texts: these wrote "1.234,5". */
   decimal?: ",";
+  /** Of numbers: false for those of years, places and orders, which show as "1234567". */
+  grouping?: boolean;
   /** Characters of a text. */
   max_length?: number;
   /** Takes several people. */

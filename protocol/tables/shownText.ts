@@ -1,7 +1,7 @@
 import { cellText } from "./cellText.ts";
 import { clockAt, isDay, ownTimeZone } from "./dates.ts";
 import { classOfField, type FieldType, isSystemField } from "./fieldTypes.ts";
-import type { CellValue, TableField } from "./model.ts";
+import type { CellValue, FieldOptions, TableField } from "./model.ts";
 
 /** Cells as people read them. What programs read instead is `cellText`. */
 
@@ -65,13 +65,19 @@ export function writeClock(format: string, clock: string): string {
 
 const formats = new Map<string, Intl.NumberFormat>();
 
-export function formatNumberFieldValue(value: number, type: FieldType, language: string): string {
-  const key = `${type} ${language}`;
+export function formatNumberFieldValue(
+  value: number,
+  type: FieldType,
+  language: string,
+  { grouping = true }: Pick<FieldOptions, "grouping"> = {},
+): string {
+  const key = `${type} ${language} ${grouping}`;
   let format = formats.get(key);
   if (!format) {
     const isPlain = type === "number" || type === "rating";
     format = new Intl.NumberFormat(language, {
       maximumFractionDigits: isPlain ? 15 : 2,
+      useGrouping: grouping,
       ...(type === "percent" && { style: "percent" }),
       ...(type === "currency" && { minimumFractionDigits: 2 }),
     });
@@ -87,7 +93,8 @@ export function shownText(
   value: CellValue | undefined,
   language: string,
 ): string {
-  if (typeof value === "number") return formatNumberFieldValue(value, field.field_type, language);
+  if (typeof value === "number")
+    return formatNumberFieldValue(value, field.field_type, language, field.options);
   if (typeof value !== "string" || classOfField(field.field_type) !== "date") return cellText(field, value);
   const instant = isDay(value) ? undefined : Date.parse(value);
   if (Number.isNaN(instant)) return value;

@@ -7,6 +7,7 @@ import {
   IMPORT_EXPORT,
   type ImportOptions,
 } from "#protocol/api/table.ts";
+import { ENCODINGS } from "#protocol/guessEncoding.ts";
 import { languageFrom } from "#protocol/language.ts";
 import { FIELD_TYPES } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
@@ -50,8 +51,11 @@ const column = z.object({
   field_type: z.enum(FIELD_TYPES).catch("text"),
   is_skipped: z.boolean().default(false),
   writing: z.enum(["decimal_comma", "day_first", "month_first"]).optional(),
+  grouping: z.literal(false).optional(),
   samples: z.array(z.string()).default([]),
 });
+
+const encoding = z.enum(ENCODINGS).optional().catch(undefined);
 
 const importOptions = z.object({
   skip_errors: flag,
@@ -59,11 +63,13 @@ const importOptions = z.object({
   primary_key_field: z.string().optional(),
   auto_create_missing_fields: flag,
   sheet_name: z.string().min(1).optional(),
+  encoding,
   field_mapping: fromText(z.array(column).max(16_384).optional()),
 });
 const previewOptions = z.object({
   file_type: z.string().optional(),
   sheet_name: z.string().min(1).optional(),
+  encoding,
   preview_rows: z.coerce.number().int().min(0).max(100).catch(10),
 });
 const named = { name: z.string().default("") };
@@ -115,9 +121,19 @@ interface NamedFile {
 const fileFor = (
   c: Context,
   { path, fileName }: NamedFile,
-  { sheet_name: sheetName, file_type }: { sheet_name?: string | undefined; file_type?: string | undefined },
+  {
+    sheet_name: sheetName,
+    encoding,
+    file_type,
+  }: { sheet_name?: string | undefined; encoding?: string | undefined; file_type?: string | undefined },
 ) => ({
-  file: { path, sheetName, isJson: file_type === "json" || /\.json$/i.test(fileName) },
+  file: {
+    path,
+    sheetName,
+    encoding,
+    language: languageFrom(languageOf(c)),
+    isJson: file_type === "json" || /\.json$/i.test(fileName),
+  },
   language: languageOf(c),
 });
 

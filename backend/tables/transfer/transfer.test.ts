@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { encode } from "iconv-lite";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { strToU8, zipSync } from "fflate";
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
@@ -71,6 +72,28 @@ async function takeOut(
 
 const textOf = (bytes: Uint8Array) => new TextDecoder().decode(bytes);
 
+/** As libraries write it that leave the formulas to whoever opens it. */
+function workbookOf(sheets: Record<string, string>): Uint8Array<ArrayBuffer> {
+  const names = Object.keys(sheets);
+  const listed = names
+    .map((name, at) => `<sheet name="${name}" sheetId="${at + 1}" r:id="r${at}"/>`)
+    .join("");
+  const targets = names.map((_, at) => `<Relationship Id="r${at}" Target="worksheets/s${at}.xml"/>`).join("");
+  const parts = {
+    "_rels/.rels":
+      '<Relationships><Relationship Id="r" Type="x/officeDocument" Target="xl/workbook.xml"/></Relationships>',
+    "xl/workbook.xml": `<workbook><sheets>${listed}</sheets><calcPr fullCalcOnLoad="1"/></workbook>`,
+    "xl/_rels/workbook.xml.rels": `<Relationships>${targets}</Relationships>`,
+    ...Object.fromEntries(
+      names.map((name, at) => [
+        `xl/worksheets/s${at}.xml`,
+        `<worksheet><sheetData>${sheets[name]}</sheetData></worksheet>`,
+      ]),
+    ),
+  };
+  return zipSync(Object.fromEntries(Object.entries(parts).map(([name, text]) => [name, strToU8(text)])));
+}
+
 /** Their cells by the names of the fields. */
 async function records(): Promise<TableRecord["fields"][]> {
   const query = { page_size: 500, field_key_type: "name" as const };
@@ -104,6 +127,69 @@ describe("files that other programs wrote", () => {
   ])("%s comes in as people see it there, record %i", async (file, record, cells) => {
     expect((await bringIn(sample(file))).data).toMatchObject({ errors: [], error_summary: "" });
     expect((await records())[record]).toMatchObject(cells);
+  });
+
+  it.each<[string, File, record: Record<string, unknown>]>([
+    [
+      "a web page under the name of a workbook",
+      `<html xmlns:x="urn:schemas-microsoft-com:office:excel"><head><meta charset="utf-8"></head><body><table border=1>
+       <tr><th colspan=3>Boat hire, August</th></tr><tr><th>Boat</th><th>Hours</th><th>Sum</th></tr>
+       <tr><td>青鸟</td><td>007</td><td x:num="1144.5">1,144.50</td></tr></table></body></html>`,
+      { Boat: "青鸟", Hours: "007", Sum: 1144.5 },
+    ],
+    [
+      "a workbook of 2003",
+      `<?xml version="1.0"?><Workbook xmlns="urn:schemas-microsoft-com:office:spreadsheet" xmlns:ss="urn:schemas-microsoft-com:office:spreadsheet">
+       <Worksheet ss:Name="A"><Table><Row><Cell><Data ss:Type="String">Boat</Data></Cell><Cell><Data ss:Type="String">Hours</Data></Cell></Row>
+       <Row><Cell><Data ss:Type="String">Heron</Data></Cell><Cell><Data ss:Type="Number">12</Data></Cell></Row></Table></Worksheet></Workbook>`,
+      { Boat: "Heron", Hours: 12 },
+    ],
+    [
+      "Japanese text",
+      new Uint8Array(encode("氏名,会社\n山田太郎,株式会社\n", "shift_jis")),
+      { 氏名: "山田太郎", 会社: "株式会社" },
+    ],
+  ])("%s comes in as people see it there", async (_, file, record) => {
+    expect((await bringIn(file)).data).toMatchObject({ created_count: 1, errors: [] });
+    expect((await records())[0]).toEqual(record);
+  });
+
+  it("a text's letters are those that the person has chosen", async () => {
+    const file = new Uint8Array(encode("名称,Note\nA,概览\n", "gb18030"));
+    const read = async (encoding?: string) => {
+      const path = withQuery(IMPORT_EXPORT.PREVIEW_FILE, {
+        table_id: table.id,
+        ...(encoding && { encoding }),
+      });
+      return (await post<ImportPreview>(path, file)).data!;
+    };
+    expect(await read()).toMatchObject({ encoding: "gb18030", rows: [["A", "概览"]] });
+    expect(await read("euc-kr")).toMatchObject({ encoding: "euc-kr" });
+    expect((await read("euc-kr")).rows[0]).not.toEqual(["A", "概览"]);
+  });
+
+  it("formulas without a result get theirs, and sheets that stay out are named", async () => {
+    const row = (number: number, net: string, gross: string) =>
+      `<row r="${number}"><c r="A${number}" t="inlineStr"><is><t>no ${number}</t></is></c>${net}${gross}</row>`;
+    const head = ["Name", "Net", "Gross"]
+      .map((name) => `<c t="inlineStr"><is><t>${name}</t></is></c>`)
+      .join("");
+    const sheets = {
+      Cash: `<row r="1">${head}</row>${row(2, '<c r="B2"><v>100</v></c>', '<c r="C2" s="1"><f>B2*1.19</f><v></v></c>')}
+        ${row(3, '<c r="B3"><v>50</v></c>', '<c r="C3" s="1"><f>SUM(C2,B3)</f><v>0</v></c>')}
+        ${row(4, '<c r="B4"><v>7</v></c>', '<c r="C4" s="1"><f>VLOOKUP(B4,A1:B9,2)</f><v>0</v></c>')}`,
+      Empty: "",
+      Lists: `<row r="1"><c r="A1"><v>1</v></c></row>`,
+    };
+    const data = await bringIn(workbookOf(sheets));
+    expect(data.data).toMatchObject({
+      created_count: 3,
+      errors: [
+        { type: "file", row: 4, message: expect.stringContaining(": 1.") },
+        { type: "file", message: expect.stringMatching(/: Lists$/) },
+      ],
+    });
+    expect((await records()).map(({ Gross }) => Gross)).toEqual([119, 169, undefined]);
   });
 
   it("says what a workbook lacks", async () => {
@@ -177,13 +263,13 @@ it("says how many columns a table has no room for", async () => {
 
 it("takes text as JSON, and records as other programs list them", async () => {
   const json_content = JSON.stringify([
-    { 名称: "Ann", Tags: ["a", "b"] },
+    { 名称: "Ann", Tags: ["a", "b"], Sizes: [1, "a long text ".repeat(5)] },
     { 名称: "Bob", Age: 7 },
   ]);
   const body = JSON.stringify({ table_id: table.id, json_content, skip_errors: false });
   expect((await post<ImportResult>(IMPORT_EXPORT.IMPORT_JSON, body)).data!.created_count).toBe(2);
   expect(await records()).toEqual([
-    { 名称: "Ann", Tags: '["a","b"]' },
+    { 名称: "Ann", Tags: ["a", "b"], Sizes: `1, ${"a long text ".repeat(5)}` },
     { 名称: "Bob", Age: 7 },
   ]);
 });
@@ -215,10 +301,10 @@ it("changes the records that it finds again and makes the others, as one step to
   await client.fill(ann, table, { 名称: "Ann", Town: "Bath" }, { 名称: "Bob", Town: "York" });
   const before = await records();
   const options = { update_existing: true, primary_key_field: "名称", skip_errors: true };
-  const { data } = await bringIn("名称,Town\nBob,Leeds\nEve,Ely\nEve,Bath\n,Hull\n", options);
+  const { data } = await bringIn("名称,Town\nBob,Leeds\nEve,Ely\nEve,Bath\n,Hull\nAnn,\n", options);
   expect(data).toMatchObject({
     created_count: 1,
-    updated_count: 1,
+    updated_count: 2,
     skipped_count: 2,
     errors: [
       { type: "duplicate_key", row: 4 },

@@ -149,7 +149,8 @@ async function writePlan(
     });
     const update = slice.update.map(({ row, id, cells }) => {
       rows.set(id, row);
-      return { id, fields: cellsOf(cells, () => true) };
+      // a blank cell says nothing about what is there already
+      return { id, fields: cellsOf(cells) };
     });
     const done = writeRecords(
       backend,
@@ -171,12 +172,12 @@ async function writePlan(
     /** Without those of fields that somebody has deleted meanwhile, and without empty ones where they say nothing. */
     function cellsOf(
       cells: PlannedSlice["create"][number]["cells"],
-      saysEmpty: (field: StoredField) => boolean,
+      saysEmpty?: (field: StoredField) => boolean,
     ) {
       const record: Record<string, unknown> = {};
       for (const [index, id] of plan.fieldIds.entries()) {
         const [field, cell] = [fields.get(id), cells[index]];
-        if (field && (cell !== null || saysEmpty(field))) record[id] = cell;
+        if (field && (cell !== null || saysEmpty?.(field))) record[id] = cell;
       }
       return record;
     }

@@ -84,6 +84,8 @@ export interface ImportOptions {
   auto_create_missing_fields?: boolean;
   /** The first one that isn't hidden without it. */
   sheet_name?: string;
+  /** Of a text, as `TextDecoder` names it. Without it, its letters tell. */
+  encoding?: string;
   /** The preview's as the person has changed it. Without it, columns go where their names say. In forms as JSON. */
   field_mapping?: ImportColumn[];
 }
@@ -104,6 +106,8 @@ export interface ImportColumn {
   is_skipped: boolean;
   /** How its numbers or days are written, where that isn't plain. Goes back as it came. */
   writing?: CellWriting;
+  /** Its numbers show there as "1234567", and so they do in a new field. Goes back as it came. */
+  grouping?: false;
   /** Its first filled cells. */
   samples: string[];
 }
@@ -120,6 +124,8 @@ export interface ImportPreview {
   /** Of a workbook, those that aren't hidden. */
   sheet_names: string[];
   sheet_name: string | null;
+  /** Of a text, as `TextDecoder` names it. */
+  encoding: string | null;
 }
 
 export type ImportIssueType =

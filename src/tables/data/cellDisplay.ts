@@ -35,7 +35,7 @@ function textOf(value: CellValue, field: ShownField, words: CellWords): string {
   switch (classOfField(field.field_type)) {
     case "number":
       return typeof value === "number"
-        ? formatNumberFieldValue(value, field.field_type, words.language)
+        ? formatNumberFieldValue(value, field.field_type, words.language, field.options)
         : plainText(value);
     case "date":
       return formatDateFieldValue(value, field);

@@ -59,5 +59,5 @@ export function formatStatisticValue(
     return formatNumberFieldValue(value, field.field_type, language);
   // a sum keeps what the cells have behind the point, but for what computers add to 0.1 + 0.2
   const shown = func === "Sum" ? Number(value.toPrecision(15)) : Number(value.toFixed(2));
-  return formatNumberFieldValue(shown, "number", language);
+  return formatNumberFieldValue(shown, "number", language, isOfCells ? field.options : {});
 }

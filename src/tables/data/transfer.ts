@@ -22,8 +22,12 @@ export const IMPORTED_FILES = ".csv,.tsv,.xlsx,.xls,.json";
 const LONGEST_IMPORT_MS = 30 * 60_000;
 
 /** What is in the file, and where its columns would go. Its first bytes say what kind it is, not its name. */
-export function previewTableFile(tableId: string, file: File, sheetName?: string): Promise<ImportPreview> {
-  const form = formOf(tableId, file, { sheet_name: sheetName });
+export function previewTableFile(
+  tableId: string,
+  file: File,
+  reading: Pick<ImportOptions, "sheet_name" | "encoding"> = {},
+): Promise<ImportPreview> {
+  const form = formOf(tableId, file, { ...reading });
   return apiService.call(IMPORT_EXPORT.IMPORT_PREVIEW, { body: form, timeoutMs: LONGEST_IMPORT_MS });
 }
 

@@ -3,7 +3,7 @@ import { type ReactNode, use, useState } from "react";
 import { flushSync } from "react-dom";
 import { useTranslation } from "react-i18next";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
-import type { CellValue, TableField } from "#protocol/tables/model.ts";
+import type { CellValue, FieldOptions, TableField } from "#protocol/tables/model.ts";
 import { formatNumberFieldValue } from "#protocol/tables/shownText.ts";
 import { type CellWords, exactNumber, maxRating } from "#src/tables/data/cellDisplay.ts";
 import { CellValueContent } from "#src/tables/data/cellValueContent.tsx";
@@ -109,7 +109,7 @@ export function FieldValueEditor(props: FieldValueEditorProps) {
     case "number":
     case "currency":
     case "percent":
-      return <NumberEditor {...{ type, value, onChange, words }} className={bare} />;
+      return <NumberEditor {...{ type, options, value, onChange, words }} className={bare} />;
     case "text":
     case "long_text":
     case "url":
@@ -160,18 +160,19 @@ function TextEditor({ type, text, onChange, className }: TextEditorProps) {
 
 interface NumberEditorProps extends Pick<FieldValueEditorProps, "value" | "onChange" | "words"> {
   type: "number" | "currency" | "percent";
+  options: FieldOptions;
   className: string | undefined;
 }
 
 /** Written as people read it, with all its digits while it is edited. */
-function NumberEditor({ type, value, onChange, words, className }: NumberEditorProps) {
+function NumberEditor({ type, options, value, onChange, words, className }: NumberEditorProps) {
   const [hasFocus, setHasFocus] = useState(false);
   const text =
     typeof value !== "number"
       ? textOf(value)
       : hasFocus
         ? exactNumber(type, value, words.language)
-        : formatNumberFieldValue(value, type, words.language);
+        : formatNumberFieldValue(value, type, words.language, options);
   return (
     <Input
       inputMode="decimal"

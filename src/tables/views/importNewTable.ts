@@ -1,9 +1,13 @@
+import { createElement } from "react";
 import { TABLE } from "#protocol/api/table.ts";
 import type { EditorCopy, EditorCopyPlace } from "#src/opening/editorCopies.ts";
 import { apiService } from "#src/services/api.ts";
+import i18n, { loadTexts } from "#src/services/i18n.ts";
+import { toast } from "#src/ui/toast.tsx";
 import { hasFailed, importTableFile } from "../data/transfer.ts";
 
 const MAX_NAME = 100;
+const MOST_SHOWN = 5;
 
 /** Makes a table of a workbook, a list or JSON. Nobody gets half a table. */
 export async function importNewTable(
@@ -15,6 +19,19 @@ export async function importNewTable(
   try {
     const done = await importTableFile(file, table.id);
     if (hasFailed(done)) throw new Error(done.error_summary || done.errors[0]?.message);
+    if (done.errors.length > 0) {
+      await loadTexts(["import"]);
+      toast.warning(i18n.t("import:importDialog.notWhole", "文件中的部分内容没有导入"), {
+        description: createElement(
+          "ul",
+          {},
+          done.errors
+            .slice(0, MOST_SHOWN)
+            .map(({ message }) => createElement("li", { key: message }, message)),
+        ),
+        duration: Infinity,
+      });
+    }
   } catch (error) {
     await apiService.call(TABLE.DELETE(table.id), { method: "DELETE" });
     throw error;

@@ -1,14 +1,11 @@
 import Papa from "papaparse";
-import { decodeText } from "#protocol/decodeText.ts";
 import { openDelimited } from "#protocol/sheets/delimited.ts";
 import { withoutGuard } from "../../../core/csv.ts";
-import { type FileFacts, type TakeRow, UnreadFile } from "./rows.ts";
+import type { FileFacts, TakeRow } from "./rows.ts";
 
-/** Reads text with separators between its cells, in whatever encoding and by whichever separator it was written. */
-export function readDelimited(bytes: Uint8Array, take: TakeRow): FileFacts {
-  const read = decodeText(bytes);
-  if (!read) throw new UnreadFile("FILE_KIND_UNSUPPORTED");
-  const { text, delimiter, hasSeparatorLine } = openDelimited(read.text);
+/** Reads text with separators between its cells, by whichever it was written. */
+export function readDelimited(whole: string, take: TakeRow): FileFacts {
+  const { text, delimiter, hasSeparatorLine } = openDelimited(whole);
   let row = hasSeparatorLine ? 1 : 0;
   const problems: FileFacts["problems"] = [];
   Papa.parse<string[]>(text, {

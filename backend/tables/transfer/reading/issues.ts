@@ -46,6 +46,16 @@ const TEXTS = {
     fr: "Colonnes ignorées : {count}. Un tableau a au plus {limit} champs.",
     es: "Columnas omitidas: {count}. Una tabla tiene {limit} campos como máximo.",
   },
+  other_sheets: {
+    "zh-CN": "未导入的其他工作表：{names}",
+    "zh-TW": "未匯入的其他工作表：{names}",
+    en: "Other sheets that weren’t imported: {names}",
+    ja: "インポートしなかった他のシート：{names}",
+    ko: "가져오지 않은 다른 시트: {names}",
+    de: "Andere Tabellenblätter, die nicht importiert wurden: {names}",
+    fr: "Autres feuilles non importées : {names}",
+    es: "Otras hojas que no se han importado: {names}",
+  },
   unknown: {
     "zh-CN": "找不到“{name}”",
     "zh-TW": "找不到「{name}」",
@@ -141,6 +151,12 @@ export function createIssues() {
 export const roomIssues = (count: number, language: string): ImportIssue[] =>
   count > 0
     ? [{ type: "file", message: issueText("no_room", language, { count, limit: TABLE_LIMITS.fields }) }]
+    : [];
+
+/** Of a workbook of which one sheet was taken without a question. */
+export const sheetIssues = (names: readonly string[], language: string): ImportIssue[] =>
+  names.length > 0
+    ? [{ type: "file", message: issueText("other_sheets", language, { names: names.join(", ") }) }]
     : [];
 
 export const problemIssue = ({ code, row, count }: FileProblem, language: string): ImportIssue => ({

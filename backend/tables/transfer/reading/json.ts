@@ -1,12 +1,11 @@
-import { decodeText } from "#protocol/decodeText.ts";
 import { type FileCell, type FileFacts, type TakeRow, UnreadFile } from "./rows.ts";
 
 /**
  * Reads a list of objects, each a record with the names of its columns. Also a list that lies in an object, and records
  * that keep their cells in `fields`, as tables themselves are told.
  */
-export function readJson(bytes: Uint8Array, take: TakeRow): FileFacts {
-  const records = recordsIn(parse(bytes));
+export function readJson(text: string, take: TakeRow): FileFacts {
+  const records = recordsIn(parse(text));
   const places = new Map<string, number>();
   for (const record of records)
     for (const name of Object.keys(record)) if (!places.has(name)) places.set(name, places.size);
@@ -16,14 +15,12 @@ export function readJson(bytes: Uint8Array, take: TakeRow): FileFacts {
     for (const [name, value] of Object.entries(record)) cells[places.get(name)!] = value ?? null;
     if (take(cells, index + 1) === false) break;
   }
-  return { sheetNames: [], sheetName: null, problems: [], isCommaLikely: false };
+  return { sheetNames: [], sheetName: null, problems: [], hasTypes: true };
 }
 
-function parse(bytes: Uint8Array): unknown {
-  const read = decodeText(bytes);
-  if (!read) throw new UnreadFile("FILE_KIND_UNSUPPORTED");
+function parse(text: string): unknown {
   try {
-    return JSON.parse(read.text.replace(/^\uFEFF/, ""));
+    return JSON.parse(text.replace(/^\uFEFF/, ""));
   } catch (error) {
     throw new UnreadFile("FILE_DAMAGED", error);
   }

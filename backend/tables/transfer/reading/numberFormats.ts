@@ -25,6 +25,13 @@ export function meaningOfFormat(id: number, code: string | undefined): NumberMea
   return hasClock ? "clock" : signs.includes("%") ? "percent" : "number";
 }
 
+/** Those that workbooks name without writing them down. */
+const KNOWN_GROUPED = [3, 4, 5, 6, 7, 8, 37, 38, 39, 40, 41, 42, 43, 44];
+
+/** Whether it shows 1234567 as "1,234,567". */
+export const groupsThousands = (id: number, code: string | undefined): boolean =>
+  code === undefined ? KNOWN_GROUPED.includes(id) : /[#0?],[#0?]/.test(code.replace(/"[^"]*"|\\./g, ""));
+
 const [DAY_MS, HOUR_MS, MINUTE_MS] = [86_400_000, 3_600_000, 60_000];
 /** From the day 0 of workbooks to 1970. */
 const DAYS_TO_1970 = 25_569;

@@ -1,5 +1,5 @@
-import { type CellObject, type DenseWorkSheet, read } from "@e965/xlsx";
-import { meaningOfFormat, textOfNumber } from "./numberFormats.ts";
+import { type CellObject, type DenseWorkSheet, type ParsingOptions, read, type WorkBook } from "@e965/xlsx";
+import { groupsThousands, meaningOfFormat, textOfNumber } from "./numberFormats.ts";
 import { type FileCell, type FileFacts, type TakeRow, UnreadFile } from "./rows.ts";
 
 /** Reads a workbook of the form that programs wrote until 2007: these hold no more than 65,536 rows. */
@@ -7,7 +7,22 @@ export function readOldWorkbook(bytes: Uint8Array, wanted: string | undefined, t
   // a newer one with a password lies in a file of this form
   if (new TextDecoder("utf-16le").decode(bytes).includes("EncryptedPackage"))
     throw new UnreadFile("FILE_LOCKED");
-  const workbook = open(bytes);
+  return { ...takeSheet(open(bytes, { type: "buffer" }), wanted, take), hasTypes: true };
+}
+
+/** Numbers and days on a page are those that people read there. */
+export function readWrittenWorkbook(
+  text: string,
+  kind: "workbook" | "page",
+  wanted: string | undefined,
+  take: TakeRow,
+): FileFacts {
+  const isPage = kind === "page";
+  if (isPage && !/<table\b/i.test(text)) throw new UnreadFile("FILE_KIND_UNSUPPORTED");
+  return { ...takeSheet(open(text, { type: "string", raw: isPage }), wanted, take), hasTypes: !isPage };
+}
+
+function takeSheet(workbook: WorkBook, wanted: string | undefined, take: TakeRow): FileFacts {
   const isHidden = (index: number) => Boolean(workbook.Workbook?.Sheets?.[index]?.Hidden);
   const shown = workbook.SheetNames.filter((_, index) => !isHidden(index));
   const sheetNames = shown.length > 0 ? shown : workbook.SheetNames;
@@ -16,16 +31,26 @@ export function readOldWorkbook(bytes: Uint8Array, wanted: string | undefined, t
   if (name === undefined || !sheet) throw new UnreadFile("SHEET_GONE");
 
   const from1904 = workbook.Workbook?.WBProps?.date1904 === true;
+  const groupedColumns = new Set<number>();
+  let [errors, firstError] = [0, 0];
   for (const [index, cells = []] of (sheet["!data"] ?? []).entries()) {
-    const row = Array.from(cells, (cell) => valueOf(cell, from1904));
+    const row = Array.from(cells, (cell, column) => {
+      if (cell?.t === "e" && ++errors === 1) firstError = index + 1;
+      if (cell?.t === "n" && groupsThousands(0, String(cell.z ?? ""))) groupedColumns.add(column);
+      return valueOf(cell, from1904);
+    });
     if (row.some((cell) => cell !== null) && take(row, index + 1) === false) break;
   }
-  return { sheetNames, sheetName: name, problems: [], isCommaLikely: false };
+  const problems = errors > 0 ? [{ code: "errors_in_cells", row: firstError, count: errors } as const] : [];
+  const holdsCells = (other: string) =>
+    (workbook.Sheets[other] as DenseWorkSheet | undefined)?.["!data"]?.some((row) => row?.length > 0);
+  const otherSheets = wanted === undefined ? sheetNames.slice(1).filter(holdsCells) : [];
+  return { sheetNames, sheetName: name, otherSheets, problems, groupedColumns };
 }
 
-function open(bytes: Uint8Array) {
+function open(file: Uint8Array | string, how: ParsingOptions): WorkBook {
   try {
-    return read(bytes, { type: "buffer", dense: true, cellNF: true, cellText: false, cellHTML: false });
+    return read(file, { ...how, dense: true, cellNF: true, cellText: false, cellHTML: false });
   } catch (error) {
     const isLocked = /password|encrypt/i.test(String(error));
     throw new UnreadFile(isLocked ? "FILE_LOCKED" : "FILE_DAMAGED", error);

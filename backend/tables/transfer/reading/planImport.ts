@@ -11,7 +11,7 @@ import { checkCells, type CheckedCells } from "../../records/checkCells.ts";
 import { refusalText } from "../../records/refusals.ts";
 import type { TableRow } from "../../schema.ts";
 import { belowHeading } from "./heading.ts";
-import { createIssues, issueText, problemIssue } from "./issues.ts";
+import { createIssues, issueText, problemIssue, sheetIssues } from "./issues.ts";
 import { newChoicesOf, peopleNames, recordFinder, recordNames } from "./lookUps.ts";
 import { createCellReader, type Names, type ReadCell, UnknownName } from "./readCells.ts";
 import { readRows, type TableFile } from "./readRows.ts";
@@ -111,7 +111,7 @@ export async function planImport(job: FileToPlan): Promise<ImportPlan> {
     },
   );
   try {
-    const { problems } = await readRows(job.file, below.take);
+    const { problems, otherSheets = [] } = await readRows(job.file, below.take);
     below.end();
     planSlice();
     return {
@@ -121,15 +121,24 @@ export async function planImport(job: FileToPlan): Promise<ImportPlan> {
       total,
       created,
       skipped: issues.rows,
-      issues: [...issues.all, ...problems.map((problem) => problemIssue(problem, language))],
+      issues: [
+        ...issues.all,
+        ...problems.map((problem) => problemIssue(problem, language)),
+        ...sheetIssues(otherSheets, language),
+      ],
     };
   } finally {
     closeSync(out);
   }
 
-  function planField({ name, field_type }: ImportColumn): StoredField {
-    // times in a file are those of the clock on the wall
-    const options = field_type === "date" ? { formatting: { time: "None", timeZone: ownTimeZone() } } : {};
+  function planField({ name, field_type, grouping }: ImportColumn): StoredField {
+    const options: FieldOptions =
+      field_type === "date"
+        ? // times in a file are those of the clock on the wall
+          { formatting: { time: "None", timeZone: ownTimeZone() } }
+        : field_type === "number" && grouping === false
+          ? { grouping }
+          : {};
     const field: PlannedField = { id: newId(), name, field_type, options };
     newFields.push(field);
     const nowhere = { table_id: table.id, is_primary: false, sort_order: 0, no: 0, slot: 0, link: null };

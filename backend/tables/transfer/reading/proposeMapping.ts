@@ -44,6 +44,7 @@ export function proposeMapping(
         field_type: field?.field_type ?? survey.field_type,
         is_skipped: !isWritable || (!field && !isNew),
         ...(survey.writing && { writing: survey.writing }),
+        ...(survey.grouping === false && { grouping: false as const }),
         samples: survey.samples,
       };
     });

@@ -39,16 +39,29 @@ export function createCellReader(
       return (cell) => (typeof cell === "string" ? (markIn(cell) ?? cell) : cell);
     case "multi_select": {
       const choices = options.choices?.flatMap(({ value, label }) => [value, label]) ?? [];
-      return (cell) => (typeof cell === "string" ? split(cell, (text) => choices.includes(text)) : cell);
+      return (cell) =>
+        typeof cell === "string"
+          ? split(cell, (text) => choices.includes(text))
+          : Array.isArray(cell)
+            ? cell.map((item) => (typeof item === "number" ? String(item) : (item as unknown)))
+            : cell;
     }
     case "user":
       return (cell) => named(cell, namesOf(), options.multiple === true);
     case "select":
       return (cell) => cell;
     default:
-      // lists and objects of other programs stay readable
-      return (cell) => (typeof cell === "object" ? JSON.stringify(cell) : cell);
+      return (cell) => (typeof cell === "object" || typeof cell === "number" ? textOfCell(cell) : cell);
   }
+}
+
+/** Lists and objects of other programs stay readable. */
+export function textOfCell(cell: FileCell): string {
+  // a sum of 0.1 and 0.2 shows as 0.3 there
+  if (typeof cell === "number" && !Number.isInteger(cell)) return String(Number(cell.toPrecision(15)));
+  if (typeof cell !== "object" || cell === null) return String(cell ?? "");
+  const isPlain = Array.isArray(cell) && cell.every((item) => typeof item !== "object" || item === null);
+  return isPlain ? cell.filter((item) => item !== null).join(", ") : JSON.stringify(cell);
 }
 
 function named(cell: NonNullable<FileCell>, names: Names, takesMany: boolean): unknown {

@@ -1,4 +1,5 @@
 import { open, readFile } from "node:fs/promises";
+import { decodeText } from "#protocol/decodeText.ts";
 import { readDelimited } from "./delimited.ts";
 import { readJson } from "./json.ts";
 import { type FileFacts, type TakeRow, UnreadFile } from "./rows.ts";
@@ -10,10 +11,17 @@ export interface TableFile {
   isJson: boolean;
   /** Of a workbook; the first one that isn't hidden without it. */
   sheetName?: string | undefined;
+  /** Of a text, as `TextDecoder` names it; without it its letters tell. */
+  encoding?: string | undefined;
+  /** The person's, in which short texts are rather written. */
+  language?: string | undefined;
 }
 
 /** Gives the rows of a file one after another. What it is, its first bytes say. */
-export async function readRows({ path, isJson, sheetName }: TableFile, take: TakeRow): Promise<FileFacts> {
+export async function readRows(
+  { path, isJson, sheetName, encoding, language }: TableFile,
+  take: TakeRow,
+): Promise<FileFacts> {
   const begin = await firstBytes(path);
   if (begin === "") throw new UnreadFile("FILE_EMPTY");
   if (begin.startsWith("504b0304")) return readWorkbook(path, sheetName, take);
@@ -22,7 +30,33 @@ export async function readRows({ path, isJson, sheetName }: TableFile, take: Tak
     const { readOldWorkbook } = await import("./oldWorkbook.ts");
     return readOldWorkbook(bytes, sheetName, take);
   }
-  return isJson ? readJson(bytes, take) : readDelimited(bytes, take);
+  const read = decodeText(bytes, false, language);
+  if (!read) throw new UnreadFile("FILE_KIND_UNSUPPORTED");
+  const text = encoding && encoding !== read.label ? new TextDecoder(encoding).decode(bytes) : read.text;
+  return { ...(await readText(text)), encoding: encoding ?? read.label };
+
+  async function readText(text: string): Promise<FileFacts> {
+    if (isJson) return readJson(text, take);
+    const kind = workbookIn(text);
+    if (!kind) return readDelimited(text, take);
+    if (kind === "other") throw new UnreadFile("FILE_KIND_UNSUPPORTED");
+    const { readWrittenWorkbook } = await import("./oldWorkbook.ts");
+    return readWrittenWorkbook(text, kind, sheetName, take);
+  }
+}
+
+/** What the text itself says of being a workbook: one of 2003, or a page with tables, as banks and web shops hand out. */
+function workbookIn(text: string): "workbook" | "page" | "other" | undefined {
+  const begin = text.slice(0, 5000).replace(/<!--.*?-->/gs, "");
+  if (!/^\s*</.test(begin)) return undefined;
+  if (/<(?:\w+:)?Workbook\b/.test(begin)) return "workbook";
+  if (
+    /^\s*<(?:!doctype html|html|head|meta|style|body|div|table)\b/i.test(
+      begin.replace(/^\s*<\?xml.*?\?>/s, ""),
+    )
+  )
+    return "page";
+  return /^\s*<\?xml\b/.test(begin) ? "other" : undefined;
 }
 
 async function firstBytes(path: string): Promise<string> {

@@ -8,7 +8,8 @@ import { meaningOfFormat, textOfNumber } from "./numberFormats.ts";
 import { proposeMapping } from "./proposeMapping.ts";
 import { split } from "./readCells.ts";
 import { scanXml } from "./scanXml.ts";
-import { createSurvey } from "./surveyColumns.ts";
+import type { FileCell } from "./rows.ts";
+import { type ColumnSurvey, createSurvey, type Habits } from "./surveyColumns.ts";
 
 it.each<[text: string, point: number | undefined, comma: number | undefined]>([
   ["-5", -5, -5],
@@ -57,6 +58,27 @@ it.each<[cells: (string | number | boolean)[], type: FieldType, writing?: string
   for (const cell of cells) survey.add([cell]);
   const [column] = survey.columns({ isCommaLikely: false, isMonthFirst: false });
   expect([column!.field_type, column!.writing]).toEqual([field_type, writing]);
+});
+
+it.each<[cells: FileCell[], file: Partial<Habits>, expected: Partial<ColumnSurvey>]>([
+  [["13800138000", "15912345678"], {}, { field_type: "phone" }],
+  [[13800138000, 15912345678], { hasTypes: true }, { field_type: "phone" }],
+  [["+49 30 123456", "+493098765432"], {}, { field_type: "phone" }],
+  [["100000", "518000"], {}, { field_type: "number", grouping: false }],
+  [["1,234.50", "1200"], {}, { field_type: "number", grouping: undefined }],
+  [["7", "12.5"], {}, { field_type: "number", grouping: undefined }],
+  [[2024, 2025], { hasTypes: true }, { field_type: "number", grouping: false }],
+  [[1234.5], { hasTypes: true, groupedColumns: new Set([0]) }, { field_type: "number", grouping: undefined }],
+  [["2026013100017"], { hasTypes: true }, { field_type: "text" }],
+  [["1,5", "2,5"], { hasTypes: true }, { field_type: "number", writing: "decimal_comma" }],
+  [[6222021234567890, 5], { hasTypes: true }, { field_type: "text" }],
+  [[["red", "new"], ["red"]], { hasTypes: true }, { field_type: "multi_select" }],
+  [[["red"], "new"], { hasTypes: true }, { field_type: "text" }],
+])("a column of %j in a file like %j becomes %j", (cells, file, expected) => {
+  const survey = createSurvey();
+  for (const cell of cells) survey.add([cell]);
+  const [column] = survey.columns({ isMonthFirst: false, ...file });
+  expect({ grouping: undefined, ...column }).toMatchObject(expected);
 });
 
 it("columns go to the fields of their names, each field once, and not to those that a table fills itself", () => {

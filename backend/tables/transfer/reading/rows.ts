@@ -14,10 +14,18 @@ export interface FileFacts {
   /** Of a workbook, those that aren't hidden. */
   sheetNames: string[];
   sheetName: string | null;
+  /** Where nobody has asked for a certain one, the others that hold something. */
+  otherSheets?: string[];
   /** In the file itself; their words are added by whoever knows the person's language. */
   problems: FileProblem[];
   /** Its texts stand in a language that writes 0,5. */
-  isCommaLikely: boolean;
+  isCommaLikely?: boolean;
+  /** Numbers are numbers there: digits in a text are none. */
+  hasTypes?: boolean;
+  /** By their places, those whose numbers show as "1,234,567". */
+  groupedColumns?: ReadonlySet<number>;
+  /** Of a text, as `TextDecoder` names it. */
+  encoding?: string;
 }
 
 export type FileProblem = Pick<ImportIssue, "row"> & {

@@ -3,12 +3,15 @@ import { isDay, readDay, readInstant } from "#protocol/tables/dates.ts";
 import type { FieldType } from "#protocol/tables/fieldTypes.ts";
 import { dayIn } from "#protocol/tables/writtenDays.ts";
 import { markIn, numberIn } from "#protocol/tables/writtenValues.ts";
-import type { FileCell } from "./rows.ts";
+import { textOfCell } from "./readCells.ts";
+import type { FileCell, FileFacts } from "./rows.ts";
 
 /** What the cells of one column have in common. */
 export interface ColumnSurvey {
   field_type: FieldType;
   writing?: CellWriting;
+  /** Its long numbers stand there without signs between their thousands. */
+  grouping?: false;
   samples: string[];
 }
 
@@ -19,12 +22,27 @@ const LONGEST_CHOICE = 50;
 /** A column in which so many cells were nothing but text isn't looked at any further. */
 const TEXTS_ENOUGH = 200;
 
-const KINDS = ["number", "decimal_comma", "percent", "day", "day_first", "month_first", "checkbox"] as const;
+const KINDS = [
+  "number",
+  "decimal_comma",
+  "percent",
+  "day",
+  "day_first",
+  "month_first",
+  "checkbox",
+  "phone",
+  "list",
+] as const;
 type Kind = (typeof KINDS)[number];
 
 interface Tally extends Record<Kind, number> {
   filled: number;
   texts: number;
+  /** Texts of nothing but digits. */
+  digits: number;
+  /** Numbers over a thousand, with signs between their digits and without. */
+  grouped: number;
+  ungrouped: number;
   /** How often each occurs, as long as these can be choices. */
   uses: Map<string, number> | undefined;
   samples: string[];
@@ -32,6 +50,9 @@ interface Tally extends Record<Kind, number> {
 
 /** Too short for a day without separators, such as "20270131". */
 const SHORT_NUMBER = /^(?:0|[1-9]\d{0,6})$/;
+/** With its country's number, or a Chinese mobile one. */
+const PHONE = /^(?:\+\d[\d ().-]{6,20}|(?:86)?1[3-9]\d{9})$/;
+const GROUPED = /\d[,.'’\s]\d{3}(?!\d)/;
 
 /**
  * Goes through all cells of a file: a column is only called a number, a day, a mark or a choice where every filled cell
@@ -49,13 +70,13 @@ export function createSurvey() {
 
     /** By their places; undefined for those that are empty. */
     columns: (habits: Habits): (ColumnSurvey | undefined)[] =>
-      Array.from(tallies, (tally) => tally && conclude(tally, habits)),
+      Array.from(tallies, (tally, column) => tally && conclude(tally, habits, column)),
   };
 }
 
-/** Decides where "1.234" and "1/2/2027" may be either. */
-export interface Habits {
-  isCommaLikely: boolean;
+/** What the file as a whole says, and the person's language. */
+export interface Habits extends Pick<FileFacts, "isCommaLikely" | "hasTypes" | "groupedColumns"> {
+  /** Of "1/2/2027", which may be either. */
   isMonthFirst: boolean;
 }
 
@@ -63,20 +84,30 @@ const newTally = (): Tally => ({
   ...(Object.fromEntries(KINDS.map((kind) => [kind, 0])) as Record<Kind, number>),
   filled: 0,
   texts: 0,
+  digits: 0,
+  grouped: 0,
+  ungrouped: 0,
   uses: new Map(),
   samples: [],
 });
 
 function count(tally: Tally, cell: NonNullable<FileCell>) {
   tally.filled++;
-  if (tally.samples.length < SAMPLES) tally.samples.push(sampleOf(cell));
+  if (tally.samples.length < SAMPLES) tally.samples.push(textOfCell(cell).slice(0, 200));
   if (typeof cell === "number") {
+    tally.uses = undefined;
+    const size = Math.abs(cell);
+    if (size >= 1000) tally.ungrouped++;
+    // numbers keep fifteen digits
+    if (size >= 1e15 && Number.isInteger(cell)) return;
     tally.number++;
     tally.decimal_comma++;
-    tally.uses = undefined;
+    if (size >= 1e10 && PHONE.test(String(cell))) tally.phone++;
   } else if (typeof cell === "boolean") tally.checkbox++;
-  else if (typeof cell === "object") tally.uses = undefined;
-  else {
+  else if (typeof cell === "object") {
+    tally.uses = undefined;
+    if (isShortList(cell)) tally.list++;
+  } else {
     const { uses } = tally;
     if (uses && cell.length <= LONGEST_CHOICE && (uses.has(cell) || uses.size < MOST_CHOICES))
       uses.set(cell, (uses.get(cell) ?? 0) + 1);
@@ -89,11 +120,20 @@ function countText(tally: Tally, text: string) {
   const kinds = kindsOf(text);
   if (kinds.length === 0) tally.texts++;
   for (const kind of kinds) tally[kind]++;
+  if (/^\s*\d+\s*$/.test(text)) tally.digits++;
+  if (!/\d{4}|\d\D\d{3}/.test(text)) return;
+  if (GROUPED.test(text)) tally.grouped++;
+  else tally.ungrouped++;
 }
+
+const isShortList = (cell: object) =>
+  Array.isArray(cell) &&
+  cell.every((item) => (typeof item === "string" ? item.length <= LONGEST_CHOICE : typeof item === "number"));
 
 function kindsOf(text: string): Kind[] {
   // what most files are full of needs none of the slower looks below
   if (SHORT_NUMBER.test(text)) return ["number", "decimal_comma"];
+  if (PHONE.test(text)) return text.startsWith("+") ? ["phone"] : ["phone", "number", "decimal_comma"];
   if (isDay(text)) return ["day"];
   if (markIn(text) !== undefined) return ["checkbox"];
   // letters without a figure are neither of the others
@@ -113,7 +153,11 @@ function kindsOf(text: string): Kind[] {
   return kinds;
 }
 
-function conclude(tally: Tally, { isCommaLikely, isMonthFirst }: Habits): ColumnSurvey {
+function conclude(
+  tally: Tally,
+  { isCommaLikely = false, isMonthFirst, hasTypes = false, groupedColumns }: Habits,
+  column: number,
+): ColumnSurvey {
   const { filled, samples } = tally;
   const numbers = better(tally, ["number", "decimal_comma"], isCommaLikely);
   const days = better(tally, ["day_first", "month_first"], isMonthFirst);
@@ -124,10 +168,20 @@ function conclude(tally: Tally, { isCommaLikely, isMonthFirst }: Habits): Column
       : numbers === "decimal_comma" && tally.decimal_comma > 0
         ? numbers
         : undefined;
-  return { field_type: typeOf(), ...(writing && { writing }), samples };
+  const isUngrouped = tally.ungrouped > 0 && tally.grouped === 0 && !groupedColumns?.has(column);
+  return {
+    field_type: typeOf(),
+    ...(writing && { writing }),
+    ...(isUngrouped && { grouping: false as const }),
+    samples,
+  };
 
   function typeOf(): FieldType {
     if (tally.checkbox === filled) return "checkbox";
+    if (tally.phone === filled) return "phone";
+    if (tally.list === filled) return "multi_select";
+    // where a program could have written numbers, it has meant a number of an order or a place
+    if (hasTypes && tally.digits === filled) return "text";
     if (tally[numbers] === filled) return tally.percent === filled ? "percent" : "number";
     if (tally.day === filled || tally[days] === filled) return "date";
     const uses = [...(tally.uses?.values() ?? [])];
@@ -141,6 +195,3 @@ function better<One extends Kind>(tally: Tally, [one, other]: readonly [One, One
   if (tally[one] === tally[other]) return isOther ? other : one;
   return tally[one] > tally[other] ? one : other;
 }
-
-const sampleOf = (cell: FileCell): string =>
-  (typeof cell === "object" && cell !== null ? JSON.stringify(cell) : String(cell ?? "")).slice(0, 200);

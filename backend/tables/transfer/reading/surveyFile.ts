@@ -5,6 +5,7 @@ import type { StoredField } from "../../fields.ts";
 import { belowHeading } from "./heading.ts";
 import { problemIssue, roomIssues } from "./issues.ts";
 import { countWithoutRoom, proposeMapping } from "./proposeMapping.ts";
+import { textOfCell } from "./readCells.ts";
 import { readRows, type TableFile } from "./readRows.ts";
 import { UnreadFile } from "./rows.ts";
 import { createSurvey } from "./surveyColumns.ts";
@@ -34,15 +35,14 @@ export async function surveyFile({
     (cells) => {
       total++;
       survey.add(cells);
-      if (rows.length < previewRows) rows.push(cells.map((cell) => textOf(cell)));
+      if (rows.length < previewRows) rows.push(cells.map((cell) => textOfCell(cell).slice(0, 1000)));
     },
   );
   const facts = await readRows(file, below.take);
   below.end();
   if (names.length === 0) throw new UnreadFile("FILE_EMPTY");
 
-  const habits = { isCommaLikely: facts.isCommaLikely, isMonthFirst: isMonthFirst(language) };
-  const surveys = survey.columns(habits);
+  const surveys = survey.columns({ ...facts, isMonthFirst: isMonthFirst(language) });
   const mapping = proposeMapping(
     names,
     surveys,
@@ -59,11 +59,9 @@ export async function surveyFile({
     rows,
     sheet_names: facts.sheetNames,
     sheet_name: facts.sheetName,
+    encoding: facts.encoding ?? null,
   };
 }
-
-const textOf = (cell: unknown) =>
-  (typeof cell === "object" && cell !== null ? JSON.stringify(cell) : String(cell ?? "")).slice(0, 1000);
 
 /** What a column without a name is called, before its number. */
 const COLUMN: Record<Language, string> = {

@@ -1,6 +1,9 @@
 import type { Readable } from "node:stream";
 import { type Archive, ArchiveFailure, openArchive } from "#machine/archive.ts";
-import { meaningOfFormat, type NumberMeaning, textOfNumber } from "./numberFormats.ts";
+import { type Evaluated, FAULT, type Value } from "#protocol/sheets/formula.ts";
+import { columnName, placeOf } from "#protocol/sheets/places.ts";
+import { type FormulaBudget, type Result, type SheetFormula, workOut } from "#protocol/sheets/workOut.ts";
+import { groupsThousands, meaningOfFormat, type NumberMeaning, textOfNumber } from "./numberFormats.ts";
 import { type FileCell, type FileFacts, type TakeRow, UnreadFile } from "./rows.ts";
 import { attributeIn, scanXml } from "./scanXml.ts";
 
@@ -24,17 +27,17 @@ export async function readWorkbook(
 ): Promise<FileFacts> {
   const archive = await openArchive(path, LIMITS).catch(unread);
   try {
-    const { sheets, from1904 } = await readSheets(archive);
+    const { sheets, ...settings } = await readSheets(archive);
     const sheet = wanted === undefined ? sheets[0] : sheets.find(({ name }) => name === wanted);
     if (!sheet) throw new UnreadFile("SHEET_GONE");
-    const [texts, meanings] = [await readSharedTexts(archive), await readMeanings(archive)];
-    const problems = await readCells(await partOf(archive, sheet.part), { texts, meanings, from1904 }, take);
-    return {
-      sheetNames: sheets.map(({ name }) => name),
-      sheetName: sheet.name,
-      problems,
-      isCommaLikely: false,
-    };
+    const [texts, formats] = [await readSharedTexts(archive), await readFormats(archive)];
+    const words = { texts, formats, ...settings };
+    const found = await readSheet(() => partOf(archive, sheet.part), words, take);
+    const otherSheets: string[] = [];
+    for (const other of wanted === undefined ? sheets.slice(1) : [])
+      if (await holdsCells(await partOf(archive, other.part))) otherSheets.push(other.name);
+    const sheetNames = sheets.map(({ name }) => name);
+    return { sheetNames, sheetName: sheet.name, otherSheets, hasTypes: true, ...found };
   } catch (error) {
     return unread(error);
   } finally {
@@ -56,7 +59,13 @@ async function partOf(archive: Archive, name: string): Promise<Readable> {
   return stream;
 }
 
-async function readSheets(archive: Archive): Promise<{ sheets: Sheet[]; from1904: boolean }> {
+interface Settings {
+  from1904: boolean;
+  /** Results of 0 stand for none: whoever opens it shall work them out. */
+  isUncalculated: boolean;
+}
+
+async function readSheets(archive: Archive): Promise<Settings & { sheets: Sheet[] }> {
   const targets = new Map<string, string>();
   let main = "xl/workbook.xml";
   const relations = async (part: string, note: (attributes: string) => void) => {
@@ -81,11 +90,12 @@ async function readSheets(archive: Archive): Promise<{ sheets: Sheet[]; from1904
     ),
   );
   const sheets: (Sheet & { isHidden: boolean })[] = [];
-  let from1904 = false;
+  let [from1904, isUncalculated] = [false, false];
   await scanXml(await partOf(archive, main), {
     ...IGNORE,
     open(name, attributes) {
-      if (name === "workbookPr") from1904 = ["1", "true"].includes(attributeIn(attributes, "date1904") ?? "");
+      if (name === "workbookPr") from1904 = isOn(attributeIn(attributes, "date1904"));
+      if (name === "calcPr") isUncalculated = isOn(attributeIn(attributes, "fullCalcOnLoad"));
       if (name !== "sheet") return;
       const part = targets.get(/(?:^|\s)(?:\w+:)id\s*=\s*["']([^"']*)["']/.exec(attributes)?.[1] ?? "");
       // charts have sheets of their own
@@ -99,8 +109,10 @@ async function readSheets(archive: Archive): Promise<{ sheets: Sheet[]; from1904
   });
   const shown = sheets.filter(({ isHidden }) => !isHidden);
   if (sheets.length === 0) throw new UnreadFile("FILE_EMPTY");
-  return { sheets: shown.length > 0 ? shown : sheets, from1904 };
+  return { sheets: shown.length > 0 ? shown : sheets, from1904, isUncalculated };
 }
+
+const isOn = (value: string | undefined) => value === "1" || value === "true";
 
 const IGNORE = { open: () => undefined, close: () => undefined, text: () => undefined };
 
@@ -132,11 +144,16 @@ async function readSharedTexts(archive: Archive): Promise<string[]> {
   return texts;
 }
 
-/** What the numbers of each style mean. */
-async function readMeanings(archive: Archive): Promise<NumberMeaning[]> {
-  const meanings: NumberMeaning[] = [];
+/** What the numbers of a style mean, and whether it parts their thousands. */
+interface NumberFormat {
+  meaning: NumberMeaning;
+  isGrouped: boolean;
+}
+
+async function readFormats(archive: Archive): Promise<NumberFormat[]> {
+  const formats: NumberFormat[] = [];
   const name = archive.names.find((one) => one.toLowerCase().endsWith("/styles.xml"));
-  if (!name) return meanings;
+  if (!name) return formats;
   const codes = new Map<number, string>();
   let isOfCells = false;
   await scanXml(await partOf(archive, name), {
@@ -147,74 +164,168 @@ async function readMeanings(archive: Archive): Promise<NumberMeaning[]> {
       else if (name === "cellXfs") isOfCells = true;
       else if (name === "xf" && isOfCells) {
         const id = Number(attributeIn(attributes, "numFmtId") ?? 0);
-        meanings.push(meaningOfFormat(id, codes.get(id)));
+        const code = codes.get(id);
+        formats.push({ meaning: meaningOfFormat(id, code), isGrouped: groupsThousands(id, code) });
       }
     },
     close: (name) => void (name === "cellXfs" && (isOfCells = false)),
   });
-  return meanings;
+  return formats;
 }
 
-interface CellWords {
+interface CellWords extends Settings {
   texts: readonly string[];
-  meanings: readonly NumberMeaning[];
-  from1904: boolean;
+  formats: readonly NumberFormat[];
 }
 
-async function readCells(
-  sheet: Readable,
-  { texts, meanings, from1904 }: CellWords,
-  take: TakeRow,
-): Promise<FileFacts["problems"]> {
-  let [isDone, isValue, hasFormula, hasContent] = [false, false, false, false];
-  let [row, column, style] = [0, -1, -1];
-  let [type, value] = ["", ""];
-  let cells: FileCell[] = [];
-  const days = new Map<number, string>();
-  let [formulas, firstFormula, errors, firstError] = [0, 0, 0, 0];
+type SheetFacts = Pick<FileFacts, "problems" | "groupedColumns">;
 
+/** Formulas whose results nobody has stored are worked out, as far as the preview could do it, too. */
+async function readSheet(
+  open: () => Promise<Readable>,
+  words: CellWords,
+  take: TakeRow,
+): Promise<SheetFacts> {
+  let last = 0;
+  const facts = await readCells(await open(), words, (cells, row) => {
+    last = row;
+    return take(cells, row);
+  });
+  if (facts) return facts;
+  const results = await workOutSheet(await open(), words);
+  const rest: TakeRow = (cells, row) => (row > last ? take(cells, row) : undefined);
+  return (await readCells(await open(), words, rest, results))!;
+}
+
+/** One cell as the file has it; the next one overwrites it. */
+interface StoredCell {
+  row: number;
+  column: number;
+  style: number;
+  type: string;
+  value: string;
+  hasContent: boolean;
+  /** Empty where it is that of another cell; undefined for none. */
+  formula: string | undefined;
+}
+
+async function scanCells(
+  sheet: Readable,
+  takeCell: (cell: StoredCell) => void,
+  /** Answers whether that is enough. */
+  endRow: (row: number) => boolean,
+) {
+  let isDone = false;
+  let part: "value" | "formula" | undefined;
+  const cell: StoredCell = {
+    row: 0,
+    column: -1,
+    style: -1,
+    type: "",
+    value: "",
+    hasContent: false,
+    formula: undefined,
+  };
   await scanXml(
     sheet,
     {
       open(name, attributes) {
         if (name === "c") {
-          [type, value, hasFormula, hasContent, style] = ["", "", false, false, -1];
-          column++;
+          cell.type = cell.value = "";
+          cell.hasContent = false;
+          cell.formula = undefined;
+          cell.style = -1;
+          cell.column++;
           if (attributes) readAttributes(attributes);
-        } else if (name === "v" || name === "t") isValue = true;
-        else if (name === "f") hasFormula = true;
-        else if (name === "row") {
-          row = Number(attributes && attributeIn(attributes, "r")) || row + 1;
-          [cells, column] = [[], -1];
-        } else if (name === "rPh") isValue = false;
+        } else if (name === "v" || name === "t") part = "value";
+        else if (name === "f") {
+          part = "formula";
+          cell.formula = "";
+        } else if (name === "row") {
+          cell.row = Number(attributes && attributeIn(attributes, "r")) || cell.row + 1;
+          cell.column = -1;
+        } else if (name === "rPh") part = undefined;
       },
       text(text) {
-        if (!isValue) return;
-        value += text;
-        hasContent = true;
+        if (part === "value") {
+          cell.value += text;
+          cell.hasContent = true;
+        } else if (part) cell.formula += text;
       },
       close(name) {
-        if (name === "v" || name === "t") isValue = false;
+        if (name === "v" || name === "t" || name === "f") part = undefined;
         else if (name === "c") {
-          if (column > LAST_COLUMN) throw new UnreadFile("FILE_DAMAGED");
-          const cell = hasContent ? cellOf() : null;
-          if (hasFormula && !hasContent && type !== "str" && ++formulas === 1) firstFormula = row;
-          if (cell === null) return;
-          while (cells.length < column) cells.push(null);
-          cells[column] = cell;
-        } else if (name === "row") {
-          if (cells.length > 0 && !isDone) isDone = take(cells, row) === false;
-        } else if (name === "sheetData") isDone = true;
+          if (cell.column > LAST_COLUMN) throw new UnreadFile("FILE_DAMAGED");
+          takeCell(cell);
+        } else if (name === "row") isDone ||= endRow(cell.row);
+        else if (name === "sheetData") isDone = true;
       },
     },
     () => isDone,
   );
-  return [
-    ...(formulas > 0
-      ? [{ code: "formulas_without_result", row: firstFormula, count: formulas } as const]
-      : []),
-    ...(errors > 0 ? [{ code: "errors_in_cells", row: firstError, count: errors } as const] : []),
-  ];
+
+  function readAttributes(attributes: string) {
+    const place = attributeIn(attributes, "r");
+    if (place) cell.column = columnOf(place);
+    cell.type = attributeIn(attributes, "t") ?? "";
+    cell.style = Number(attributeIn(attributes, "s") ?? -1);
+  }
+}
+
+/** Programs write an empty text as a result, too. */
+const lacksResult = ({ formula, hasContent, type, value }: StoredCell, { isUncalculated }: CellWords) =>
+  formula !== undefined && (hasContent ? isUncalculated && value === "0" : type !== "str");
+
+/** Ends before the first row with a formula that has no result, and answers nothing, unless `results` are known. */
+async function readCells(
+  sheet: Readable,
+  words: CellWords,
+  take: TakeRow,
+  results?: ReadonlyMap<string, Result>,
+): Promise<SheetFacts | undefined> {
+  const { texts, formats, from1904 } = words;
+  let cells: FileCell[] = [];
+  let isMissing = false;
+  const days = new Map<number, string>();
+  const groupedColumns = new Set<number>();
+  let [formulas, firstFormula, errors, firstError] = [0, 0, 0, 0];
+
+  await scanCells(
+    sheet,
+    (stored) => {
+      let cell: FileCell = null;
+      if (lacksResult(stored, words)) {
+        const result = results?.get(`${columnName(stored.column)}${stored.row}`);
+        isMissing ||= !results;
+        if (result === undefined && ++formulas === 1) firstFormula = stored.row;
+        cell = typeof result === "number" ? ofNumber(result, stored) : (result ?? null);
+      } else if (stored.hasContent) cell = cellOf(stored);
+      if (cell === null || cell === "") return;
+      while (cells.length < stored.column) cells.push(null);
+      cells[stored.column] = cell;
+    },
+    (row) => {
+      const isEnough = isMissing || (cells.length > 0 && take(cells, row) === false);
+      cells = [];
+      return isEnough;
+    },
+  );
+  if (isMissing) return undefined;
+  return {
+    problems: [
+      ...(formulas > 0
+        ? [{ code: "formulas_without_result", row: firstFormula, count: formulas } as const]
+        : []),
+      ...(errors > 0 ? [{ code: "errors_in_cells", row: firstError, count: errors } as const] : []),
+    ],
+    groupedColumns,
+  };
+
+  function ofNumber(number: number, { style, column }: StoredCell): FileCell {
+    const format = formats[style];
+    if (format?.isGrouped) groupedColumns.add(column);
+    return !format || format.meaning === "number" ? number : textOf(number, format.meaning);
+  }
 
   /** A column holds the same days again and again. */
   function textOf(number: number, meaning: Exclude<NumberMeaning, "number">): string {
@@ -224,14 +335,8 @@ async function readCells(
     return text;
   }
 
-  function readAttributes(attributes: string) {
-    const place = attributeIn(attributes, "r");
-    if (place) column = columnOf(place);
-    type = attributeIn(attributes, "t") ?? "";
-    style = Number(attributeIn(attributes, "s") ?? -1);
-  }
-
-  function cellOf(): FileCell {
+  function cellOf(stored: StoredCell): FileCell {
+    const { type, value, row } = stored;
     switch (type) {
       case "s":
         return texts[Number(value)] || null;
@@ -239,7 +344,7 @@ async function readCells(
       case "inlineStr":
         return withLetters(value) || null;
       case "b":
-        return value === "1" || value === "true";
+        return isOn(value);
       case "e":
         if (++errors === 1) firstError = row;
         return null;
@@ -247,12 +352,63 @@ async function readCells(
         return value.replace("T", " ");
       default: {
         const number = Number(value);
-        if (!Number.isFinite(number)) return value || null;
-        const meaning = meanings[style] ?? "number";
-        return meaning === "number" ? number : textOf(number, meaning);
+        return Number.isFinite(number) ? ofNumber(number, stored) : value || null;
       }
     }
   }
+}
+
+async function holdsCells(sheet: Readable): Promise<boolean> {
+  let isFilled = false;
+  await scanCells(
+    sheet,
+    ({ hasContent, formula }) => void (isFilled ||= hasContent || formula !== undefined),
+    () => isFilled,
+  );
+  return isFilled;
+}
+
+/** However large a sheet is, so many cells are at hand for its formulas. */
+const MOST_VALUES = 2_000_000;
+const BUDGET: FormulaBudget = { evaluations: 200_000, reads: 10_000_000 };
+
+async function workOutSheet(sheet: Readable, words: CellWords): Promise<ReadonlyMap<string, Result>> {
+  const rows: (Value | undefined)[][] = [];
+  const formulas: SheetFormula[] = [];
+  let [count, lastRow] = [0, 0];
+  await scanCells(
+    sheet,
+    (cell) => {
+      const values = (rows[cell.row] ??= []);
+      if (!lacksResult(cell, words)) values[cell.column] = cell.hasContent ? valueOf(cell, words) : null;
+      else if (cell.formula)
+        formulas.push({ reference: `${columnName(cell.column)}${cell.row}`, formula: cell.formula });
+      // that of another cell, which can't be known
+      else values[cell.column] = undefined;
+      count++;
+    },
+    (row) => {
+      lastRow = row;
+      return count > MOST_VALUES;
+    },
+  );
+  const readStored = (reference: string): Evaluated => {
+    const { row, column } = placeOf(reference);
+    const values = rows[row];
+    if (!values || !(column in values))
+      return row > lastRow && count > MOST_VALUES ? undefined : { value: null };
+    const value = values[column];
+    return value === undefined ? undefined : { value };
+  };
+  return workOut(formulas, readStored, { ...BUDGET });
+}
+
+/** Days and times are numbers to formulas. */
+function valueOf({ type, value }: StoredCell, { texts }: CellWords): Value {
+  if (type === "s") return texts[Number(value)] ?? "";
+  if (type === "str" || type === "inlineStr" || type === "d") return withLetters(value);
+  if (type === "b") return isOn(value);
+  return type === "e" ? FAULT : Number(value);
 }
 
 /** "AB12" is 27. */

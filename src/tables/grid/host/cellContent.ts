@@ -57,7 +57,8 @@ export function cellContent(field: Field, value: CellValue | undefined, scene: C
       return {
         type: "Number",
         data: number,
-        displayData: number === null ? "" : formatNumberFieldValue(number, type, scene.language),
+        displayData:
+          number === null ? "" : formatNumberFieldValue(number, type, scene.language, field.options),
         contentAlign: "right",
       };
     }

@@ -275,6 +275,12 @@ function TypeSettings({ draft: { type, options }, isNew, problem, onChange }: Ty
           {t("contextMenu.severalPeople", "可选择多人")}
         </Checkbox>
       );
+    case "number":
+      return (
+        <Checkbox checked={options.grouping !== false} onCheckedChange={(grouping) => set({ grouping })}>
+          {t("fieldSettingPanel.grouping", "显示千位分隔符")}
+        </Checkbox>
+      );
     case "rating":
       return (
         <Field label={t("fieldSettingPanel.maxRating", "最高分")}>
@@ -297,7 +303,6 @@ function TypeSettings({ draft: { type, options }, isNew, problem, onChange }: Ty
       );
     case "text":
     case "long_text":
-    case "number":
     case "currency":
     case "percent":
     case "checkbox":

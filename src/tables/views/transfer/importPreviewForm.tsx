@@ -1,6 +1,7 @@
 import type { RefObject } from "react";
 import { useTranslation } from "react-i18next";
-import type { ImportColumn } from "#protocol/api/table.ts";
+import type { ImportColumn, ImportOptions } from "#protocol/api/table.ts";
+import { ENCODINGS } from "#protocol/guessEncoding.ts";
 import { canBeImported, canBeKey } from "#protocol/tables/fieldTypes.ts";
 import { useTable } from "#src/tables/data/scope.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
@@ -13,16 +14,16 @@ import type { ImportChoices, ImportStep } from "./useImport.ts";
 
 interface ImportPreviewFormProps extends Omit<Extract<ImportStep, { name: "preview" }>, "name"> {
   onChoose: (choices: Partial<ImportChoices>) => void;
-  /** Of a workbook with several. */
-  onSheet: (name: string) => void;
+  /** Another sheet of a workbook, or the same text in other letters. */
+  onRead: (reading: Pick<ImportOptions, "sheet_name" | "encoding">) => void;
   keyFieldRef: RefObject<HTMLDivElement | null>;
   isKeyMissing: boolean;
 }
 
 /** Where each column goes, and what happens with rows that are there or don't fit. */
 export function ImportPreviewForm(props: ImportPreviewFormProps) {
-  const { file, preview, choices, isReading, onChoose, onSheet, keyFieldRef, isKeyMissing } = props;
-  const { t } = useTranslation("import");
+  const { file, preview, choices, isReading, onChoose, onRead, keyFieldRef, isKeyMissing } = props;
+  const { t, i18n } = useTranslation("import");
   const fields = useTable((state) => state.fields);
   const { mapping, skipErrors, updateExisting, primaryKeyField } = choices;
   const change = (column: ImportColumn) =>
@@ -42,8 +43,18 @@ export function ImportPreviewForm(props: ImportPreviewFormProps) {
           <Select
             value={preview.sheet_name ?? undefined}
             disabled={isReading}
-            onValueChange={onSheet}
+            onValueChange={(name) => onRead({ sheet_name: name })}
             options={preview.sheet_names.map((name) => ({ value: name, label: name }))}
+          />
+        </Field>
+      )}
+      {ENCODINGS.some((one) => one === preview.encoding) && (
+        <Field label={t("previewMapping.encoding", "文字编码")}>
+          <Select
+            value={preview.encoding ?? undefined}
+            disabled={isReading}
+            onValueChange={(encoding) => onRead({ encoding })}
+            options={ENCODINGS.map((one) => ({ value: one, label: nameOfEncoding(one, i18n.language) }))}
           />
         </Field>
       )}
@@ -64,7 +75,11 @@ export function ImportPreviewForm(props: ImportPreviewFormProps) {
         >
           {t("previewMapping.options.skipErrors", "跳过不符合字段要求的行")}
         </Checkbox>
-        <Checkbox checked={updateExisting} onCheckedChange={(value) => onChoose({ updateExisting: value })}>
+        <Checkbox
+          checked={updateExisting}
+          onCheckedChange={(value) => onChoose({ updateExisting: value })}
+          description={t("previewMapping.options.updateExistingHint", "文件中的空白单元格不会改动已有内容")}
+        >
           {t("previewMapping.options.updateExisting", "更新已有的记录")}
         </Checkbox>
         {updateExisting && (
@@ -98,6 +113,22 @@ export function ImportPreviewForm(props: ImportPreviewFormProps) {
       )}
     </>
   );
+}
+
+/** Whose letters it holds, as the system calls them. */
+const LETTERS = {
+  gb18030: ["script", "Hans"],
+  big5: ["script", "Hant"],
+  shift_jis: ["script", "Jpan"],
+  "euc-kr": ["script", "Kore"],
+  "windows-1252": ["region", "155"],
+  "windows-1250": ["region", "151"],
+  "windows-1251": ["script", "Cyrl"],
+} as const satisfies Record<(typeof ENCODINGS)[number], unknown>;
+
+function nameOfEncoding(encoding: keyof typeof LETTERS, language: string): string {
+  const [type, code] = LETTERS[encoding];
+  return `${new Intl.DisplayNames(language, { type }).of(code)} (${encoding})`;
 }
 
 /** Types that a column of text can become. */

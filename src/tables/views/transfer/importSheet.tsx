@@ -48,7 +48,7 @@ export function ImportSheet({ onClose }: { onClose: () => void }) {
               keyFieldRef={keyField}
               isKeyMissing={isKeyMissing && !step.choices.primaryKeyField}
               onChoose={choose}
-              onSheet={(name) => void read(step.file, name)}
+              onRead={(reading) => void read(step.file, reading)}
             />
           )}
           {step.name === "progress" && <ProgressStep {...step} />}

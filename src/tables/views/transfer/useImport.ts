@@ -1,6 +1,12 @@
 import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import type { ImportColumn, ImportPreview, ImportResult, TableImportPayload } from "#protocol/api/table.ts";
+import type {
+  ImportColumn,
+  ImportOptions,
+  ImportPreview,
+  ImportResult,
+  TableImportPayload,
+} from "#protocol/api/table.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { latestOnly } from "#src/services/flow.ts";
 import { peekSurface } from "#src/tables/data/session.ts";
@@ -42,13 +48,13 @@ export function useImport(tableId: string) {
   const [readings] = useState(latestOnly);
   const isShown = useIsShown();
 
-  const read = async (file: File, sheetName?: string) => {
+  const read = async (file: File, reading?: Pick<ImportOptions, "sheet_name" | "encoding">) => {
     const isLatest = readings.start();
     setStep((now) =>
       now.name === "preview" ? { ...now, isReading: true } : { name: "file", isReading: true, error: "" },
     );
     try {
-      const preview = await previewTableFile(tableId, file, sheetName);
+      const preview = await previewTableFile(tableId, file, reading);
       const choices: ImportChoices = {
         mapping: preview.field_mapping,
         skipErrors: false,
@@ -121,6 +127,7 @@ const optionsOf = ({ preview, choices }: PreviewStep) => ({
   update_existing: choices.updateExisting,
   ...(choices.updateExisting && { primary_key_field: choices.primaryKeyField }),
   ...(preview.sheet_name && { sheet_name: preview.sheet_name }),
+  ...(preview.encoding && { encoding: preview.encoding }),
   field_mapping: [...choices.mapping],
 });
 
