@@ -6,6 +6,23 @@ const PICTURE = /(?<start>!\[[^\]]*\]\(\s*)(?:<(?<quoted>[^>\n]+)>|(?<plain>[^\s
 const PARTS = new RegExp(`${CODE.source}|${PICTURE.source}`, "g");
 const ELSEWHERE = /^(?:[a-z][a-z\d+.-]*:|[/\\#])/i;
 
+/** The pictures that a text names by their places on this computer. */
+export const picturesNamed = (markdown: string): string[] => [
+  ...new Set(
+    [...markdown.matchAll(PARTS)]
+      .map(({ groups = {} }) => pathOf(groups["quoted"] ?? groups["plain"] ?? ""))
+      .filter((path) => path !== "" && !/^(?:[a-z][a-z\d+.-]+:|\/\/|#)/i.test(path)),
+  ),
+];
+
+/** The same text with other addresses for some of them. */
+export const withAddresses = (markdown: string, addresses: ReadonlyMap<string, string>): string =>
+  markdown.replace(PARTS, (whole, ...rest) => {
+    const { start = "", quoted, plain } = rest.at(-1) as Record<string, string | undefined>;
+    const address = addresses.get(pathOf(quoted ?? plain ?? ""));
+    return address ? start + address : whole;
+  });
+
 /** Much more than any text needs, and less than an import may have. */
 const MOST_LETTERS = 60_000_000;
 

@@ -3,6 +3,7 @@ import rehypeRaw from "rehype-raw";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { cx } from "#src/ui/className.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { useFormulas } from "#src/ui/formulas.ts";
 import { Markdown } from "#src/ui/markdown.tsx";
 import { Picture } from "#src/ui/picture.tsx";
 import { LocalPicture } from "./localPicture.tsx";
@@ -26,6 +27,7 @@ export const MarkdownViewer = memo(function MarkdownViewer({
   part,
   className,
 }: MarkdownViewerProps) {
+  const formulas = useFormulas(content.replace(FRONT_MATTER, ""), "document");
   return (
     <ErrorBoundary
       resetKeys={[content]}
@@ -33,7 +35,7 @@ export const MarkdownViewer = memo(function MarkdownViewer({
     >
       <FolderContext value={filePath && folderOf(filePath)}>
         <Markdown
-          text={content.replace(FRONT_MATTER, "")}
+          {...formulas}
           onLink={onLink}
           part={part}
           htmlParser={rehypeRaw}

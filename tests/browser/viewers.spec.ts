@@ -91,6 +91,8 @@ test("a document's own scripts never run, and words that few programs know aren'
   const ruby = `<w:r><w:ruby><w:rt>${text("ān quán")}</w:rt><w:rubyBase>${text("安全")}</w:rubyBase></w:ruby></w:r>`;
   const math = (name: string, letter: string) => `<m:${name}><m:r><m:t>${letter}</m:t></m:r></m:${name}>`;
   const formula = `<m:oMath><m:sSubSup>${math("e", "x")}${math("sub", "1")}${math("sup", "2")}</m:sSubSup></m:oMath>`;
+  const moved = `<w:moveFrom>${text("It moves.")}</w:moveFrom><w:moveTo>${text("It moves.")}</w:moveTo>`;
+  const box = `<w:r><w:pict xmlns:v="urn:schemas-microsoft-com:vml"><v:shape style="position:absolute;margin-left:300pt;width:90pt;height:30pt"><v:textbox><w:txbxContent><w:p>${text("A box")}</w:p></w:txbxContent></v:textbox><w10:wrap xmlns:w10="urn:schemas-microsoft-com:office:word" type="square"/></v:shape></w:pict></w:r>`;
   const types = "http://schemas.openxmlformats.org";
   const relation = (id: string, type: string, target: string, mode = "") =>
     `<Relationships xmlns="${types}/package/2006/relationships"><Relationship Id="${id}" Type="${types}/officeDocument/2006/relationships/${type}" Target="${target}" ${mode}/></Relationships>`;
@@ -103,7 +105,7 @@ test("a document's own scripts never run, and words that few programs know aren'
       "javascript:document.body.append('It ran')",
       'TargetMode="External"',
     ),
-    "word/document.xml": `<w:document xmlns:w="${types}/wordprocessingml/2006/main" xmlns:r="${types}/officeDocument/2006/relationships" xmlns:m="${types}/officeDocument/2006/math"><w:body><w:p>${link}${ruby}${formula}</w:p><w:sectPr/></w:body></w:document>`,
+    "word/document.xml": `<w:document xmlns:w="${types}/wordprocessingml/2006/main" xmlns:r="${types}/officeDocument/2006/relationships" xmlns:m="${types}/officeDocument/2006/math"><w:body><w:p>${box}${link}${ruby}${formula}${moved}</w:p><w:sectPr/></w:body></w:document>`,
   };
   const bytes = zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)])));
   writeFileSync(join(demo.folder, "odd.docx"), bytes);
@@ -115,6 +117,8 @@ test("a document's own scripts never run, and words that few programs know aren'
   await expect(document.getByText("安全")).toBeVisible();
   await expect(document.getByText("ān quán")).toBeVisible();
   await expect(document.locator("msubsup")).toHaveText("x12");
+  await expect(document.locator("del, ins")).toHaveText(["It moves.", "It moves."]);
+  await expect(document.locator("svg").filter({ hasText: "A box" })).toHaveCSS("float", "right");
   await document.getByText("press").click();
   await expect(document.getByText("It ran")).toHaveCount(0);
   await page.getByRole("link", { name: "half.docx" }).click();

@@ -58,3 +58,35 @@ it("an agent makes, finds, reads and changes documents, brings files in and out,
     { kind: "resource_ref", payload: { resource_id: made } },
   ]);
 });
+
+it("pictures of the folder come into the documents that an agent writes or brings in, and it hears which don't", async () => {
+  const words: string[] = [];
+  const script: Script = ({ messages }) => {
+    const last = textOf(messages.at(-1)!.content);
+    words.push(last);
+    const document_id = /document_id ([\w-]+)/.exec(words[1] ?? "")?.[1] ?? "";
+    const steps: [string, Record<string, unknown>][] = [
+      ["create_document", { title: "Sales", markdown: "![Red](red.svg)\n\n![Gone](gone.png)" }],
+      ["edit_document", { document_id, append: "![Again](red.svg)" }],
+      ["import_resource", { path: "report.md" }],
+      ["export_resource", { id: document_id, path: "sales.html", format: "html" }],
+    ];
+    const [call, input] = steps[words.length - 1] ?? [];
+    return call ? [{ call, input: input! }] : [{ text: "Done." }];
+  };
+  const red =
+    '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><rect width="9" height="9"/></svg>';
+  const files = { "red.svg": red, "report.md": "![Red](red.svg)" };
+  const { test: engine, page, workingDir, approve } = await startWork(script, files);
+  test = engine;
+  await page.ask.startRun(test.request("Sales", { workingDir, spaceId: test.workspace.id }));
+  for (const count of [1, 2, 3, 4]) await approve(count);
+  await page.ended();
+
+  expect(words[1]).toContain("missing in it, as they can't be read: gone.png.");
+  expect(words[2]).not.toContain("missing");
+  expect(words[3]).toMatch(/^Created "report"/);
+  expect(words[3]).not.toContain("missing");
+  const written = readFileSync(join(workingDir, "sales.html"), "utf8");
+  expect(written.match(/<img[^>]*src="data:image\/svg\+xml;base64,[^"]{99}/g)).toHaveLength(2);
+});

@@ -1,4 +1,4 @@
-import { basename } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { z } from "zod";
 import { DOCUMENT, DOCUMENT_IMPORT, type ImportFileQuery } from "#protocol/api/document.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
@@ -6,11 +6,13 @@ import { withQuery } from "#protocol/api/path.ts";
 import { RESOURCE_TYPES, type ResourceType } from "#protocol/api/resource.ts";
 import { FTS } from "#protocol/api/search.ts";
 import { normalizeMarkdownMath } from "#protocol/docs/math.ts";
+import { picturesNamed, takePicturesBeside } from "#protocol/docs/picturesBeside.ts";
 import { readInside, writeInside } from "../../files/inside.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
 import { exportDeck, importDeck, isPresentation } from "./deckFiles.ts";
 import type { Access, RunRef, Tool } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
+import { storePictures } from "./documentPictures.ts";
 import { cutLines } from "./readFile.ts";
 import { explainAs, linkTo, placeForNew, placeOf } from "./resources.ts";
 import { roomFor } from "./room.ts";
@@ -39,7 +41,11 @@ const inputs = {
   }),
   create: z.object({
     title: z.string().min(1).max(255),
-    markdown: z.string().describe("The text, without the title"),
+    markdown: z
+      .string()
+      .describe(
+        "The text, without the title. Pictures may be files of the opened folders: ![Sales](chart.png)",
+      ),
     parent_id: z.string().optional().describe("The document below which it shall stand"),
   }),
   edit: z.object({
@@ -72,6 +78,9 @@ const writing = (documentId?: string): Access => ({
   writes: true,
   ...(documentId && { resource: { type: "kivdoc", id: documentId } }),
 });
+
+const readingPictures = (markdown: string): Access[] =>
+  picturesNamed(markdown).map((path) => ({ kind: "read", path }));
 
 /** What agents do with people's documents, and how they find everything that Norvane keeps. */
 export function documentTools(requests: Pick<OwnRequests, "call" | "download">): Tool[] {
@@ -149,18 +158,21 @@ export function documentTools(requests: Pick<OwnRequests, "call" | "download">):
       "Makes a document that people read and edit in Norvane; prefer it to a file for texts that they will go on with. " +
       "Answers its link, for your answer.",
     input: inputs.create,
-    access: () => [writing()],
-    async run({ title, markdown, parent_id }, { run, signal }) {
+    access: ({ markdown }) => [writing(), ...readingPictures(markdown)],
+    async run({ title, markdown, parent_id }, job) {
+      const { run, signal } = job;
+      const pictures = await storePictures(requests, [markdown], job);
+      const text = pictures.placedIn(markdown);
       const body = {
         ...(await placeForNew(requests, "kivdoc", { run, signal })),
         title,
-        markdown: withoutTitle(normalizeMarkdownMath(markdown), title),
+        markdown: withoutTitle(normalizeMarkdownMath(text), title),
         ...(parent_id && { parent_id }),
       };
       const { document } = await requests
         .call(run.session.userId, DOCUMENT.CREATE, { method: "POST", body, ...askAs(run, signal) })
         .catch(explain);
-      return { success: true, data: describe(document) };
+      return { success: true, data: { ...describe(document), missing_pictures: pictures.missing } };
     },
   };
 
@@ -169,8 +181,12 @@ export function documentTools(requests: Pick<OwnRequests, "call" | "download">):
     description:
       "Replaces text in a document, or adds to its end. People may be writing in it: only what you name changes.",
     input: inputs.edit,
-    access: ({ document_id }) => [writing(document_id)],
-    async run({ document_id, edits = [], append }, { run, signal }) {
+    access: ({ document_id, edits = [], append = "" }) => [
+      writing(document_id),
+      ...readingPictures([...edits.map(({ new_text }) => new_text), append].join("\n\n")),
+    ],
+    async run({ document_id, edits = [], append }, job) {
+      const { run, signal } = job;
       if (edits.length === 0 && !append)
         throw new ToolFailure("missing_required_param", 'Either "edits" or "append" is needed.');
       const change = (body: Parameters<typeof sendEdit>[0]) => sendEdit(body).catch(explain);
@@ -180,14 +196,18 @@ export function documentTools(requests: Pick<OwnRequests, "call" | "download">):
           body,
           ...askAs(run, signal),
         });
-      const read = edits.map((each) => ({ ...each, new_text: normalizeMarkdownMath(each.new_text) }));
+      const given = [...edits.map(({ new_text }) => new_text), append ?? ""];
+      const pictures = await storePictures(requests, given, job);
+      const toWrite = (text: string) => normalizeMarkdownMath(pictures.placedIn(text));
+      const read = edits.map((each) => ({ ...each, new_text: toWrite(each.new_text) }));
       const first = read.length > 0 ? await change({ edits: read }) : undefined;
-      const last = append ? await change({ append: normalizeMarkdownMath(append) }) : first!;
+      const last = append ? await change({ append: toWrite(append) }) : first!;
       const before = edits.map(({ old_text }) => old_text).join("\n\n");
       const after = [...edits.map(({ new_text }) => new_text), append].filter(Boolean).join("\n\n");
       const { title } = last.document;
       const changes = { [title || document_id]: describeChange(before, after) };
-      return { success: true, data: { ...describe(last.document), changes } };
+      const missing_pictures = pictures.missing;
+      return { success: true, data: { ...describe(last.document), changes, missing_pictures } };
     },
   };
 
@@ -199,7 +219,8 @@ export function documentTools(requests: Pick<OwnRequests, "call" | "download">):
     access: ({ path }) => [{ kind: "read", path }, writing()],
     async run({ path: named }, { find, run, signal }) {
       const { root, path } = await find(named, "read");
-      const file = await readInside(root, path);
+      const found = await readInside(root, path);
+      const file = /\.(md|markdown)$/i.test(path) ? await withPicturesBeside(found, root, path) : found;
       if (/\.pptx$/i.test(path)) {
         const data = await importDeck(requests, basename(path), file, { run, signal }).catch(explain);
         return { success: true, data };
@@ -247,6 +268,20 @@ export function documentTools(requests: Pick<OwnRequests, "call" | "download">):
   };
 
   return [find, read, create, edit, bringIn, bringOut] as Tool[];
+}
+
+/** Only what lies in the opened folder, too. */
+async function withPicturesBeside(file: Buffer, root: string, path: string): Promise<Buffer> {
+  const text = file.toString();
+  // not in UTF-8: whoever reads it finds that out
+  if (text.includes("\uFFFD")) return file;
+  const whole = await takePicturesBeside(text, (picture) =>
+    readInside(root, join(dirname(path), picture)).then(
+      (bytes) => bytes.toString("base64"),
+      () => undefined,
+    ),
+  );
+  return Buffer.from(whole);
 }
 
 const describe = ({ id, title }: { id: string; title: string }) => ({

@@ -147,8 +147,8 @@ const WORDS: Record<string, (data: Data) => string> = {
     const more = !isWhole && `(lines ${start_line}–${last} of ${total_lines})`;
     return [`The document "${title}":`, content || "It is empty.", more].filter(Boolean).join("\n\n");
   },
-  create_document: (data) => `Created ${describeDocument(data)}`,
-  edit_document: (data) => `Changed ${describeDocument(data)}`,
+  create_document: (data) => `Created ${describeDocument(data)}${describeMissing(data)}`,
+  edit_document: (data) => `Changed ${describeDocument(data)}${describeMissing(data)}`,
   import_resource: (data) => {
     if ("slide_id" in data) {
       const changed = data.changed as string[];
@@ -308,6 +308,11 @@ const NOTHING_FOUND =
 
 const describeDocument = ({ document_id, title, link }: Data) =>
   `"${title}" (document_id ${document_id}). The person opens it by [${title}](${link}).`;
+
+const describeMissing = ({ missing_pictures = [] }: Data) => {
+  const names = (missing_pictures as string[]).join(", ");
+  return names && ` These pictures are missing in it, as they can't be read: ${names}.`;
+};
 
 const describeSlides = ({ slide_id, title, link }: Data) =>
   `"${title}" (slide_id ${slide_id}). The person opens it by [${title}](${link}).`;

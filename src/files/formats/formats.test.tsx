@@ -76,12 +76,16 @@ title: For programs
 <details><summary>More</summary>Hidden</details> <img src="a.png" alt="House" onerror="alert(1)">
 <script>alert(1)</script>
 
-<a href="javascript:alert(1)">worse</a> [bad](javascript:alert(1)) [near](other.md) [far](https://a.example/page)`;
+<a href="javascript:alert(1)">worse</a> [bad](javascript:alert(1)) [near](other.md) [far](https://a.example/page)
+
+$\\frac{a}{b}$ for $5 and $6`;
   const { container } = render(<MarkdownViewer content={text} filePath="/notes/readme.md" />);
   const picture = await screen.findByRole<HTMLImageElement>("img", { name: "House" });
   expect(picture.src).toBe("http://host/file/notes/a.png");
   expect(container.querySelector("details summary")?.textContent).toBe("More");
   expect(container.innerHTML).not.toMatch(/script|onerror|For programs/);
+  await vi.waitFor(() => expect(container.querySelectorAll(".katex .mfrac")).toHaveLength(1));
+  expect(container.textContent).toContain("for $5 and $6");
   fireEvent.click(screen.getByText("near"));
   expect(openExternal).not.toHaveBeenCalled();
   fireEvent.click(screen.getByText("far"));

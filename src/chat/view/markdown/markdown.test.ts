@@ -1,5 +1,4 @@
 import { expect, test } from "vitest";
-import { withFormulas } from "./math.ts";
 import { createSplitter, type MarkdownPart, splitMarkdown } from "./splitMarkdown.ts";
 import { closeOpenMarks } from "./whileWriting.ts";
 
@@ -66,14 +65,4 @@ test.each([
   ["**done**\n\nnow", "**done**\n\nnow"],
 ])("%j is shown as %j while it is written", (text, shown) => {
   expect(closeOpenMarks(text)).toBe(shown);
-});
-
-test.each([
-  [String.raw`Area \(\pi r^2\).`, String.raw`Area $$\pi r^2$$.`],
-  [String.raw`\[x = 1\]`, "\n$$\nx = 1\n$$\n"],
-  ["with $x^2$ and $n$", "with $$x^2$$ and $$n$$"],
-  ["from $5 to $10, or $a/b", "from $5 to $10, or $a/b"],
-  ["echo `$A^$B` in $HOME", "echo `$A^$B` in $HOME"],
-])("%j has its formulas marked: %j", (text, marked) => {
-  expect(withFormulas(text)).toBe(marked);
 });

@@ -1,27 +1,15 @@
-import {
-  type ComponentProps,
-  memo,
-  type ReactElement,
-  use,
-  useDeferredValue,
-  useEffect,
-  useState,
-} from "react";
-import { createLogger } from "#src/services/log.ts";
+import { type ComponentProps, memo, type ReactElement, use, useDeferredValue } from "react";
 import { LinkHoverCard } from "#src/sharing/resourceHoverCard.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { useFormulas } from "#src/ui/formulas.ts";
 import { AroundLink } from "#src/ui/linkContext.ts";
 import { Markdown, type MarkdownProps } from "#src/ui/markdown.tsx";
 import { LONGEST_AT_ONCE, LONGEST_PARSED, LONGEST_PART, MOST_MARKS } from "../constants.ts";
 import { AnswerPicture } from "./answerPicture.tsx";
 import { ChatCodeBlock } from "./chatCodeBlock.tsx";
-import type { formulaPlugins } from "./formulas.ts";
 import { LinkTarget } from "./linkTarget.ts";
 import { remarkAutoLinks } from "./links.ts";
 import { remarkNotes } from "./noteLinks.ts";
-import { hasFormulas, withFormulas } from "./math.ts";
-
-const log = createLogger("MarkdownRenderer");
 
 export interface MarkdownPartProps {
   text: string;
@@ -68,18 +56,16 @@ const ROOM_ABOVE = "[&>:is(h1,h2)]:mt-3! [&>:is(h3,h4,h5,h6)]:mt-2!";
 
 const Parsed = memo(function Parsed({ text, notes = "", isBelow = false }: MarkdownPartProps) {
   const open = use(LinkTarget);
-  const marked = withFormulas(text);
-  const formulas = useFormulas(hasFormulas(marked));
-  const own: Plugins = [...(formulas?.remarkPlugins ?? []), remarkAutoLinks, [remarkNotes, { names: notes }]];
+  const formulas = useFormulas(text, "answer");
+  const own: Plugins = [...(formulas.remarkPlugins ?? []), remarkAutoLinks, [remarkNotes, { names: notes }]];
   return (
     <AroundLink value={withLook}>
       <Markdown
-        text={marked}
+        {...formulas}
         className={isBelow ? ROOM_ABOVE : ""}
         onLink={open}
         components={chatMarkdownComponents}
         remarkPlugins={own}
-        {...(formulas && { rehypePlugins: formulas.rehypePlugins })}
       />
     </AroundLink>
   );
@@ -107,25 +93,3 @@ const chatMarkdownComponents: MarkdownProps["components"] = {
     </div>
   ),
 };
-
-type Formulas = typeof formulaPlugins;
-let loaded: Formulas | undefined;
-
-function useFormulas(areWanted: boolean): Formulas | undefined {
-  const [plugins, setPlugins] = useState(loaded);
-  useEffect(() => {
-    if (!areWanted || plugins) return;
-    let isShown = true;
-    import("./formulas.ts").then(
-      ({ formulaPlugins }) => {
-        loaded = formulaPlugins;
-        if (isShown) setPlugins(formulaPlugins);
-      },
-      (error) => log.warn("formulas stay as they were written:", error),
-    );
-    return () => {
-      isShown = false;
-    };
-  }, [areWanted, plugins]);
-  return areWanted ? plugins : undefined;
-}

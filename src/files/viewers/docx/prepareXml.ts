@@ -20,12 +20,14 @@ export function prepareXml(text: string, tabs: TabsOfStyles): string {
   placeTabs(xml, tabs);
   for (const step of [
     chooseNewForm,
+    markMoves,
     markReadings,
     markPageNumbers,
     nameSymbols,
     sizePages,
     breakPages,
     wrapText,
+    wrapBoxes,
     markTables,
     drawBorders,
     nameFormulas,
@@ -61,6 +63,20 @@ function chooseNewForm(xml: Document) {
     const hasPicture = choice && all(choice, "pic").length > 0;
     if (hasPicture) alternatives.replaceWith(...choice.children);
   }
+}
+
+/** What was moved while changes were tracked shows as deleted there and added here; it would be missing in both places. */
+function markMoves(xml: Document) {
+  for (const [name, known] of [
+    ["moveFrom", "del"],
+    ["moveTo", "ins"],
+  ] as const)
+    for (const moved of all(xml, name)) {
+      const change = make(xml, known, {}, ...moved.children);
+      for (const { namespaceURI, name, value } of moved.attributes)
+        change.setAttributeNS(namespaceURI, name, value);
+      moved.replaceWith(change);
+    }
 }
 
 /** Stand around Chinese or Japanese words and the reading aid above them. */
@@ -204,6 +220,33 @@ function wrapText(xml: Document) {
     align.textContent = centre > TEXT_MIDDLE_EMU ? "right" : "left";
     offset.replaceWith(align);
   }
+}
+
+/** Boxes with words of their own would lie on the text. */
+function wrapBoxes(xml: Document) {
+  for (const wrap of all(xml, "wrap")) {
+    const box = wrap.parentElement;
+    const type = wrap.getAttribute("type");
+    if (!box || all(box, "txbxContent").length === 0 || !type || type === "none") continue;
+    const style = box.getAttribute("style") ?? "";
+    const valueOf = (name: string) => new RegExp(`(?:^|;)${name}:([^;]*)`).exec(style)?.[1] ?? "";
+    const centre = toEmu(valueOf("margin-left")) + toEmu(valueOf("width")) / 2;
+    const side = valueOf("mso-position-horizontal");
+    const isRight = side === "right" || (side !== "left" && centre > TEXT_MIDDLE_EMU);
+    const size = `width:${valueOf("width")};height:${valueOf("height")}`;
+    const place =
+      type === "topAndBottom"
+        ? "display:block"
+        : isRight
+          ? "float:right;margin-left:9pt"
+          : "float:left;margin-right:9pt";
+    box.setAttribute("style", `${size};${place}`);
+  }
+}
+
+function toEmu(length: string): number {
+  const [, number = "0", unit = ""] = /^(-?[\d.]+)(\w*)$/.exec(length.trim()) ?? [];
+  return Number(number) * ({ in: 914_400, cm: 360_000, mm: 36_000, px: 9_525 }[unit] ?? 12_700);
 }
 
 /** Half of what a page has between its margins. */

@@ -1,21 +1,21 @@
-/** Formulas as models write them, put into the one form that Markdown can tell from prices: between two "$$". */
-export function withFormulas(text: string): string {
+/** Formulas as people and models write them, put into the one form that Markdown can tell from prices: between two "$$". */
+export function withFormulas(text: string, from: "document" | "answer"): string {
   if (!/[$\\]/.test(text)) return text;
   // what stands in code is not touched
   return text
     .split(/(```[\s\S]*?(?:```|$)|`[^`\n]+`)/)
-    .map((part, place) => (place % 2 === 1 ? part : marked(part)))
+    .map((part, place) => (place % 2 === 1 ? part : marked(part, from === "document")))
     .join("");
 }
 
 export const hasFormulas = (text: string) => text.includes("$$");
 
-function marked(text: string): string {
+function marked(text: string, isDocument: boolean): string {
   return text
     .replace(/\\\[([\s\S]+?)\\\]/g, (_, formula: string) => `\n$$\n${formula.trim()}\n$$\n`)
     .replace(/\\\((.+?)\\\)/g, (_, formula: string) => `$$${formula.trim()}$$`)
     .replace(SINGLE, (whole, before: string, formula: string) =>
-      LOOKS_LIKE_FORMULA.test(formula) ? `${before}$$${formula}$$` : whole,
+      isDocument || LOOKS_LIKE_FORMULA.test(formula) ? `${before}$$${formula}$$` : whole,
     );
 }
 

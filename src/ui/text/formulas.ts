@@ -2,7 +2,7 @@ import "katex/dist/katex.min.css";
 import "./formulas.css";
 import rehypeKatex from "rehype-katex";
 import remarkMath from "remark-math";
-import type { MarkdownProps } from "#src/ui/markdown.tsx";
+import type { MarkdownProps } from "../markdown.tsx";
 
 /** Loads with the first formula. */
 export const formulaPlugins = {
