@@ -110,7 +110,10 @@ test("a document's own scripts never run, and words that few programs know aren'
   const bytes = zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)])));
   writeFileSync(join(demo.folder, "odd.docx"), bytes);
   writeFileSync(join(demo.folder, "half.docx"), bytes.slice(0, 300));
-  await linkTo(page, demo, ["odd.docx", "half.docx"]);
+  // a sign in it turns the rest around
+  const disguised = "in\u202Efdp.html";
+  writeFileSync(join(demo.folder, disguised), "A page");
+  await linkTo(page, demo, ["odd.docx", "half.docx", disguised]);
 
   await page.getByRole("link", { name: "odd.docx" }).click();
   const document = page.frameLocator("iframe[title='odd.docx']");
@@ -123,4 +126,6 @@ test("a document's own scripts never run, and words that few programs know aren'
   await expect(document.getByText("It ran")).toHaveCount(0);
   await page.getByRole("link", { name: "half.docx" }).click();
   await expect(page.getByText("This file is damaged")).toBeVisible();
+  await page.getByRole("link", { name: disguised }).click();
+  await expect(page.getByRole("tab", { name: "infdp.html", exact: true })).toBeVisible();
 });

@@ -1,5 +1,6 @@
 import { ChevronDown, ChevronRight, Folder, FolderOpen } from "lucide-react";
 import type { ComponentProps, ReactNode } from "react";
+import { withoutHiddenLetters } from "#protocol/hiddenLetters.ts";
 import type { DirectoryEntry } from "#protocol/host/files.ts";
 import { FileIcon } from "#src/files/fileIcon.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -40,7 +41,8 @@ export function FolderTreeRow({
   tone,
   ...rest
 }: FolderTreeRowProps) {
-  const { name, isDirectory } = entry;
+  const { isDirectory } = entry;
+  const name = withoutHiddenLetters(entry.name);
   return (
     // oxlint-disable-next-line jsx-a11y/interactive-supports-focus -- the tree has the focus and names this row as its place
     <div

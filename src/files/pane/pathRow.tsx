@@ -2,6 +2,7 @@ import { ChevronRight, ExternalLink, FolderOpen, MessageSquarePlus } from "lucid
 import { Fragment, type ReactNode, use } from "react";
 import { createPortal } from "react-dom";
 import { useTranslation } from "react-i18next";
+import { withoutHiddenLetters } from "#protocol/hiddenLetters.ts";
 import { editorFor, openEditorCopy } from "#src/opening/editorCopies.ts";
 import { openOutside } from "#src/opening/openOutside.ts";
 import { saveStoredFile } from "#src/opening/storedFiles.ts";
@@ -48,7 +49,8 @@ export function PathRow({
   const { t } = useTranslation("context");
   const path = "path" in source ? source.path : undefined;
   const steps = path ? ((folder && pathBelow(folder, path)) ?? path).split("/").filter(Boolean) : [name];
-  const [folders, own] = [steps.slice(0, -1), steps.at(-1)];
+  const shown = steps.map(withoutHiddenLetters);
+  const [folders, own] = [shown.slice(0, -1), shown.at(-1)];
   const place = use(FileHeaderPlace);
   const editor = editorFor(name, { withTexts: false });
   const choices = (
@@ -70,7 +72,10 @@ export function PathRow({
   if (place !== undefined) return place && createPortal(choices, place);
   return (
     <div className="group/path @container flex h-8 shrink-0 items-center gap-1 pr-2 pl-4 text-sm">
-      <span className="flex min-w-0 flex-1 items-center overflow-hidden [direction:rtl]" title={path}>
+      <span
+        className="flex min-w-0 flex-1 items-center overflow-hidden [direction:rtl]"
+        title={path && withoutHiddenLetters(path)}
+      >
         {/* a long path loses its beginning, a name alone its end */}
         <span
           className={cx(

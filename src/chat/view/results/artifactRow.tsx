@@ -1,5 +1,6 @@
 import { ChartNoAxesCombined } from "lucide-react";
 import type { MouseEvent } from "react";
+import { withoutHiddenLetters } from "#protocol/hiddenLetters.ts";
 import { useTranslation } from "react-i18next";
 import { FileIcon } from "#src/files/fileIcon.tsx";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -49,7 +50,7 @@ export function ArtifactRow({ artifact, spaceId, folder, tabScopeKey }: Artifact
       // the whole row is one button, below the menu's
       className="min-w-0 truncate -outline-offset-2 after:absolute after:inset-0"
     >
-      {title || t("richContent.widgetBadge", "图示")}
+      {withoutHiddenLetters(title) || t("richContent.widgetBadge", "图示")}
     </button>
   );
   return (
