@@ -83,6 +83,24 @@ const ANSWERS: [service: string, status: number, body: unknown, expected: Partia
     { detail: [{ type: "extra_forbidden", msg: "Extra inputs are not permitted" }] },
     { kind: "request", message: "Extra inputs are not permitted" },
   ],
+  [
+    "OpenRouter, which passes on what a service has said",
+    400,
+    {
+      error: {
+        message: "Provider returned error",
+        code: 400,
+        metadata: { raw: '{"error":{"message":"prompt is too long: 9,000 tokens > 8,192 maximum"}}' },
+      },
+    },
+    { kind: "tooLong", windowTokens: 8192 },
+  ],
+  [
+    "Groq, a call written wrongly",
+    400,
+    openai("Failed to call a function.", "tool_use_failed"),
+    { kind: "service" },
+  ],
   ["a proxy’s page", 502, "<html>Bad gateway</html>", { kind: "service", message: "" }],
   ["plain words", 500, "out of memory", { kind: "service", message: "out of memory" }],
 ];

@@ -51,6 +51,8 @@ function kindOf(
   if (status !== 429 && status !== 404 && status < 500 && NO_CREDIT.test(message)) return "credit";
   if (status === 429 || status === 529)
     return !namesTime && !RATE.test(message) && NO_CREDIT_LEFT.test(message) ? "credit" : "rate";
+  // the model has written a call wrongly, and mostly doesn't do it twice
+  if (codes.includes("tool_use_failed") || /failed to call a function/i.test(message)) return "service";
   if (status === 401 || status === 403 || INVALID_KEY.test(message)) return "key";
   if (status === 404 || status === 405) return "gone";
   if (status === 408 || status === 504) return "timeout";
@@ -111,9 +113,12 @@ function told(body: string): { message: string; codes: string[] } {
   if (Array.isArray(answer)) [answer] = answer;
   const { error, detail, base_resp: base } = answer ?? {};
   const reason = typeof error === "object" && error ? error : answer;
-  const words = [reason?.message, error, base?.status_msg, detail, detail?.[0]?.msg];
+  // a gateway passes on what the service behind it has said
+  const behind = typeof reason?.metadata?.raw === "string" ? told(reason.metadata.raw) : null;
+  const words = [behind?.message, reason?.message, error, base?.status_msg, detail, detail?.[0]?.msg];
   const message = words.find((one) => typeof one === "string" && one) ?? "";
-  const codes = [reason?.code, reason?.type, reason?.status, base?.status_code].filter(Boolean).map(String);
+  const own = [reason?.code, reason?.type, reason?.status, base?.status_code].filter(Boolean).map(String);
+  const codes = [...own, ...(behind?.codes ?? [])];
   // Google's free use has a limit for the day: no short wait helps
   if (/"quotaId":\s*"\w*PerDay/.test(body)) codes.push("insufficient_quota");
   return { message: message.slice(0, MAX_MESSAGE), codes };

@@ -129,6 +129,7 @@ function optionsOf(order: AutomationOrder, agent: AgentRecord, isConfirmed: bool
     ...((order.last_run_at || order.missed_at) && { contextBlocks: [timesOf(order)] }),
     ...(agent.preferred_model_id && { modelId: agent.preferred_model_id }),
     agentMode: "agent" as const,
+    isUnattended: true,
     // addresses in it are the person's own only where they have confirmed the words
     ...(!isConfirmed && { triggeredBy: "automation" }),
   };

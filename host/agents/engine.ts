@@ -46,7 +46,6 @@ import { createRunSkills } from "./runSkills.ts";
 import { createRewinds } from "./rewind/rewinds.ts";
 import { openSession, type Session } from "./runs/session.ts";
 import { createStream, type Retelling, type WatchedStream } from "./runs/stream.ts";
-import { isSmall } from "./tools/room.ts";
 import { skillsNamed } from "./tools/skills.ts";
 import { wordsForModel } from "./tools/result.ts";
 import { limitsIn } from "./permissions/limits.ts";
@@ -374,7 +373,7 @@ export function createEngine({
             .filter(Boolean)
             .join("\n\n");
         },
-        async readPrompt({ run, ...reading }) {
+        async readPrompt({ run, tools: offered, ...reading }) {
           const [{ personal_rules, ...agent }, asker, workplace, takesNotes, imported = []] =
             await Promise.all([
               agentOf(run),
@@ -389,12 +388,14 @@ export function createEngine({
             await Promise.all([attachments.bring(ref, messages), references.bring(ref, messages)]);
           begun.add(run);
           const place = reading.model.takesTools ? await tools.whereabouts(run) : null;
-          const offered = place && !isSmall(run) ? skillsNamed((await skills?.of(run)) ?? []) : [];
+          const names = offered.map(({ name }) => name);
+          const readsSkills = names.includes("skills_read");
           return {
             system: instructionsFor(run, asker ? agent : { ...agent, personal_rules }, place, {
               ...workplace,
               takesNotes,
-              skills: offered,
+              tools: names,
+              skills: readsSkills ? skillsNamed((await skills?.of(run)) ?? []) : [],
             }),
             messages: [...imported, ...messages],
           };

@@ -1,7 +1,7 @@
 import { afterEach, describe, expect, it } from "vitest";
 import type { ApprovalAction, ChoiceRequest } from "#protocol/agent/interactions.ts";
 import { toolFailure, type ToolResult } from "#protocol/agent/toolResults.ts";
-import { type Script, textOf } from "../../tests/models/scriptedServer.ts";
+import { type ModelRequest, type Script, textOf } from "../../tests/models/scriptedServer.ts";
 import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
 import type { RunRef, ToolCall, ToolRunner, ToolSurroundings } from "./contracts.ts";
 import { noTools } from "../../tests/models/noTools.ts";
@@ -143,6 +143,30 @@ describe("steps", () => {
       blocks.flatMap((block) => (block.type === "tool_use" ? [block.block_id] : [])),
     );
     expect(new Set(ids).size).toBe(2);
+  });
+
+  it.each<[string, (request: ModelRequest) => boolean, error: string, told: string[]]>([
+    [
+      "a system text",
+      ({ messages }) => messages.some(({ role }) => role === "system"),
+      "System role not supported",
+      [],
+    ],
+    [
+      "tools",
+      ({ tools: offered }) => offered !== undefined,
+      '"auto" tool choice requires --enable-auto-tool-choice',
+      ["function_calling"],
+    ],
+  ])("do without %s where a model refuses it, from then on too", async (_what, refuses, error, told) => {
+    const page = await open((request) => (refuses(request) ? { status: 400, error } : [{ text: "Hello" }]));
+    for (const turn of [1, 2]) {
+      await page.ask.startRun(test.request("Hi"));
+      await page.ended(turn);
+    }
+    expect(page.terminals()).toEqual(["completed", "completed"]);
+    expect(test.models.requests.map(({ body }) => refuses(body))).toEqual([true, false, false]);
+    expect(new Set(page.payloadsOf("capability").map(({ feature }) => feature))).toEqual(new Set(told));
   });
 
   it("end when the same call fails again and again", async () => {

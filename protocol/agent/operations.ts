@@ -155,6 +155,8 @@ export interface RunOptions {
   /** What the bubble shows when it differs from the message. */
   displayMessage?: string;
   triggeredBy?: string;
+  /** Nobody sits before it, who could answer a question. */
+  isUnattended?: boolean;
   /** Only narrows what the agent may do and know. */
   asker?: Asker;
   replyTo?: { messageId: string; preview: string };

@@ -12,7 +12,6 @@ import { readWrittenCalls } from "./writtenCalls.ts";
 
 export interface CallSettings extends Omit<HistoryOptions, "system" | "pictures"> {
   picturesOf(messages: Prompt["messages"]): Promise<HistoryOptions["pictures"]>;
-  takesTools: boolean;
   maxOutputTokens: number | null;
   reasoning?: LanguageModelV4CallOptions["reasoning"];
   /** For models of OpenAI: how much they write. */

@@ -100,6 +100,10 @@ export function brokenOff(kind: "service" | "network" | "stalled"): ModelFailure
   return new ModelFailure("The answer broke off.", kind, { reason: "broke_off" });
 }
 
+/** What the model reads and writes has filled its window before the answer was whole. */
+export const tooLong = () =>
+  new ModelFailure("The conversation is longer than the model can hold.", "refused", { isTooLong: true });
+
 /** Why the backend passes no request on. */
 const BY_CODE: Partial<Record<string, RunErrorReason>> = {
   MEMBER_MONTHLY_LIMIT: "monthly_limit",

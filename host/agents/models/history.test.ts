@@ -4,7 +4,7 @@ import type { StoredMessage } from "#protocol/agent/messages.ts";
 import { condensedView } from "../compaction/view.ts";
 import { newsMessage } from "../runs/news.ts";
 import { finish, textForModel } from "../tools/result.ts";
-import { sanitizeToolName, toPrompt } from "./history.ts";
+import { type HistoryOptions, sanitizeToolName, toPrompt } from "./history.ts";
 
 const at = { created_at: "2027-01-01T00:00:00.000Z" };
 const asks = (content: string, more: Partial<StoredMessage> = {}): StoredMessage => ({
@@ -18,6 +18,8 @@ const says = (text: string, more: Partial<StoredMessage> = {}): StoredMessage =>
   id: crypto.randomUUID(),
   role: "assistant",
   content_blocks_json: text ? [{ type: "text", text }] : [],
+  model_id: "m",
+  metadata: { provider_id: "p" },
   ...at,
   ...more,
 });
@@ -37,11 +39,14 @@ function reads(...paths: string[]): StoredMessage {
 const isPicture = (content: string) => content.includes(".png");
 
 /** Who says what, one line a message. */
-const asRead = (messages: StoredMessage[], seesPictures = true) =>
+const asRead = (messages: StoredMessage[], more: Partial<HistoryOptions> = {}) =>
   toPrompt(messages, {
     system: "",
+    modelId: "m",
     providerId: "p",
-    seesPictures,
+    takesTools: true,
+    seesPictures: true,
+    ...more,
     pictures: new Map(),
     resultForModel: (name, content) =>
       isPicture(content)
@@ -113,6 +118,42 @@ it.each([
 ])("a call of %j stands in the history as %s", (name, sent) => expect(sanitizeToolName(name)).toBe(sent));
 
 it("a model that doesn't see hears so, and gets no picture", () => {
-  const read = asRead([asks("Look"), reads("a.png")], false);
+  const read = asRead([asks("Look"), reads("a.png")], { seesPictures: false });
   expect(read.slice(2)).toEqual([expect.stringMatching(/^tool: .*can't see pictures/)]);
+});
+
+const THOUGHT: StoredMessage = {
+  ...reads("a.txt"),
+  content_blocks_json: [{ type: "thinking", thinking: "Hm" }, ...reads("a.txt").content_blocks_json!],
+};
+
+it.each<[string, Partial<HistoryOptions>, (string | RegExp)[]]>([
+  [
+    "the same model gets back what it thought and said",
+    {},
+    ["user: Sum", "assistant: reasoning | call a.txt", "tool: 1\tWords"],
+  ],
+  [
+    "another one of the same service gets no thoughts, and ids that every service takes",
+    { modelId: "other" },
+    ["user: Sum", "assistant: call_a_txt", "tool: 1\tWords"],
+  ],
+  [
+    "one without tools reads of them as text",
+    { takesTools: false },
+    ["user: Sum", /^assistant: .*read_file.*a\.txt/, /^user: <context[^]*Words[^]*<\/context> \| And\?$/],
+  ],
+  [
+    "one without a system text finds it in the first message",
+    { system: "Be brief.", takesSystem: false },
+    [/^user: [^]*Be brief[^]* \| Sum$/, "assistant: reasoning | call a.txt", "tool: 1\tWords"],
+  ],
+])("after a change of model %s", (_what, options, expected) => {
+  const read = asRead(
+    [asks("Sum"), THOUGHT, ...(options.takesTools === false ? [asks("And?")] : [])],
+    options,
+  );
+  expect(read).toEqual(
+    expected.map((line) => (typeof line === "string" ? line : expect.stringMatching(line))),
+  );
 });

@@ -168,6 +168,7 @@ const ANSWERS: Record<ModelProtocol, object[]> = {
 
 const run = { runId: "r", options: {} } as never;
 const settings = {
+  modelId: "m",
   providerId: "p",
   seesPictures: true,
   takesTools: true,
@@ -283,6 +284,22 @@ const ODD_ANSWERS: [what: string, body: string, expected: object][] = [
     "a call that was cut off",
     lines({ choices: [{ index: 0, delta: call('{"path":"a'), finish_reason: "length" }] }, DONE),
     { calls: [{ inputError: expect.stringContaining("smaller parts"), unreadInput: '{"path":"a' }] },
+  ],
+  ...["error", "network_error", "insufficient_system_resource"].map(
+    (finish_reason): [string, string, object] => [
+      `half an answer and "${finish_reason}"`,
+      lines(text("Half"), { choices: [{ index: 0, delta: {}, finish_reason }] }, DONE),
+      { failure: { reason: "broke_off", isPassing: true } },
+    ],
+  ),
+  [
+    "half an answer when its window is full",
+    lines(
+      text("Half"),
+      { choices: [{ index: 0, delta: {}, finish_reason: "model_context_window_exceeded" }] },
+      DONE,
+    ),
+    { failure: { isTooLong: true } },
   ],
   ["nothing more", lines(text("Half")), { failure: { category: "network", reason: "broke_off" } }],
   [

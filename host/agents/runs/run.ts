@@ -31,7 +31,7 @@ export interface RunSurroundings {
   log: Log;
   openModel(): Promise<OpenModel>;
   /** What the model reads next, out of everything that was said; in short when the service has found it too long. */
-  readPrompt(model: OpenModel, isTooLong: boolean): Promise<Omit<Prompt, "tools">>;
+  readPrompt(model: OpenModel, tools: Prompt["tools"], isTooLong: boolean): Promise<Omit<Prompt, "tools">>;
   /** Known once `isReady`. */
   limits(): RunLimits;
   /** The model's service is asked again in a moment. */
@@ -75,9 +75,7 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
     const model = await openModel();
     for (;;) {
       run.signal.throwIfAborted();
-      const offered = model.takesTools ? await tools.describe(run) : [];
-      const read = { ...(await around.readPrompt(model, false)), tools: offered };
-      const prompt = refusesForeign ? withoutForeign(read) : read;
+      const prompt = await read(model);
       draft = openDraft(model);
       const calls = await ask(model, prompt, draft);
       if (calls.length > 0) {
@@ -117,6 +115,19 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
     }
   }
 
+  /** Its words and tools go by what the model holds and takes, which its service may just have told. */
+  async function read(model: OpenModel, isTooLong = false): Promise<Prompt> {
+    run.options = { ...run.options, modelContextWindow: model.contextWindow };
+    const all = model.takesTools ? await tools.describe(run) : [];
+    const offered = refusesForeign ? all.filter(({ isForeign }) => !isForeign) : all;
+    const { system, ...prompt } = await around.readPrompt(model, offered, isTooLong);
+    return {
+      ...prompt,
+      system: offered.length < all.length ? `${system}\n\n${WITHOUT_CONNECTORS}` : system,
+      tools: offered,
+    };
+  }
+
   /** A broken answer is asked for again: none of its tools has run yet. */
   async function ask(model: OpenModel, first: Prompt, into: Draft): Promise<ToolCall[]> {
     let prompt = first;
@@ -128,16 +139,19 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
       } catch (error) {
         run.signal.throwIfAborted();
         const failure = asModelFailure(error);
-        if (failure.isRefusal && !failure.isTooLong && prompt.tools.some(({ isForeign }) => isForeign)) {
-          log.write("info", "agents", `a model is asked without connectors: ${failure.message}`, {
+        const refusesTools = prompt.tools.length > 0 && !model.takesTools;
+        const isForeign =
+          failure.isRefusal && !failure.isTooLong && prompt.tools.some((one) => one.isForeign);
+        if (refusesTools || isForeign) {
+          log.write("info", "agents", `a model is asked with fewer tools: ${failure.message}`, {
             run: run.runId,
           });
-          refusesForeign = true;
-          prompt = first = withoutForeign(prompt);
+          refusesForeign ||= !refusesTools;
+          prompt = first = await read(model);
           continue;
         }
         if (prompt === first && mayBeTooLong(failure, first, model.contextWindow)) {
-          prompt = { ...prompt, ...(await around.readPrompt(model, true)) };
+          prompt = await read(model, true);
           continue;
         }
         await waitAfter(failure, ++failures, into);
@@ -268,11 +282,8 @@ export function resultOf(
 }
 
 /** One schema that its service doesn't take would else end every run of an agent that carries the connector. */
-const withoutForeign = ({ system, tools, ...prompt }: Prompt): Prompt => ({
-  ...prompt,
-  system: `${system}\n\nThis model's service has refused the tools of your connectors, so that you work without them now. Tell the person so in one sentence.`,
-  tools: tools.filter(({ isForeign }) => !isForeign),
-});
+const WITHOUT_CONNECTORS =
+  "This model's service has refused the tools of your connectors, so that you work without them now. Tell the person so in one sentence.";
 
 function retryReasonOf({ category, reason }: ModelFailure): ModelRetry["reason"] {
   if (category === "rate_limit") return "rate";

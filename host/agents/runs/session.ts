@@ -352,7 +352,15 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     const run = runRefOf(ref, { runId: randomUUID(), options }, journal.agentMode(), signal);
     const [model, opened] = await Promise.all([around.openModel(run), openTranscript()]);
     const tell = (payload: CompactionNotice) => stream.emit({ type: "agent.stream.compaction", payload });
-    await around.readPrompt({ run, model, transcript: opened, isTooLong: false, asked: { focus }, tell });
+    await around.readPrompt({
+      run,
+      model,
+      tools: [],
+      transcript: opened,
+      isTooLong: false,
+      asked: { focus },
+      tell,
+    });
     transcript = undefined;
   }
 

@@ -57,6 +57,8 @@ export interface TurnWords {
 interface PromptReading {
   run: RunRef;
   model: OpenModel;
+  /** What the model is offered with it. */
+  tools: Prompt["tools"];
   transcript: Transcript;
   /** The service has just said so. */
   isTooLong: boolean;
@@ -88,7 +90,7 @@ export type Turn = ReturnType<typeof createTurn>;
 export function createTurn(record: RunRecord, around: TurnSurroundings) {
   const { services, journal, stream, partial } = around;
   const { log, tools } = services;
-  const { runId, options } = record;
+  const { runId } = record;
   const startedAt = Date.now();
   const stop = new AbortController();
   const run = runRefOf(around.session, record, around.agentMode, stop.signal, around.child);
@@ -184,15 +186,13 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
       async openModel() {
         const first = opening;
         opening = undefined;
-        const found = await (first ?? services.openModel(run));
-        // the tools go by it, and the window may not know it
-        run.options = { ...options, modelContextWindow: found.contextWindow };
-        return found;
+        return first ?? services.openModel(run);
       },
-      async readPrompt(found, isTooLong) {
+      async readPrompt(found, offered, isTooLong) {
         for (const message of around.takeNews()) await opened.put(message);
         const tell = (payload: CompactionNotice) => stream.emit({ type: "agent.stream.compaction", payload });
-        const prompt = await services.readPrompt({ run, model: found, transcript: opened, isTooLong, tell });
+        const reading = { run, model: found, tools: offered, transcript: opened, isTooLong, tell };
+        const prompt = await services.readPrompt(reading);
         if (!shortcomings) await tellShortcomings(found, prompt.messages);
         asked = { model: found, messages: prompt.messages };
         return prompt;

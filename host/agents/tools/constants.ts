@@ -33,5 +33,5 @@ export const PROGRESS_TEXT = 8_000;
 /** Subagents may start others, which do the work themselves. */
 export const MAX_SUBAGENT_DEPTH = 2;
 
-/** With less room than this a model is offered only the most needed tools. */
-export const SMALL_CONTEXT_TOKENS = 16_000;
+/** An agent without these can hardly work, however little its model holds. */
+export const LEAST_TOOLS = 6;

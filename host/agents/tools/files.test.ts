@@ -252,7 +252,7 @@ it("a wrong call is told what is wrong with it", async () => {
   const small = test.run({ modelContextWindow: 8_192 });
   expect(await test.call("fly", {}, small)).toMatchObject({
     error_kind: "host_unsupported",
-    error: { message: expect.stringMatching(/"fly"\. You have: read_file, .*read_terminal\.$/) },
+    error: { message: expect.stringMatching(/"fly"\. You have: read_file, /) },
   });
   expect(await test.call("todo", { action: "update", id: "9" })).toMatchObject({
     error: { message: expect.stringContaining("No list is open.") },

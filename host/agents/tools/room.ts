@@ -1,9 +1,18 @@
-import type { RunRef } from "../contracts.ts";
-import { MAX_RESULT_BYTES, SMALL_CONTEXT_TOKENS } from "./constants.ts";
+import { tokensIn } from "#protocol/agent/size.ts";
+import type { RunRef, ToolDescription } from "../contracts.ts";
+import { LEAST_TOOLS, MAX_RESULT_BYTES } from "./constants.ts";
 
-/** Whether the model is offered only the most needed tools. */
-export const isSmall = ({ options: { modelContextWindow: tokens } }: RunRef): boolean =>
-  tokens !== undefined && tokens < SMALL_CONTEXT_TOKENS;
+/** What a model carries with every request leaves it room to work: the most needed tools, up to a quarter of what it holds. */
+export function fitting(
+  tools: readonly ToolDescription[],
+  { options: { modelContextWindow: tokens = Infinity } }: RunRef,
+): ToolDescription[] {
+  let room = tokens / 4;
+  return tools.filter((tool, place) => {
+    room -= tokensIn(JSON.stringify(tool));
+    return room >= 0 || place < LEAST_TOOLS;
+  });
+}
 
 /** In bytes: no answer fills more than a quarter of what the model can hold. A token has about three letters. */
 export const roomFor = ({ options: { modelContextWindow: tokens = Infinity } }: RunRef): number =>
