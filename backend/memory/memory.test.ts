@@ -16,6 +16,8 @@ let models: Awaited<ReturnType<typeof startScriptedServer>>;
 /** What the model says to the next questions, by the words of the conversation. */
 const answers: [word: string, answer: unknown][] = [];
 const asked = new Array<string>();
+/** Until then the model thinks. */
+let thinking: Promise<void> | undefined;
 
 beforeAll(async () => {
   backend = await startTestBackend();
@@ -24,7 +26,8 @@ beforeAll(async () => {
       const prompt = textOf(messages.at(-1)!.content);
       asked.push(prompt);
       const [, answer] = answers.find(([word]) => prompt.includes(word)) ?? [undefined, { notes: [] }];
-      return [{ text: typeof answer === "string" ? answer : JSON.stringify(answer) }];
+      const text = typeof answer === "string" ? answer : JSON.stringify(answer);
+      return [...(thinking ? [{ until: thinking }] : []), { text }];
     },
   });
 });
@@ -313,6 +316,63 @@ it("makes a portrait, and makes it anew without what was forgotten", async () =>
   expect(asked.findLast((prompt) => prompt.includes("keeps a short portrait"))).not.toContain(
     "You like lists",
   );
+});
+
+it("forgets also what is being read at that moment, and what was said before and isn't read yet", async () => {
+  const ida = await startPerson();
+  const hidden = { notes: [note("about_you", "Ida is ill.", { quote: "I am ill" })] };
+  answers.unshift(["I am ill", hidden], ["keeps a short portrait", "## You\nYou are ill.\n<end/>"]);
+  const whileThinking = async (word: string, act: () => Promise<unknown>) => {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    thinking = promise;
+    const before = asked.length;
+    const begun = () =>
+      expect.poll(() => asked.slice(before).some((prompt) => prompt.includes(word))).toBe(true);
+    return { begun, end: async () => (await act(), (thinking = undefined), resolve()) };
+  };
+  const first = await ida.begin();
+  await ida.put(first, "user", "I am ill.");
+  await ida.quiet(first);
+  await expect.poll(() => ida.list()).toHaveLength(1);
+
+  const [ill] = await ida.list();
+  const portrait = await whileThinking("short portrait", () => ida.ask("DELETE", MEMORY.FORGET(ill!.id)));
+  await ida.ask("POST", MEMORY.DISTILL(ida.agentId));
+  await portrait.begun();
+  await portrait.end();
+  const made = async () => (await ida.ask<Portrait>("GET", MEMORY.PORTRAIT(ida.agentId))).data!;
+  await expect.poll(made).toMatchObject({ last_distill_status: "idle", version: 2, content_md: "" });
+
+  const [read, unread] = [await ida.begin(), await ida.begin()];
+  await ida.put(read, "user", "I am ill, as I said.");
+  const notes = await whileThinking("as I said", () => ida.ask("DELETE", MEMORY.FORGET_ALL(ida.agentId)));
+  await ida.quiet(read);
+  await notes.begun();
+  await ida.put(unread, "user", "I am ill, don't tell.");
+  await notes.end();
+  await ida.quiet(unread);
+  await ida.put(unread, "user", "Good morning");
+  await ida.quiet(unread);
+  await expect.poll(() => asked.some((prompt) => prompt.includes("Good morning"))).toBe(true);
+  expect(asked.join()).not.toContain("don't tell");
+  expect(await ida.list()).toEqual([]);
+});
+
+it("leaves running conversations when it is switched off, and its notes to their person", async () => {
+  const mia = await startPerson();
+  answers.unshift([
+    "I am in debt",
+    { notes: [note("about_you", "Mia is in debt.", { quote: "I am in debt" })] },
+  ]);
+  const first = await mia.begin();
+  await mia.put(first, "user", "I am in debt.");
+  await mia.quiet(first);
+  await expect.poll(() => mia.list()).toHaveLength(1);
+  const next = await mia.begin();
+  expect(await mia.recall(next, "Hello")).toContain("in debt");
+  await mia.setOn(false);
+  await expect.poll(() => mia.hidden(next)).not.toContain("in debt");
+  expect(await mia.list()).toHaveLength(1);
 });
 
 it("makes a portrait also after the latest conversation's model has gone", async () => {

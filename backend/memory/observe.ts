@@ -98,7 +98,7 @@ async function observe(backend: Backend, conversation: Conversation, noted: (own
   // nobody sits in what an automation does
   const turns = session.tracker_run ? [] : saidIn(messages);
   const done = () => keepProgress(backend, conversation, { position });
-  if (turns.length === 0) return done();
+  if (turns.length === 0) return void done();
 
   const words = turns.map(({ person, agent }) => `${person} ${agent}`).join("\n");
   const close = await closestMemories(backend, { ...owner, text: words, most: MOST_STANDING });
@@ -122,12 +122,13 @@ async function observe(backend: Backend, conversation: Conversation, noted: (own
     });
   const answer = await ask();
   // that service has gone: whichever the conversation goes on with hears all of it, and can take the notes then
-  if (answer === undefined) return keepProgress(backend, conversation, { position: conversation.position });
+  if (answer === undefined)
+    return void keepProgress(backend, conversation, { position: conversation.position });
   const taken = readNotes(answer, surroundings) ?? readNotes((await ask()) ?? "", surroundings);
 
   db.transaction(() => {
-    done();
-    // the person may have switched notes off meanwhile, or deleted the conversation
+    // the person may have had everything forgotten meanwhile, switched notes off, or deleted the conversation
+    if (!done()) return;
     const isStanding = db.get`SELECT 1 FROM chat_sessions WHERE id = ${id} AND agent_id = ${agentId}`;
     if (!taken || !isStanding || enabledSince(backend, userId, organization_id) !== enabled_at) return;
     if (taken.notes.length === 0 && !taken.diary) return;
@@ -200,15 +201,18 @@ export const hintsOf = ({ db }: Pick<Backend, "db">, { userId, agentId }: Owner)
     .map(({ text }) => text)
     .toReversed();
 
+/** Answers false, and changes nothing, where what is being read has come to count as read meanwhile. */
 function keepProgress(
   { db }: Pick<Backend, "db">,
   { id, position, last_message_at }: Conversation,
   change: { position?: number; tried_at?: string },
-) {
+): boolean {
   const isRead = change.position !== undefined;
-  db.run`INSERT INTO memory_progress (session_id, position, last_message_at, tried_at)
+  const kept = db.get`INSERT INTO memory_progress (session_id, position, last_message_at, tried_at)
     SELECT id, ${change.position ?? position}, ${isRead ? last_message_at : null}, ${change.tried_at ?? null}
     FROM chat_sessions WHERE id = ${id}
     ON CONFLICT DO UPDATE SET position = excluded.position, last_message_at = excluded.last_message_at,
-      tried_at = excluded.tried_at`;
+      tried_at = excluded.tried_at WHERE memory_progress.position = ${position}
+    RETURNING 1`;
+  return kept !== undefined;
 }

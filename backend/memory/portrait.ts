@@ -156,7 +156,8 @@ export function createPortraits(backend: Backend) {
     const shown = notes.filter(({ content }) => (room -= content.length) > 0);
     const last = before.holds_forgotten ? "" : before.content_md;
     const hints = hintsOf(backend, owner);
-    if (shown.length === 0 && hints.length === 0) return finish(owner, "", startedAt, []);
+    if (shown.length === 0 && hints.length === 0)
+      return finish(owner, "", startedAt, { before, shown, gone: [] });
 
     const question = {
       prompt: askForPortrait(shown, hints, last),
@@ -177,18 +178,26 @@ export function createPortraits(backend: Backend) {
     const portrait = noteablePortrait(text);
     if (!portrait && shown.length > 0) return "empty_output";
     const gone = forgotten.split(",").flatMap((number) => shown[Number(number) - 1] ?? []);
-    return finish(owner, portrait, startedAt, hints.length > 0 ? gone : []);
+    return finish(owner, portrait, startedAt, { before, shown, gone: hints.length > 0 ? gone : [] });
   }
 
-  /** What was said or forgotten meanwhile isn't in it. */
-  function finish(owner: Owner, content: string, startedAt: string, gone: readonly MemoryRow[]): null {
+  /** Whoever forgets or corrects meanwhile what it was made of gets another one. */
+  function finish(
+    owner: Owner,
+    content: string,
+    startedAt: string,
+    { before, shown, gone }: { before: PortraitRow } & Record<"shown" | "gone", readonly MemoryRow[]>,
+  ): null {
     const { userId, agentId } = owner;
     db.transaction(() => {
-      const { changed } = db.get<{ changed: number }>`SELECT count(*) AS changed FROM memory_recalls
-        WHERE agent_id = ${agentId} AND user_id = ${userId} AND forgotten_at > ${startedAt}`!;
+      const isStanding = ({ id, content }: MemoryRow) =>
+        db.get`SELECT 1 FROM memories WHERE id = ${id} AND content = ${content}` !== undefined;
+      const holdsForgotten =
+        !shown.every(isStanding) || rowOf(owner).holds_forgotten > before.holds_forgotten;
+      if (holdsForgotten) isAsked.add(keyOf(owner));
       for (const row of gone) forgetMemory(backend, row);
       db.run`UPDATE portraits SET content_md = ${content}, version = version + 1, status = 'idle', failure = NULL,
-          holds_forgotten = ${Number(changed > 0)}, last_distilled_at = ${startedAt}, updated_at = ${isoTime(now())}
+          holds_forgotten = ${Number(holdsForgotten)}, last_distilled_at = ${startedAt}, updated_at = ${isoTime(now())}
         WHERE agent_id = ${agentId} AND user_id = ${userId}`;
     });
     return null;

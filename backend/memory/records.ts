@@ -90,6 +90,11 @@ export function forgetAll(backend: Backend, { userId, agentId }: Owner) {
     db.run`DELETE FROM memories WHERE agent_id = ${agentId} AND user_id = ${userId}`;
     db.run`DELETE FROM portraits WHERE agent_id = ${agentId} AND user_id = ${userId}`;
     db.run`DELETE FROM portrait_hints WHERE agent_id = ${agentId} AND user_id = ${userId}`;
+    // what was said until now and isn't read yet would bring it back
+    db.run`INSERT INTO memory_progress (session_id, position, last_message_at)
+      SELECT id, (SELECT coalesce(max(position), 0) FROM chat_messages WHERE session_id = chat_sessions.id), last_message_at
+      FROM chat_sessions WHERE agent_id = ${agentId} AND user_id = ${userId}
+      ON CONFLICT DO UPDATE SET position = excluded.position, last_message_at = excluded.last_message_at`;
   });
 }
 

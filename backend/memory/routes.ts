@@ -219,7 +219,12 @@ export const memory: BackendPart = (backend) => {
     return who;
   }
 
+  /** The notes stay, but no model reads them any more, in running conversations neither. */
   function switchOff(userId: string, organizationId: string) {
+    const heard = db.all<{ agentId: string }>`SELECT DISTINCT agent_id AS agentId
+      FROM memory_recalls JOIN agents ON agents.id = agent_id
+      WHERE memory_recalls.user_id = ${userId} AND organization_id = ${organizationId} AND forgotten_at IS NULL`;
+    for (const { agentId } of heard) eraseRecalled(backend, { userId, agentId });
     db.run`DELETE FROM memory_preferences WHERE user_id = ${userId} AND organization_id = ${organizationId}`;
   }
 

@@ -74,8 +74,10 @@ export async function startScriptedServer(settings: Settings = {}) {
       if (turn.retryAfter !== undefined) response.setHeader("retry-after", turn.retryAfter);
       return sendJson(response, turn.status, { error: { message: turn.error } });
     }
-    if (body.stream === false || body.stream === undefined)
+    if (body.stream === false || body.stream === undefined) {
+      for (const step of turn) if (typeof step === "object" && "until" in step) await step.until;
       return sendJson(response, 200, wholeAnswer(body, turn));
+    }
     await play(response, body, turn);
   });
 
