@@ -118,9 +118,32 @@ export const named = ({ title, type }: ResourceFacts) =>
     ? { zh: `「${title}」`, en: `“${title}”` }
     : { zh: `一份${KINDS[type].zh}`, en: `a ${KINDS[type].en}` };
 
-/** It was moved to where they can't follow. */
-export const tellLoss = (backend: Backend, facts: ResourceFacts, userId: string): void =>
-  tellPerson(backend, "", facts, userId, { action: "removed" });
+const losses = new WeakMap<Backend["db"], { userId: string; facts: ResourceFacts }[]>();
+
+/** It was moved to where they can't follow. What goes along with it, by the same request, is told together with it. */
+export function tellLoss(backend: Backend, facts: ResourceFacts, userId: string) {
+  const { db } = backend;
+  db.afterCommit(() => {
+    const waiting = losses.get(db);
+    if (waiting) return void waiting.push({ userId, facts });
+    const lost = [{ userId, facts }];
+    losses.set(db, lost);
+    queueMicrotask(() => {
+      losses.delete(db);
+      for (const [person, theirs] of Map.groupBy(lost, (each) => each.userId))
+        if (theirs.length === 1) tellPerson(backend, "", theirs[0]!.facts, person, { action: "removed" });
+        else tellLosses(backend, theirs[0]!.facts.organization_id, person, theirs.length);
+    });
+  });
+}
+
+const tellLosses = (backend: Backend, organizationId: string, userId: string, count: number) =>
+  notify(backend, userId, {
+    type: "resource_shared",
+    title: { zh: `你已无法访问 ${count} 项内容`, en: `You no longer have access to ${count} items` },
+    metadata: { action: "removed_summary", count } satisfies ResourceSharedMetadata,
+    organizationId,
+  });
 
 function tellPerson(
   backend: Backend,

@@ -12,7 +12,14 @@ import {
   type ProjectRole,
 } from "#protocol/api/project.ts";
 import { withQuery } from "#protocol/api/path.ts";
-import { CONTEXT_ITEM, type ItemPage, type KnowledgeTree } from "#protocol/api/resource.ts";
+import {
+  COLLECTION,
+  CONTEXT_ITEM,
+  type ItemPage,
+  type KnowledgeTree,
+  RESOURCE_TRASH,
+  type ResourceCollection,
+} from "#protocol/api/resource.ts";
 import { WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 import { projectsIn } from "./testing.ts";
@@ -226,6 +233,44 @@ test("a private page is read below a project's page, goes back where it came fro
   await as(owner, "POST", ORGANIZATION.KNOWLEDGE_TREE_REORDER_SIBLINGS(team.id), order);
   expect((await treeOf()).map(({ id }) => id)).toEqual(ids);
   expect(ids).toHaveLength(3);
+});
+
+test("pages of several people part where their project ends, and what one has trashed holds nobody else's back", async () => {
+  const { team, owner, project, people, write } = await setUp("editor", "viewer");
+  const { editor, viewer } = people;
+  const [plan, notes, draft, other] = (await Promise.all([owner, editor, editor, owner].map(write))).map(
+    ({ data }) => data.document.id,
+  ) as [string, string, string, string];
+  const treeOf = async (person: TestPerson) =>
+    (await as<KnowledgeTree>(person, "GET", ORGANIZATION.KNOWLEDGE_TREE(team.id))).data.roots;
+  const atTop = async (person: TestPerson) => new Set((await treeOf(person)).map((page) => page.resource_id));
+  const idOf = async (id: string) => (await treeOf(owner)).find(({ resource_id }) => resource_id === id)!.id;
+  const visited = [await idOf(plan), await idOf(other)];
+  for (const id of visited) await as(viewer, "POST", CONTEXT_ITEM.VISIT(id));
+  const { data: folder } = await as<ResourceCollection>(owner, "POST", COLLECTION.CREATE, {
+    space_id: project.id,
+    name: "Papers",
+  });
+  for (const id of [plan, draft, other])
+    await as(owner, "PATCH", CONTEXT_ITEM.DETAIL(id), { collection_id: folder.id });
+  await as(editor, "PATCH", CONTEXT_ITEM.DETAIL(notes), { parent_id: visited[0] });
+  const home = { parent_id: null, organization_id: team.id };
+  const take = async () => (await as(owner, "PATCH", COLLECTION.UPDATE(folder.id), home)).status;
+
+  expect(await take()).toBe(403);
+  for (const id of [notes, draft]) await as(editor, "POST", RESOURCE_TRASH.kivdoc.TRASH(id));
+  expect(await take()).toBe(200);
+  const { notifications } = (await as<NotificationList>(viewer, "GET", NOTIFICATIONS.LIST)).data;
+  expect(notifications).toMatchObject([{ metadata: { action: "removed_summary", count: 2 } }]);
+  for (const id of [notes, draft]) await as(editor, "POST", RESOURCE_TRASH.kivdoc.RESTORE(id));
+  expect(await atTop(editor)).toEqual(new Set([draft, notes]));
+
+  await as(owner, "PATCH", COLLECTION.UPDATE(folder.id), { parent_id: project.id });
+  await as(editor, "PATCH", CONTEXT_ITEM.DETAIL(notes), { parent_id: visited[0] });
+  await as(owner, "POST", PROJECT.TRASH(project.id));
+  await as(owner, "DELETE", PROJECT.PERMANENT_FROM_TRASH(project.id));
+  expect(await atTop(editor)).toEqual(new Set([draft, notes]));
+  expect((await as(owner, "POST", RESOURCE_TRASH.kivdoc.TRASH(plan))).status).toBe(200);
 });
 
 test("whoever loses something finds in their bell what happened to it, until it is back", async () => {

@@ -105,6 +105,9 @@ export const RESOURCE_MIGRATIONS: readonly MigrationStep[] = [
   // in some data the second of these two came first
   (isThere) => (isThere("apps_off") ? ITEMS_BY_SESSION : APPS_OFF),
   `ALTER TABLE context_items ADD COLUMN came_from TEXT;`,
+  // projects that were deleted for good have left pages below those of other people, where nobody found them
+  `UPDATE context_items SET parent_id = NULL
+    WHERE place <> (SELECT place FROM context_items AS above WHERE above.id = context_items.parent_id);`,
 ];
 
 /** One folder. */

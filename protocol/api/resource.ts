@@ -484,6 +484,8 @@ export interface ResourceSharedMetadata {
     | "shared"
     | "permission_changed"
     | "removed"
+    /** Several things that were moved away together. */
+    | "removed_summary"
     /** Both without a resource: what somebody lost who left, and what came to the owner of the organisation. */
     | "auto_removed_summary"
     | "owner_reassigned_summary";

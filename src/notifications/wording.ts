@@ -80,6 +80,13 @@ export function wordsOf(notification: Noticed, t: TFunction): { title: string; b
         title: t("common:notification.sharing.removed", "你已无法访问「{{title}}」", about),
         body: "",
       };
+    case "removed_summary":
+      return {
+        title: t("common:notification.sharing.removedMany", "你已无法访问 {{count}} 项内容", {
+          count: Number(metadata["count"]),
+        }),
+        body: "",
+      };
     case "auto_removed_summary":
       return {
         title: t("common:notification.sharing.lost", "你已离开组织，无法再访问共享给你的内容"),
