@@ -9,7 +9,7 @@ import { findRoot } from "./permissions/workplace.ts";
 
 const session = { userId: ada.accountId, organizationId: "team", sessionId: "one" };
 
-async function openBindings() {
+async function openBindings(owner = ada) {
   const project = await openRepository();
   project.commit({ a: "1" });
   project.shell("worktree", "add", "-q", project.at("linked"));
@@ -18,7 +18,7 @@ async function openBindings() {
   const operations = createCodeRootOperations({
     accounts,
     grants,
-    ownerOfPage: async () => ada,
+    ownerOfPage: async () => owner,
     isBusy: (sessionId) => sessionId === "busy",
   });
   const run = { session, options: { workingDir: project.root } } as RunRef;
@@ -44,6 +44,16 @@ test("an agent works in the working tree that its conversation was bound to, as 
 
   project.shell("worktree", "remove", linked);
   expect(await findRoot()).toBe(project.root);
+});
+
+test("a workspace that has opened a part of its repository comes back to just that", async () => {
+  const ben = { ...ada, accountId: "ben" };
+  const { project, bindSessionCodeRoot } = await openBindings(ben);
+  const part = project.at("packages");
+  mkdirSync(part);
+  await project.grants.allowFolder(ben, part);
+  const { success } = await bindSessionCodeRoot({ sessionId: "one", rootPath: part });
+  expect(success).toBe(true);
 });
 
 test.each([

@@ -58,7 +58,9 @@ export function createCodeRootOperations(around: CodeRootSurroundings): HostOper
     const found = await stat(place.path).catch(() => null);
     if (!found?.isDirectory()) return found ? "not_a_directory" : "not_found";
     const repository = await findRepositoryOf(grants, owner, rootPath);
-    if (repository?.top !== place.path) return "not_git_worktree";
+    // the folder that a workspace has opened may be a part of its repository
+    if (!repository || (repository.top !== place.path && place.root !== place.path))
+      return "not_git_worktree";
     return isBusy(sessionId) ? "session_busy" : null;
   }
 

@@ -211,6 +211,11 @@ test("without a commit, and with a conflict, actions say what is missing", async
     code: "MERGE_CONFLICT",
   });
   expect([read(project, "a"), await entriesOf(project)]).toEqual([conflict, ["UU a"]]);
+
+  // solved, but not committed: git's stash would forget the merge
+  project.write("a", "4");
+  expect(await git.stage(root, ["a"])).toMatchObject({ success: true });
+  expect(await git.stash(root, "save", { message: "x" })).toMatchObject({ code: "UNFINISHED_MERGE" });
 });
 
 test("two actions at once follow each other, and a short lock of others is waited for", async () => {

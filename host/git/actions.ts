@@ -11,7 +11,7 @@ import { written } from "../files/written.ts";
 import { readGitFile } from "./locate.ts";
 import { listWorktrees } from "./revisions.ts";
 import type { Act, GitRunner, OpenedRepository } from "./run.ts";
-import { readStatus, type StatusEntry } from "./status.ts";
+import { readState, readStatus, type StatusEntry } from "./status.ts";
 
 /** No file's name counts as a pattern. Git's own calls need patterns, so that this can't hold for all commands. */
 const onPaths = (act: Act, [command = "", ...options]: string[], paths: readonly string[]) =>
@@ -151,6 +151,9 @@ export const stash = (
     const { entries } = await readStatus(git, repository);
     if (entries.some(({ isUnmerged }) => isUnmerged))
       throw new HostFailure("MERGE_CONFLICT", "Files with conflicts can't be put away.");
+    // git would forget it without a word, and with it which branch was merged
+    if (["merge", "cherry-pick", "revert"].includes(await readState(git, repository)))
+      throw new HostFailure("UNFINISHED_MERGE", "What was begun here has to be committed or given up first.");
     // git can't put away files of which it knows only the name
     const announced = entries.filter(({ x, y }) => x === " " && y === "A").map(({ path }) => path);
     if (announced.length > 0) await onPaths(act, ["reset"], announced);

@@ -203,7 +203,7 @@ async function countLines(git: GitRunner, repository: OpenedRepository) {
 }
 
 /** What waits for the person to go on with it, or to give it up. */
-async function readState(git: GitRunner, repository: OpenedRepository): Promise<BranchMeta["state"]> {
+export async function readState(git: GitRunner, repository: OpenedRepository): Promise<BranchMeta["state"]> {
   const has = (name: string) => existsSync(join(repository.gitFolder, name));
   if (has("rebase-merge") || has("rebase-apply")) return "rebase";
   const { output } = await git.look(repository, ["cat-file", "--batch-check"], {

@@ -30,7 +30,10 @@ export function createTerminalStorage(accounts: string) {
     removeAll: (accountId: string) => rm(folderOf(accountId, "terminals"), { recursive: true, force: true }),
 
     /** Answers where it lies. */
-    async keepFile(accountId: string, { bytes, mimeType, name }: PastedFile): Promise<string> {
+    async keepFile(
+      accountId: string,
+      { bytes, mimeType, name }: PastedFile & { bytes: Uint8Array },
+    ): Promise<string> {
       const folder = folderOf(accountId, "pasted");
       await mkdir(folder, { recursive: true, mode: 0o700 });
       await chmod(folder, 0o700);

@@ -10,7 +10,7 @@ import type {
 import type { ConnectedPages, Page } from "../bridge/connectedPages.ts";
 import { attempt, HostFailure } from "../core/failure.ts";
 import { createQueues } from "../core/queue.ts";
-import { findDroppedFile } from "../files/findDropped.ts";
+import { findDropped, findDroppedFile } from "../files/findDropped.ts";
 import { watchAgentCommands } from "./agentCommands.ts";
 import { createSession, type Session, type SessionEvents, type SessionOptions } from "./session.ts";
 import { startShell } from "./shell.ts";
@@ -70,16 +70,19 @@ export function createTerminals(options: TerminalsOptions) {
       snapshotSaveSync: keep,
       pasteImage: (file) =>
         attempt(async () => {
-          if (file.bytes.length > MAX_FILE_BYTES)
-            throw new HostFailure("TOO_LARGE", "The file is too large.");
-          const { name, bytes, modifiedAt } = file;
-          const original =
-            name && modifiedAt !== undefined
-              ? await findDroppedFile({ name, size: bytes.length, modifiedAt })
-              : null;
+          const { name, bytes, size = bytes?.length, modifiedAt, entries } = file;
+          const original = !name
+            ? null
+            : entries
+              ? await findDropped({ name, entries })
+              : size !== undefined && modifiedAt !== undefined
+                ? await findDroppedFile({ name, size, modifiedAt })
+                : null;
           // whoever edits a copy would lose their work
           if (original) return { filePath: original };
-          return { filePath: await storage.keepFile(await accountId(), file), isCopy: true };
+          if (!bytes) throw new HostFailure("NOT_FOUND", "Nothing like it was found.");
+          if (bytes.length > MAX_FILE_BYTES) throw new HostFailure("TOO_LARGE", "The file is too large.");
+          return { filePath: await storage.keepFile(await accountId(), { ...file, bytes }), isCopy: true };
         }) as never,
     }),
 

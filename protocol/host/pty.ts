@@ -30,8 +30,8 @@ export interface PtyOperations {
   /** For a window that closes: the message is on its way when the call returns. */
   snapshotSaveSync(snapshots: readonly TerminalSnapshot[]): void;
   /**
-   * Where a dropped file lies, so that programs can be given its path. Of what has none, as a pasted picture, and of a
-   * file that isn't found, a copy is kept for some days.
+   * Where a dropped file or folder lies, so that programs can be given its path. Of what has none, as a pasted picture, and
+   * of a file that isn't found, a copy is kept for some days, if its content came along.
    */
   pasteImage(request: PastedFile): Promise<Outcome<{ filePath: string; isCopy?: true }>>;
 
@@ -115,13 +115,17 @@ export interface TerminalSnapshot extends TerminalSize {
 }
 
 export interface PastedFile {
-  bytes: Uint8Array;
+  /** Without them only the place is looked for. */
+  bytes?: Uint8Array;
   mimeType: string;
   /** Of a file that was dropped. */
   name?: string;
   spaceId?: string;
   /** Of a file that was dropped, in milliseconds. */
   modifiedAt?: number;
+  size?: number;
+  /** Of a folder that was dropped: names of what is in it. */
+  entries?: string[];
 }
 
 export interface AgentSessionCreated {

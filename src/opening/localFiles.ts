@@ -26,6 +26,7 @@ export interface OpenFileOptions {
   tabScopeKey?: string | undefined;
   title?: string | undefined;
   line?: number | undefined;
+  endLine?: number | undefined;
   part?: string | undefined;
   silent?: boolean | undefined;
   isAskedFor?: boolean | undefined;
@@ -37,7 +38,10 @@ export type OpenFileResult =
   | { ok: true; in: "tab" | "program"; tabKey?: string }
   | { ok: false; message: string };
 
-type FileOpener = (path: string, at: { tabScopeKey: string; line: number | undefined }) => boolean;
+type FileOpener = (
+  path: string,
+  at: { tabScopeKey: string; line: number | undefined; endLine: number | undefined },
+) => boolean;
 
 const openers: FileOpener[] = [];
 
@@ -67,6 +71,7 @@ export async function openLocalFileInSpace(
     tabScopeKey,
     title,
     line,
+    endLine,
     part,
     silent = false,
     isAskedFor = !silent,
@@ -90,7 +95,7 @@ export async function openLocalFileInSpace(
     return { ok: true, in: "tab" };
   }
 
-  if (!silent && openers.some((open) => open(target, { tabScopeKey: scopeKey, line })))
+  if (!silent && openers.some((open) => open(target, { tabScopeKey: scopeKey, line, endLine })))
     return { ok: true, in: "tab" };
 
   const facts = {

@@ -125,6 +125,8 @@ async function openInBrowser(address: string): Promise<ResourceOpenOutcome> {
 interface NamedFile {
   path: string;
   line?: number;
+  /** Of several. */
+  endLine?: number;
 }
 
 /** "file:///work/a.ts", "src/a.ts:12" and "src/a.ts#L12", as agents write them. */
@@ -136,8 +138,16 @@ function fileNamedBy({ scheme, type, id, raw, meta }: ResourcePointer): NamedFil
     scheme.length > 1 &&
     !/^([\w.-]+\.\w+:\d|[A-Z]\w*:\d+(-\d+)?$)/.test(raw);
   if (isAddress) return undefined;
-  const { path = raw, line } = /^(?<path>.+?)(?::|#L)(?<line>\d+)(?:[:-]L?\d+)?$/.exec(raw)?.groups ?? {};
-  return { path: scheme === "file" ? pathOfUrl(path) : decoded(path), ...lineOf(line) };
+  const {
+    path = raw,
+    line,
+    endLine,
+  } = /^(?<path>.+?)(?::|#L)(?<line>\d+)(?:-L?(?<endLine>\d+)|:\d+)?$/.exec(raw)?.groups ?? {};
+  return {
+    path: scheme === "file" ? pathOfUrl(path) : decoded(path),
+    ...lineOf(line),
+    ...(endLine && { endLine: Number(endLine) }),
+  };
 }
 
 /** What was uploaded has an id of the backend's making in place of a path. */
@@ -154,7 +164,7 @@ function pathOfUrl(address: string): string {
 
 async function openFile(
   spaceId: string | null,
-  { path, line }: NamedFile,
+  { path, line, endLine }: NamedFile,
   { meta }: ResourcePointer,
   { tabScopeKey, modifierExternal, registerOnly, isAskedFor }: ResourceOpenOptions,
 ): Promise<ResourceOpenOutcome> {
@@ -166,6 +176,7 @@ async function openFile(
       isAskedFor,
       tabScopeKey,
       line,
+      endLine,
       part,
       title: typeof title === "string" ? title : undefined,
     });

@@ -11,7 +11,7 @@ import type {
   TurnFileChange,
 } from "#protocol/agent/timeline.ts";
 import { NOT_MINE } from "#protocol/agent/elsewhere.ts";
-import { runsOfTurn } from "#protocol/agent/messages.ts";
+import { isQuestion, runsOfTurn } from "#protocol/agent/messages.ts";
 import { CHAT, type RewindImpact, type RewindRequest } from "#protocol/api/chat.ts";
 import { SPACE_CHECKPOINT } from "#protocol/api/checkpoint.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
@@ -183,7 +183,10 @@ export function createRewinds(around: Surroundings) {
       // after a sign-out only the backend has the messages
       const messages =
         (await transcripts.readLocal(session)) ?? (await (await transcripts.open(session)).read());
-      const runId = messages.find(({ id }) => id === messageId)?.agent_run_id;
+      const answer = messages.find(({ id }) => id === messageId);
+      // an answer that is still being written isn't stored yet
+      const asked = answer ? undefined : messages.findLast(isQuestion)?.id;
+      const runId = answer?.agent_run_id ?? known.findLast((step) => step.messageId === asked)?.runId;
       if (!runId) return [];
       const runs = runsOfTurn(messages, runId);
       const steps = known.filter((step) => runs.has(step.runId));

@@ -24,7 +24,7 @@ export function openerOfReference(
     return () =>
       void openResourceUrlInSpace(serializeSelfFormat({ type: "kivdata", id: tableId }), tabScopeKey);
   if (type === "plan") return openerOfPlan({ ...meta, plan_name: label }, tabScopeKey);
-  const line = Number(meta?.startLine) || undefined;
+  const [line, endLine] = [Number(meta?.startLine), Number(meta?.endLine)];
   const isAddress = ["web_selection", "web_annotation", "webpage"].includes(type);
   if (isAddress && !isOpenable(resourceId)) return undefined;
   const isPath = ["code_file", "code_selection", "folder"].includes(type);
@@ -32,7 +32,8 @@ export function openerOfReference(
     isAddress
       ? resourceId
       : isPath
-        ? pathFrom(text(meta?.rootPath), resourceId) + (line ? `#L${line}` : "")
+        ? pathFrom(text(meta?.rootPath), resourceId) +
+          (line ? `#L${line}${endLine > line ? `-L${endLine}` : ""}` : "")
         : serializeSelfFormat({
             type,
             id: resourceId,

@@ -190,6 +190,8 @@ function takeFile(path: string, document: FileDocument, found: TextFile): void {
   const file = factsOf(found);
   if (file.version === document.file.version) {
     if (document.trouble?.kind === "replaced") update(path, { trouble: undefined });
+    // rights change without the file
+    if (file.isWritable !== document.file.isWritable) update(path, { file });
     return;
   }
   const text = textOf(found.text);

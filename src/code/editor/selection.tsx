@@ -20,12 +20,14 @@ export function getSelectionSnapshot(view: EditorView): SelectionSnapshot | unde
   const { state } = view;
   const { from, to, empty } = state.selection.main;
   if (empty) return undefined;
+  const last = state.doc.lineAt(to);
   const ends = [view.coordsAtPos(from, 1), view.coordsAtPos(to, -1)];
   const [start, end] = ends;
   return {
     text: state.sliceDoc(from, to),
     startLine: state.doc.lineAt(from).number,
-    endLine: state.doc.lineAt(to).number,
+    // whole lines end at the beginning of the next one, which isn't meant
+    endLine: last.from === to ? last.number - 1 : last.number,
     ...(start &&
       end && {
         anchor: {

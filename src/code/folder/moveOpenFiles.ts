@@ -2,7 +2,7 @@ import { normalizeSlashPath } from "#src/services/paths.ts";
 import { moveDocuments } from "../documents/documents.ts";
 import { withMovedPaths } from "../pane/session.ts";
 import { movedPath } from "../tree/treeRows.ts";
-import { getKivCodeWorkspaceSessionKey, useKivCodeStore } from "../pane/useKivCodeStore.ts";
+import { getKivCodeWorkspaceSessionKey, sessionsOfFolder, useKivCodeStore } from "../pane/useKivCodeStore.ts";
 
 /**
  * A folder lies elsewhere now: what people have open in it goes along, with their unsaved words. Answers how to forget it
@@ -13,12 +13,10 @@ export function moveOpenFiles(from: string, to: string): () => Promise<void> {
   const newPathOf = (path: string) => movedPath(path, before, after);
   const forgetOld = moveDocuments(newPathOf);
   const { workspaceSessionsByKey, changeWorkspaceSession } = useKivCodeStore.getState();
-  const ofFolder = getKivCodeWorkspaceSessionKey("", from);
-  for (const [key, session] of Object.entries(workspaceSessionsByKey)) {
-    const scopeKey = key.endsWith(ofFolder) && key.slice(0, -ofFolder.length);
-    if (!scopeKey) continue;
+  for (const key of sessionsOfFolder(from)) {
+    const scopeKey = key.slice(0, -getKivCodeWorkspaceSessionKey("", from).length);
     changeWorkspaceSession(getKivCodeWorkspaceSessionKey(scopeKey, to), () =>
-      withMovedPaths(session, newPathOf),
+      withMovedPaths(workspaceSessionsByKey[key]!, newPathOf),
     );
   }
   return forgetOld;

@@ -20,6 +20,7 @@ const GIT_ERROR_CODE_KEYS = {
   TARGET_BRANCH_NOT_CHECKED_OUT: "targetBranchNotCheckedOut",
   GIT_BUSY: "gitBusy",
   MERGE_CONFLICT: "mergeConflict",
+  UNFINISHED_MERGE: "unfinishedMerge",
   AUTH_FAILED: "authFailed",
   PERMISSION_DENIED: "permissionDenied",
   INVALID_PATH: "invalidPath",

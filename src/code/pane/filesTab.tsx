@@ -18,7 +18,7 @@ import { FolderTree, TreeOnItsWay } from "../tree/folderTree.tsx";
 import { type Creation, folderForNew, isBelow, movedPath } from "../tree/treeRows.ts";
 import { UnsavedDot } from "../tree/unsavedDot.tsx";
 import { useFolderTree } from "../tree/useFolderTree.ts";
-import { readWorkspaceSession, useKivCodeStore } from "./useKivCodeStore.ts";
+import { readWorkspaceSession, sessionsOfFolder, useKivCodeStore } from "./useKivCodeStore.ts";
 import { changedFolders } from "./changedFolders.ts";
 import type { GitViewProps, OpenFileHow } from "./gitViews.ts";
 import { countTabs, openFile, withMovedPaths } from "./session.ts";
@@ -100,7 +100,9 @@ export function FilesTab({
     moveFileTabs(from, to);
     // it stays in sight, and the folder into which it went stays closed
     if (shownFile) setFollowed(newPathOf(shownFile));
-    changeWorkspaceSession(sessionKey, (now) => withMovedPaths(now, newPathOf));
+    // other tasks may have it open, too
+    for (const key of sessionsOfFolder(rootPath))
+      changeWorkspaceSession(key, (now) => withMovedPaths(now, newPathOf));
     await forgetOld();
   };
   const forget = (path: string) => {

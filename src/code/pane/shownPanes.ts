@@ -16,14 +16,16 @@ export function showCodePane(pane: ShownPane): () => void {
 }
 
 export function takeOpenedFiles(): void {
-  registerFileOpener((filePath, { tabScopeKey, line }) => {
+  registerFileOpener((filePath, { tabScopeKey, line, endLine }) => {
     const around = [...panes].filter(
       (pane) => pane.tabScopeKey === tabScopeKey && pathBelow(pane.rootPath, filePath) !== undefined,
     );
     // of a folder and one in it, the inner one is meant
     const pane = around.toSorted((one, other) => other.rootPath.length - one.rootPath.length)[0];
     if (!pane) return false;
-    useKivCodeStore.getState().setPendingReveal(pane.rootPath, { filePath, line, requestId: Date.now() });
+    useKivCodeStore
+      .getState()
+      .setPendingReveal(pane.rootPath, { filePath, line, endLine, requestId: Date.now() });
     return true;
   });
 }

@@ -161,3 +161,9 @@ onScopeCleared((scopeKey) =>
   })),
 );
 shareBetweenWindows(useKivCodeStore);
+
+/** The keys of all conversations that have files of this folder open. */
+export function sessionsOfFolder(rootPath: string): string[] {
+  const end = getKivCodeWorkspaceSessionKey(UNSCOPED, rootPath);
+  return Object.keys(useKivCodeStore.getState().workspaceSessionsByKey).filter((key) => key.endsWith(end));
+}

@@ -1,4 +1,6 @@
+import type { PastedFile } from "#protocol/host/pty.ts";
 import { norvane } from "#src/bridge/host.ts";
+import { describeFolder } from "#src/services/droppedFolder.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { formatKeys } from "#src/ui/keys.tsx";
@@ -65,15 +67,18 @@ async function pastePicture(sessionId: string, picture: File): Promise<void> {
 /** Types the paths of what was let go over the terminal. */
 export async function dropInto(sessionId: string, transfer: DataTransfer): Promise<void> {
   const path = transfer.getData("text/plain");
-  // a folder has no content, and browsers don't tell where anything lies
-  const files = [...transfer.items].flatMap((item) => {
-    const isFolder = item.kind === "file" && item.webkitGetAsEntry?.()?.isDirectory;
-    return isFolder ? [] : (item.getAsFile() ?? []);
+  const files = [...transfer.items].flatMap((item): (File | FileSystemDirectoryEntry)[] => {
+    const entry = item.kind === "file" ? item.webkitGetAsEntry?.() : null;
+    if (entry?.isDirectory) return [entry as FileSystemDirectoryEntry];
+    const file = item.getAsFile();
+    return file ? [file] : [];
   });
   if (files.length === 0 && path) return pasteToTerminal(sessionId, `${quoteShellPath(path)} `);
   try {
     if (files.length === 0) throw new Error("nothing with a path");
-    const found = await Promise.all(files.map((file) => find(file, file.lastModified)));
+    const found = await Promise.all(
+      files.map((file) => (file instanceof File ? find(file) : findFolder(file))),
+    );
     await pasteToTerminal(sessionId, `${quoteShellPaths(found.map(({ filePath }) => filePath))} `);
     if (found.some(({ isCopy }) => isCopy))
       toast.warning(
@@ -88,14 +93,20 @@ export async function dropInto(sessionId: string, transfer: DataTransfer): Promi
   }
 }
 
-async function find(file: File, modifiedAt?: number) {
-  if (file.size > MAX_FILE_BYTES) throw new Error("too large");
-  const answer = await norvane()?.pty?.pasteImage?.({
-    bytes: new Uint8Array(await file.arrayBuffer()),
-    mimeType: file.type,
-    ...(file.name && { name: file.name }),
-    ...(modifiedAt !== undefined && { modifiedAt }),
-  });
+/** A dropped file is looked for before anything is sent: films and disk images have a place, too. */
+async function find(file: File) {
+  const { name, size, type: mimeType, lastModified: modifiedAt } = file;
+  const dropped = name && (await ask({ name, size, mimeType, modifiedAt }).catch(() => null));
+  if (dropped) return dropped;
+  if (size > MAX_FILE_BYTES) throw new Error("too large");
+  return ask({ bytes: new Uint8Array(await file.arrayBuffer()), mimeType, ...(name && { name }) });
+}
+
+const findFolder = async (folder: FileSystemDirectoryEntry) =>
+  ask({ ...(await describeFolder(folder)), mimeType: "" });
+
+async function ask(file: PastedFile) {
+  const answer = await norvane()?.pty?.pasteImage?.(file);
   if (!answer?.success) throw new Error(answer?.error ?? "no host");
   return answer;
 }

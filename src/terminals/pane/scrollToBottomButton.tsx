@@ -3,6 +3,7 @@ import { useSyncExternalStore } from "react";
 import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
 import {
+  focusTerminal,
   isTerminalAtBottom,
   scrollTerminalToBottom,
   subscribeTerminalAtBottom,
@@ -19,7 +20,11 @@ export function ScrollToBottomButton({ sessionId }: { sessionId: string }) {
     <IconButton
       variant="secondary"
       label={t("scrollToBottom", "滚动到底部")}
-      onClick={() => scrollTerminalToBottom(sessionId)}
+      onClick={() => {
+        scrollTerminalToBottom(sessionId);
+        // the button goes, and would take the keyboard along
+        focusTerminal(sessionId);
+      }}
       className="absolute right-5 bottom-3 z-(--layer-panel) rounded-full bg-raised shadow-floating"
     >
       <ArrowDown size={16} />

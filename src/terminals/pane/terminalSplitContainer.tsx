@@ -1,4 +1,7 @@
-import { type KeyboardEvent, type MouseEvent, useEffect, useState } from "react";
+import { type KeyboardEvent, type MouseEvent, use, useEffect, useState } from "react";
+import { closeContextTab } from "#src/shell/closeContextTab.ts";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { PanePlace } from "#src/shell/panePlace.ts";
 import { type MovedSizes, SplitDividers } from "#src/shell/splitDividers.tsx";
 import { layOutPanes, type Pane, placeOf } from "#src/shell/splitLayout.ts";
 import { resize } from "#src/shell/splits.ts";
@@ -84,6 +87,9 @@ function TerminalPane({ pane, layout, rootSessionId }: TerminalPaneProps) {
   });
   const isHidden = maximizedPaneId !== null && !isMaximized;
 
+  const place = use(PanePlace);
+  const closeTab = async () =>
+    place && closeContextTab(contextRegistry.buildTabKey("terminal", rootSessionId), place);
   const activate = () => layouts().setActivePane(rootSessionId, paneId);
   const runByKey = (event: KeyboardEvent) => {
     const keys = terminalKeys();
@@ -91,10 +97,12 @@ function TerminalPane({ pane, layout, rootSessionId }: TerminalPaneProps) {
     const command = (["copy", "search", "clear", "splitRight", "splitDown", "close"] as const).find((name) =>
       matchesKeys(event.nativeEvent, keys[name]),
     );
-    if (!command || (command === "close" && paneCount === 1)) return;
-    if (command === "copy" && !getTerminalSelection(sessionId)) return;
+    if (!command) return;
+    // always: the browser would close the window, or open its own tools
     event.preventDefault();
-    commands[command]();
+    if (command === "copy" && !getTerminalSelection(sessionId)) return;
+    if (command === "close" && paneCount === 1) return void closeTab();
+    void commands[command]();
   };
   const openMenu = (event: MouseEvent) => {
     event.preventDefault();

@@ -4,7 +4,12 @@ import { copyText } from "#src/ui/copy.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { mayEndPrograms } from "../guardPrograms.ts";
-import { clearTerminal, getTerminalSelection, scrollTerminalToBottom } from "../screen/terminalCache.ts";
+import {
+  clearTerminal,
+  focusTerminal,
+  getTerminalSelection,
+  scrollTerminalToBottom,
+} from "../screen/terminalCache.ts";
 import { closeTerminalPane, splitTerminalPane } from "../splits/terminalSplitActions.ts";
 import { MAX_TERMINAL_PANES, useTerminalSplitLayoutStore } from "../splits/useTerminalSplitLayoutStore.ts";
 import { pasteCopied } from "./insertFiles.ts";
@@ -46,7 +51,10 @@ export function useTerminalCommands(place: TerminalPlace, openSearch: () => void
     splitRight: split("right"),
     splitDown: split("bottom"),
     equalize: () => useTerminalSplitLayoutStore.getState().equalizeAllSizes(rootSessionId),
-    toggleMaximize: () => useTerminalSplitLayoutStore.getState().toggleMaximize(rootSessionId, paneId),
+    toggleMaximize: () => {
+      useTerminalSplitLayoutStore.getState().toggleMaximize(rootSessionId, paneId);
+      focusTerminal(sessionId);
+    },
     close: async () => {
       if (await mayEndPrograms([sessionId])) await closeTerminalPane(place);
     },

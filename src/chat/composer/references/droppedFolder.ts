@@ -1,7 +1,7 @@
-import type { DroppedFolder } from "#protocol/host/folders.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useDraftMessageStore } from "#src/chat/sessions/useDraftMessageStore.ts";
+import { describeFolder } from "#src/services/droppedFolder.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -24,7 +24,7 @@ export async function addDroppedFolder(place: DropPlace, entry: FileSystemDirect
   try {
     const answer = await norvane()?.workspace?.openDroppedFolder?.({
       ...agentsPlace(place),
-      ...(await describe(entry)),
+      ...(await describeFolder(entry)),
     });
     if (!answer) return;
     const { path } = answer;
@@ -46,12 +46,4 @@ function agentsPlace({ scopeKey, sessionId, spaceId }: DropPlace) {
   const draft = useDraftMessageStore.getState().draftMessages[scopeKey];
   const worksIn = session ? session.workspace_id : draft?.executionWorkspaceId;
   return { spaceId: worksIn ?? spaceId, ...(sessionId && { sessionId }) };
-}
-
-/** Browsers hand out a folder's contents some hundred at a time: the first do to know it by. */
-async function describe(entry: FileSystemDirectoryEntry): Promise<DroppedFolder> {
-  const entries = await new Promise<FileSystemEntry[]>((resolve, reject) =>
-    entry.createReader().readEntries(resolve, reject),
-  );
-  return { name: entry.name, entries: entries.map(({ name }) => name) };
 }

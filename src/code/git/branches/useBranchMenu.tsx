@@ -4,8 +4,9 @@ import { useTranslation } from "react-i18next";
 import type { GitBranch as Branch, GitWorktree } from "#protocol/host/git.ts";
 import { useSessionCodeRootStore } from "#src/chat/runtime/sessionCodeRoots.ts";
 import { openFolderInSpace } from "#src/opening/localFiles.ts";
-import { isSamePath } from "#src/services/paths.ts";
+import { isSamePath, pathBelow } from "#src/services/paths.ts";
 import { scopeSessionId } from "#src/shell/conversationScopes.ts";
+import { resolveSpaceWorkingDir } from "#src/spaces/useSpaceStore.ts";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { openCodeChangesTab } from "../changesTab.ts";
@@ -48,7 +49,12 @@ export function useBranchMenu({ rootPath, spaceId, tabScopeKey, branch }: Branch
   const succeed = (description: string) =>
     toast.success(description, { title: t("codeWorkspace.successTitle", "已切换") });
 
-  const switchTo = async ({ path, branch: name }: GitWorktree) => {
+  const ownFolder = resolveSpaceWorkingDir(spaceId);
+  /** A workspace may work in a part of its repository, and comes back to just that. */
+  const placeIn = ({ path, isMain }: GitWorktree) =>
+    isMain && ownFolder && pathBelow(path, ownFolder) !== undefined ? ownFolder : path;
+  const switchTo = async (worktree: GitWorktree) => {
+    const path = placeIn(worktree);
     if (isSamePath(path, rootPath)) return;
     if (!sessionId) return void fail(t("codeWorkspace.needSession", "请先进入对话会话。"));
     try {
@@ -58,7 +64,7 @@ export function useBranchMenu({ rootPath, spaceId, tabScopeKey, branch }: Branch
         tabScopeKey,
         rootPath: path,
         previousRootPath: rootPath,
-        branch: name,
+        branch: worktree.branch,
       });
       const bound = useSessionCodeRootStore.getState().getBinding(sessionId);
       if (!result.success) fail(bindFailureText(result));
@@ -93,7 +99,7 @@ export function useBranchMenu({ rootPath, spaceId, tabScopeKey, branch }: Branch
       .map((worktree) => ({
         label: worktreeName(worktree),
         suffix: worktree.branch ?? undefined,
-        checked: isSamePath(worktree.path, rootPath),
+        checked: isSamePath(placeIn(worktree), rootPath),
         exclusive: true,
         testId: `worktree-item-${worktree.path}`,
         onSelect: () => void switchTo(worktree),

@@ -318,7 +318,12 @@ export default function CodeChangesPane(props: CodeChangesPaneProps) {
           scrollerRef={scroller}
         />
       ) : (
-        <NoChanges view={view} isLoading={shown.files === undefined} error={shown.error} />
+        <NoChanges
+          view={view}
+          hasCommits={isHistory && (commits?.length ?? 0) > 0}
+          isLoading={shown.files === undefined}
+          error={shown.error}
+        />
       )}
       {actions.dialog}
       <RawDiffDialog rootPath={rootPath} open={showsText} onOpenChange={setShowsText} />
@@ -445,17 +450,20 @@ function ChangesHeader({
 
 interface NoChangesProps {
   view: ChangesView;
+  hasCommits: boolean;
   isLoading: boolean;
   error: unknown;
 }
 
-function NoChanges({ view, isLoading, error }: NoChangesProps) {
+function NoChanges({ view, hasCommits, isLoading, error }: NoChangesProps) {
   const { t } = useTranslation("context");
   if (isLoading) return <Spinner late size={20} className="m-auto text-muted" />;
   const titles: Record<ChangesView, string> = {
     agent: t("codeWorkspace.noAgentChanges", "Agent 在这一轮没有更改文件"),
     uncommitted: t("codeWorkspace.noChanges", "所有更改都已提交"),
-    history: t("codeWorkspace.noCommits", "还没有提交"),
+    history: hasCommits
+      ? t("codeWorkspace.nothingInFolder", "这里的文件没有更改")
+      : t("codeWorkspace.noCommits", "还没有提交"),
   };
   return (
     <EmptyState

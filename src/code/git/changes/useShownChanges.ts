@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { GitCommit } from "#protocol/host/git.ts";
 import { askAgent } from "#src/chat/runtime/elsewhere.ts";
+import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import type { useCodeGitStatus } from "../gitStatus.ts";
@@ -62,6 +63,13 @@ export function useAgentChanges(
       (messagesBySessionId[sessionId ?? ""] ?? []).findLast(({ role }) => role === "assistant")?.id,
   );
   const messageId = turnEndMessageId ?? latestId;
+  const isAtWork = useSessionBusy(turnEndMessageId ? null : sessionId) && enabled;
+  const [round, setRound] = useState(0);
+  useEffect(() => {
+    if (!isAtWork) return undefined;
+    const timer = setInterval(() => setRound((before) => before + 1), WHILE_AT_WORK_MS);
+    return () => clearInterval(timer);
+  }, [isAtWork]);
   const isKnown = enabled && sessionId && organizationId && messageId;
   const loaded = useLoaded(
     isKnown ? JSON.stringify([rootPath, sessionId, organizationId, messageId]) : undefined,
@@ -69,29 +77,39 @@ export function useAgentChanges(
       const steps = await askAgent(sessionId!, "readTurnChanges", { messageId: messageId! });
       return mergeAgentFileOps(rootPath, steps);
     },
+    // once more behind the last step, too
+    `${round} ${isAtWork}`,
   );
   return isKnown ? loaded : { files: NOTHING };
 }
 
+/** So often the agent's files are read anew while it changes them. */
+const WHILE_AT_WORK_MS = 2_000;
 const NOTHING: readonly ShownChange[] = [];
 
-/** Read anew with another key; what is old never shows. */
-function useLoaded(key: string | undefined, load: () => Promise<ShownChange[]>): ShownChanges {
+/** Read anew with another key, and nothing old shows then; with another round, what is there stays until the new has come. */
+function useLoaded(key: string | undefined, load: () => Promise<ShownChange[]>, round = ""): ShownChanges {
   const [loaded, setLoaded] = useState<ShownChanges & { key: string }>();
   const read = useEffectEvent(load);
   useEffect(() => {
     if (!key) return undefined;
     let isOver = false;
     read().then(
-      (files) => !isOver && setLoaded({ key, files }),
+      (files) => !isOver && setLoaded((before) => (isSame(before, key, files) ? before : { key, files })),
       (error: unknown) => !isOver && setLoaded({ key, files: NOTHING, error }),
     );
     return () => {
       isOver = true;
     };
-  }, [key]);
+  }, [key, round]);
   return loaded && loaded.key === key ? loaded : PENDING;
 }
+
+const isSame = (
+  before: (ShownChanges & { key: string }) | undefined,
+  key: string,
+  files: readonly ShownChange[],
+): boolean => before?.key === key && JSON.stringify(before.files) === JSON.stringify(files);
 
 const PENDING: ShownChanges = { files: undefined };
 

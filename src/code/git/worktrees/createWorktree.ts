@@ -54,7 +54,7 @@ export function findWorktreeRefusal({
 
 /** Makes a second folder of the repository with a branch of its own, and the conversation goes on there. */
 export async function createWorktreeAndSwitch(request: CreateWorktreeRequest): Promise<CreateWorktreeResult> {
-  const { sessionId, spaceId, tabScopeKey, repoRoot, previousRootPath, createBranch } = request;
+  const { sessionId, spaceId, tabScopeKey, repoRoot, previousRootPath = repoRoot, createBranch } = request;
   const reason = findWorktreeRefusal(request);
   if (reason) return { ok: false, phase: "validate", reason };
   const [path, baseBranch] = [request.path.trim(), request.baseBranch?.trim()];
@@ -66,7 +66,12 @@ export async function createWorktreeAndSwitch(request: CreateWorktreeRequest): P
   }
   log.info("creating worktree", { createBranch, hasBase: Boolean(baseBranch) });
   const made = await settled(() =>
-    create(repoRoot, { path, branch, createBranch, ...(createBranch && baseBranch && { baseBranch }) }),
+    create(previousRootPath, {
+      path,
+      branch,
+      createBranch,
+      ...(createBranch && baseBranch && { baseBranch }),
+    }),
   );
   if (!made.success) {
     log.warn("createWorktree rejected", { errorType: made.code ?? "unknown" });
