@@ -22,6 +22,16 @@ export const withDecimalPoints = (text: string, decimal: DecimalSign = "."): str
     return hasComma ? number.replaceAll(".", "").replace(",", ".") : number.replaceAll(",", "");
   });
 
+/** The number that a text is, and nothing else; `decimal` is the person's own sign. */
+export function typedNumber(text: string, decimal: DecimalSign): number | undefined {
+  const figures = withDecimalPoints(withoutGaps(text.normalize("NFKC").trim()), decimal);
+  return /^[+-]?(\d+\.?\d*|\.\d+)$/.test(figures) ? Number(figures) : undefined;
+}
+
+/** "1 250" and "1’250" as "1250". */
+export const withoutGaps = (text: string): string =>
+  text.replaceAll("−", "-").replaceAll(/(?<=\d)[\s'’](?=\d{3}(?!\d))/g, "");
+
 /** "1.234" is a thousand beside "99,50", and one and a bit beside "99.50". Nothing where texts don't tell. */
 export function decimalSignOf(texts: readonly string[]): DecimalSign | undefined {
   const count = (pattern: RegExp) => texts.filter((text) => pattern.test(text)).length;

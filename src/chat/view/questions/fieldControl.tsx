@@ -3,7 +3,7 @@ import { Checkbox } from "#src/ui/choice.tsx";
 import { ColorPicker } from "#src/ui/colorPicker.tsx";
 import { DatePicker } from "#src/ui/datePicker.tsx";
 import { Input, Textarea } from "#src/ui/input.tsx";
-import { NumberField } from "#src/ui/numberField.tsx";
+import { NumberAnswer } from "#src/ui/numberField.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { Slider } from "#src/ui/slider.tsx";
@@ -38,16 +38,14 @@ export function FieldControl({ field, value, onChange }: ControlProps): ReactNod
       );
     case "number":
       return (
-        <NumberField
+        <NumberAnswer
           placeholder={placeholder}
-          value={typeof value === "number" ? value : undefined}
-          takesChanges={false}
+          value={typeof value === "number" ? value : words}
           min={limits.min}
           max={limits.max}
           step={look.step}
           trailing={look.unit}
           onChange={onChange}
-          onClear={() => onChange(undefined)}
         />
       );
     case "slider":

@@ -164,9 +164,14 @@ export const stringsOf = (value: FieldValue | undefined): readonly string[] =>
 export const groupOf = (value: FieldValue | undefined): FieldValues =>
   isRecord(value) ? (value as FieldValues) : {};
 
-function findProblem({ required, limits }: FormField, value: FieldValue | undefined): string | undefined {
+function findProblem(
+  { type, required, limits }: FormField,
+  value: FieldValue | undefined,
+): string | undefined {
   const { t } = i18n;
   if (isEmpty(value)) return required ? t("composerPreset:validation.required", "此字段为必填") : undefined;
+  if (type === "number" && typeof value !== "number")
+    return t("composerPreset:validation.invalidFormat", "格式不正确");
   if (typeof value === "string") {
     if (limits.format === "url" && !URL.canParse(value))
       return t("composerPreset:validation.invalidUrl", "请输入正确的 URL");

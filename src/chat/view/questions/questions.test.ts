@@ -170,6 +170,7 @@ test.each<[object, FieldValue | undefined, boolean]>([
   [{ validation: { min: 2 } }, 1, false],
   [{ validation: { max: 2, type: "integer" } }, 1.5, false],
   [{ validation: { max: 2, type: "integer" } }, 2, true],
+  [{ type: "number" }, "2 or 3", false],
 ])("a field with %j and %j can be sent: %s", (definition, value, canBeSent) => {
   const [field] = readFields([{ key: "a", type: "input", options: [{ id: "x" }], ...definition }]);
   expect(validateFormField(field!, value) === undefined).toBe(canBeSent);
