@@ -18,7 +18,8 @@ describe("after a crash", () => {
   it("keeps the text of the answer, and holds waiting messages until somebody sends them", async () => {
     const before = await open([[{ text: "Half an" }, "hang"], [{ text: "Later" }]]);
     await before.ask.startRun(test.request("First"));
-    const waiting = await before.ask.startRun(test.request("Second"));
+    const replyTo = { messageId: "m", preview: "Shall I?" };
+    const waiting = await before.ask.startRun(test.request("Second", { replyTo }));
     await expect.poll(() => before.text()).toBe("Half an");
     await new Promise((resolve) => setTimeout(resolve, 1_200));
     test.restart();
@@ -28,7 +29,7 @@ describe("after a crash", () => {
     await page.ask.watchSession(sessionId);
     await expect
       .poll(() => page.payloadsOf("message_queued"))
-      .toMatchObject([{ message: { content: "Second" } }]);
+      .toMatchObject([{ message: { content: "Second", reply_to_preview: "Shall I?" } }]);
     expect(await page.ask.getState({ sessionId })).toMatchObject({
       busy: false,
       queuedRunIds: [expect.any(String)],

@@ -1,4 +1,6 @@
 import { isRecord, text } from "#src/bridge/values.ts";
+import { guestShareOf } from "#src/chat/runtime/sharedSessionAccess.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { handleWidgetSendPrompt } from "#src/chat/runtime/widgetPrompt.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import i18n from "#src/services/i18n.ts";
@@ -24,12 +26,14 @@ export function grantWidgetWish(data: unknown, isPressed: boolean, place: Widget
 /** An address can carry away what the conversation knows: the person sees it first. */
 function offerLink(address: string, { sessionId }: WidgetPlace): void {
   if (!/^https?:/i.test(address)) return;
+  // a subagent's has no tabs of its own
+  const hasTabs = useChatStore.getState().getSessionById(sessionId) || guestShareOf(sessionId);
   toast.info(address, {
     id: "widget-link",
     title: i18n.t("chat:widgetLink.title", "此图示中的链接指向"),
     action: {
       label: i18n.t("chat:richContent.open", "打开"),
-      onClick: () => void openResourceUrlInSpace(address, conversationScopeKey(sessionId)),
+      onClick: () => void openResourceUrlInSpace(address, hasTabs ? conversationScopeKey(sessionId) : null),
     },
   });
 }

@@ -70,12 +70,8 @@ test("several actions are allowed by keyboard alone", async ({ demo, page }) => 
   await expect(all).toBeVisible();
   await page.keyboard.press("Control+.");
   await expect(all).toBeFocused();
-  const confirm = page.getByRole("button", { name: "Confirm" });
   await expect(async () => {
     await page.keyboard.press("Enter");
-    await expect(confirm).toBeEnabled({ timeout: 500 });
+    await expect(page.getByText("Both written.")).toBeVisible({ timeout: 500 });
   }).toPass();
-  await confirm.focus();
-  await page.keyboard.press("Enter");
-  await expect(page.getByText("Both written.")).toBeVisible();
 });

@@ -511,7 +511,8 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
 }
 
 function queuedEvent({ runId, createdAt, message, options }: RunRecord, position: number): EngineEvent {
-  const { clientMessageId: id, displayMessage: content = message, attachments, userMessageBlocks } = options;
+  const { clientMessageId: id, displayMessage: content = message, attachments } = options;
+  const { userMessageBlocks, replyTo } = options;
   return {
     type: "agent.stream.message_queued",
     payload: {
@@ -525,6 +526,7 @@ function queuedEvent({ runId, createdAt, message, options }: RunRecord, position
         client_event_id: id,
         ...(attachments && { attachments_json: attachments }),
         ...(userMessageBlocks && { content_blocks_json: userMessageBlocks }),
+        ...(replyTo && { reply_to_message_id: replyTo.messageId, reply_to_preview: replyTo.preview }),
       },
     },
   };

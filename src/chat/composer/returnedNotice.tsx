@@ -41,10 +41,11 @@ export function ReturnedNotice({ scopeKey }: { scopeKey: string }) {
 }
 
 /** Without any, what goes along. */
-const wordsOf = ({ text, attachments, contextRefs, preset }: MessageContent): string =>
+const wordsOf = ({ text, attachments, contextRefs, preset, expert }: MessageContent): string =>
   text.trim() ||
   listed([
     ...(preset ? [presetTitle(preset)] : []),
     ...attachments.map(({ filename }) => filename),
     ...contextRefs.map(({ label }) => label),
+    ...(expert ? [expert.name] : []),
   ]);

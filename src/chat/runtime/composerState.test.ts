@@ -8,15 +8,18 @@ import {
   closeAttempt,
   composerContent,
   contentOfMessage,
+  endRewrite,
   moveComposer,
   noteListed,
   openAttempt,
   restoreReturned,
   returnToComposer,
+  rewriteInComposer,
   settleArrived,
   takeIntoComposer,
   useComposerStore,
 } from "./composerState.ts";
+import { buildExpertSessionPresetBlock } from "./experts.ts";
 import type { ChatAttachment } from "./types.ts";
 import { useChatStore } from "./useChatStore.ts";
 
@@ -243,4 +246,18 @@ test("words in a conversation whose workspace has gone are in the new task of th
   await runResetActions("spaceGone", "gone");
   expect(text("conversation:draft:next")).toBe("half a sentence");
   expect(text()).toBe("");
+});
+
+test("who was chosen for the next message is still chosen after a look at an old one, and whom that one named is gone", () => {
+  const expertOf = (name: string) => ({ id: name, name, skillKey: name });
+  const planner = buildExpertSessionPresetBlock(expertOf("Lesson planner"));
+  const old = { id: "m", role: "user", content: "Begin", content_blocks_json: [planner] } as StoredMessage;
+  for (const chosen of [undefined, expertOf("Lawyer")]) {
+    changeComposer(SCOPE, { expert: chosen });
+    rewriteInComposer(SCOPE, old);
+    expect(composerContent(SCOPE)).toMatchObject({ text: "Begin", expert: { name: "Lesson planner" } });
+    endRewrite(SCOPE, old);
+    expect(composerContent(SCOPE)).toMatchObject({ text: "", returned: [] });
+    expect(composerContent(SCOPE).expert).toEqual(chosen);
+  }
 });

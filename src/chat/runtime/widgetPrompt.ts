@@ -3,8 +3,13 @@ import { isRecord } from "#src/bridge/values.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { chatActions } from "./chatActions.ts";
+import { takeIntoComposer } from "./composerState.ts";
 import { isSessionBusy } from "./runState.ts";
+import { guestShareOf } from "./sharedSessionAccess.ts";
+import { useChatStore } from "./useChatStore.ts";
+import { useSessionShareStore } from "./useSessionShareStore.ts";
 
 /** What a press in a widget asks the agent. The widget, and so these words, may be anybody's. */
 export interface WidgetPrompt {
@@ -23,7 +28,7 @@ const PER_SESSION = { most: 10, within: 60_000 };
 /** One press asks one thing, however often the widget says it. */
 const ONE_PRESS_MS = 500;
 
-type Refusal = "invalidText" | "invalidMeta" | "rateLimited" | "sessionRateLimited";
+type Refusal = "notHere" | "invalidText" | "invalidMeta" | "rateLimited" | "sessionRateLimited";
 
 export function readWidgetPrompt(data: unknown): WidgetPrompt | Refusal {
   const { text, meta } = isRecord(data) ? data : {};
@@ -66,6 +71,15 @@ export async function handleWidgetSendPrompt(
   if (sent.some((before) => before.widgetId === widgetId && now.at - before.at < ONE_PRESS_MS)) return;
   const prompt = readWidgetPrompt(data);
   if (typeof prompt === "string") return tell(prompt);
+  const shareId = guestShareOf(sessionId);
+  if (shareId && useSessionShareStore.getState().sessionShares[shareId]?.detail?.can_chat)
+    // only the owner's own widgets are told apart from people there: the colleague reads the words, and sends them
+    return takeIntoComposer(conversationScopeKey(sessionId), {
+      text: prompt.text,
+      attachments: [],
+      contextRefs: [],
+    });
+  if (shareId || !useChatStore.getState().getSessionById(sessionId)) return tell("notHere");
   if (isSessionBusy(sessionId))
     return void toast.info(
       i18n.t("chat:widgetSendPrompt.sessionBusy", "当前对话正在发送中，请稍后再试"),
@@ -93,6 +107,7 @@ const NOTICE = { id: "widget-prompt" };
 function tell(refusal: Refusal): void {
   const { t } = i18n;
   const words = {
+    notHere: t("chat:widgetSendPrompt.notHere", "在这里不能给 Agent 发消息"),
     invalidText: t("chat:widgetSendPrompt.invalidText", "Widget 触发内容无效"),
     invalidMeta: t("chat:widgetSendPrompt.invalidMeta", "Widget 附加信息过大，已拒绝发送"),
     rateLimited: t("chat:widgetSendPrompt.rateLimited", "Widget 触发过于频繁，已限流"),

@@ -45,6 +45,7 @@ const EMPTY_MESSAGE: MessageContent = {
   contextRefs: [],
   replyTo: undefined,
   preset: undefined,
+  expert: undefined,
 };
 
 export const EMPTY_COMPOSER: ComposerContent = {
@@ -56,6 +57,8 @@ export const EMPTY_COMPOSER: ComposerContent = {
 
 export const isBlank = ({ text, attachments, contextRefs, preset }: MessageContent): boolean =>
   !text.trim() && attachments.length === 0 && contextRefs.length === 0 && !preset;
+
+const isEmpty = (message: MessageContent): boolean => isBlank(message) && !message.expert;
 
 export function withAttempt(before: ComposerContent): ComposerContent & { attempt: SendAttempt } {
   // a window that ended may have left one here
@@ -94,7 +97,7 @@ export function withAttemptReturned(content: ComposerContent): ComposerContent {
 export function withReturned(content: ComposerContent, message: ReturnedMessage): ComposerContent {
   if (isBlank(message) || isSame(content, message)) return content;
   return isBlank(content)
-    ? { ...content, ...whole(message) }
+    ? { ...content, ...whole(message), expert: message.expert ?? content.expert }
     : { ...content, returned: [...content.returned, message] };
 }
 
@@ -128,7 +131,7 @@ export function withRewrite(
 ): ComposerContent {
   const before = messageIn(content);
   const returned =
-    isBlank(before) || isSame(before, message) ? content.returned : [...content.returned, before];
+    isEmpty(before) || isSame(before, message) ? content.returned : [...content.returned, before];
   return { ...content, ...whole(message), rewrites: messageId, returned };
 }
 
@@ -148,7 +151,7 @@ export function withRestored(content: ComposerContent, message = content.returne
     ...content,
     ...whole(message),
     rewrites: null,
-    returned: isBlank(before) ? others : [before, ...others],
+    returned: isEmpty(before) ? others : [before, ...others],
   };
 }
 
@@ -273,12 +276,14 @@ export const messageIn = ({
   contextRefs,
   replyTo,
   preset,
+  expert,
 }: MessageContent): MessageContent => ({
   text,
   attachments,
   contextRefs,
   replyTo,
   preset,
+  expert,
 });
 
 const partIdsOf = ({ attachments, contextRefs }: MessageContent): string[] =>

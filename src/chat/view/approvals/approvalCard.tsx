@@ -71,6 +71,13 @@ export function ApprovalCard({
     else if (isSeen) tellTooSoon();
     else goOn();
   };
+  /** What was said about one of them isn't turned round unseen. */
+  const submitAll = (outcome: "approve" | "reject") => {
+    const decided = decideAll(actions, choices, outcome);
+    const isChanged = actions.some(({ request_id: id }) => (choices[id]?.outcome ?? outcome) !== outcome);
+    if (!isChanged) submit(decided);
+    else if (checkRipe()) setChoices(decided);
+  };
   const isMeant = () => {
     if (checkRipe() && isRead()) return true;
     tellTooSoon();
@@ -171,25 +178,26 @@ export function ApprovalCard({
       ) : (
         <footer className="flex shrink-0 flex-wrap items-center justify-end gap-1 border-t border-line p-3">
           <Button
-            data-first-focus
+            data-first-focus={isSeen || undefined}
             aria-describedby={actionsId}
             variant="ghost"
             className="-ml-3"
-            disabled={isSubmitting}
-            onClick={() => checkRipe() && setChoices(decideAll(actions, choices, "approve"))}
+            disabled={isSubmitting || !isSeen}
+            onClick={() => submitAll("approve")}
           >
             {t("review.approveAll", "全部允许")}
           </Button>
-          <Button
-            variant="ghost"
-            disabled={isSubmitting}
-            onClick={() => checkRipe() && setChoices(decideAll(actions, choices, "reject"))}
-          >
+          <Button variant="ghost" disabled={isSubmitting} onClick={() => submitAll("reject")}>
             {t("review.rejectAll", "全部拒绝")}
           </Button>
           {upgrade}
           <span className="flex-1" />
-          <MainButton {...footer} disabled={!areAllDecided(actions, choices)} onClick={() => submit(choices)}>
+          <MainButton
+            {...footer}
+            allows={isSeen ? undefined : actionsId}
+            disabled={!areAllDecided(actions, choices)}
+            onClick={() => submit(choices)}
+          >
             {t("review.submit", "确认")}
           </MainButton>
         </footer>

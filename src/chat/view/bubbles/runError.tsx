@@ -11,6 +11,7 @@ import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { formatSmartTime } from "#src/ui/times.ts";
 import { useModelSettings, useSettingsPage } from "../settingsPages.ts";
+import { useIsOwnSession } from "../useIsOwnSession.ts";
 import { buildErrorClassInfo, waitsUntil, wordsOfService } from "../runErrors.ts";
 
 export interface RunErrorProps {
@@ -23,6 +24,7 @@ export interface RunErrorProps {
 export function RunError({ message, sessionId }: RunErrorProps) {
   const { t, i18n } = useTranslation("chat");
   const [isSending, setSending] = useState(false);
+  const isOwn = useIsOwnSession(sessionId);
   const openSettings = useModelSettings();
   const openUsage = useSettingsPage("usage");
   const openMembership = useSettingsPage("membership");
@@ -85,7 +87,7 @@ export function RunError({ message, sessionId }: RunErrorProps) {
                 {t("common:billing.viewUsage")}
               </Button>
             )}
-            {error.retryable && (
+            {error.retryable && isOwn && (
               <Button size="small" loading={isSending} onClick={() => void goOn()}>
                 {error.isUnfinished ? t("card.todoContinue", "继续任务") : t("runError.retry", "重试")}
               </Button>

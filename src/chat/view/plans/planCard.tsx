@@ -14,6 +14,7 @@ import { cx } from "#src/ui/className.ts";
 import { Spoken } from "#src/ui/spoken.tsx";
 import { MarkdownRenderer } from "../markdownRenderer.tsx";
 import { useKeptOpen } from "../kept.ts";
+import { useIsOwnSession } from "../useIsOwnSession.ts";
 import { linkToPlan } from "./linkToPlan.ts";
 import { bringsPlan, executeApprovedPlan, planText } from "./planMessages.ts";
 import { parsePlanBlock, planOfCall } from "./readPlan.ts";
@@ -121,6 +122,8 @@ function ExecuteButton({ plan, sessionId }: Pick<PlanProposalCardProps, "plan" |
     ].some((message) => bringsPlan(message, plan.plan_ref)),
   );
   const isThere = useIsFreedThere(sessionId)("agent");
+  const isOwn = useIsOwnSession(sessionId);
+  if (!isOwn && !isExecuted) return null;
   if (isThere && !isExecuted)
     return (
       <span className="text-muted">

@@ -17,7 +17,7 @@ import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { isBlock } from "#protocol/agent/messages.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { bringsRecords } from "../results/turnArtifacts.ts";
-import { useCanRewind } from "./useCanRewind.ts";
+import { useIsOwnSession } from "../useIsOwnSession.ts";
 
 export interface AnswerActionsProps {
   sessionId: string;
@@ -31,8 +31,8 @@ export interface AnswerActionsProps {
 /** Other ways on from an answer. */
 export function AnswerActions({ sessionId, message, blocks, isLast }: AnswerActionsProps) {
   const { t } = useTranslation("chat");
-  const canRewind = useCanRewind(sessionId);
-  if (!canRewind) return null;
+  const isOwn = useIsOwnSession(sessionId);
+  if (!isOwn) return null;
   const { id } = message;
   const hasRecords = blocks.some(
     ({ block }) =>
@@ -117,8 +117,8 @@ const Action = ({ icon, label, explanation, isLong = false, onPress }: ActionPro
 /** The same beside the person's own words. */
 export function QuestionActions({ sessionId, message }: { sessionId: string; message: ChatMessage }) {
   const { t } = useTranslation("chat");
-  const canRewind = useCanRewind(sessionId);
-  if (!canRewind || message.sendStatus === "sending") return null;
+  const isOwn = useIsOwnSession(sessionId);
+  if (!isOwn || message.sendStatus === "sending") return null;
   const edit = () => {
     rewriteInComposer(conversationScopeKey(sessionId), message);
     chatActions().focusComposer(sessionId);

@@ -142,10 +142,13 @@ function useWidgetMenuActions(widget: Widget, drawn: string, sessionId: string) 
   const enlarge = () => {
     const { openFromMessage, open } = useResourceLightboxStore.getState();
     const messageId = messageOfCall(sessionId, id);
-    // only the window knows what a diagram looks like
-    if (format !== "mermaid" && messageId)
+    const isAmongOthers =
+      // only the window knows what a diagram looks like
+      format !== "mermaid" &&
+      messageId &&
       openFromMessage(sessionId, messageId, { resourceId: `${messageId}:widget:${id}` });
-    else open([resource], 0, { sessionId });
+    // as in a message that is still coming
+    if (!isAmongOthers) open([resource], 0, { sessionId });
   };
   const copy = () =>
     copyText(drawn, {
