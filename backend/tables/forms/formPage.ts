@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { serveStatic } from "@hono/node-server/serve-static";
+import { compress } from "hono/compress";
 import { FORM_PAGE } from "#protocol/api/form.ts";
 import { drawRefusal } from "../../access/sharedPages.ts";
 import type { Backend } from "../../core/backend.ts";
@@ -45,6 +46,8 @@ export function formPage(backend: Backend, pagesDir: string | undefined) {
   };
   app.get(
     "/assets/*",
+    // people open forms on the way
+    compress(),
     serveStatic({
       root: pagesDir,
       onFound: (_path, c) => Object.entries(headers).forEach(([name, value]) => c.header(name, value)),

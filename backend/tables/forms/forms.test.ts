@@ -253,7 +253,7 @@ it("gives any browser the built page of a form, and the files that it loads", as
   const dist = mkdtempSync(join(tmpdir(), "norvane-pages-"));
   mkdirSync(join(dist, "assets"));
   writeFileSync(join(dist, "form.html"), "<script>let look</script><div id=root></div>");
-  writeFileSync(join(dist, "assets", "form.js"), "export {}");
+  writeFileSync(join(dist, "assets", "form.js"), "export {};".repeat(200));
   writeFileSync(join(dist, "secret.txt"), "");
   const { url } = await share();
   const address = new URL(url).pathname;
@@ -262,11 +262,12 @@ it("gives any browser the built page of a form, and the files that it loads", as
   const served = await createBackend({ dataDir, port: 0, pagesDir: dist });
   const get = async (path: string) => {
     const response = await fetch(served.url + path);
-    return [response.status, response.headers.get("Content-Type")?.split(";")[0]];
+    const type = response.headers.get("Content-Type")?.split(";")[0];
+    return [response.status, type, response.headers.get("Content-Encoding")];
   };
-  expect(await get(address)).toEqual([200, "text/html"]);
-  expect(await get("/assets/form.js")).toEqual([200, "text/javascript"]);
-  expect(await get(`${address}x`)).toEqual([404, "text/html"]);
+  expect(await get(address)).toEqual([200, "text/html", null]);
+  expect(await get("/assets/form.js")).toEqual([200, "text/javascript", "gzip"]);
+  expect(await get(`${address}x`)).toEqual([404, "text/html", null]);
   expect((await get("/assets/..%2fsecret.txt"))[0]).toBe(404);
   await served.close();
   rmSync(dist, { recursive: true });
