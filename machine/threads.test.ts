@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { inThread } from "./threads.ts";
+import { inThread, openThread } from "./threads.ts";
 
 let folder: string;
 beforeAll(() => void (folder = mkdtempSync(join(tmpdir(), "norvane-threads-"))));
@@ -26,6 +26,18 @@ it("answers with what the work made of its input, or fails as the work did", asy
   );
   expect(await inThread(work, new Uint8Array([1, 2]), LIMITS)).toEqual({ doubled: new Uint8Array([2, 4]) });
   await expect(inThread(work, [], LIMITS)).rejects.toThrow(new RangeError("nothing there"));
+});
+
+it("answers several questions in one program, and none after its end", async () => {
+  const thread = openThread(
+    moduleWith("count", "return [process.pid, (globalThis.count ??= 0, ++count)]"),
+    LIMITS,
+  );
+  const count = async () => (await thread.ask(0)) as [pid: number, count: number];
+  const [[pid, one], [again, two]] = [await count(), await count()];
+  expect([again, one, two]).toEqual([pid, 1, 2]);
+  thread.end();
+  await expect(thread.ask(0)).rejects.toMatchObject({ code: "STOPPED" });
 });
 
 it("ends what takes too much memory, too long, or isn't wanted any more, and lets the next ones in", async () => {

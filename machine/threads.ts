@@ -1,6 +1,8 @@
 import { fork } from "node:child_process";
+import { once } from "node:events";
 import { setPriority } from "node:os";
 import { withCompileCache } from "./compileCache.ts";
+import type { ThreadTask } from "./threadWork.ts";
 import { fileURLToPath } from "node:url";
 
 export interface ThreadLimits {
@@ -29,27 +31,73 @@ const AT_ONCE = 2;
 const waiting = new Array<() => void>();
 let running = 0;
 
+/** Answers one question after the other, each with what the module's default function makes of it. */
+export interface Thread {
+  ask(input: unknown, signal?: AbortSignal): Promise<unknown>;
+  /** Whoever waits longest for a thread takes its place. */
+  end(): void;
+}
+
 /**
  * Calls the default function of a module (an address, as from `import.meta.resolve()`) in a thread of its own, for
  * what would hold up everybody or may never end, such as reading somebody's file. Two run at once, the others wait.
  * Input and answer are copied; what is large travels better as the path of a file.
  */
 export async function inThread(module: string, input: unknown, limits: ThreadLimits): Promise<unknown> {
-  if (running >= AT_ONCE) await new Promise<void>((resolve) => waiting.push(resolve));
-  else running++;
+  const thread = openThread(module, limits);
   try {
-    return await run(module, input, limits);
+    return await thread.ask(input, limits.signal);
   } finally {
-    // whoever waits longest takes this place
-    const next = waiting.shift();
-    if (next) next();
-    else running--;
+    thread.end();
   }
 }
 
+/** For a work of several steps, which would otherwise start as many programs. `seconds` are those of each step. */
+export function openThread(
+  module: string,
+  { megabytes, seconds }: Pick<ThreadLimits, "megabytes" | "seconds">,
+): Thread {
+  const place = takePlace();
+  let isOver = false;
+  let program: ReturnType<typeof startProgram> | undefined;
+  return {
+    async ask(input, signal) {
+      await place;
+      if (isOver || signal?.aborted) throw new ThreadFailure("STOPPED");
+      program ??= startProgram({ module, megabytes });
+      const { ask, kill } = program;
+      const stop = () => kill("STOPPED");
+      const timer = setTimeout(() => kill("TOO_LONG"), seconds * 1000);
+      signal?.addEventListener("abort", stop);
+      try {
+        return await ask(input);
+      } finally {
+        clearTimeout(timer);
+        signal?.removeEventListener("abort", stop);
+      }
+    },
+    end() {
+      if (isOver) return;
+      isOver = true;
+      program?.kill("STOPPED");
+      void place.then(leavePlace);
+    },
+  };
+}
+
+async function takePlace(): Promise<void> {
+  if (running >= AT_ONCE) await new Promise<void>((resolve) => waiting.push(resolve));
+  else running++;
+}
+
+function leavePlace() {
+  const next = waiting.shift();
+  if (next) next();
+  else running--;
+}
+
 /** The thread has a process of its own, too: one that finds no more memory takes its whole process along. */
-async function run(module: string, input: unknown, { megabytes, seconds, signal }: ThreadLimits) {
-  if (signal?.aborted) throw new ThreadFailure("STOPPED");
+function startProgram(task: ThreadTask) {
   const child = fork(fileURLToPath(import.meta.resolve("./threadWork.ts")), {
     execArgv: [],
     env: withCompileCache(process.env),
@@ -57,31 +105,34 @@ async function run(module: string, input: unknown, { megabytes, seconds, signal 
     stdio: ["ignore", "ignore", "ignore", "ipc"],
   });
   let failure: ThreadFailure["code"] = "CRASHED";
-  const end = (code: ThreadFailure["code"]) => {
-    failure = code;
-    child.kill("SIGKILL");
-  };
-  const stop = () => end("STOPPED");
-  const timer = setTimeout(() => end("TOO_LONG"), seconds * 1000);
-  signal?.addEventListener("abort", stop);
-  try {
-    return await new Promise((resolve, reject) => {
-      // one that can't be started says so more than once
-      child.on("error", reject);
-      child.once("exit", (code, by) =>
-        reject(new ThreadFailure(hasLackedMemory(code, by) ? "TOO_LARGE" : failure)),
-      );
-      child.once("message", (outcome: { answer?: unknown; error?: unknown }) =>
-        "error" in outcome ? reject(outcome.error as Error) : resolve(outcome.answer),
-      );
-      if (child.pid !== undefined) setPriority(child.pid, BEHIND_WINDOWS);
-      child.send({ module, input, megabytes });
-    });
-  } finally {
-    clearTimeout(timer);
-    signal?.removeEventListener("abort", stop);
-    child.kill("SIGKILL");
+  const gone = new Promise<never>((_, reject) => {
+    // one that can't be started says so more than once
+    child.on("error", reject);
+    child.once("exit", (code, by) =>
+      reject(new ThreadFailure(hasLackedMemory(code, by) ? "TOO_LARGE" : failure)),
+    );
+  });
+  // it may end while nobody asks
+  gone.catch(() => undefined);
+  if (child.pid !== undefined) {
+    setPriority(child.pid, BEHIND_WINDOWS);
+    child.send(task);
   }
+  return {
+    async ask(input: unknown): Promise<unknown> {
+      const answered = once(child, "message") as Promise<[{ answer?: unknown; error?: unknown }]>;
+      // an error of the program comes by `gone`, too
+      answered.catch(() => undefined);
+      if (child.connected) child.send({ input });
+      const [outcome] = await Promise.race([answered, gone]);
+      if ("error" in outcome) throw outcome.error;
+      return outcome.answer;
+    },
+    kill(code: ThreadFailure["code"]) {
+      failure = code;
+      child.kill("SIGKILL");
+    },
+  };
 }
 
 /** So ends a program that has reached the limit of its memory. */

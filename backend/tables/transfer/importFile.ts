@@ -18,7 +18,7 @@ import type { StoredField } from "../fields.ts";
 import { namesIn } from "../query/people.ts";
 import { type Admitted, fieldsFor, placeOf } from "../rights.ts";
 import { findTable, type TableRow } from "../schema.ts";
-import { askThread } from "./askThread.ts";
+import type { FileReader } from "./fileReader.ts";
 import { issueText, roomIssues } from "./reading/issues.ts";
 import type { FileToPlan, ImportPlan } from "./reading/planImport.ts";
 import { countWithoutRoom } from "./reading/proposeMapping.ts";
@@ -32,6 +32,7 @@ const HEARTBEAT = 5 * SECOND;
 
 interface FileOfPerson {
   file: TableFile;
+  reader: FileReader;
   /** As their requests name it. */
   language: string;
 }
@@ -40,12 +41,12 @@ interface FileOfPerson {
 export function previewImport(
   backend: Backend,
   admitted: Admitted | undefined,
-  { file, language }: FileOfPerson,
+  { file, reader, language }: FileOfPerson,
   { previewRows, makesFields = true }: { previewRows: number; makesFields?: boolean },
 ): Promise<ImportPreview> {
   const fields = admitted ? fieldsFor(backend, admitted) : [];
   const target = { fields, isEmpty: admitted?.table.record_count === 0, makesFields };
-  return askThread("survey", { file, language, previewRows, ...target }, backend.jobs.ending);
+  return reader.ask("survey", { file, language, previewRows, ...target }, backend.jobs.ending);
 }
 
 /**
@@ -55,7 +56,7 @@ export function previewImport(
 export async function importFile(
   backend: Backend,
   admitted: Admitted,
-  { file, language }: FileOfPerson,
+  { file, reader, language }: FileOfPerson,
   options: ImportOptions,
   folder: string,
 ): Promise<ImportResult> {
@@ -80,7 +81,7 @@ export async function importFile(
     const makesFields = options.auto_create_missing_fields !== false;
     const mapping =
       options.field_mapping ??
-      (await previewImport(backend, admitted, { file, language }, { previewRows: 0, makesFields }))
+      (await previewImport(backend, admitted, { file, reader, language }, { previewRows: 0, makesFields }))
         .field_mapping;
     const columns = readMapping(mapping, fields, makesFields);
     const path = join(folder, "plan");
@@ -97,7 +98,8 @@ export async function importFile(
       skipsErrors: options.skip_errors === true,
       keyFieldId: options.update_existing ? keyIn(options.primary_key_field, fields, columns) : undefined,
     };
-    const plan = await askThread("plan", question, ending);
+    const plan = await reader.ask("plan", question, ending);
+    reader.end();
     clearInterval(heartbeat);
     if (plan.skipped > 0 && !options.skip_errors) return failed(plan, language);
     if (table.record_count + plan.created > TABLE_LIMITS.records)

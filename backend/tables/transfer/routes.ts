@@ -20,6 +20,7 @@ import { viewQuery } from "../query/routes.ts";
 import { type Admitted, admitToTable, fieldsFor } from "../rights.ts";
 import { answerPatiently } from "./answerPatiently.ts";
 import { exportFile, exportStats } from "./exportFile.ts";
+import { type FileReader, withFileReader } from "./fileReader.ts";
 import { importFile, previewImport } from "./importFile.ts";
 import { receiveFile, receiveRequest } from "./receiveFile.ts";
 import { importTemplate } from "./template.ts";
@@ -114,19 +115,21 @@ const EXPORTS = {
 } as const;
 
 interface NamedFile {
+  reader: FileReader;
   path: string;
   fileName: string;
 }
 
 const fileFor = (
   c: Context,
-  { path, fileName }: NamedFile,
+  { reader, path, fileName }: NamedFile,
   {
     sheet_name: sheetName,
     encoding,
     file_type,
   }: { sheet_name?: string | undefined; encoding?: string | undefined; file_type?: string | undefined },
 ) => ({
+  reader,
   file: {
     path,
     sheetName,
@@ -219,7 +222,10 @@ export function transferRoutes(backend: Backend) {
   ): Promise<Response> =>
     answerPatiently(
       c,
-      inOwnFolder(async (folder) => work({ path: await receiveFile(c, folder), fileName }, folder)),
+      inOwnFolder(async (folder) => {
+        const path = await receiveFile(c, folder);
+        return withFileReader((reader) => work({ reader, path, fileName }, folder));
+      }),
     );
 
   interface Received {
@@ -234,12 +240,14 @@ export function transferRoutes(backend: Backend) {
     sessions.actor(c.req);
     return answerPatiently(
       c,
-      inOwnFolder(async (folder) => {
-        const { members, hasFile, ...file } = await receiveRequest(c, folder);
-        const admitted = admitToTable(backend, c, String(members.table_id ?? ""), "editor");
-        if (!hasFile) throw failure("VALIDATION_ERROR", { data: { problem: "there is no file" } });
-        return work({ admitted, file, members, folder });
-      }),
+      inOwnFolder((folder) =>
+        withFileReader(async (reader) => {
+          const { members, hasFile, ...file } = await receiveRequest(c, reader, folder);
+          const admitted = admitToTable(backend, c, String(members.table_id ?? ""), "editor");
+          if (!hasFile) throw failure("VALIDATION_ERROR", { data: { problem: "there is no file" } });
+          return work({ admitted, file: { reader, ...file }, members, folder });
+        }),
+      ),
     );
   }
 }
