@@ -14,6 +14,9 @@ export interface Line {
   table?: DocumentNode;
   /** Holds a field of a form, and stands for itself. */
   isFilled?: boolean;
+  /** They follow its paragraph. */
+  picturesBehind?: DocumentNode[];
+  picturesBefore?: DocumentNode[];
 }
 
 /**
@@ -27,16 +30,23 @@ export function blocksOfLines(pages: readonly Line[][]): { content: DocumentNode
   let first: Line | undefined;
   let last: Line | undefined;
   let text = "";
+  let pictures: DocumentNode[] = [];
   const end = () => {
     if (text && first && last) blocks.add(text, first.start, last.height / usual);
-    text = "";
+    blocks.addPictures(pictures);
+    [text, pictures] = ["", []];
   };
   for (const page of pages) {
     const distance = usualOf(page.slice(1).map(({ y }, index) => page[index]!.y - y));
     for (const line of page) {
+      if (line.picturesBefore) {
+        end();
+        blocks.addPictures(line.picturesBefore);
+      }
       if (line.table) {
         end();
         blocks.addTable(line.table, line === page[0]);
+        blocks.addPictures(line.picturesBehind);
         last = undefined;
         continue;
       }
@@ -49,6 +59,7 @@ export function blocksOfLines(pages: readonly Line[][]): { content: DocumentNode
       if (!goesOn || isNewSize || hasEnded || isOfForm || blocks.isNextItem(line.text, text)) end();
       if (!text) first = line;
       text = joined(text, line.text);
+      pictures.push(...(line.picturesBehind ?? []));
       last = line;
     }
   }
@@ -151,6 +162,11 @@ class Blocks {
     before.content!.push(...rows.slice(isRepeated ? 1 : 0));
   }
 
+  addPictures(pictures: readonly DocumentNode[] = []): void {
+    if (pictures.length > 0) this.lists = [];
+    for (const picture of pictures) this.content.push({ type: "paragraph", content: [picture] });
+  }
+
   private addItem(text: string, start: number, { style, number }: Marker): void {
     this.next.set(style, number + 1);
     while (this.lists.length > 0 && this.lists.at(-1)!.start > start + SAME_PLACE) this.lists.pop();
@@ -176,7 +192,7 @@ class Blocks {
   /** The heading above everything, where it is larger than all others. */
   title(): string {
     const [largest = 0, ...others] = this.sizes;
-    const [first] = this.content;
+    const first = this.content.find(({ content }) => content?.[0]?.type !== "image");
     const isTitle = first?.type === "heading" && others.every((size) => size < largest - 0.1);
     return isTitle ? first.content![0]!.text! : "";
   }

@@ -1,3 +1,5 @@
+import { type Drawing, type Matrix, type Operations, stepsOf } from "./pdfDrawing.ts";
+
 /** A straight line on a page: across it when both of its ends have the same height, else upright. */
 export interface Rule {
   isUpright: boolean;
@@ -32,51 +34,22 @@ const MOST_RULES = 3_000;
 
 // ---- Rules
 
-interface Drawing {
-  fnArray: readonly number[];
-  argsArray: readonly unknown[];
-}
-
-type Matrix = readonly number[];
-/** What is drawn, as the reader of PDF files names it. */
-type Operations = Readonly<Record<string, number>>;
-
 /** Of all that a page draws its straight lines, which many programs draw as very thin areas. */
-export function rulesOf({ fnArray, argsArray }: Drawing, operations: Operations): Rule[] {
+export function rulesOf(drawing: Drawing, operations: Operations): Rule[] {
   const rules: Rule[] = [];
   const named = (...names: string[]) => new Set(names.map((name) => operations[name]));
-  const saving = named("save", "paintFormXObjectBegin");
-  const restoring = named("restore", "paintFormXObjectEnd");
   const lines = named("stroke", "closeStroke", "fillStroke", "eoFillStroke", "closeFillStroke");
   const areas = named("fill", "eoFill");
-  const kept: Matrix[] = [];
-  let matrix: Matrix = [1, 0, 0, 1, 0, 0];
-  for (const [index, operation] of fnArray.entries()) {
-    const values = argsArray[index] as unknown[] | null;
-    if (saving.has(operation)) kept.push(matrix);
-    if (restoring.has(operation)) matrix = kept.pop() ?? matrix;
-    else if (operation === operations["transform"]) matrix = multiply(matrix, values as number[]);
-    else if (operation === operations["paintFormXObjectBegin"] && values?.[0])
-      matrix = multiply(matrix, values[0] as number[]);
-    else if (operation === operations["constructPath"]) {
-      const [paint, [path] = []] = values as [number, (ArrayLike<number> | null)[]];
-      if (!path || !(lines.has(paint) || areas.has(paint))) continue;
-      for (const points of outlinesOf(path, matrix))
-        rules.push(...(lines.has(paint) ? sidesOf(points) : thinArea(points)));
-    }
+  for (const { operation, values, matrix } of stepsOf(drawing, operations)) {
+    if (operation !== operations["constructPath"]) continue;
+    const [paint, [path] = []] = values as [number, (ArrayLike<number> | null)[]];
+    if (!path || !(lines.has(paint) || areas.has(paint))) continue;
+    for (const points of outlinesOf(path, matrix))
+      rules.push(...(lines.has(paint) ? sidesOf(points) : thinArea(points)));
     if (rules.length > MOST_RULES) return [];
   }
   return rules;
 }
-
-const multiply = ([a, b, c, d, e, f]: Matrix, [g, h, i, j, k, l]: Matrix): Matrix => [
-  a! * g! + c! * h!,
-  b! * g! + d! * h!,
-  a! * i! + c! * j!,
-  b! * i! + d! * j!,
-  a! * k! + c! * l! + e!,
-  b! * k! + d! * l! + f!,
-];
 
 type Point = readonly [x: number, y: number];
 

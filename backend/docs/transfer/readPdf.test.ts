@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { PDFDocument } from "@cantoo/pdf-lib";
+import sharp from "sharp";
 import { expect, it, onTestFinished } from "vitest";
 import { documentToMarkdown } from "#protocol/docs/toMarkdown.ts";
 import { readPdf } from "./readPdf.ts";
@@ -70,4 +71,41 @@ it("Chinese words are read though their font isn't in the file", async () => {
   ];
   const body = objects.map((object, index) => `${index + 1} 0 obj${object}endobj`).join("\n");
   expect(await read(`%PDF-1.4\n${body}\ntrailer<</Root 1 0 R>>`)).toEqual(["甲方：青石港"]);
+});
+
+it("pictures stand behind their paragraph, a logo once, and neither signs nor the paper are some", async () => {
+  const draw = (width: number, background: string) =>
+    sharp({ create: { width, height: 60, channels: 3, background } })
+      .png()
+      .toBuffer();
+  const file = await PDFDocument.create();
+  const [logo, chart, sign] = [
+    await file.embedPng(await draw(70, "red")),
+    await file.embedPng(await draw(120, "green")),
+    await file.embedPng(await draw(10, "blue")),
+  ];
+  for (const name of ["One", "Two"]) {
+    const page = file.addPage([595, 842]);
+    page.drawImage(chart, { x: 0, y: 0, width: 595, height: 842 });
+    page.drawImage(logo, { x: 50, y: 770, width: 60, height: 60 });
+    page.drawImage(sign, { x: 50, y: 698, width: 10, height: 10 });
+    page.drawText(`${name} begins here, runs over the whole line of the page and`, {
+      x: 50,
+      y: 700,
+      size: 12,
+    });
+    page.drawText("goes on.", { x: 50, y: 686, size: 12 });
+    if (name === "One") page.drawImage(chart, { x: 50, y: 500, width: 120, height: 60 });
+    page.drawText("The end.", { x: 50, y: 300, size: 12 });
+  }
+  const picture = expect.stringMatching(/^!\[\]\(data:image\/png;base64,/);
+  const words = (name: string) => `${name} begins here, runs over the whole line of the page and goes on.`;
+  expect(await read(await file.save())).toEqual([
+    picture,
+    words("One"),
+    picture,
+    "The end.",
+    words("Two"),
+    "The end.",
+  ]);
 });

@@ -1,9 +1,11 @@
 import { readFile } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
-import { getDocument, OPS, type PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
+import { getDocument, OPS } from "pdfjs-dist/legacy/build/pdf.mjs";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { blocksOfLines, joined, type Line, usualOf } from "./pdfBlocks.ts";
 import { withFields } from "./pdfFields.ts";
+import { type PlacedPicture, PdfPictures, withPictures } from "./pdfPictures.ts";
+import type { Operations } from "./pdfDrawing.ts";
 import { type Grid, gridsOf, gridsOfWords, type PlacedWords, rulesOf } from "./pdfTables.ts";
 
 /** The words of a PDF, in paragraphs as their lines lie on the pages, and in tables. */
@@ -13,8 +15,11 @@ export async function readPdf(
   const task = getDocument({
     data: new Uint8Array(await readFile(path)),
     // which letters are meant by fonts that don't lie in the file, as in many Chinese ones
-    cMapUrl: `${fileURLToPath(new URL("../../cmaps", import.meta.resolve("pdfjs-dist/legacy/build/pdf.mjs")))}/`,
+    cMapUrl: beside("cmaps"),
     cMapPacked: true,
+    // for pictures
+    wasmUrl: beside("wasm"),
+    iccUrl: beside("iccs"),
     useSystemFonts: true,
     disableFontFace: true,
     verbosity: 0,
@@ -22,22 +27,41 @@ export async function readPdf(
   const pdf = await task.promise;
   const pages: Line[][] = [];
   const heights: number[] = [];
+  const taken = new PdfPictures();
+  const pictures: PlacedPicture[][] = [];
   for (let number = 1; number <= pdf.numPages; number++) {
     const page = await pdf.getPage(number);
     const { items } = await page.getTextContent();
     const words = items.filter((item) => "str" in item);
     const pieces = withFields(words, await page.getAnnotations());
-    pages.push(linesWithTables(pieces, standsInColumns(pieces) ? await gridsOn(page) : []));
-    heights.push(page.view[3]! - page.view[1]!);
+    // a page whose drawing is damaged keeps its words all the same
+    const drawing = await page.getOperatorList().catch(() => ({ fnArray: [], argsArray: [] }));
+    pages.push(linesWithTables(pieces, standsInColumns(pieces) ? gridsOf(rulesOf(drawing, STEPS)) : []));
+    const [left = 0, bottom = 0, right = 0, top = 0] = page.view;
+    const [width, height] = [right - left, top - bottom];
+    const hasWords = pieces.some(({ str }) => str.trim());
+    const find = (name: string) => foundIn(name.startsWith("g_") ? page.commonObjs : page.objs, name);
+    pictures.push(await taken.on({ width, height, hasWords, find }, drawing, STEPS));
+    heights.push(height);
     page.cleanup();
   }
   const { info } = await pdf.getMetadata().catch(() => ({ info: {} }));
   const named = String((info as Record<string, unknown>).Title ?? "").trim();
   const { numPages } = pdf;
   await task.destroy();
-  const { content, title } = blocksOfLines(withoutMargins(pages, heights));
+  const { content, title } = blocksOfLines(withPictures(withoutMargins(pages, heights), pictures));
   return { document: { type: "doc", content }, title: named || title, pages: numPages };
 }
+
+/** What the reader loads by itself when a file needs it. */
+const beside = (folder: string) =>
+  `${fileURLToPath(new URL(`../../${folder}`, import.meta.resolve("pdfjs-dist/legacy/build/pdf.mjs")))}/`;
+
+const STEPS = OPS as Operations;
+
+/** Pictures come when they are decoded, a damaged one as nothing. */
+const foundIn = (store: { get: (name: string, take: (found: unknown) => void) => unknown }, name: string) =>
+  new Promise((resolve) => void store.get(name, resolve));
 
 export interface Piece {
   str: string;
@@ -51,7 +75,7 @@ export interface Piece {
 
 // ---- Tables
 
-/** What a page draws takes longer to read than its words, and more so its pictures. */
+/** Lines beside or below a text alone make no table. */
 function standsInColumns(pieces: readonly Piece[]): boolean {
   const words = pieces.filter(({ str }) => str.trim());
   return words.some((piece, index) => {
@@ -60,13 +84,6 @@ function standsInColumns(pieces: readonly Piece[]): boolean {
     return isBeside && leftOf(piece) > leftOf(before) + before.width + 4;
   });
 }
-
-/** A page whose drawing is damaged keeps its words all the same. */
-const gridsOn = (page: PDFPageProxy): Promise<Grid[]> =>
-  page.getOperatorList().then(
-    (drawing) => gridsOf(rulesOf(drawing, OPS as Readonly<Record<string, number>>)),
-    () => [],
-  );
 
 const leftOf = ({ transform }: Piece) => transform[4] ?? 0;
 const heightOf = ({ transform }: Piece) => transform[5] ?? 0;
