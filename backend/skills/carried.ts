@@ -21,9 +21,10 @@ export function setCarried(
   agent: AgentRecord,
   skillKey: string,
   state: State,
+  { onlyForMe = false } = {},
 ) {
   const { db } = backend;
-  const decides = mayChange(backend, userId, agent);
+  const decides = !onlyForMe && mayChange(backend, userId, agent);
   // their own word from before would stand in its way
   if (decides)
     db.run`DELETE FROM agent_skills WHERE agent_id = ${agent.id} AND skill_key = ${skillKey} AND user_id = ${userId}`;

@@ -38,12 +38,12 @@ export function attach(
   place: Place,
   agentId: string,
   skillKey: string,
-  contentHash?: string,
+  { contentHash, onlyForMe }: { contentHash?: string | undefined; onlyForMe?: boolean | undefined } = {},
 ) {
   const agent = readAgent(backend, place.userId, agentId);
   if (agent.organization_id !== place.organizationId) throw failure("NOT_FOUND");
   switchOn(backend, place, skillKey, contentHash);
-  setCarried(backend, place.userId, agent, skillKey, "on");
+  setCarried(backend, place.userId, agent, skillKey, "on", { onlyForMe });
 }
 
 export function switchOn(backend: Backend, place: Place, skillKey: string, contentHash?: string) {

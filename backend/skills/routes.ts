@@ -14,7 +14,11 @@ import { forgetSettings } from "./settings.ts";
 import { versionRoutes } from "./versionRoutes.ts";
 
 const requests = {
-  attach: z.object({ skill_canonical_key: z.string().min(1).max(1_000), content_hash: sha256.optional() }),
+  attach: z.object({
+    skill_canonical_key: z.string().min(1).max(1_000),
+    content_hash: sha256.optional(),
+    only_for_me: z.boolean().optional(),
+  }),
   carried: z.object({ enabled: z.boolean() }),
 };
 
@@ -60,8 +64,12 @@ function carriedRoutes(backend: Backend) {
 
   api.post(route(AGENT.ATTACH_SKILL, "agentId"), async (c) => {
     const { agent, place } = agentOf(c);
-    const { skill_canonical_key, content_hash } = await readBody(c, requests.attach);
-    db.transaction(() => attach(backend, place, agent.id, skill_canonical_key, content_hash));
+    const {
+      skill_canonical_key,
+      content_hash: contentHash,
+      only_for_me: onlyForMe,
+    } = await readBody(c, requests.attach);
+    db.transaction(() => attach(backend, place, agent.id, skill_canonical_key, { contentHash, onlyForMe }));
     announce(backend, agent.organization_id, agent.id);
     return answer<typeof AGENT.ATTACH_SKILL>(c, carriedSkill(place, agent.id, skill_canonical_key), 201);
   });

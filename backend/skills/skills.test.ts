@@ -275,6 +275,12 @@ it("has who may change an agent decide for everybody, and others for themselves"
     [],
   ]);
 
+  const forThemselves = { skill_canonical_key: skill_key, only_for_me: true };
+  await ask(ann, "POST", AGENT.ATTACH_SKILL(ledger!.id), forThemselves);
+  expect([await carried(ann, ledger!.id), await carried(ben, ledger!.id)]).toMatchObject([
+    [{ enabled: true }],
+    [],
+  ]);
   await ask(ann, "POST", AGENT.ATTACH_SKILL(ledger!.id), { skill_canonical_key: skill_key });
   expect(await carried(ben, ledger!.id)).toMatchObject([{ enabled: true, user_enabled: false }]);
   await ask(ben, "DELETE", AGENT.DETACH_SKILL(ledger!.id, skill_key));

@@ -64,6 +64,8 @@ test("an app comes whole and as announced, or the last one stays; nobody else ha
     expect((await apps.ensureRunning("draw")).html).toBe("one");
   }
   expect(await status()).toBe("error");
+  await apps.refresh();
+  expect(await status()).toBe("update-available");
 
   person = "bob";
   await expect(apps.ensureRunning("draw")).rejects.toMatchObject({ code: "NOT_FOUND" });

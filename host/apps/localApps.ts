@@ -55,6 +55,8 @@ export function createLocalApps({ people, packages, accountId, sites, onChanged 
 
     async refresh() {
       refreshing = true;
+      const mark = `${await accountId()} `;
+      for (const key of failed) if (key.startsWith(mark)) failed.delete(key);
       try {
         return { ...(await look(true)), refreshing: false };
       } finally {

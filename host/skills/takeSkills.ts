@@ -49,7 +49,8 @@ export function createTaking({ grants, requests, local, loadPackage }: TakeOptio
   return {
     async take(owner: SkillOwner, request: TakeSkillsRequest): Promise<TakenSkills> {
       const { files, name, address } = await read(owner, request);
-      const groups = groupFilesBySkillMd(files, name).slice(0, MOST_SKILLS);
+      const all = groupFilesBySkillMd(files, name);
+      const groups = all.slice(0, MOST_SKILLS);
       if (groups.length === 0)
         throw new HostFailure("NO_SKILL_MD", "SKILL.md not found: there is no skill in it.");
       // whoever never answered has closed the window
@@ -79,7 +80,7 @@ export function createTaking({ grants, requests, local, loadPackage }: TakeOptio
       }
       if (skills.length === 0) throw new HostFailure("NO_SKILL_MD", "SKILL.md not found: it can't be read.");
       await writePrivately(join(batchOf(owner, id), "note.json"), { names, ...(address && { address }) });
-      return { id, skills };
+      return { id, skills, more: all.length - groups.length };
     },
 
     /** Answers when the backend has them, too: this computer isn't the only one to know them. */

@@ -249,6 +249,8 @@ export interface AttachSkillRequest {
   skill_canonical_key: string;
   /** Of a skill in a working folder: they say yes to this very text. */
   content_hash?: string;
+  /** Whoever may change the agent decides for everybody else. */
+  only_for_me?: boolean;
 }
 
 export interface CarriedSkill {

@@ -89,6 +89,8 @@ export type TakeSkillsRequest = { organizationId: string } & (
 export interface TakenSkills {
   id: string;
   skills: TakenSkill[];
+  /** How many more there are than come at once. */
+  more: number;
 }
 
 export interface TakenSkill {

@@ -50,8 +50,10 @@ export const AgentApiService = {
   updateAgent: (agentId: string, changes: UpdateAgentRequest): Promise<AgentRecord> =>
     apiService.call(AGENT.UPDATE(agentId), { method: "PUT", body: changes }),
 
-  attachSkill: (agentId: string, skill_canonical_key: string) =>
-    apiService.call(AGENT.ATTACH_SKILL(agentId), { body: { skill_canonical_key } }),
+  attachSkill: (agentId: string, skill_canonical_key: string, { onlyForMe = false } = {}) =>
+    apiService.call(AGENT.ATTACH_SKILL(agentId), {
+      body: { skill_canonical_key, only_for_me: onlyForMe },
+    }),
 
   deactivate: (agentId: string) => apiService.call(AGENT.DELETE(agentId), { method: "DELETE" }),
 

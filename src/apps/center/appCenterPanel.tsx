@@ -138,7 +138,7 @@ function AppRow({ item, isNew }: { item: AppCenterItem; isNew: boolean }) {
               {t("appCatalog.uninstall", "卸载")}
             </Button>
           )}
-          {(!installedVersion || status === "update-available") && (
+          {(!installedVersion || status === "update-available" || status === "error") && (
             <Button
               size="small"
               aria-description={name}

@@ -2,7 +2,7 @@ import type { McpConnection } from "#protocol/connectors/records.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 
 export interface McpLifecycleState {
-  lifecycle: "available" | "incomplete" | "ready" | "needs_repair";
+  lifecycle: "available" | "off" | "incomplete" | "ready" | "needs_repair";
   action: "connect" | "continue" | "manage" | "repair";
   statusLabel: TextKey;
   /** Of the agents that the person manages. */
@@ -30,7 +30,7 @@ export function deriveMcpLifecycleState(
     assignedAgentCount,
   });
   const { enabled, lastProbe } = connection;
-  if (!enabled) return unfinished("space:mcpConnections.status.off");
+  if (!enabled) return { ...unfinished("space:mcpConnections.status.off"), lifecycle: "off" };
   if (!lastProbe) return unfinished("space:mcpConnections.status.untested");
   if (!lastProbe.ok)
     return {

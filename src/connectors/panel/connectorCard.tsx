@@ -84,6 +84,8 @@ export function ConnectorCard({
         <span className="pointer-events-none min-w-0 flex-1 truncate text-sm">
           {isBroken ? (
             <span className="text-danger">{i18n.t(state.statusLabel)}</span>
+          ) : state.lifecycle === "off" ? (
+            <span className="text-muted">{i18n.t(state.statusLabel)}</span>
           ) : (
             hasAgents &&
             (children ?? (

@@ -9,8 +9,8 @@ import { DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { Sheet, SheetContent } from "#src/ui/sheet.tsx";
-import { copyInstallCommand, installCommandOf } from "../actions/needs.ts";
-import { getSkillDisplayName, isBuiltInSkill, isOwnSkill } from "../catalog/records.ts";
+import { copyInstallCommand, installCommandOf, needsKeys } from "../actions/needs.ts";
+import { getSkillDisplayName, isBuiltInSkill, isOwnSkill, isWorkspaceSkill } from "../catalog/records.ts";
 import { SkillEditorDialog } from "../editor/skillEditorDialog.tsx";
 import { HomepageLink } from "../panel/homepageLink.tsx";
 import { SkillRowActionsMenu } from "../panel/skillRow.tsx";
@@ -74,6 +74,15 @@ export function SkillSheet({
         </DialogHeader>
         <UpdateNotice skill={skill} organizationId={organizationId} />
         <Hindrance skill={skill} status={status} onConfigure={onConfigure} />
+        {isWorkspaceSkill(skill) && needsKeys(skill) && (
+          <StatusNotice
+            title={t("skills.importForKey", "导入后才能使用密钥")}
+            description={t(
+              "skills.importForKeyHint",
+              "它位于工作空间的文件夹中，脚本得不到密钥。请先导入它的文件夹，再填写密钥。",
+            )}
+          />
+        )}
         {skill.meta?.["has_changed"] === true && (
           <SkillChanges skill={skill} organizationId={organizationId} />
         )}

@@ -4,9 +4,9 @@ import { refreshSkills } from "../catalog/keys.ts";
 import { expertCatalog } from "./catalog.ts";
 import { useFavoriteExperts } from "./useFavoriteExperts.ts";
 
-/** Has the agent carry the skill by which an expert works. Fails like the request. */
+/** Has the agent carry the skill by which an expert works, for this person. Fails like the request. */
 export async function carryExpert(skillKey: string, agentId: string): Promise<void> {
-  await AgentApiService.attachSkill(agentId, skillKey);
+  await AgentApiService.attachSkill(agentId, skillKey, { onlyForMe: true });
   void refreshSkills();
 }
 

@@ -113,6 +113,16 @@ export function SkillImportDialog({ organizationId, agent, onClose, onImported }
         </DialogHeader>
         {taken ? (
           <DialogScrollBody className="flex flex-col gap-3">
+            {taken.more > 0 && (
+              <StatusNotice
+                tone="warning"
+                description={t(
+                  "skills.importDialog.more",
+                  "未列出的 Skill：{{count}} 个。选择它们所在的子文件夹即可导入。",
+                  { count: taken.more },
+                )}
+              />
+            )}
             {taken.skills.map((skill) => (
               <TakenRow
                 key={skill.slug}

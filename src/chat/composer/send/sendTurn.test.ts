@@ -12,6 +12,9 @@ import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { useSpaceListStore } from "#src/spaces/useSpaceListStore.ts";
+import { addPreset } from "#src/chat/runtime/addPreset.ts";
+import { registerComposerPreset } from "#src/chat/runtime/presets.ts";
+import { useSlashCommandStore } from "#src/chat/runtime/slashCommands.ts";
 import { submitComposerMessage } from "./submitComposerMessage.ts";
 import { sendTurn } from "./sendTurn.ts";
 
@@ -54,6 +57,20 @@ test("a new task's tabs, and what was written after its first message, go along 
   expect([tabScope(SCOPE).order, tabScope(DRAFT).order]).toEqual([["file:a.txt"], []]);
   expect([composerContent(SCOPE).text, composerContent(DRAFT).text]).toEqual(["And then", ""]);
   expect(useChatStore.getState().messagesBySessionId.new).toMatchObject([{ content: "Hello" }]);
+});
+
+test("a form that asks for a skill which is switched off isn't sent, and stays", async () => {
+  useSlashCommandStore.setState({ skills: [{ token: "/report", label: "Report", isOff: true }] } as never);
+  registerComposerPreset({
+    id: "report",
+    labelKey: "Report",
+    promptTemplate: "/report Write it",
+    variables: [],
+  } as never);
+  addPreset(DRAFT, { presetId: "report" });
+  await sendFirst();
+  expect(composerContent(DRAFT)).toMatchObject({ text: "Hello", preset: { presetId: "report" } });
+  useSlashCommandStore.setState({}, true);
 });
 
 test("whoever writes after the end of a task's run is led back to the task, and keeps their words", async () => {

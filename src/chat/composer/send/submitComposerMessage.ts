@@ -40,7 +40,8 @@ export async function submitComposerMessage(
     return void toast.info(i18n.t("context:experts.switching", "正在切换专家，请稍候再发送"));
   const focus = focusOfCompact(content.text);
   if (focus !== null) return handleManualCompact(scopeKey, sessionId, focus);
-  const switchedOff = findSwitchedOff(content.text);
+  const switchedOff =
+    findSwitchedOff(content.text) ?? findSwitchedOff(content.preset?.form.promptTemplate ?? "");
   if (switchedOff)
     return void toast.warning(i18n.t("chat:input.unrecognizedSkillSlash", { token: switchedOff }));
   const obstacle =
