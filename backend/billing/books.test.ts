@@ -354,3 +354,31 @@ it("counts money in whole fen", () => {
   expect(fenOf("19.99")).toBe(1999);
   expect(fenOf("0.1")).toBe(10);
 });
+
+it("a plan that nobody renews gives way to the free one after some days, and is no debt", async () => {
+  const { backend, buy, clock, plan } = await startShop();
+  await buy({ type: "membership", plan: TERMS.plans[1]! }, 4990);
+  const plans = [30 * DAY + HOUR, 6 * DAY, DAY].map((later) => {
+    clock.now += later;
+    bringUpToDate(backend, ORGANIZATION);
+    return plan();
+  });
+  expect(plans).toEqual(["team", "team", undefined]);
+  // and can be had again
+  await buy({ type: "membership", plan: TERMS.plans[1]! }, 4990);
+  expect(plan()).toBe("team");
+});
+
+it("what belongs to no run holds credits only until its last answer has come", async () => {
+  const { backend, buy } = await startShop();
+  await buy({ type: "credits", pack: TERMS.credit_packages[0]! }, 1999);
+  const credits = () => balanceOf(backend, ORGANIZATION, "credits");
+  const before = credits();
+  const by = { organizationId: ORGANIZATION, userId: BUYER, model: "house" };
+  promise(backend, by, 200);
+  promise(backend, by, 200);
+  spend(backend, by, 200, 7);
+  expect(credits()).toBeLessThan(before - 14);
+  spend(backend, by, 200, 7);
+  expect(credits()).toBe(before - 14);
+});

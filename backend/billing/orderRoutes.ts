@@ -13,11 +13,12 @@ import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, limitBody, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { HOUR } from "../core/time.ts";
+import { requireTeam } from "../organizations/membership.ts";
 import { admit, requireRole } from "../organizations/rights.ts";
 import { fenOf, partsOf, textOf, yuanOf } from "./amounts.ts";
 import { tellChange } from "./books/changes.ts";
 import type { Extension } from "./books/plans.ts";
-import { typeOf } from "./orders/goods.ts";
+import { isForTeams, typeOf } from "./orders/goods.ts";
 import { FROM_WALLET, type OrderRow, type Orders } from "./orders/orders.ts";
 import { findEntries, orderRecordOf } from "./orders/records.ts";
 import { isSigned } from "./orders/signature.ts";
@@ -126,6 +127,7 @@ export function orderRoutes(backend: Backend, orders: Orders): void {
       const who = buyer(backend, c, payment_method);
       const extension = offered.find(({ id }) => id === package_id);
       if (!extension) throw failure("NOT_FOUND");
+      if (isForTeams(extension)) requireTeam(db, who.organizationId);
       const order = await orders.create({
         ...who,
         goods: { type, extension },

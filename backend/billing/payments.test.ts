@@ -2,6 +2,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { BILLING_ORGANIZATION } from "#protocol/api/billing.ts";
+import { DOCUMENT } from "#protocol/api/document.ts";
 import { type NotificationList, NOTIFICATIONS } from "#protocol/api/notifications.ts";
 import { type InvitationRecord, ORGANIZATION, ORGANIZATION_INVITATION } from "#protocol/api/organization.ts";
 import { withQuery } from "#protocol/api/path.ts";
@@ -18,6 +19,8 @@ import {
   type TransactionPage,
   WALLET,
 } from "#protocol/api/payment.ts";
+import { RESOURCE_TRASH } from "#protocol/api/resource.ts";
+import { TABLE } from "#protocol/api/table.ts";
 import { eventually } from "../../tests/eventually.ts";
 import { type Payments, startPayments } from "../../tests/startPayments.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
@@ -46,11 +49,15 @@ beforeAll(async () => {
       JSON.stringify({
         payments: { url: payments.url, secret: payments.secret, methods: ["alipay", "wechat"] },
         plans: [
-          plan("free", "0", "500", 2),
+          { ...plan("free", "0", "500", 2), max_documents: 1, max_tables: 1 },
           plan("team", "49.90", "1000", 5),
           plan("large", "99.90", "3000", 50),
         ],
         credit_packages: [{ id: "c1", name: "1,000 credits", credits: "1000", price: "19.99" }],
+        extensions: [
+          { id: "s50", name: "50 GB", adds: { storage_bytes: 5e10 }, months: 1, price: "10.00" },
+          { id: "m5", name: "5 members", adds: { max_members: 5 }, months: 1, price: "30.00" },
+        ],
         time_zone: "Asia/Shanghai",
       }),
       { mode: 0o600 },
@@ -73,6 +80,24 @@ const becomes = (person: TestPerson, ordered: OrderRecord, status: string) =>
     const { data } = await as<OrderRecord>(person, "GET", PAYMENT.ORDER(ordered.order_id));
     expect(data!.payment_status).toBe(status);
   });
+
+it("sells storage as such, and nobody room for others in their own account", async () => {
+  const { id, owner } = await backend.createTeam();
+  const offered = (path: string) => as<{ id: string }[]>(owner, "GET", path);
+  const lists = [BILLING_ORGANIZATION.STORAGE_PACKAGES, BILLING_ORGANIZATION.ADDON_PACKAGES];
+  expect(await Promise.all(lists.map(offered))).toMatchObject([
+    { data: [{ id: "s50" }] },
+    { data: [{ id: "m5" }] },
+  ]);
+  const buyStorage = BILLING_ORGANIZATION.STORAGE_PACKAGE_PURCHASE(id);
+  expect(await order(owner, buyStorage, { package_id: "s50" })).toMatchObject({
+    data: { order_type: "storage_package" },
+  });
+  const own = (await as<{ id: string }>(owner, "GET", ORGANIZATION.DEFAULT)).data!;
+  const buyRoom = (of: string) =>
+    order(owner, BILLING_ORGANIZATION.ADDON_PACKAGE_PURCHASE(of), { package_id: "m5" });
+  expect([(await buyRoom(own.id)).code, (await buyRoom(id)).status]).toEqual(["PERSONAL_ORGANIZATION", 200]);
+});
 
 describe("an order", () => {
   it("is one for two presses, is paid by the method chosen last, and gives its plan once", async () => {
@@ -335,12 +360,12 @@ describe("a plan", () => {
     // it is renewed from there twice, and then there isn't enough
     await as(owner, "PATCH", MEMBERSHIP.UPDATE(id), { auto_renew: true });
     const states = new Array<string>();
-    for (let week = 0; week < 14; week++) {
+    for (let week = 0; week < 15; week++) {
       backend.skip(7 * 86_400_000);
       await backend.renewToken(owner);
       states.push((await overview(owner, id)).membership.lifecycle_state);
     }
-    expect([states[11], states[13]]).toEqual(["active", "expired"]);
+    expect([states[11], states[14]]).toEqual(["active", "free"]);
     expect((await overview(owner, id)).wallet!.available_cny).toBe("0.10");
   });
 
@@ -357,6 +382,24 @@ describe("a plan", () => {
     const third = await backend.signUp();
     expect(await as(third, "POST", ORGANIZATION_INVITATION.ACCEPT(data!.token!), {})).toMatchObject(full);
   });
+});
+
+type Made = { id: string } | { document: { id: string } };
+const idIn = (made: Made) => ("document" in made ? made.document.id : made.id);
+
+it.each([
+  { path: DOCUMENT.CREATE, bin: RESOURCE_TRASH.kivdoc, body: { title: "Plan" } },
+  { path: TABLE.CREATE, bin: RESOURCE_TRASH.kivdata, body: { name: "Plan" } },
+])("the trash is no way past what a plan allows: $path", async ({ path, bin, body }) => {
+  const { id, owner } = await backend.createTeam();
+  const create = async () =>
+    idIn((await as<Made>(owner, "POST", path, { ...body, organization_id: id })).data!);
+  const first = await create();
+  await as(owner, "POST", bin.TRASH(first));
+  const second = await create();
+  expect((await as(owner, "POST", bin.RESTORE(first))).code).toMatch(/^ENTITLEMENT_/);
+  await as(owner, "POST", bin.TRASH(second));
+  expect((await as(owner, "POST", bin.RESTORE(first))).status).toBe(200);
 });
 
 it("an installation that sells nothing has no word of it", async () => {

@@ -41,7 +41,13 @@ it("a task about a message is the person's own, and works where they work for th
     session: { agent_id: agentId },
   });
   expect((await talk.as(owner, "GET", CHAT.SESSION(data!.session_id))).status).toBe(404);
-  expect((await ask(seq, "")).data!.default_prompt).not.toBe("");
+  // in the language of the window, whatever somebody has chosen elsewhere
+  const unasked = await backend.request<AgentTaskOfMessage>("POST", IM.AGENT_TASK(id, String(seq)), {
+    token: editor.token,
+    headers: { "Accept-Language": "de-DE" },
+    body: { agent_id: agentId },
+  });
+  expect(unasked.data!.default_prompt).toMatch(/^Worum geht es/);
   await talk.need(owner, "DELETE", IM.RECALL(id, String(seq)));
   expect((await ask(seq, "")).status).toBe(404);
 });

@@ -1,14 +1,14 @@
 import { z } from "zod";
 import { isActiveRun } from "#protocol/api/chat.ts";
 import { IM, MESSAGE_TYPE } from "#protocol/api/im.ts";
-import { type Language, languageFrom } from "#protocol/language.ts";
+import type { Language } from "#protocol/language.ts";
 import { readAgent } from "../agents/records.ts";
 import { insertSession } from "../chat/create.ts";
 import { readSession } from "../chat/records.ts";
 import { tellSessionChanged } from "../chat/tellSession.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
-import { answer, pathId, readBody, route } from "../core/http.ts";
+import { answer, localized, pathId, readBody, route } from "../core/http.ts";
 import { workspaceIn } from "../projects/records.ts";
 import { addMessage } from "./messageLog.ts";
 import { requireSeat, type Seat } from "./seats.ts";
@@ -52,8 +52,7 @@ export function serveAgentTasks(backend: Backend) {
     const session = readSession(backend, session_id);
     const { space_id } = session;
     tellSessionChanged(backend, userId, session, "created");
-    const reader = db.get<{ language: string | null }>`SELECT language FROM users WHERE id = ${userId}`;
-    const default_prompt = question || QUESTION[languageFrom(reader?.language ?? "zh")];
+    const default_prompt = question || localized(c, QUESTION);
     return answer<typeof IM.AGENT_TASK>(c, { session, space_id, session_id, default_prompt });
   });
 

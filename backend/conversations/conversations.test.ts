@@ -195,6 +195,10 @@ it("count what each person has not read, and tell all of their windows", async (
   expect((await talk.as(ben, "GET", receipts)).status).toBe(403);
   const own = (await talk.read(ann, id)).messages.find(({ content }) => content === "four");
   expect(own!.read_receipt).toEqual({ read_count: 2, recipient_count: 2 });
+  await talk.say(ann, id, "are you there?", { metadata: call });
+  await expect.poll(bell).toContain("im_mention");
+  await talk.need(ben, "PATCH", IM.MINE(id), { clear_history: true });
+  expect(await bell()).not.toContain("im_mention");
 });
 
 it("close to whoever leaves or is put out, at that moment, and the longest member follows a maker", async () => {

@@ -6,7 +6,7 @@ import {
   type ReplyPreview,
 } from "#protocol/api/im.ts";
 import type { Backend } from "../core/backend.ts";
-import { previewOf } from "./preview.ts";
+import { cardTypeOf, previewOf } from "./preview.ts";
 import { type ConversationRow, keyOf, type MessageRow, seqOf } from "./schema.ts";
 import type { Seat } from "./seats.ts";
 
@@ -96,7 +96,8 @@ function quotesOf(db: Backend["db"], no: number, answered: readonly number[]) {
   if (answered.length === 0) return quotes;
   const keys = listOf([...new Set(answered)].map((seq) => keyOf(no, seq)));
   for (const row of db.all<MessageRow>`SELECT * FROM im_messages
-      WHERE key IN (SELECT value FROM json_each(${keys}))`)
+      WHERE key IN (SELECT value FROM json_each(${keys}))`) {
+    const card = cardTypeOf(row);
     quotes.set(seqOf(row.key), {
       ref: row.ref,
       preview: {
@@ -104,9 +105,11 @@ function quotesOf(db: Backend["db"], no: number, answered: readonly number[]) {
         sender_name: row.sender_name,
         content: previewOf(row, IM_LIMITS.quote),
         message_type: row.type,
+        ...(card && { card }),
         is_deleted: row.recalled_at !== null,
       },
     });
+  }
   return quotes;
 }
 

@@ -38,7 +38,7 @@ import { CONVERSATION_MIGRATIONS, type MessageRow, seqOf, SPAN } from "./schema.
 import { createMessageSearch } from "./search.ts";
 import { requireManager, requireMayWrite, requireSeat, type Seat, seatOf } from "./seats.ts";
 import { editMessage, FILE_CONTEXT, pinMessage, react, recallMessage, sendMessage } from "./sending.ts";
-import { forgetUnread } from "./unread.ts";
+import { forgetUnread, settleMention } from "./unread.ts";
 
 const UNSENT_LIFE = 7 * DAY;
 const MOST_TYPING = 20;
@@ -218,10 +218,12 @@ export const conversations: BackendPart = (backend) => {
           is_pinned = coalesce(${asFlag(pinned)}, is_pinned)
         WHERE no = ${conversation.no} AND member_id = ${userId}`;
       if (label_ids) setLabels(backend, seat, label_ids);
-      if (clear_history)
+      if (clear_history) {
         db.run`UPDATE conversation_members SET cleared_seq = ${conversation.last_seq},
             read_seq = ${conversation.last_seq}, read_counted = ${conversation.counted}
           WHERE no = ${conversation.no} AND member_id = ${userId}`;
+        settleMention(backend, conversation, member, conversation.last_seq);
+      }
     });
     const { id: conversation_id, ...record } = recordOf(requireSeat(backend, userId, conversation.id));
     const payload = { ...record, conversation_id, organization_id: member.organization_id };

@@ -116,6 +116,7 @@ export function createStatistics(
 const RESOURCES: Partial<Record<string, ResourceType>> = {
   document: "kivdoc",
   table: "kivdata",
+  slide: "kivslide",
   file: "file",
 };
 
@@ -125,6 +126,9 @@ const MODULES: Partial<Record<string, StorageModule>> = {
   table: "kivdata",
   form: "kivdata",
   kivdata: "kivdata",
+  slide: "kivslide",
+  slides: "kivslide",
+  kivslide: "kivslide",
   site: "kivsite",
   kivsite: "kivsite",
   file: "files",
@@ -132,6 +136,8 @@ const MODULES: Partial<Record<string, StorageModule>> = {
   chat: "chat",
   kivchat: "chat",
   im: "chat",
+  "im-picture": "chat",
+  task_file: "chat",
 };
 
 const moduleOf = (place: string | null): StorageModule =>

@@ -83,6 +83,19 @@ describe("what fills an organisation's storage", () => {
     expect(ofEditor.large_files[0]).not.toHaveProperty("name");
     expect((await backend.request("GET", STORAGE.STATISTICS(id), await backend.signUp())).status).toBe(403);
   });
+
+  it.each([
+    ["slide", "kivslide"],
+    ["im-picture", "chat"],
+    ["task_file", "chat"],
+  ])("counts what belongs to a “%s” as %s", async (context, module) => {
+    const { id, owner } = await backend.createTeam();
+    const { file_id } = await upload(owner, "picture", { organization_id: id });
+    backend.storage.claim(file_id, owner.id, context, "it");
+    const { token } = owner;
+    const { data } = await backend.request<StorageStatistics>("GET", STORAGE.STATISTICS(id), { token });
+    expect(data!.by_module).toMatchObject([{ module }]);
+  });
 });
 
 describe("uploads", () => {

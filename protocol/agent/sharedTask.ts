@@ -1,6 +1,9 @@
 import { ACTIVE_RUN_STATUSES, ENDED_RUN_STATUSES, type RunStatus } from "../api/chat.ts";
 import { isRecord, text } from "../values.ts";
 
+/** A block by which a colleague points the agent to something that the task has made or was given. */
+export const SHARED_MATERIAL = "shared_material";
+
 /** What a colleague's card shows of a task that an agent works on. */
 export interface SharedTaskLiveProjection {
   run_state: {

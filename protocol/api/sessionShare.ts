@@ -135,8 +135,8 @@ export type SessionShareQuery =
   | { session_id: string; conversation_id?: undefined; received?: undefined; organization_id?: undefined }
   /** Those with cards in a conversation, of both people. */
   | { conversation_id: string; session_id?: undefined; received?: undefined; organization_id?: undefined }
-  /** Tasks of others that this person has joined, or may join. */
-  | { received: true; organization_id: string; session_id?: undefined; conversation_id?: undefined };
+  /** Tasks of others that this person has joined, or may join; without `received` those of their own that others have. */
+  | { received?: true; organization_id: string; session_id?: undefined; conversation_id?: undefined };
 
 export interface CreateSessionShareRequest {
   session_id: string;

@@ -111,7 +111,7 @@ export interface StorageShare {
 }
 
 /** What the files belong to. */
-export type StorageModule = "chat" | "kivdata" | "kivdoc" | "kivsite" | "files" | "other";
+export type StorageModule = "chat" | "kivdata" | "kivdoc" | "kivslide" | "kivsite" | "files" | "other";
 export type FileKind = "image" | "video" | "audio" | "document" | "archive" | "other";
 
 /** All lists begin with the largest. */

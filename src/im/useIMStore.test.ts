@@ -38,7 +38,12 @@ async function answer(path: string, { body }: { body?: unknown } = {}): Promise<
     return { message, revision: message.revision };
   }
   if (path.endsWith("/messages"))
-    return { messages: [...kept], revision: kept.length, has_more: false, is_complete: true };
+    return {
+      messages: [...kept],
+      revision: Math.max(0, ...kept.map(({ revision }) => revision)),
+      has_more: false,
+      is_complete: true,
+    };
   if (path.endsWith("/read")) return { read_seq: 0, unread_count: 0 };
   return { conversations: [conversationOf()], has_more: false, total_unread: 0 };
 }
@@ -118,6 +123,27 @@ test("a reaction shows at once, and is taken back when it is refused", async () 
   expect(reactions()).toEqual({ "👍": ["me"] });
   await expect(pressed).rejects.toBe(failure);
   expect(reactions()).toEqual({});
+});
+
+test.each([
+  { isStored: true, isTold: true, shown: { "👍": ["me"] } },
+  { isStored: true, isTold: false, shown: { "👍": ["me"] } },
+  { isStored: false, isTold: false, shown: {} },
+])("a reaction without an answer shows as the server has it: $isStored $isTold", async (given) => {
+  const { isStored, isTold, shown } = given;
+  kept.push(record(1));
+  await im().loadMessages("c");
+  const lost = new ApiError("no answer", 0);
+  vi.mocked(apiService.call).mockImplementationOnce(async () => {
+    const reacted = record(1, { revision: 2, reactions: { "👍": ["me"] }, reaction_counts: { "👍": 1 } });
+    if (isStored) kept[0] = reacted;
+    if (isTold) im().onMessageChanges("c", [{ revision: 2, messageId: 1, message: reacted }]);
+    throw lost;
+  });
+  const pressed = im().toggleReaction(im().messages["c"]![0]!, "👍");
+  if (isStored) await pressed;
+  else await expect(pressed).rejects.toBe(lost);
+  expect(im().messages["c"]?.[0]?.reactions).toEqual(shown);
 });
 
 test("the pinned messages follow what happens to one that lies too far back to be held", async () => {

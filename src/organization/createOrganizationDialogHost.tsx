@@ -9,6 +9,7 @@ import { norvane } from "#src/bridge/host.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
+import { toast } from "#src/ui/toast.tsx";
 import { CreateOrganizationDialog, type OrganizationFormValues } from "./createOrganizationDialog.tsx";
 import { OrganizationLogoField } from "./general/logoField.tsx";
 import { isNameTaken } from "./general/nameTaken.ts";
@@ -20,6 +21,8 @@ export interface CreateOrganizationDialogHostProps {
 }
 
 const log = createLogger("CreateOrganization");
+/** Of two sentences that stand beside a window full of new things. */
+const READING_MS = 12_000;
 
 /** Creates an organisation, which the workbench then is in, with a folder on this machine for its first work. */
 export function CreateOrganizationDialogHost({
@@ -27,7 +30,7 @@ export function CreateOrganizationDialogHost({
   onClose,
   onCreated,
 }: CreateOrganizationDialogHostProps) {
-  const { t } = useTranslation("organization");
+  const { t } = useTranslation(["organization", "settings"]);
   const userId = useAuthStore((state) => state.user?.id);
   // not `isLoading`: a list that loads in the background must not take the fields away from who is typing
   const isBusy = useOrganizationStore((state) => state.isMutating);
@@ -61,6 +64,10 @@ export function CreateOrganizationDialogHost({
       const created = await createOrganization(values, logoUrl);
       onCreated?.(created);
       close();
+      toast.success(t("create.created", "已创建「{{name}}」", { name: created.name }), {
+        description: t("create.whatStays", "你之前的任务、文档和表格仍在个人账号中，可以随时切换回去。"),
+        duration: READING_MS,
+      });
       // the way in may have failed where the making did not
       if (useOrganizationStore.getState().selectedOrganization?.id !== created.id)
         void openOrganization(created.id);
@@ -82,8 +89,16 @@ export function CreateOrganizationDialogHost({
           organizationName={t("create.defaultAvatarName", "组织")}
           currentLogo={logoUrl}
           disabled={isBusy || !userId}
-          onLogoUploaded={setLogoUrl}
-          onLogoRemoved={() => setLogoUrl(null)}
+          onLogoUploaded={(url) => {
+            setLogoUrl(url);
+            toast.success(t("settings:settings.avatar.pendingCreate", "头像已裁剪，创建组织时一并生效"));
+          }}
+          onLogoRemoved={() => {
+            setLogoUrl(null);
+            toast.success(
+              t("settings:settings.avatar.pendingCreateRemove", "已清除头像，创建时将不带组织头像"),
+            );
+          }}
         />
       }
     />

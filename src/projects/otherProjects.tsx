@@ -30,6 +30,7 @@ export function OtherProjects({ organizationId, isTrash = false }: OtherProjects
   const [leaving, setLeaving] = useState<ProjectRecord | null>(null);
   const runsOrganization = useHasRole("admin");
   const { data, refetch } = useOtherProjects(organizationId);
+  const locked = t("others.locked", "只有 Project 的所有者和组织管理员可以恢复或删除");
   const shown = data?.filter((project) => !isTrash || project.trashed_at);
   if (!shown?.length) return null;
 
@@ -81,13 +82,23 @@ export function OtherProjects({ organizationId, isTrash = false }: OtherProjects
               </Tag>
             )}
             <span className="flex-1" />
-            {project.trashed_at && mayRestore && (
-              <Button variant="danger" disabled={busyId === project.id} onClick={() => setLeaving(project)}>
+            {project.trashed_at && (
+              <Button
+                variant="danger"
+                disabled={!mayRestore || busyId === project.id}
+                title={mayRestore ? undefined : locked}
+                onClick={() => setLeaving(project)}
+              >
                 {t("space:trash.permanentDelete")}
               </Button>
             )}
-            {isAway && mayRestore && (
-              <Button loading={busyId === project.id} onClick={() => void restore(project)}>
+            {isAway && (mayRestore || project.trashed_at) && (
+              <Button
+                loading={busyId === project.id}
+                disabled={!mayRestore}
+                title={mayRestore ? undefined : locked}
+                onClick={() => void restore(project)}
+              >
                 {t("others.restore", "恢复")}
               </Button>
             )}

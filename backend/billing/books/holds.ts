@@ -70,7 +70,10 @@ export function promise(storage: Storage, by: Holder, amount: number): void {
   });
 }
 
-/** The request has ended and cost so much. Its run may be over by now, and its hold gone. */
+/**
+ * The request has ended and cost so much. Its run may be over by now, and its hold gone; what belongs to no run, such as
+ * the naming of a task, holds nothing any longer.
+ */
 export function spend(storage: Storage, by: Holder, promised: number, spent: number): void {
   const { db, now } = storage;
   const { organizationId, userId, model } = by;
@@ -81,7 +84,7 @@ export function spend(storage: Storage, by: Holder, promised: number, spent: num
     ON CONFLICT (organization_id, holder) DO UPDATE SET spent = spent + excluded.spent,
       promised = max(0, promised - ${promised}), used_at = excluded.used_at
     RETURNING *`!;
-  if (hold.is_over && hold.promised === 0) endHold(storage, hold);
+  if ((hold.is_over || !by.runId) && hold.promised === 0) endHold(storage, hold);
 }
 
 /** What a run took is booked in one row when it ends; what it still waits for comes along. */

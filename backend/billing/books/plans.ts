@@ -125,13 +125,16 @@ function renewPlan(backend: Backend, organizationId: string): void {
   const membership = membershipOf(backend, organizationId);
   if (!membership || membership.ends_at > now()) return;
   const { ends_at, periods, begun_at, auto_renew, next_plan } = membership;
-  if (next_plan && fenOf(next_plan.monthly_price) === 0) {
+  const isLapsed = ends_at + GRACE <= now();
+  const isGivenUp = next_plan !== null && fenOf(next_plan.monthly_price) === 0;
+  // nobody owes anything for it: from now on the organisation lives by the free plan, as after a planned change
+  if (isGivenUp || (isLapsed && freePlan(terms))) {
     db.run`DELETE FROM memberships WHERE organization_id = ${organizationId}`;
     return tellChange(backend, organizationId);
   }
   const next = planAfter(backend, membership);
   // nobody pays for a time in which nobody could use it
-  if (!auto_renew || !next || ends_at + GRACE <= now()) return;
+  if (!auto_renew || !next || isLapsed) return;
   if (!payRenewal(backend, "purchase_membership", next.payment)) return;
   const ends = addMonths(begun_at, periods + 1, terms.time_zone);
   db.run`UPDATE memberships SET plan = ${JSON.stringify(next.plan)}, next_plan = NULL, periods = ${periods + 1},

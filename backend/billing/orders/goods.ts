@@ -70,8 +70,15 @@ export function titleOf(goods: Goods): string {
   }
 }
 
-export const typeOf = ({ adds }: Extension): Extract<OrderType, "billing_addon" | "storage_package"> =>
-  Object.keys(adds).every((name) => name === "storage_bytes") ? "storage_package" : "billing_addon";
+/** What an installation doesn't name, its terms have as null. */
+const addsOnly = ({ adds }: Pick<Extension, "adds">, wanted: keyof Extension["adds"]): boolean =>
+  Object.entries(adds).every(([name, more]) => name === wanted || !more);
+
+export const typeOf = (extension: Extension): Extract<OrderType, "billing_addon" | "storage_package"> =>
+  addsOnly(extension, "storage_bytes") ? "storage_package" : "billing_addon";
+
+/** Somebody's personal account has room for nobody else. */
+export const isForTeams = (extension: Extension): boolean => addsOnly(extension, "max_members");
 
 interface Bought {
   organizationId: string;

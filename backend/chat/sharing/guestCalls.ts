@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { CallElsewhere } from "#protocol/agent/elsewhere.ts";
+import { SHARED_MATERIAL } from "#protocol/agent/sharedTask.ts";
 import type { Asker, RunOptions } from "#protocol/agent/operations.ts";
 import { SHARE_LIMITS } from "#protocol/api/sessionShare.ts";
 import type { Backend } from "../../core/backend.ts";
@@ -45,11 +46,14 @@ export function callOfGuest(
     const { message, options, references } = check(inputs.start, input);
     const work = optionsOf(backend, sessionId);
     const found = materialsOf(backend, sessionId).filter((material) => references.includes(material.id));
-    const contextBlocks = found.map(({ title, href }) => ({ type: "shared_material", title, href }));
+    const contextBlocks = found.map(({ title, href }) => ({ type: SHARED_MATERIAL, label: title, href }));
     const given = {
       ...work,
       clientMessageId: options.clientMessageId,
-      ...(contextBlocks.length > 0 && { contextBlocks }),
+      ...(contextBlocks.length > 0 && {
+        contextBlocks,
+        userMessageBlocks: [{ type: "text", text: message }, ...contextBlocks],
+      }),
     };
     return { asker, call: { kind, input: { message, options: given } } };
   }

@@ -1,3 +1,4 @@
+import { SHARED_MATERIAL } from "#protocol/agent/sharedTask.ts";
 import type { AgentStreamEvent, EngineStreamMessage } from "#protocol/agent/events.ts";
 import {
   type ContentBlock,
@@ -5,6 +6,7 @@ import {
   isNobodysWord,
   type MessageAttachment,
   type MessageErrorInfo,
+  type OtherBlock,
   type RunErrorReason,
   type StoredMessage,
 } from "#protocol/agent/messages.ts";
@@ -93,6 +95,7 @@ function shownBlock(block: ContentBlock, spoken?: ReadonlySet<string>): ContentB
     const { id, name, input } = block;
     return { ...place, type: "tool_use", id, name, input: SPOKEN.includes(name) ? input : {} };
   }
+  if (block.type === SHARED_MATERIAL) return pick(block as OtherBlock, ["type", "label", "href"]);
   if (isBlock(block, "norvane_rich_content") && RESULTS.includes(block.kind)) return block;
   if (!isBlock(block, "tool_result")) return null;
   const { tool_use_id, is_error, content, presentation } = block;

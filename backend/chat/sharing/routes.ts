@@ -38,7 +38,7 @@ const requests = {
   list: z.union([
     z.object({ session_id: id }),
     z.object({ conversation_id: id }),
-    z.object({ received: z.literal(["true", "1"]), organization_id: id }),
+    z.object({ received: z.literal(["true", "1"]).optional(), organization_id: id }),
   ]),
   create: z.object({
     session_id: id,
@@ -95,7 +95,8 @@ export function serveShares(backend: Backend, { tellEdited }: Surroundings): voi
               WHERE conversation_id = ${query.conversation_id} AND ${userId} IN (owner_id, grantee_id)
               ORDER BY created_at DESC, id DESC`
           : db.all<ShareRow>`SELECT * FROM session_shares
-              WHERE grantee_id = ${userId} AND organization_id = ${query.organization_id} AND status <> 'revoked'
+              WHERE iif(${Number(query.received !== undefined)}, grantee_id, owner_id) = ${userId}
+                AND organization_id = ${query.organization_id} AND status <> 'revoked'
               ORDER BY created_at DESC, id DESC`;
     const shares = rows.filter(({ organization_id: organization }) => sessions.roleIn(organization, userId));
     return answer<typeof SESSION_SHARE.LIST>(c, {

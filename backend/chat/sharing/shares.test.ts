@@ -134,6 +134,26 @@ it("is no longer handed over once the card of that is unsent", async () => {
   });
 });
 
+it("brings a card of its own each time somebody shares it anew, and its owner sees who has it", async () => {
+  const first = await joined();
+  const again = await share({ can_fork: true });
+  expect(again).toMatchObject({ id: first.id, status: "active", can_fork: true });
+  const { messages } = await need<Talk>(ben, "GET", IM.MESSAGES(again.conversation_id));
+  const cards = messages.filter(({ metadata }) => metadata.card?.["object_id"] === first.id);
+  expect(cards.map(({ id }) => id)).toEqual([first.message_id, again.message_id]);
+
+  const given = async (person: TestPerson) => {
+    const query = { organization_id: team.id };
+    const list = await need<{ shares: SessionShareDetail[] }>(
+      person,
+      "GET",
+      withQuery(SESSION_SHARE.LIST, query),
+    );
+    return list.shares.filter(({ session_id: id }) => id === session.id).map((one) => one.grantee_user_id);
+  };
+  expect([await given(ann), await given(ben)]).toEqual([[ben.id], []]);
+});
+
 it("stays one share, however often its request arrives", async () => {
   const client_request_id = newId();
   const all = await Promise.all([share({ client_request_id }), share({ client_request_id })]);

@@ -45,7 +45,7 @@ const isMember = ({ db }: Pick<Backend, "db">, organizationId: string, userId: s
 
 /**
  * Puts a card for it into the direct conversation of the two. The same request again changes nothing; another one for
- * the same pair changes what the colleague may do, or brings back what had ended, with a card of its own.
+ * the same pair changes what the colleague may do, or brings back what had ended, and has a card of its own.
  */
 export function createShare(backend: Backend, userId: string, request: CreateSessionShareRequest): ShareRow {
   const { db, now } = backend;
@@ -62,7 +62,7 @@ export function createShare(backend: Backend, userId: string, request: CreateSes
     if (known?.request_id === requestId) return known;
     if (known) {
       db.run`UPDATE session_shares SET request_id = ${requestId} WHERE id = ${known.id}`;
-      if (known.status === "revoked") placeCard(known);
+      placeCard(known);
       const { can_fork, can_chat } = request;
       return changeShare(backend, known, { can_fork, can_chat, status: "active" });
     }

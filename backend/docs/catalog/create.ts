@@ -13,6 +13,14 @@ import { addImportedThreads } from "../comments.ts";
 import { writeBlocks } from "../content/writeBlocks.ts";
 import { linesToDocument } from "./linesToDocument.ts";
 
+/** One more than there are, of which those in the trash don't count. */
+export const requireRoomForDocument = (backend: Backend, organizationId: string) =>
+  requireAllowance(backend, organizationId, "documents", () => {
+    const { count } = backend.db.get<{ count: number }>`SELECT count(*) AS count FROM documents
+      WHERE organization_id = ${organizationId} AND trashed_at IS NULL`!;
+    return count + 1;
+  });
+
 /** A new document where its person may make one; answers its id. One whose text can't be written doesn't stay. */
 export async function createDocument(
   backend: Backend,
@@ -24,11 +32,7 @@ export async function createDocument(
   const { organization_id, space_id = null, collection_id, parent_id, title } = request;
   const content = contentOf(request);
   requirePlace(backend, userId, { organization_id, space_id });
-  requireAllowance(backend, organization_id, "documents", () => {
-    const { count } = db.get<{ count: number }>`SELECT count(*) AS count FROM documents
-      WHERE organization_id = ${organization_id} AND trashed_at IS NULL`!;
-    return count + 1;
-  });
+  requireRoomForDocument(backend, organization_id);
 
   const [id, time] = [newId(now()), isoTime(now())];
   db.transaction(() => {

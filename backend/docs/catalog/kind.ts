@@ -13,6 +13,7 @@ import { readContent } from "../content/settle.ts";
 import { documentPieces } from "../content/takeBack.ts";
 import { publicPage } from "../publicPage.ts";
 import { FILE_CONTEXT, findDocument } from "../schema.ts";
+import { requireRoomForDocument } from "./create.ts";
 import { factsOf } from "./records.ts";
 
 /** More than a hover card shows. */
@@ -37,6 +38,8 @@ export function documentKind(backend: Backend): ResourceKind {
       reviewEditors(id);
     },
     restore(_who, id) {
+      const { trashed_at, organization_id } = findDocument(db, id)!;
+      if (trashed_at) requireRoomForDocument(backend, organization_id);
       // what was archived when it was trashed is archived again
       db.run`UPDATE documents SET status = iif(trashed_at IS NULL, 'active', status), trashed_at = NULL
         WHERE id = ${id}`;

@@ -16,6 +16,14 @@ import { insertView } from "./viewRows.ts";
 /** Grey, blue and green: not begun, under way, done. */
 const STATUS_COLORS = ["#E0DEDA", "#C3E2FF", "#C5E9CB"];
 
+/** One more than there are, of which those in the trash don't count. */
+export const requireRoomForTable = (backend: Backend, organizationId: string) =>
+  requireAllowance(backend, organizationId, "tables", () => {
+    const { count } = backend.db.get<{ count: number }>`SELECT count(*) AS count FROM tables
+      WHERE organization_id = ${organizationId} AND trashed_at IS NULL`!;
+    return count + 1;
+  });
+
 /** A new table with a view and a field for its records' titles, where its person may make one. */
 export function createTable(
   backend: Backend,
@@ -27,11 +35,7 @@ export function createTable(
   const { userId, run } = who;
   const { organization_id, space_id = null, collection_id, name, icon = "", description = "" } = request;
   requirePlace(backend, userId, { organization_id, space_id });
-  requireAllowance(backend, organization_id, "tables", () => {
-    const { count } = db.get<{ count: number }>`SELECT count(*) AS count FROM tables
-      WHERE organization_id = ${organization_id} AND trashed_at IS NULL`!;
-    return count + 1;
-  });
+  requireRoomForTable(backend, organization_id);
 
   const texts = STARTING_TEXTS[language];
   const [id, time] = [newId(now()), isoTime(now())];

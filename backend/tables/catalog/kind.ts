@@ -13,6 +13,7 @@ import { fieldsLinkingTo } from "../records/links.ts";
 import { FILE_CONTEXT, findTable } from "../schema.ts";
 import { cardFor } from "./card.ts";
 import { renewRecords } from "./changeSchema.ts";
+import { requireRoomForTable } from "./createTable.ts";
 import { factsOf } from "./tableInfo.ts";
 
 export function tableKind(backend: Backend): ResourceKind {
@@ -35,6 +36,8 @@ export function tableKind(backend: Backend): ResourceKind {
       reviewPeople(id);
     },
     restore(_who, id) {
+      const { trashed_at, organization_id } = findTable(db, id)!;
+      if (trashed_at) requireRoomForTable(backend, organization_id);
       // what was archived when it was trashed is archived again
       db.run`UPDATE tables SET status = iif(trashed_at IS NULL, 'active', status), trashed_at = NULL
         WHERE id = ${id}`;

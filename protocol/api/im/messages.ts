@@ -52,6 +52,8 @@ export interface ReplyPreview {
   sender_name: string;
   content: string;
   message_type: number;
+  /** What a card shows, such as "document". Missing for all other messages. */
+  card?: string;
   is_deleted: boolean;
 }
 

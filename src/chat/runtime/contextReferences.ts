@@ -1,4 +1,5 @@
 import type { ContentBlock } from "#protocol/agent/messages.ts";
+import { SHARED_MATERIAL } from "#protocol/agent/sharedTask.ts";
 import { isRecord, strings, text } from "#src/bridge/values.ts";
 import type { ComposerContextRef } from "./types.ts";
 
@@ -63,6 +64,7 @@ const KINDS: Partial<Record<string, Kind>> = {
   folder: { id: "folder_path", meta: { kind: "kind", source: "source" } },
   plan: { id: "plan_name", meta: { planRef: "plan_ref", text: "plan_text" } },
   file: { id: "file_id" },
+  [SHARED_MATERIAL]: { id: "href" },
   memo: { id: "memo_id" },
   whiteboard: { id: "canvas_id" },
   tracker: { id: "tracker_id" },

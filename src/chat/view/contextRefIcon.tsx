@@ -15,6 +15,7 @@ import {
   Table2,
   Video,
 } from "lucide-react";
+import { SHARED_MATERIAL } from "#protocol/agent/sharedTask.ts";
 
 const ICONS: Partial<Record<string, LucideIcon>> = {
   plan: ListChecks,
@@ -27,6 +28,7 @@ const ICONS: Partial<Record<string, LucideIcon>> = {
   code_file: FileCode,
   code_selection: FileCode,
   file: File,
+  [SHARED_MATERIAL]: File,
   folder: Folder,
   webpage: Globe,
   web_selection: Globe,

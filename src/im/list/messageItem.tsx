@@ -86,7 +86,7 @@ function ForwardedFrom({ original_sender_name: name }: { original_sender_name: s
 function Quote({ message }: { message: IMMessage }) {
   const { t } = useTranslation("kivchat");
   const { reply_to_preview: quoted, reply_to_id: id, conversation_id } = message;
-  const { sender_name: name, message_type, content, is_deleted } = quoted!;
+  const { sender_name: name, message_type, content, card, is_deleted } = quoted!;
   return (
     <button
       type="button"
@@ -98,7 +98,7 @@ function Quote({ message }: { message: IMMessage }) {
       <span className="truncate">
         {is_deleted
           ? t("quotedMessageRecalled", "消息已撤回")
-          : labelled(name, buildIMPreviewText(message_type, content))}
+          : labelled(name, buildIMPreviewText(message_type, content, card))}
       </span>
     </button>
   );

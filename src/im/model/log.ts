@@ -90,6 +90,18 @@ export function takePage(
   return { log: taken.log, mustAsk: taken.mustAsk || isBehind };
 }
 
+/**
+ * Nobody knows what has become of a change that was sent at this revision: all that has happened since then is asked for
+ * again, and what the server says of the message counts.
+ */
+export function unlearn(log: Log, since: number, messageId: number): Log {
+  const earlier = ({ revision }: IMMessage) => Math.min(revision, since);
+  const messages = log.messages.map((message) =>
+    message.id === messageId ? { ...message, revision: earlier(message) } : message,
+  );
+  return { ...log, messages, revision: log.revision === null ? null : Math.min(log.revision, since) };
+}
+
 /** Leaves the newest ones; the others can be asked for again. */
 export function trimLog(log: Log, longest: number): Log {
   if (log.messages.length <= longest || log.hasNewer) return log;

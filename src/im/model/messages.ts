@@ -102,10 +102,9 @@ export function newMessage(
 export const quoteOf = (message: IMMessage): NonNullable<IMMessage["reply_to_preview"]> => ({
   sender_id: message.sender_id,
   sender_name: message.sender_name,
-  content: message.is_deleted
-    ? ""
-    : plainWords(message.content.slice(0, QUOTE_LENGTH * 4)).slice(0, QUOTE_LENGTH),
+  content: message.is_deleted ? "" : previewOf(message, QUOTE_LENGTH),
   message_type: message.message_type,
+  ...(message.metadata.card && { card: message.metadata.card.type }),
   is_deleted: message.is_deleted,
 });
 
@@ -124,12 +123,15 @@ export function resolveReplyPreviews(messages: readonly IMMessage[]): readonly I
 }
 
 /** What a list shows of a message, without what its type puts in front: as the server says it of the last one. */
-export function previewOf({ content, metadata: { file_name = "", card } }: IMMessage): string {
+export function previewOf(
+  { content, metadata: { file_name = "", card } }: IMMessage,
+  length = PREVIEW_LENGTH,
+): string {
   // tasks have a title
   const name = text(card?.["name"]) ?? text(card?.["title"]) ?? file_name;
-  const words = content.slice(0, PREVIEW_LENGTH * 4).trim();
+  const words = content.slice(0, length * 4).trim();
   // some say nothing but signs
-  return (plainWords(words) || words || name).slice(0, PREVIEW_LENGTH);
+  return (plainWords(words) || words || name).slice(0, length);
 }
 
 const CARD_KINDS: Partial<Record<string, TextKey>> = {
@@ -138,6 +140,7 @@ const CARD_KINDS: Partial<Record<string, TextKey>> = {
   contact: "kivchat:contactCard",
   prompt: "kivchat:promptCardBadge",
   session_share_v2: "kivchat:sessionShareCardTitle",
+  session_continuation: "kivchat:handedOverCardTitle",
 };
 
 export const summaryOf = (message: IMMessage): string =>

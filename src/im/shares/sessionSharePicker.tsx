@@ -3,6 +3,7 @@ import { Check, Search } from "lucide-react";
 import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
+import type { SessionShareDetail } from "#protocol/api/sessionShare.ts";
 import { plainWords } from "#protocol/plainWords.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { sessionAge } from "#src/chat/sessions/sessionAge.ts";
@@ -11,6 +12,7 @@ import { type ShareIntentTier, ShareTierPicker } from "#src/chat/sessions/shareT
 import { useSessionShares } from "#src/chat/sessions/useSessionShares.ts";
 import { useShareSubmit } from "#src/chat/sessions/useShareSubmit.tsx";
 import { apiService } from "#src/services/api.ts";
+import { listed } from "#src/services/phrases.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { Badge } from "#src/ui/badge.tsx";
@@ -37,7 +39,7 @@ export default function SessionSharePicker({ conversation, onClose }: SessionSha
   const [scope, setScope] = useState(RECENT);
   const [sessionId, setSessionId] = useState<string | null>(null);
   const [tier, setTier] = useState<ShareIntentTier>("view");
-  const { data: shares = [] } = useSessionShares({ conversation_id: conversationId });
+  const { data: shares = [] } = useSessionShares({ organization_id: organizationId });
   const spaces = useSpaceStore((state) => state.spaces);
   const sessionsBySpaceId = useChatStore((state) => state.sessionsBySpaceId);
   const { data: all } = useAllSessions(organizationId);
@@ -117,9 +119,8 @@ export default function SessionSharePicker({ conversation, onClose }: SessionSha
                   session={session}
                   isChosen={session.id === sessionId}
                   isStop={session.id === stopId}
-                  isShared={shares.some(
-                    (share) => share.session_id === session.id && share.status !== "revoked",
-                  )}
+                  shares={shares.filter((share) => share.session_id === session.id)}
+                  peerId={peerId}
                   onSelect={setSessionId}
                 />
               )}
@@ -168,12 +169,14 @@ interface SessionShareRowProps {
   isChosen: boolean;
   /** The tab key comes here. */
   isStop: boolean;
-  /** The other one has it already. */
-  isShared: boolean;
+  /** With whoever has it already. */
+  shares: readonly SessionShareDetail[];
+  /** For whom somebody chooses. */
+  peerId: string | null | undefined;
   onSelect: (sessionId: string) => void;
 }
 
-function SessionShareRow({ session, isChosen, isStop, isShared, onSelect }: SessionShareRowProps) {
+function SessionShareRow({ session, isChosen, isStop, shares, peerId, onSelect }: SessionShareRowProps) {
   const { t } = useTranslation("kivchat");
   const { id, agent_id: agentId, space_id: spaceId, tracker_run: run } = session;
   const agentName = useAgentStore(({ agents }) => agents[agentId ?? ""]?.name);
@@ -187,7 +190,10 @@ function SessionShareRow({ session, isChosen, isStop, isShared, onSelect }: Sess
   const preview =
     plainWords(session.last_message_preview ?? "") ||
     (!session.message_count && t("sessionSharePicker.noMessages", "暂无消息"));
-  const about = [automation, agentName, spaceName, preview].filter(Boolean).join(" · ");
+  const names = shares.map(({ grantee_display_name: name }) => name);
+  const sharedWith =
+    names.length > 0 && t("sessionSharePickerRowSharedWith", "已共享给 {{names}}", { names: listed(names) });
+  const about = [sharedWith, automation, agentName, spaceName, preview].filter(Boolean).join(" · ");
   return (
     <button
       type="button"
@@ -210,7 +216,9 @@ function SessionShareRow({ session, isChosen, isStop, isShared, onSelect }: Sess
         </span>
         <span className="block truncate text-xs text-muted">{about}</span>
       </span>
-      {isShared && <Badge>{t("sessionShareStatusActive", "共享中")}</Badge>}
+      {shares.some((share) => share.grantee_user_id === peerId) && (
+        <Badge>{t("sessionShareStatusActive", "共享中")}</Badge>
+      )}
       <span className="text-xs text-faint tabular-nums">{sessionAge(session)}</span>
     </button>
   );

@@ -24,10 +24,12 @@ import {
   takePage,
   type Taken,
   trimLog,
+  unlearn,
 } from "../model/log.ts";
 import type { IMMessage } from "../model/messages.ts";
 import { withLog, withUnnumbered } from "./changes.ts";
 import { withReaction } from "./reactions.ts";
+import { refusalOf } from "./refusals.ts";
 import type { IMData, IMStoreApi, MessageActions } from "./state.ts";
 
 const log = createLogger("IM");
@@ -125,6 +127,8 @@ export const messageActions = (api: IMStoreApi): MessageActions => {
       const me = accounts().userId();
       if (!me || !id) return;
       const isThere = reactions[emoji]?.includes(me) ?? false;
+      const since = get().logs[conversation_id]?.revision;
+      const isSameAccount = watchAccount();
       const show = (on: boolean) =>
         changeOne(api, conversation_id, id, (held) => withReaction(held, emoji, me, on));
       show(!isThere);
@@ -135,8 +139,15 @@ export const messageActions = (api: IMStoreApi): MessageActions => {
             : apiService.call(IM.REACT(conversation_id, String(id), emoji), { method: "PUT" }),
         );
       } catch (error) {
+        if (!isSameAccount()) return;
         show(isThere);
-        throw error;
+        const held = get().logs[conversation_id];
+        if (refusalOf(error) !== undefined || !held || typeof since !== "number") throw error;
+        // it may have arrived, and only the answer was lost
+        set((state) => withLog(state, conversation_id, unlearn(held, since, id)));
+        await get().loadMessages(conversation_id);
+        const kept = get().messages[conversation_id]?.find((message) => message.id === id);
+        if ((kept?.reactions[emoji]?.includes(me) ?? false) === isThere) throw error;
       }
     },
 

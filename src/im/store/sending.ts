@@ -11,6 +11,7 @@ import { imOutbox } from "../model/drafts.ts";
 import { type IMMessage, isSameIMMessage, newMessage, quoteOf } from "../model/messages.ts";
 import { lastMessageFields, withConversation, withoutUnnumbered, withUnnumbered } from "./changes.ts";
 import { takeAnswer } from "./messages.ts";
+import { refusalOf } from "./refusals.ts";
 import type { IMStoreApi, SendingActions } from "./state.ts";
 
 const log = createLogger("IM");
@@ -159,14 +160,6 @@ function sentMetadata(metadata: IMMessage["metadata"]): SentMetadata {
       },
     }),
   };
-}
-
-/** The server's code; nothing when it couldn't be asked, or can't answer now. */
-function refusalOf(error: unknown): string | undefined {
-  if (!(error instanceof ApiError)) return undefined;
-  const { status, code } = error;
-  const isForNow = status === 0 || status === 401 || status === 408 || status === 429 || status >= 500;
-  return isForNow ? undefined : code || String(status);
 }
 
 /** It goes again by itself, but the person can help. */

@@ -10,6 +10,7 @@ import { cx } from "#src/ui/className.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
 import { ListCard } from "#src/ui/page.tsx";
+import { formatDay } from "#src/ui/times.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { useOrganizationMembership } from "../membership/overview.ts";
 import { goForGood } from "./leaving.ts";
@@ -130,10 +131,11 @@ function LeaveDialog({ organization: { id, name }, onClose }: DialogProps) {
 
 /** Whoever types the name has read which one it is. */
 function DeleteDialog({ organization: { id, name }, onClose }: DialogProps) {
-  const { t } = useTranslation("organization");
+  const { t, i18n } = useTranslation("organization");
   const [typed, setTyped] = useState("");
   const isSame = typed.trim() === name.trim();
-  const { wallet } = useOrganizationMembership(id).data ?? {};
+  const { wallet, membership, extensions = [] } = useOrganizationMembership(id).data ?? {};
+  const plan = membership?.membership_id && !membership.is_expired ? membership : undefined;
   const credits = Number(wallet?.available_credits_precise ?? 0);
   const end = async () => {
     try {
@@ -161,6 +163,22 @@ function DeleteDialog({ organization: { id, name }, onClose }: DialogProps) {
         <li>{t("settings.confirm.items.records")}</li>
         <li>{t("settings.confirm.items.members")}</li>
         <li>{t("settings.confirm.items.userPortrait")}</li>
+        {plan?.tier && plan.end_date && (
+          <li>
+            {t("settings.confirm.items.paid", "已付费至 {{date}} 的「{{name}}」", {
+              name: plan.tier.name,
+              date: formatDay(plan.end_date, i18n.language),
+            })}
+          </li>
+        )}
+        {extensions.map(({ id: extensionId, name: extension, end_date }) => (
+          <li key={extensionId}>
+            {t("settings.confirm.items.paid", {
+              name: extension,
+              date: formatDay(end_date, i18n.language),
+            })}
+          </li>
+        ))}
         {credits > 0 && (
           <li>
             {t("settings.confirm.items.credits", "剩余的 credits：{{credits}}", {

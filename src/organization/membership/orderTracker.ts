@@ -47,7 +47,11 @@ export function usePaymentOrderTracker(options: PaymentOrderTrackerOptions) {
       onChange: (change) => setTracking((before) => ({ ...before, ...change })),
     });
     tracker.current = started;
-    return started.end;
+    return () => {
+      started.end();
+      // nobody would end it a second time
+      tracker.current = undefined;
+    };
   }, [orderNo, expiredAt, pollInterval, maxAttempts, maxConsecutiveErrors]);
   return { ...tracking, restartPolling: () => tracker.current?.restart() };
 }

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { BILLING_ORGANIZATION } from "#protocol/api/billing.ts";
 import { type ExtensionRecord, type OrderRecord, WALLET } from "#protocol/api/payment.ts";
+import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { inWords } from "#src/services/failureText.ts";
 import { formatCredits, formatYuan } from "#src/services/figures.ts";
@@ -142,6 +143,9 @@ export function useCreditPackages(organizationId: string) {
 }
 
 export function useExtensions(organizationId: string) {
+  const isPersonal = useOrganizationStore(
+    ({ organizations }) => organizations.find(({ id }) => id === organizationId)?.type === "personal",
+  );
   const { data = [] } = useQuery({
     queryKey: billingQueryKeys.of(organizationId, "extensions"),
     queryFn: async () => {
@@ -155,8 +159,12 @@ export function useExtensions(organizationId: string) {
       ];
     },
   });
-  return data;
+  return isPersonal ? data.filter((extension) => !isForTeams(extension)) : data;
 }
+
+/** Room for others, which a personal account has no use for. */
+const isForTeams = ({ adds }: Pick<ExtensionRecord, "adds">): boolean =>
+  ALLOWANCE_NAMES.every((name) => name === "max_members" || !adds[name]);
 
 /** What an extension adds: "Members +5 · Storage +50 GB". */
 export function useExtensionText() {

@@ -66,8 +66,6 @@ export function PaymentDialog({ organizationId, order: ordered, onClose }: Payme
       if (next.payment_status !== "paying") window.dispatchEvent(new Event(BILLING_REFRESH));
     } catch (error) {
       toastFailure(error, t("membership.orderTracking.queryFailed"));
-      // it may have ended meanwhile
-      tracking.restartPolling();
     }
     setIsBusy(false);
   };

@@ -229,6 +229,7 @@ const MODULES: Record<StorageModule, Sign> = {
   chat: { symbol: "💬", label: "settings:storage.modules.chat" },
   kivdata: { symbol: "📊", label: "settings:storage.modules.kivdata" },
   kivdoc: { symbol: "📄", label: "settings:storage.modules.kivdoc" },
+  kivslide: { symbol: "📑", label: "settings:storage.modules.kivslide" },
   kivsite: { symbol: "🌐", label: "settings:storage.modules.kivsite" },
   files: { symbol: "🗂️", label: "sidebar:rail.domains.cloud-docs" },
   other: { symbol: "📁", label: "settings:storage.modules.other" },

@@ -12,6 +12,7 @@ import { ApiError, apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
+import { showBillingErrorToast } from "#src/shell/billingToast.ts";
 import { openTab } from "#src/shell/openTab.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { toastFailureWithReason } from "#src/ui/failureToast.ts";
@@ -119,7 +120,7 @@ export async function moveItems({ items, folders, spaces }: MovedEntries, to: Fo
     const failed = await inParts(items, (item_ids) =>
       apiService.call(CONTEXT_ITEM.MOVE, { body: { item_ids, collection_id, organization_id } }),
     );
-    const refused = await eachFolder(folders, whatFailed, (id) =>
+    const refused = await eachFolder(folders, (id) =>
       changeFolder(id, { parent_id: collection_id, organization_id }),
     );
     tellRefused([...failed, ...refused], whatFailed);
@@ -137,7 +138,7 @@ export async function batchDeleteResources(entries: readonly Entry[]): Promise<v
       below += done.below;
       return done;
     });
-    const refused = await eachFolder(folders, whatFailed, (id) =>
+    const refused = await eachFolder(folders, (id) =>
       apiService.call(COLLECTION.DELETE(id), { method: "DELETE" }),
     );
     tellTrashed(entries, below, [...failed, ...refused]);
@@ -149,7 +150,7 @@ function tellTrashed(entries: readonly Entry[], below: number, failed: Refused):
   if (failed.length > 0)
     toast.error(
       i18n.t("context:home.assetBrowser.batchDeleteFailed", "{{count}} 项删除失败", { count: failed.length }),
-      { description: failed[0]!.message },
+      { description: failureText(failed[0]!.error, "") },
     );
   const gone = entries.filter(({ id }) => !failed.some((one) => one.id === id));
   if (gone.length === 0) return;
@@ -176,7 +177,7 @@ const UNDO_MS = 10_000;
 export async function restoreEntries({ items, folders }: EntryIds): Promise<void> {
   const whatFailed = i18n.t("context:library.restoreFailed", "恢复失败");
   await attempt(whatFailed, async () => {
-    const refused = await eachFolder(folders, whatFailed, (id) =>
+    const refused = await eachFolder(folders, (id) =>
       apiService.call(COLLECTION.RESTORE(id), { method: "POST" }),
     );
     const failed = await inParts(items, (item_ids) =>
@@ -226,10 +227,10 @@ function tellFailure(error: unknown, whatFailed: string): void {
   toastFailureWithReason(error, whatFailed);
 }
 
-type Refused = { id: string; message: string }[];
+type Refused = { id: string; error: unknown }[];
 
 function tellRefused([first]: Refused, whatFailed: string): void {
-  if (first) toast.error(whatFailed, { description: first.message });
+  if (first && !showBillingErrorToast(first.error)) toastFailureWithReason(first.error, whatFailed);
 }
 
 async function inParts(
@@ -239,22 +240,18 @@ async function inParts(
   const failed: Refused = [];
   for (let at = 0; at < ids.length; at += AT_ONCE)
     for (const refusal of (await work(ids.slice(at, at + AT_ONCE))).failed)
-      failed.push({ id: refusal.id, message: failureText(new ApiError(refusal.message, 400, refusal), "") });
+      failed.push({ id: refusal.id, error: new ApiError(refusal.message, 400, refusal) });
   return failed;
 }
 
 /** One that is refused keeps none of the others. */
-async function eachFolder(
-  ids: readonly string[],
-  whatFailed: string,
-  work: (id: string) => Promise<unknown>,
-): Promise<Refused> {
+async function eachFolder(ids: readonly string[], work: (id: string) => Promise<unknown>): Promise<Refused> {
   const failed: Refused = [];
   for (const id of ids)
     try {
       await work(id);
     } catch (error) {
-      failed.push({ id, message: failureText(error, whatFailed) });
+      failed.push({ id, error });
     }
   return failed;
 }

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { InviteAnswer, SharedRole } from "#protocol/api/resource.ts";
 import type { OrganizationMember } from "#src/accounts/memberApi.ts";
+import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { labelled, listed } from "#src/services/phrases.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
@@ -39,6 +40,9 @@ export function MemberPicker({ isFile, organizationId, known, onInvite }: Member
   const [permission, setPermission] = useState<SharedRole>("viewer");
   const [isInviting, setIsInviting] = useState(false);
   const search = useMemberSearch(organizationId, query, isOpen);
+  const isPersonal = useOrganizationStore(({ organizations }) =>
+    organizations.some(({ id, type }) => id === organizationId && type === "personal"),
+  );
   const candidates = search.results.filter(({ user_id }) => !known.includes(user_id));
   const label = t("share.dialog.collaborators.search", "添加组织成员");
   const isChosen = ({ user_id }: OrganizationMember) => selected.includes(user_id);
@@ -114,7 +118,12 @@ export function MemberPicker({ isFile, organizationId, known, onInvite }: Member
               <p role="status" className="px-2 py-1.5 text-muted">
                 {search.error
                   ? failureText(search.error, t("share.dialog.collaborators.searchFailed", "成员加载失败"))
-                  : t("share.dialog.collaborators.nobody", "没有其他可添加的成员")}
+                  : isPersonal
+                    ? t(
+                        "share.dialog.collaborators.personal",
+                        "它在你的个人账号中，那里只有你自己。在组织中创建的内容可以与组织成员共享。",
+                      )
+                    : t("share.dialog.collaborators.nobody", "没有其他可添加的成员")}
               </p>
             )}
             <MoreMembersButton search={search} />

@@ -16,6 +16,7 @@ import { CommandBanner } from "./commandBanner.tsx";
 import { isSearchCommand, parseSearchCommand, runSearchCommand } from "./commands.ts";
 import { useFoundGroups } from "./foundGroups.tsx";
 import { HIT_TYPE_NAMES, HIT_TYPES } from "./hitTypes.ts";
+import { InPersonalAccount } from "./inPersonalAccount.tsx";
 import { useLocalGroups } from "./localGroups.tsx";
 import { entryNamed, type PaletteEntry } from "./paletteEntry.ts";
 import { usePaletteStore } from "./paletteStore.ts";
@@ -131,6 +132,8 @@ function SearchPanel({ isOpen, close }: { isOpen: boolean; close: () => void }) 
 
   const listId = useId();
   const isEmpty = !command && q !== "" && entries.length === 0 && !found.isLoading && found.error === null;
+  // commands and pages of the settings, which may stand there, are nothing that somebody has made
+  const isFoundNowhere = !command && q !== "" && !found.isLoading && found.response?.results.length === 0;
   const noResults = t("empty.noResults", "未找到关于「{{query}}」的结果", { query: q });
   const suggestions = found.response?.suggestions ?? [];
   // what people write to each other belongs to no workspace and to no agent
@@ -196,6 +199,9 @@ function SearchPanel({ isOpen, close }: { isOpen: boolean; close: () => void }) 
               </>
             )}
           </div>
+        )}
+        {isFoundNowhere && organizationId && (
+          <InPersonalAccount query={q} organizationId={organizationId} onLeave={close} />
         )}
         {(isEmpty || !query) && <PastQueries onChoose={searchFor} />}
       </div>
