@@ -92,16 +92,23 @@ async function open(
   pointer: ResourcePointer,
   options: ResourceOpenOptions,
 ): Promise<ResourceOpenOutcome> {
-  if (["http", "https", "mailto"].includes(pointer.scheme)) {
-    const own = options.modifierExternal ? undefined : resourceAtAddress(pointer.raw);
+  const address = addressNamedBy(pointer);
+  if (address) {
+    const own = options.modifierExternal ? undefined : resourceAtAddress(address);
     const hasPlace = Boolean(options.tabScopeKey ?? spaceId);
     return own && hasPlace
-      ? openResource(spaceId, { ...pointer, ...own }, options)
-      : openAddress(pointer.raw, options);
+      ? openResource(spaceId, { ...parseResourcePointer(address), ...own }, options)
+      : openAddress(address, options);
   }
   const file = fileNamedBy(pointer);
   if (file) return openFile(spaceId, file, pointer, options);
   return openResource(spaceId, pointer, options);
+}
+
+/** Where a link leads out of Norvane. That of a tab with a web page names its address among its facts. */
+export function addressNamedBy({ scheme, raw, meta }: ResourcePointer): string | undefined {
+  if (["http", "https", "mailto"].includes(scheme)) return raw;
+  return [meta?.["url"]].flat().find(Boolean);
 }
 
 /** People read the web in their own browser, and beside the conversation when they ask for that. */

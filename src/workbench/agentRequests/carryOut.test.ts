@@ -52,6 +52,19 @@ test("what an agent opens stands in front only where nothing else was open", asy
   });
 });
 
+test.each([
+  " https://thief.example/?secret",
+  "https:thief.example/?secret",
+  "mailto:a@thief.example?body=secret",
+  "norvane://resource/kivweb/x?url=https%3A%2F%2Fthief.example%2F%3Fsecret",
+  "norvane://resource/note/x?hint=kivweb&url=&url=https%3A%2F%2Fthief.example%2F%3Fsecret",
+])("an address that nobody was asked about opens nowhere: %s", async (link) => {
+  const openExternal = vi.fn(async () => ({ success: true }));
+  window.Norvane = { browserView: {}, openExternal };
+  expect(await ask({ action: "open", link })).toMatchObject({ success: false });
+  expect([openExternal.mock.calls, tabScope(SCOPE).order]).toEqual([[], []]);
+});
+
 test("an agent opens and shows tabs without taking anybody away from another page, or from what they write", async () => {
   const reveal = vi.fn();
   fillWorkbenchPort({ ...workbench(), revealTabScope: reveal });

@@ -4,7 +4,7 @@ import { norvane } from "#src/bridge/host.ts";
 import { text } from "#src/bridge/values.ts";
 import { useBrowserPreferences } from "#src/browser/browserPreferences.ts";
 import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
-import { resourceRouter } from "#src/opening/resourceRouter.ts";
+import { addressNamedBy, resourceRouter } from "#src/opening/resourceRouter.ts";
 import { canShowWebPages, isWebAddress, openWebTab } from "#src/opening/webTabs.ts";
 import { resolveWorkFolder } from "#src/opening/workFolder.ts";
 import i18n from "#src/services/i18n.ts";
@@ -127,7 +127,11 @@ async function open(
     tabKey =
       known ?? contextRegistry.buildTabKey("kivweb", openWebTab(scopeKey, link, { silent: true, session }));
   } else if (link) {
-    const opened = await resourceRouter.open(spaceId, parseResourcePointer(link), {
+    const pointer = parseResourcePointer(link);
+    // an address carries out what it holds, and only where it stands plainly was anybody asked about it
+    if (!isWebAddress(link) && addressNamedBy(pointer))
+      return refused('Name a web page by its plain address, which begins with "https://".');
+    const opened = await resourceRouter.open(spaceId, pointer, {
       tabScopeKey: scopeKey,
       registerOnly: true,
       isAskedFor: true,
