@@ -19,9 +19,15 @@ export function newId(now = Date.now()): string {
   view.setUint32(2, last % 2 ** 32);
   view.setUint16(6, 0x7000 + count);
   view.setUint8(8, (view.getUint8(8) & 0x3f) | 0x80);
-  const hex = Array.from(bytes, (byte) => byte.toString(16).padStart(2, "0")).join("");
-  return hex.replace(/^(.{8})(.{4})(.{4})(.{4})/, "$1-$2-$3-$4-");
+  let id = "";
+  for (let at = 0; at < bytes.length; at++) {
+    if (at === 4 || at === 6 || at === 8 || at === 10) id += "-";
+    id += HEX[bytes[at]!];
+  }
+  return id;
 }
+
+const HEX = Array.from({ length: 256 }, (_, byte) => byte.toString(16).padStart(2, "0"));
 
 /** Many at once: asking for them takes longer than all the rest, which counts for hundred thousand records. */
 const pool = new Uint8Array(16 * 256);

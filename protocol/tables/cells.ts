@@ -87,7 +87,8 @@ const readNumber: Reader = (value) => {
   // what was computed, such as a seventh in a spreadsheet, has digits that nobody means
   if (!isText && !Number.isInteger(number)) return valid(Number(number.toPrecision(MAX_DIGITS)));
   // beyond these a number is stored as another one
-  if (number !== 0 && String(value).replace(/\D/g, "").length > MAX_DIGITS)
+  const mayBeLong = isText ? value.length > MAX_DIGITS : Math.abs(number) >= 10 ** MAX_DIGITS;
+  if (number !== 0 && mayBeLong && String(value).replace(/\D/g, "").length > MAX_DIGITS)
     return refuse("number_precision_exceeded", { maxDigits: MAX_DIGITS });
   return valid(number);
 };

@@ -119,7 +119,7 @@ async function writePlan(
 
   const file = await open(path);
   try {
-    for await (const line of file.readLines()) {
+    for await (const line of file.readLines({ highWaterMark: 1024 * 1024 })) {
       signal.throwIfAborted();
       await inSlices(once(() => writeSlice(JSON.parse(line) as PlannedSlice)));
       if (news.tellIfDue()) tell(written.created + written.updated + written.skipped);
