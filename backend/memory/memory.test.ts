@@ -167,6 +167,14 @@ it("learns from a quiet conversation, knows it in the next one, and forgets it e
   expect(told).not.toContain("got to know");
   // a conversation hears everything once
   expect(await ada.recall(second, "And the prices of the yard?")).toBe("");
+  const compacted_up_to_message_id = await ada.put(second, "assistant", "With tax.");
+  await ada.put(second, "assistant", "They talked of boats.", {
+    role: "system",
+    message_kind: "compaction_summary",
+    metadata: { compacted_up_to_message_id },
+  });
+  // what a summary stands for, the agent doesn't read any more
+  expect(await ada.recall(second, "And the prices of the yard?")).toContain("Prices are shown with tax");
 
   const { revision } = (await ada.ask<ChatSession>("GET", CHAT.SESSION(second))).data!;
   const fork = (await ada.ask<ChatSession>("POST", CHAT.FORK(second), {})).data!.id;

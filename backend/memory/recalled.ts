@@ -38,9 +38,24 @@ export function noteRecalled(
 export const recalledIn = ({ db }: Pick<Backend, "db">, sessionId: string): number[] =>
   db.all<{ memory_id: number }>`SELECT DISTINCT memory_id
     FROM chat_messages JOIN memory_recalls ON message_id = chat_messages.id
-    WHERE session_id = ${sessionId} AND rewind_id IS NULL AND forgotten_at IS NULL`.map(
-    ({ memory_id }) => memory_id,
-  );
+    WHERE session_id = ${sessionId} AND rewind_id IS NULL AND forgotten_at IS NULL
+      AND position > ${summarizedUpTo({ db }, sessionId)}`.map(({ memory_id }) => memory_id);
+
+/** The place of the last message that a summary stands for; -1 without one. */
+function summarizedUpTo({ db }: Pick<Backend, "db">, sessionId: string): number {
+  // a search through the text is much quicker than reading each message
+  const summary = db.get<{
+    up_to: string;
+  }>`SELECT message ->> '$.metadata.compacted_up_to_message_id' AS up_to
+    FROM chat_messages WHERE session_id = ${sessionId} AND rewind_id IS NULL
+      AND instr(message, '"compacted_up_to_message_id"') > 0 AND up_to IS NOT NULL
+    ORDER BY position DESC LIMIT 1`;
+  const last =
+    summary &&
+    db.get<{ position: number }>`SELECT position FROM chat_messages
+    WHERE session_id = ${sessionId} AND id = ${summary.up_to}`;
+  return last?.position ?? -1;
+}
 
 /** Everything, or one note. */
 export function eraseRecalled(

@@ -126,7 +126,7 @@ function optionsOf(order: AutomationOrder, agent: AgentRecord, isConfirmed: bool
     workspaceId: order.workspace_id,
     ...(order.working_dir && { workingDir: order.working_dir }),
     agentId: order.agent_id,
-    ...((order.last_run_at || order.missed_at) && { contextBlocks: [timesOf(order)] }),
+    contextBlocks: [aboutRun(order)],
     ...(agent.preferred_model_id && { modelId: agent.preferred_model_id }),
     agentMode: "agent" as const,
     isUnattended: true,
@@ -136,8 +136,10 @@ function optionsOf(order: AutomationOrder, agent: AgentRecord, isConfirmed: bool
 }
 
 /** "Since yesterday" means something else after a weekend on which the computer slept. */
-const timesOf = ({ last_run_at, missed_at }: AutomationOrder) => ({
+const aboutRun = ({ last_run_at, missed_at }: AutomationOrder) => ({
   type: "automation",
+  reader:
+    "Nobody is there while you work: decide by yourself what is open, and say at the end what you took for granted.",
   ...(last_run_at && { last_run: timeIn(undefined, new Date(last_run_at)) }),
   ...(missed_at && {
     planned_for: timeIn(undefined, new Date(missed_at)),

@@ -34,7 +34,8 @@ it("a person has the conversation condensed; what they send meanwhile waits for 
 
   const read = JSON.stringify(test.models.requests.at(-1)!.body.messages);
   expect(read).toMatch(/They count\.[^]*Number 7/);
-  expect(read).not.toContain("Number 1");
+  // word for word, and not as a message any more
+  expect(read).not.toMatch(/<\/context>\\n\\nNumber 1/);
   expect(page.payloadsOf("compaction").at(-1)).toMatchObject({ message: { content: "They count." } });
   expect((await test.storedMessages()).map(({ content }) => content)).toContain("They count.");
 });

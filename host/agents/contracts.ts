@@ -144,6 +144,8 @@ export interface Tool<Input = unknown> {
   input: z.ZodType<Input>;
   /** A JSON schema from elsewhere, which the model is told in the place of that of `input`. */
   parameters?: Record<string, unknown>;
+  /** Another one does the same and more: it still runs where a conversation knows it, and no model is told of it. */
+  isSpare?: boolean;
   /** What the gate judges before anything runs. */
   access(input: Input): Access[];
   /** Fails where `run` would, and changes nothing: nobody is asked about what can't be done. */

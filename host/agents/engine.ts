@@ -395,7 +395,7 @@ export function createEngine({
               ...workplace,
               takesNotes,
               tools: names,
-              skills: readsSkills ? skillsNamed((await skills?.of(run)) ?? []) : [],
+              skills: readsSkills ? skillsNamed((await skills?.of(run)) ?? [], run) : [],
             }),
             messages: [...imported, ...messages],
           };

@@ -25,6 +25,8 @@ export interface CompactionStats {
 export interface Lasting {
   /** Of what the summary stands for, word for word. */
   latest_request?: string;
+  /** The first one and the newest, each with the plan and the places of files that came along, for models. */
+  requests?: string[];
   open_tasks?: TodoItem[];
   /** The latest first. */
   changed_files?: string[];

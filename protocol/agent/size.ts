@@ -7,7 +7,7 @@ import { isPicture, pictureIn, snapshotIn } from "./pictures.ts";
 /** Four letters of English or one Chinese character are about a token; this errs to the safe side for both. */
 const BYTES_PER_TOKEN = 3.3;
 /** The system's words and the tools' descriptions, until a service has counted them; small models get fewer. */
-const FRAME_TOKENS = 6_000;
+export const FRAME_TOKENS = 9_700;
 
 /**
  * How many tokens the model will read. What a service has counted for the newest answer holds, and only what came

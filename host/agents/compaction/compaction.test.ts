@@ -6,6 +6,7 @@ import type { ModelCall, Transcript } from "../contracts.ts";
 import { finish } from "../tools/result.ts";
 import { readFitting } from "./compaction.ts";
 import { readCompactionSettings } from "./settings.ts";
+import { condensedView } from "./view.ts";
 
 let clock = 0;
 const at = () => new Date(Date.UTC(2026, 0, 1) + clock++ * 1000).toISOString();
@@ -176,7 +177,9 @@ it("then summarises, keeps the newest messages and the person's request, and goe
   const { read, notices, questions, stored, add } = conversation(messages, { contextWindow: 8_000 });
   const view = await read();
   expect(idsOf(view)).toEqual(["compaction_summary", "a", "b", "c"]);
-  expect(view[0]!.metadata!.model_text).toMatch(/Notes[^]*word for word:\nAnd the tests\./);
+  expect(view[0]!.metadata!.model_text).toMatch(
+    /Notes[^]*word for word[^]*Mend the build\.[^]*And the tests\./,
+  );
   expect(questions[0]).toContain("Mend the build.");
   expect(notices.at(-1)).toMatchObject({
     phase: "end",
@@ -240,6 +243,19 @@ it.each([
   ],
 ])("reads the settings %j", (config, expected) => expect(readCompactionSettings(config)).toEqual(expected));
 
+it.each([
+  ["read_document", "Call the tool again"],
+  ["web_page_fetch", "Call the tool again"],
+  ["create_table", "Don't repeat"],
+  ["shop__cancel_list", "Don't repeat"],
+])("an old result of %s says: %s", (name, words) => {
+  const step = works("a", 2_000);
+  const [call, result] = step.content_blocks_json!;
+  const metadata = { results_shortened_at: at() };
+  const told = condensedView([{ ...step, metadata, content_blocks_json: [{ ...call!, name }, result!] }]);
+  expect(JSON.stringify(told)).toContain(words);
+});
+
 it("condenses on the person's wish, and loses nothing that lasts", async () => {
   const todos = [{ id: "1", content: "Mend it", status: "pending" }];
   const call = (id: string, name: string, input: Record<string, unknown>, data: object): StoredMessage => {
@@ -249,8 +265,17 @@ it("condenses on the person's wish, and loses nothing that lasts", async () => {
       content_blocks_json: [{ type: "tool_use", id: `${id}-call`, name, input }, block],
     };
   };
+  const model_text = `<context type="surroundings">
+Time: 9:00
+</context>
+
+<context type="plan">
+Raise prices
+</context>
+
+Never touch the logo.`;
   const messages = [
-    asks("q", "Never touch the logo."),
+    { ...asks("q", "Never touch the logo."), metadata: { model_text } },
     call("t", "todo", { action: "open", items: todos }, { items: todos }),
     call("e", "edit_file", { path: "a.ts" }, { path: "/work/a.ts", replacements: 1 }),
     asks("r", "Go on."),
@@ -265,7 +290,7 @@ it("condenses on the person's wish, and loses nothing that lasts", async () => {
   expect(idsOf(view)).toEqual(["compaction_summary", "a", "b", "c"]);
   expect(questions[0]).toContain("keep this above all: the logo");
   expect(view[0]!.metadata!.model_text).toMatch(
-    /Notes[^]*word for word:\nGo on\.[^]*1 \[pending\] Mend it[^]*\/work\/a\.ts[^]*npm run dev/,
+    /Notes(?![^]*Time: 9)[^]*Raise prices[^]*Never touch the logo\.[^]*Go on\.[^]*1 \[pending\] Mend it[^]*\/work\/a\.ts[^]*npm run dev/,
   );
   const kept = [...stored.values()].at(-1)!;
   expect(notices).toMatchObject([{ phase: "start" }, { phase: "end", message: { id: kept.id } }]);

@@ -32,6 +32,9 @@ export interface Reading {
 const AIM = 0.4;
 /** Up to here a summary that fails can wait for the next step: nothing is lost for a moment's trouble. */
 const FULL = 0.95;
+/** What the person has asked stays word for word, up to a tenth of the window. */
+const REQUESTS_CHARACTERS_PER_TOKEN = 0.3;
+const MAX_REQUESTS = 12_000;
 /** That of the window may go into the text that a summary is made from; characters, of which a token has three. */
 const SUMMARY_CHARACTERS_PER_TOKEN = 1.5;
 
@@ -87,12 +90,13 @@ async function condense(reading: Reading, messages: StoredMessage[], size: numbe
   });
   if (!words && asked) throw new HostFailure("NO_SUMMARY", "The model gave no summary.");
   if (!words && !mustShrink) return finish("micro", shortened);
+  const roomForRequests = Math.min(MAX_REQUESTS, model.contextWindow * REQUESTS_CHARACTERS_PER_TOKEN);
   const summarized = (marks: Marks & { stats?: CompactionStats } = {}) => {
     const into: Omit<CondensedInto, "stats"> = {
       compacted_up_to_message_id: upTo.id,
       source: asked ? "manual" : "auto",
       ...(asked?.focus && { focus: asked.focus }),
-      lasting: lastingOf(messages, upTo.id, reading.atWork(messages)),
+      lasting: lastingOf(messages, upTo.id, reading.atWork(messages), roomForRequests),
     };
     return [...shortened, { ...summary, metadata: { ...into, ...marks } }];
   };

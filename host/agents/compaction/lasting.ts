@@ -1,9 +1,11 @@
 import type { Lasting } from "#protocol/agent/compaction.ts";
 import { isBlock, isQuestion, type StoredMessage } from "#protocol/agent/messages.ts";
+import { shorten } from "#protocol/shorten.ts";
 import { deriveTodoState } from "#protocol/agent/todo.ts";
 import { describeTodos } from "../tools/result.ts";
 
-const MAX_REQUEST = 4_000;
+/** Of one of them, in letters: a plan fits, a pasted file doesn't. */
+const MAX_REQUEST = 6_000;
 const MAX_FILES = 50;
 
 /** `upTo` is the last message that the summary stands for. */
@@ -11,23 +13,54 @@ export function lastingOf(
   messages: readonly StoredMessage[],
   upTo: string,
   atWork: readonly string[],
+  /** For what the person has asked, in letters. */
+  room: number,
 ): Lasting {
   const summarized = messages.slice(0, messages.findIndex(({ id }) => id === upTo) + 1);
   const asked = summarized.findLast(isQuestion);
+  const requests = requestsIn(summarized, room);
   const tasks = deriveTodoState(messages).activeTodos;
   const files = changedFiles(messages);
   return {
-    ...(asked?.content && { latest_request: asked.content.slice(0, MAX_REQUEST) }),
+    ...(asked?.content && { latest_request: shorten(asked.content, MAX_REQUEST) }),
+    ...(requests.length > 0 && { requests }),
     ...(tasks.length > 0 && { open_tasks: tasks }),
     ...(files.length > 0 && { changed_files: files }),
     ...(atWork.length > 0 && { at_work: [...atWork] }),
   };
 }
 
+/** The first one names the task; of the others the newest, as many as fit. */
+function requestsIn(messages: readonly StoredMessage[], room: number): string[] {
+  const [first = "", ...later] = messages
+    .filter(isQuestion)
+    .map((message) => lastingWords(message, Math.min(MAX_REQUEST, room / 2)))
+    .filter(Boolean);
+  let left = room - first.length;
+  const newest = later.toReversed().filter((text) => (left -= text.length) >= 0);
+  return first ? [first, ...newest.toReversed()] : [];
+}
+
+/** With the plan and the places of files that came along; the surroundings and notes come anew with the next message. */
+function lastingWords({ content = "", metadata }: StoredMessage, most: number): string {
+  const text = String(metadata?.model_text ?? content)
+    .replace(/^<context type="(surroundings|memory)">\n[^]*?\n<\/context>\s*/gm, "")
+    .trim();
+  if (text.length <= most || text === content.trim()) return shorten(text, most);
+  // what the person has typed stands at the end
+  const own = shorten(content, most / 2);
+  return `${shorten(text, most - own.length)}\n\n${own}`;
+}
+
 /** As the model reads it behind the summary. */
-export function describeLasting({ latest_request, open_tasks, changed_files, at_work }: Lasting): string {
+export function describeLasting(lasting: Lasting): string {
+  const { latest_request: latest = "", open_tasks, changed_files, at_work } = lasting;
+  const { requests = latest ? [latest] : [] } = lasting;
   const parts: [title: string, text: string | undefined][] = [
-    ["The person’s latest request so far, word for word:", latest_request],
+    [
+      "What the person has asked, word for word, the first request and the newest ones:",
+      requests.join("\n\n---\n\n"),
+    ],
     ["The list of tasks as it stands:", open_tasks && describeTodos(open_tasks)],
     ["Files changed so far, the latest first:", changed_files?.join("\n")],
     ["Still at work in the background:", at_work?.join("\n")],

@@ -48,7 +48,7 @@ export function instructionsFor(
 }
 
 const WORKING =
-  "Do what you are asked, and no more, and go on until it is done; ask only what you can't find out. Look before you change something: read the files that matter, and check the result, by running the tests where there are some. Make calls that don't need each other's answers in one message. When a tool fails, read why before you try again. Say briefly what you did and what you did not do; never claim what you haven't checked. Name files as links, which the person can open: `[price.js](src/price.js:12)`.";
+  "Do what you are asked, and no more, and go on until it is done; ask only what you can't find out. Look before you change something: read the files that matter, and check the result, by running the tests where there are some. Make calls that don't need each other's answers in one message. When a tool fails, read why before you try again. Give each call an explanation: one short sentence for the person, why you make it. Say briefly what you did and what you did not do; never claim what you haven't checked. Name files as links, which the person can open: `[price.js](src/price.js:12)`.";
 
 const FOR_ANOTHER =
   "You are a subagent: another agent has given you a task, and reads nothing but your last message. Say there what you found and did, with the paths and facts that it needs, and what you could not do. You can ask nobody.";

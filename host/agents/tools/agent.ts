@@ -37,8 +37,8 @@ export function agentTool(subagents: Subagents): Tool<Input> {
   return {
     name: "agent",
     description:
-      "Hands a task to a subagent, which works by itself and tells you what came of it. For parts of the work that " +
-      "don't need each other, or that mean much reading; call it several times in one message and they work side by side.",
+      "Hands a task to a subagent, which tells you what came of it. For parts of the work that don't need each other, or " +
+      "that mean much reading: several calls in one message work side by side.",
     input,
     // what it does itself is judged call by call
     access: () => [{ kind: "object", name: "agent", writes: false }],

@@ -10,17 +10,17 @@ import { describeChange, likeBefore } from "./textFile.ts";
 
 const writeInput = z.object({ path: z.string().min(1), contents: z.string() });
 
-const replacement = {
-  old_string: z.string().min(1).describe("Exactly as it stands in the file, with its indentation"),
+const replacement = z.object({
+  old_string: z.string().min(1),
   new_string: z.string(),
-  replace_all: z.boolean().optional().describe("Everywhere; else it must stand there once"),
-};
+  replace_all: z.boolean().optional(),
+});
 const editInput = z.object({
   path: z.string().min(1),
-  old_string: replacement.old_string.optional(),
-  new_string: replacement.new_string.optional(),
-  replace_all: replacement.replace_all,
-  edits: z.array(z.object(replacement)).optional().describe("Several changes of one file, in this order"),
+  old_string: z.string().min(1).optional().describe("Exactly as it stands in the file, with its indentation"),
+  new_string: z.string().optional(),
+  replace_all: z.boolean().optional().describe("Everywhere; else it must stand there once"),
+  edits: z.array(replacement).optional().describe("Several changes of one file, in this order"),
 });
 
 const deleteInput = z.object({ path: z.string().min(1) });

@@ -2,10 +2,9 @@ import { isRecord } from "#protocol/values.ts";
 
 type Schema = Record<string, unknown>;
 
-/**
- * The tools check these themselves. Some servers can't read them, and every request would carry them.
- */
+/** The tools check these themselves. Some servers can't read them, and every request would carry them. */
 const LIMITS = new Set([
+  "propertyNames",
   "minLength",
   "maxLength",
   "minimum",
@@ -42,7 +41,10 @@ export function plainSchema(schema: Schema): Schema {
     if (OF_MANY.includes(name) && Array.isArray(value)) return [[name, value.map(plain)]];
     return [[name, OF_ONE.includes(name) ? plain(value) : value]];
   });
-  return Object.fromEntries(told);
+  const { additionalProperties: others, ...rest } = Object.fromEntries(told);
+  // an object of which nothing is said may hold anything
+  const isOpen = isRecord(others) && Object.keys(others).length === 0 && !rest.properties;
+  return others === undefined || isOpen ? rest : { ...rest, additionalProperties: others };
 }
 
 const plain = (value: unknown) => (isRecord(value) ? plainSchema(value) : value);

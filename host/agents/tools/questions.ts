@@ -25,8 +25,18 @@ const choiceInput = z.object({
 
 /** Every request to a model carries this, so a field inside something else isn't described once more. */
 const innerField = z
-  .looseObject({ key: z.string(), type: z.enum(FORM_FIELD_TYPES), label: z.string() })
-  .describe("With the same settings as any field");
+  .record(z.string(), z.unknown())
+  .pipe(z.looseObject({ key: z.string(), type: z.enum(FORM_FIELD_TYPES), label: z.string() }));
+
+/** Told in words: as a schema it is four times as long. */
+const described = (shape: z.ZodRawShape, words: string) =>
+  z
+    .record(z.string(), z.unknown())
+    .pipe(z.looseObject(shape).partial())
+    .optional()
+    .meta({ description: words });
+
+const DEFAULTS = [{ type: ["string", "number", "boolean"] }, { type: "array", items: { type: "string" } }];
 
 const field = z.looseObject({
   key: z.string(),
@@ -37,36 +47,42 @@ const field = z.looseObject({
   placeholder: z.string().optional(),
   description: z.string().optional(),
   required: z.boolean().optional(),
-  default: z.unknown().optional().describe('A date as "2030-12-31", a color as "#3498db"'),
+  default: z
+    .unknown()
+    .optional()
+    .meta({ anyOf: DEFAULTS })
+    .describe('A date as "2030-12-31", a color as "#3498db"'),
   options: z
     .array(z.object({ id: z.string(), label: z.string() }))
     .optional()
     .describe("Of a select or multiselect"),
-  validation: z
-    .looseObject({
-      pattern: z.string().optional().describe('"url", "email" or a regular expression'),
-      type: z.enum(["integer"]).optional(),
-      min: z.number().optional(),
-      max: z.number().optional(),
-      maxLength: z.number().optional(),
-    })
-    .optional(),
+  validation: described(
+    {
+      pattern: z.string(),
+      type: z.enum(["integer"]),
+      min: z.number(),
+      max: z.number(),
+      maxLength: z.number(),
+    },
+    'pattern ("url", "email" or a regular expression), type ("integer"), min, max, maxLength',
+  ),
   visible_when: z
     .object({ field: z.string(), equals: z.union([z.string(), z.number(), z.boolean()]) })
     .optional()
     .describe("Shown only while the field with this key has this answer"),
   group: z.string().optional().describe("Fields with the same heading stand together"),
   col: z.number().optional().describe("Width in twelfths"),
-  config: z
-    .looseObject({
-      fields: z.array(innerField).min(1).optional().describe("Of a group"),
-      variant: z.enum(["dropdown", "button-group"]).optional().describe("Of a select"),
-      step: z.number().optional(),
-      suffix: z.string().optional().describe("The unit of a number"),
-      accept: z.string().optional().describe('Files to choose from: "image/*", ".pdf,.docx"'),
-      maxCount: z.number().optional().describe("How many files"),
-    })
-    .optional(),
+  config: described(
+    {
+      fields: z.array(innerField).min(1),
+      variant: z.enum(["dropdown", "button-group"]),
+      step: z.number(),
+      suffix: z.string(),
+      accept: z.string(),
+      maxCount: z.number(),
+    },
+    'Of a group: fields, each like any field. Of a select: variant ("dropdown", "button-group"). Of a number: step, suffix (its unit). Of an upload: accept ("image/*", ".pdf,.docx"), maxCount',
+  ),
 });
 
 const formInput = z.object({

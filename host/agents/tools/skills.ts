@@ -97,7 +97,7 @@ export function skillTools(skills: RunSkills) {
     async of(run: RunRef): Promise<Tool[]> {
       const offered = (await skills.of(run)).filter(({ state }) => state === "offered");
       if (offered.length === 0) return [];
-      return (offered.length > skillsNamed(offered).length ? [read, search] : [read]) as Tool[];
+      return (offered.length > skillsNamed(offered, run).length ? [read, search] : [read]) as Tool[];
     },
   };
 
@@ -119,7 +119,11 @@ const MOST_LETTERS = 6_000;
 const MOST_OF_DESCRIPTION = 200;
 
 /** The lines by which a model knows its skills, as many as it should carry from request to request. */
-export function skillsNamed(offers: readonly Offer[]): string[] {
+export function skillsNamed(
+  offers: readonly Offer[],
+  { options: { modelContextWindow: tokens = Infinity } }: Pick<RunRef, "options">,
+): string[] {
+  const most = Math.min(MOST_LETTERS, tokens / 4);
   let letters = 0;
   return offers
     .filter(({ state }) => state === "offered")
@@ -128,5 +132,5 @@ export function skillsNamed(offers: readonly Offer[]): string[] {
       ({ slug, description }) =>
         `- ${slug}: ${Array.from(description).slice(0, MOST_OF_DESCRIPTION).join("")}`,
     )
-    .filter((line) => (letters += line.length) <= MOST_LETTERS);
+    .filter((line) => (letters += line.length) <= most);
 }

@@ -78,7 +78,10 @@ const inputs = {
         z.object({
           field: z.string(),
           operator: z.string().describe('Such as "equals", "contains", "greater_than", "is_empty"'),
-          value: z.unknown().optional(),
+          value: z
+            .unknown()
+            .optional()
+            .meta({ type: ["string", "number", "boolean"] }),
         }),
       )
       .min(1),
@@ -201,6 +204,7 @@ export function tableTools(
 
   const createRecord: Tool<z.infer<typeof inputs.createRecord>> = {
     name: "create_record",
+    isSpare: true,
     description: "Adds a record to a table.",
     input: inputs.createRecord,
     access: ({ table_id }) => [writing(table_id)],
@@ -210,7 +214,7 @@ export function tableTools(
 
   const createRecords: Tool<z.infer<typeof inputs.createRecords>> = {
     name: "batch_create_records",
-    description: "Adds several records to a table at once.",
+    description: "Adds records to a table.",
     input: inputs.createRecords,
     access: ({ table_id, records }) => [writing(table_id, records.length > MANY)],
     run: async ({ table_id, records }, job) =>
@@ -219,6 +223,7 @@ export function tableTools(
 
   const updateRecord: Tool<z.infer<typeof inputs.updateRecord>> = {
     name: "update_record",
+    isSpare: true,
     description: "Changes the named fields of a record.",
     input: inputs.updateRecord,
     access: ({ table_id }) => [writing(table_id)],
@@ -228,7 +233,7 @@ export function tableTools(
 
   const updateRecords: Tool<z.infer<typeof inputs.updateRecords>> = {
     name: "batch_update_records",
-    description: "Changes the named fields of several records, each to its own values.",
+    description: "Changes the named fields of records, each to its own values.",
     input: inputs.updateRecords,
     access: ({ table_id, records }) => [writing(table_id, records.length > MANY)],
     async run({ table_id, records }, job) {
@@ -239,6 +244,7 @@ export function tableTools(
 
   const deleteRecord: Tool<z.infer<typeof inputs.deleteRecord>> = {
     name: "delete_record",
+    isSpare: true,
     description: "Deletes a record.",
     input: inputs.deleteRecord,
     access: ({ table_id }) => [writing(table_id, true)],
@@ -248,7 +254,7 @@ export function tableTools(
 
   const deleteRecords: Tool<z.infer<typeof inputs.deleteRecords>> = {
     name: "batch_delete_records",
-    description: "Deletes several records of a table.",
+    description: "Deletes records of a table.",
     input: inputs.deleteRecords,
     access: ({ table_id }) => [writing(table_id, true)],
     run: async ({ table_id, record_ids }, job) =>

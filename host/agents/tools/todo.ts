@@ -27,10 +27,7 @@ const item = {
 const input = z.looseObject({
   action: z.unknown().meta({ type: "string", enum: TODO_ACTIONS }),
   items: z.unknown().optional().meta({ type: "array", items: item, description: "For open" }),
-  item: z
-    .unknown()
-    .optional()
-    .meta({ ...item, description: "For add" }),
+  item: z.unknown().optional().meta({ type: "object", description: "For add, like one of items" }),
   id: z.unknown().optional().meta({ type: "string", description: "For update and remove" }),
   content: z.unknown().optional().meta({ type: "string" }),
   status: z.unknown().optional().meta({ type: "string", enum: TODO_STATUSES }),

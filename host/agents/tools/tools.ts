@@ -84,6 +84,25 @@ export interface ToolOptions {
   hasBox?: () => Promise<boolean>;
 }
 
+/** A model that holds little is offered the first of these alone. */
+const MOST_NEEDED = [
+  "read_file",
+  "edit_file",
+  "run_terminal_command",
+  "write_file",
+  "grep_search",
+  "skills_read",
+  "propose_plan",
+  "list_directory",
+  "glob_search",
+  "read_terminal",
+  "agent",
+  "web_search",
+  "web_page_fetch",
+  "ask_user",
+  "todo",
+];
+
 /** What agents can do on this computer, behind one gate. */
 export function createTools(options: ToolOptions) {
   const { accounts, checkpoints, registries = findRegistries } = options;
@@ -159,15 +178,19 @@ export function createTools(options: ToolOptions) {
     return createRunner({
       gate,
       surroundings,
-      toolsOf: async (run) => [
-        ...tools,
-        ...searchOf(run),
-        ...projectTools(options.requests, run),
-        ...((await ofSkills?.of(run)) ?? []),
-        ...memoryTools(options.requests, await surroundings.memoryOf(run)),
-        ...(await carriedBy(run)),
-        ...(await forLearning(run)),
-      ],
+      async toolsOf(run) {
+        const own = [
+          ...tools,
+          ...searchOf(run),
+          ...((await ofSkills?.of(run)) ?? []),
+          ...memoryTools(options.requests, await surroundings.memoryOf(run)),
+          ...projectTools(options.requests, run),
+          ...(await forLearning(run)),
+        ];
+        const first = MOST_NEEDED.flatMap((name) => own.filter((tool) => tool.name === name));
+        // what the person has connected themselves goes before what every agent has
+        return [...first, ...(await carriedBy(run)), ...own.filter((tool) => !first.includes(tool))];
+      },
       prepare(run) {
         void findBox().then((box) => (box ? registries() : []));
         if (!changesNothing(run.agentMode)) void prepareFolder(run).catch(() => undefined);
