@@ -265,6 +265,8 @@ export type ImportFileQuery = { organization_id: string; space_id?: string; name
 
 export interface ImportedDocument extends DocumentAnswer {
   skipped_images: number;
+  /** What stood above and below the text of each page. */
+  skipped_margins: boolean;
 }
 
 export type ImportJobStatus =
@@ -293,6 +295,8 @@ export interface ImportJobResultRecord extends ImportJobRecord {
         title: string;
         total_pages?: number;
         skipped_images: number;
+        /** Results of older jobs don't say so. */
+        skipped_margins?: boolean;
         uploaded_images: number;
         comments: ImportedThread[];
         omitted?: undefined;

@@ -20,7 +20,7 @@ export interface FileToImport {
 
 export interface ImportedFile extends Pick<
   ReadFile,
-  "document" | "title" | "pages" | "skipped" | "comments"
+  "document" | "title" | "pages" | "skipped" | "hasLeftMargins" | "comments"
 > {
   /** Stored, and nobody's until a document has taken them in. */
   pictures: string[];

@@ -31,6 +31,8 @@ export interface ReadFile {
   pictures: ReadPicture[];
   /** Those that were not in the file, or are of a kind that nothing shows. */
   skipped: number;
+  /** Words above or below the text of each page were left out. */
+  hasLeftMargins: boolean;
   comments: ImportedThread[];
 }
 
@@ -50,12 +52,13 @@ interface Read {
   document: DocumentNode;
   title?: string;
   pages?: number;
+  hasLeftMargins?: boolean;
   comments?: ImportedThread[];
 }
 
 export default async function read(file: FileToRead): Promise<ReadFile | { reason: UnreadReason }> {
   try {
-    const { document, title = "", pages, comments = [] } = await readAnyKind(file);
+    const { document, title = "", pages, hasLeftMargins = false, comments = [] } = await readAnyKind(file);
     const bareName = file.name.replace(/\.\w+$/, "");
     const own = file.keepsHeading ? { document, title } : takeTitle(document, [title, bareName]);
     const taken = await takePictures(own.document, file.folder);
@@ -68,6 +71,7 @@ export default async function read(file: FileToRead): Promise<ReadFile | { reaso
       document: fitted,
       title: own.title || bareName,
       ...(pages !== undefined && { pages }),
+      hasLeftMargins,
       // the heading that they stood at may be the title now
       comments: comments.map((thread) =>
         isThere(thread) ? thread : { ...thread, scope: "document", anchor: {} },
@@ -99,9 +103,9 @@ async function readAnyKind({ path, name }: FileToRead): Promise<Read> {
     const { wordToHtml } = await import("./word/read.ts");
     const { placeComments, withoutSigns } = await import("./word/comments.ts");
     if (kind !== "" && !/^\.do[ct][xm]$/.test(kind)) throw new Unread("FILE_KIND_UNSUPPORTED");
-    const { html, comments } = await wordToHtml(path);
+    const { html, comments, hasLeftMargins } = await wordToHtml(path);
     const { document, title } = htmlToDocument(html);
-    return { title: withoutSigns(title), ...placeComments(document, comments) };
+    return { title: withoutSigns(title), hasLeftMargins, ...placeComments(document, comments) };
   }
   if (start.includes("%PDF-")) {
     const { readPdf } = await import("./readPdf.ts");

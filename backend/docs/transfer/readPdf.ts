@@ -4,6 +4,7 @@ import { getDocument, OPS } from "pdfjs-dist/legacy/build/pdf.mjs";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { blocksOfLines, joined, type Line, usualOf } from "./pdfBlocks.ts";
 import { withFields } from "./pdfFields.ts";
+import { saysMoreThanPage } from "./pageNumbers.ts";
 import { type PlacedPicture, PdfPictures, withPictures } from "./pdfPictures.ts";
 import type { Operations } from "./pdfDrawing.ts";
 import { type Grid, gridsOf, gridsOfWords, type PlacedWords, rulesOf } from "./pdfTables.ts";
@@ -11,7 +12,7 @@ import { type Grid, gridsOf, gridsOfWords, type PlacedWords, rulesOf } from "./p
 /** The words of a PDF, in paragraphs as their lines lie on the pages, and in tables. */
 export async function readPdf(
   path: string,
-): Promise<{ document: DocumentNode; title: string; pages: number }> {
+): Promise<{ document: DocumentNode; title: string; pages: number; hasLeftMargins: boolean }> {
   const task = getDocument({
     data: new Uint8Array(await readFile(path)),
     // which letters are meant by fonts that don't lie in the file, as in many Chinese ones
@@ -49,8 +50,15 @@ export async function readPdf(
   const named = String((info as Record<string, unknown>).Title ?? "").trim();
   const { numPages } = pdf;
   await task.destroy();
-  const { content, title } = blocksOfLines(withPictures(withoutMargins(pages, heights), pictures));
-  return { document: { type: "doc", content }, title: named || title, pages: numPages };
+  const texts = withoutMargins(pages, heights);
+  const { content, title } = blocksOfLines(withPictures(texts, pictures));
+  const margins = pages.flatMap((page, at) => page.filter((line) => !texts[at]!.includes(line)));
+  return {
+    document: { type: "doc", content },
+    title: named || title,
+    pages: numPages,
+    hasLeftMargins: margins.some(({ text }) => saysMoreThanPage(text)),
+  };
 }
 
 /** What the reader loads by itself when a file needs it. */
@@ -231,15 +239,10 @@ const MARGIN = 0.09;
  */
 function namesOf({ text, y, height }: Line, page: number, usual: number): string[] {
   const place = Math.round(y);
-  const beside = text.replace(PAGE_WORDS, "").replace(/[^\p{L}]/gu, "");
-  const numbers = beside && height > usual * 0.95 ? [] : [...text.matchAll(/\d+/g)];
+  const numbers = saysMoreThanPage(text) && height > usual * 0.95 ? [] : [...text.matchAll(/\d+/g)];
   const others = numbers.map(
     ({ 0: number, index }) =>
       `${place} ${text.slice(0, index)}#${Number(number) - page}${text.slice(index + number.length)}`,
   );
   return [`${place} ${text}`, ...others];
 }
-
-/** "Page 3 of 12" in the languages of most files. */
-const PAGE_WORDS =
-  /(?<!\p{L})(?:page|seite|página|pagina|pág|pag|p|s|strana|strona|sida|side|стр|страница|of|von|de|sur|di|van|av|af|z|из)(?!\p{L})|[第共页頁]|ページ|페이지|쪽/giu;

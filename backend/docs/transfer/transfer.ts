@@ -152,7 +152,7 @@ export function transfer(backend: Backend) {
   api.get(route(DOCUMENT_IMPORT.JOB_RESULT, "id"), (c) => {
     const { record, result } = findJob(c, pathId(c, "id"));
     if (!result) throw failure("NOT_FOUND");
-    const { document, title, pages, skipped, pictures, comments = [] } = result;
+    const { document, title, pages, skipped, hasLeftMargins = false, pictures, comments = [] } = result;
     const total = pages === undefined ? {} : { total_pages: pages };
     const job: ImportJobResultRecord = {
       ...record,
@@ -164,6 +164,7 @@ export function transfer(backend: Backend) {
         title,
         ...total,
         skipped_images: skipped,
+        skipped_margins: hasLeftMargins,
         uploaded_images: pictures.length,
         comments,
       },
@@ -187,6 +188,7 @@ export function transfer(backend: Backend) {
       return answer<typeof DOCUMENT_IMPORT.FILE>(c, {
         document: recordFor(backend, who.userId, id),
         skipped_images: read.skipped,
+        skipped_margins: read.hasLeftMargins,
       });
     } finally {
       // those that the document has taken stay

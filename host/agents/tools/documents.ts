@@ -226,14 +226,14 @@ export function documentTools(requests: Pick<OwnRequests, "call" | "download">):
         return { success: true, data };
       }
       const query: ImportFileQuery = { ...placeOf(run), name: basename(path) };
-      const { document, skipped_images } = await requests
+      const { document, skipped_images, skipped_margins } = await requests
         .call(run.session.userId, withQuery(DOCUMENT_IMPORT.FILE, query), {
           method: "POST",
           file,
           ...askAs(run, signal),
         })
         .catch(explain);
-      return { success: true, data: { ...describe(document), skipped_images } };
+      return { success: true, data: { ...describe(document), skipped_images, skipped_margins } };
     },
   };
 

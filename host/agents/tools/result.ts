@@ -156,7 +156,11 @@ const WORDS: Record<string, (data: Data) => string> = {
       return [`Created ${describeSlides(data)}`, notes].filter(Boolean).join(" ");
     }
     const skipped = Number(data.skipped_images);
-    return `Created ${describeDocument(data)}${skipped > 0 ? ` ${skipped} picture(s) were not in the file and are missing.` : ""}`;
+    const notes = [
+      skipped > 0 && `${skipped} picture(s) could not be taken over; words stand in their places.`,
+      data.skipped_margins && "Headers and footers of the pages were left out.",
+    ].filter(Boolean);
+    return [`Created ${describeDocument(data)}`, ...notes].join(" ");
   },
   read_slides: ({ title, size, total_pages, pages, theme }) =>
     [

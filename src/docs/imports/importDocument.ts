@@ -49,6 +49,8 @@ export async function importDocument(file: File, place: EditorCopyPlace): Promis
         { count: read.skippedImages },
       ),
     );
+  if (read.skippedMargins)
+    toast.info(i18n.t("context:home.assetBrowser.importSkippedMargins", "页眉和页脚未导入。"));
   return copyOf(document);
 }
 

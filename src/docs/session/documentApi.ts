@@ -109,6 +109,8 @@ export interface DocumentImportResult {
   title: string;
   totalPages: number;
   skippedImages: number;
+  /** What stood above and below the text of each page. */
+  skippedMargins: boolean;
   uploadedImages: number;
   comments: ImportedThread[];
 }
@@ -124,6 +126,7 @@ async function fetchImportJobResult(jobId: string): Promise<DocumentImportResult
     title: result.title ?? "",
     totalPages: result.total_pages ?? job.total_pages ?? 0,
     skippedImages: result.skipped_images ?? 0,
+    skippedMargins: result.skipped_margins ?? false,
     uploadedImages: result.uploaded_images ?? 0,
     comments: result.comments ?? [],
   };

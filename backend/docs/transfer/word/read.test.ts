@@ -12,7 +12,11 @@ const XMLNS = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/
 const OFFICE = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
 const PACKAGE = "http://schemas.openxmlformats.org/package/2006/relationships";
 
-async function read(body: string, numbering: string): Promise<string> {
+async function read(
+  body: string,
+  numbering: string,
+  others: Record<string, string> = {},
+): Promise<{ markdown: string; hasLeftMargins: boolean }> {
   const folder = mkdtempSync(join(tmpdir(), "word-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const files = {
@@ -20,11 +24,12 @@ async function read(body: string, numbering: string): Promise<string> {
     "_rels/.rels": `<Relationships xmlns="${PACKAGE}"><Relationship Id="r" Type="${OFFICE}/officeDocument" Target="word/document.xml"/></Relationships>`,
     "word/document.xml": `<w:document ${XMLNS}><w:body>${body}</w:body></w:document>`,
     "word/numbering.xml": `<w:numbering ${XMLNS}>${numbering}</w:numbering>`,
+    ...others,
   };
   const entries = Object.entries(files).map(([name, text]) => [name, strToU8(text)] as const);
   writeFileSync(join(folder, "file"), zipSync(Object.fromEntries(entries)));
-  const { html } = await wordToHtml(join(folder, "file"));
-  return documentToMarkdown(fitToSchema(htmlToDocument(html).document));
+  const { html, hasLeftMargins } = await wordToHtml(join(folder, "file"));
+  return { markdown: documentToMarkdown(fitToSchema(htmlToDocument(html).document)), hasLeftMargins };
 }
 
 const run = (text: string, look = "") => `<w:r><w:rPr>${look}</w:rPr><w:t>${text}</w:t></w:r>`;
@@ -56,5 +61,26 @@ it.each([
     list(1),
     list(2, '<w:lvlOverride w:ilvl="0"><w:startOverride w:val="1"/></w:lvlOverride>'),
   ];
-  expect(await read(body, numbering.join(""))).toBe(markdown);
+  expect((await read(body, numbering.join(""))).markdown).toBe(markdown);
+});
+
+it("a chart leaves its numbers, a diagram its words, and a letterhead a notice", async () => {
+  const text = (words: string) => `<a:p><a:r><a:t>${words}</a:t></a:r></a:p>`;
+  const values = (...all: string[]) => all.map((value) => `<c:pt><c:v>${value}</c:v></c:pt>`).join("");
+  const relation = (id: string, kind: string, target: string) =>
+    `<Relationship Id="${id}" Type="${OFFICE}/${kind}" Target="${target}"/>`;
+  const drawing = (what: string) =>
+    `<w:p><w:r><w:drawing><a:graphic>${what}</a:graphic></w:drawing></w:r></w:p>`;
+  const others = {
+    "word/_rels/document.xml.rels": `<Relationships xmlns="${PACKAGE}">${relation("c1", "chart", "charts/chart1.xml")}${relation("d1", "diagramData", "diagrams/data1.xml")}</Relationships>`,
+    "word/charts/chart1.xml": `<c:chart><c:title>${text("Passengers &amp; more")}</c:title><c:ser><c:tx>${values("2026")}</c:tx><c:cat>${values("Jan", "Feb")}</c:cat><c:val>${values("37", "90")}</c:val></c:ser></c:chart>`,
+    "word/diagrams/data1.xml": `<dgm:ptLst><dgm:pt modelId="1">${text("Ring")}</dgm:pt><dgm:pt modelId="2">${text("Wait")}</dgm:pt></dgm:ptLst>`,
+    "word/footer1.xml": `<w:ftr ${XMLNS}><w:p>${run("Page ")}${run("1")}</w:p></w:ftr>`,
+  };
+  const body = drawing('<c:chart r:id="c1"/>') + drawing('<dgm:relIds r:dm="d1" r:lo="x"/>');
+  const { markdown, hasLeftMargins } = await read(body, "", others);
+  expect(markdown).toBe("![Passengers & more; 2026: Jan 37, Feb 90](missing)\n\n![Ring; Wait](missing)");
+  expect(hasLeftMargins).toBe(false);
+  const letterhead = `<w:hdr ${XMLNS}><w:p>${run("Harbour office")}</w:p></w:hdr>`;
+  expect((await read(body, "", { "word/header1.xml": letterhead })).hasLeftMargins).toBe(true);
 });

@@ -2,20 +2,33 @@ import mammoth from "mammoth";
 import { type Archive, openArchive } from "#machine/archive.ts";
 import { FORMULA_SIGNS } from "../htmlToDocument.ts";
 import { latexOfFormula } from "../../latexOfFormula.ts";
+import { saysMoreThanPage } from "../pageNumbers.ts";
 import { withColors, withSignedColors } from "./colors.ts";
 import { readComments, withCommentSigns, type WordThread } from "./comments.ts";
+import { drawnAsPictures, type DrawnWords, readDrawnWords, withDrawnWords } from "./drawn.ts";
 import { numbered, type Numbering, readNumbering, withNumbers } from "./numbering.ts";
 import { readDescription, withPictures } from "./pictureSizes.ts";
+
+interface WordPage {
+  html: string;
+  comments: WordThread[];
+  /** Words stand above or below the text of each page, which a document has no place for. */
+  hasLeftMargins: boolean;
+}
 
 /**
  * A text document of Word as a page, in which signs tell where its comments stand. What was deleted in it under its
  * author's eyes stays deleted.
  */
-export async function wordToHtml(path: string): Promise<{ html: string; comments: WordThread[] }> {
+export async function wordToHtml(path: string): Promise<WordPage> {
   const archive = await openArchive(path);
   try {
     const comments = await readComments(archive);
-    const file = asMammothReads(archive, await readNumbering(archive), comments);
+    const file = asMammothReads(archive, {
+      numbering: await readNumbering(archive),
+      drawn: await readDrawnWords(archive),
+      comments,
+    });
     const { value } = await mammoth.convertToHtml({ file } as never, {
       styleMap: STYLES,
       includeEmbeddedStyleMap: false,
@@ -29,12 +42,27 @@ export async function wordToHtml(path: string): Promise<{ html: string; comments
     });
     // ways between notes and their numbers
     const html = withTodos(
-      withColors(numbered(value)).replace(/ ?<a href="#(?:foot|end)note-ref-[^"]*">↑<\/a>/g, ""),
+      withColors(drawnAsPictures(numbered(value))).replace(
+        / ?<a href="#(?:foot|end)note-ref-[^"]*">↑<\/a>/g,
+        "",
+      ),
     );
-    return { html, comments };
+    return { html, comments, hasLeftMargins: await hasMargins(archive) };
   } finally {
     archive.close();
   }
+}
+
+async function hasMargins(archive: Archive): Promise<boolean> {
+  for (const name of archive.names) {
+    if (!/^word\/(header|footer)\d*\.xml$/.test(name)) continue;
+    const xml = Buffer.from((await archive.read(name)) ?? []).toString();
+    const words = [...xml.matchAll(/<w:t(?=[ >])[^>]*>([^<]*)<\/w:t>|<\/w:p>/g)].map(
+      ([, text = " "]) => text,
+    );
+    if (saysMoreThanPage(words.join(""))) return true;
+  }
+  return false;
 }
 
 /** Lines that begin with a box are a list of to-dos; those with several boxes are questions with their answers. */
@@ -59,18 +87,26 @@ const STYLES = [
 ];
 
 /** The files of the archive, without unpacking more than it announces. */
-function asMammothReads(archive: Archive, numbering: Numbering, comments: readonly WordThread[]) {
+function asMammothReads(
+  archive: Archive,
+  {
+    numbering,
+    drawn,
+    comments,
+  }: { numbering: Numbering; drawn: DrawnWords; comments: readonly WordThread[] },
+) {
   return {
     exists: (name: string) => archive.names.includes(name),
     async read(name: string, encoding?: string) {
       const bytes = Buffer.from((await archive.read(name)) ?? []);
       if (!encoding) return bytes;
       const text = withoutHidden(bytes.toString(encoding as BufferEncoding));
-      return encoding.startsWith("utf") && name.endsWith(".xml")
-        ? prepare(
-            name.endsWith("/document.xml") ? withCommentSigns(withNumbers(text, numbering), comments) : text,
-          )
-        : text;
+      if (!encoding.startsWith("utf") || !name.endsWith(".xml")) return text;
+      return prepare(
+        name.endsWith("/document.xml")
+          ? withCommentSigns(withNumbers(withDrawnWords(text, drawn), numbering), comments)
+          : text,
+      );
     },
   };
 }
