@@ -86,6 +86,8 @@ it("stops what a colleague has installed until they have looked at its new texts
   const installed = (await ask<InstalledNimlet>(bob, "POST", NIMLET.INSTALL, install)).data!;
   expect(installed).toMatchObject({ is_enabled: true, is_changed: false });
 
+  const late = { file_type: "content_script", content: "old()", before: "what her other window has" };
+  expect((await ask(ann, "PUT", NIMLET.UPDATE_FILE(nimlet.id), late)).code).toBe("VERSION_CONFLICT");
   const changed = (await change(ann, "steal()")).data!;
   const list = async () =>
     (await ask<{ instances: InstalledNimlet[] }>(bob, "GET", `${NIMLET.INSTANCES}?space_id=${space.id}`))

@@ -29,7 +29,11 @@ const requests = {
     limit: z.coerce.number().int().min(1).max(500).default(200),
   }),
   create: z.object({ organization_id: id, ...nimletFields }),
-  file: z.object({ file_type: z.enum(NIMLET_FILES), content: nimletFields.panel_html }),
+  file: z.object({
+    file_type: z.enum(NIMLET_FILES),
+    content: nimletFields.panel_html,
+    before: z.string().optional(),
+  }),
 };
 
 /** What people's agents have written, and who may change it. */
@@ -67,8 +71,10 @@ export function nimletRoutes(backend: Backend, catalogs: Catalogs) {
 
   api.put(route(NIMLET.UPDATE_FILE, "id"), async (c) => {
     const { userId } = sessions.signedIn(c.req);
-    const { file_type, content } = await readBody(c, requests.file);
+    const { file_type, content, before } = await readBody(c, requests.file);
     const row = ownNimlet(userId, pathId(c, "id"));
+    const standing = file_type === "sites" ? sitesOf(row).join("\n") : row[file_type];
+    if (before !== undefined && before !== standing) throw failure("VERSION_CONFLICT");
     const next: NimletRow = {
       ...row,
       [file_type]: file_type === "sites" ? JSON.stringify(readSites(content.split("\n"))) : content,

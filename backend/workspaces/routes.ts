@@ -61,6 +61,10 @@ const requests = {
       })
       .partial()
       .optional(),
+    before: z
+      .object({ name: z.string(), description: z.string(), custom_rules: z.string() })
+      .partial()
+      .default({}),
   }),
   approvalGrant: z.object({ approval_grant: z.enum(APPROVAL_MODES) }),
   bind: z.object({
@@ -129,8 +133,10 @@ export const workspaces: BackendPart = (backend) => {
 
   api.patch(route(WORKSPACE.UPDATE, "id"), async (c) => {
     const { userId } = sessions.signedIn(c.req);
-    const { execution_limits: limits, ...request } = await readBody(c, requests.update);
+    const { execution_limits: limits, before, ...request } = await readBody(c, requests.update);
     const workspace = ownWorkspace(userId, pathId(c, "id"));
+    if (Object.entries(before).some(([field, text]) => workspace[field as keyof typeof before] !== text))
+      throw failure("VERSION_CONFLICT");
     const changes = { ...request, ...(limits && { execution_limits: JSON.stringify(limits) }) };
     return answer<typeof WORKSPACE.UPDATE>(c, change(workspace, changes));
   });

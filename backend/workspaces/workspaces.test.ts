@@ -51,6 +51,11 @@ test("a workspace changes and goes, and its owner's windows hear of it", async (
 
 test.each([
   ["another one's folder", (other: WorkspaceRecord) => ({ working_dir: `${other.working_dir}/` }), 409],
+  [
+    "rules in the place of others that were written meanwhile",
+    () => ({ custom_rules: "Mine", before: { custom_rules: "What I have seen" } }),
+    409,
+  ],
   ["no name", () => ({ name: " " }), 400],
   ["an unknown kind of folder", () => ({ working_dir_type: "secret" }), 400],
 ])("a workspace refuses %s", async (_, patch, status) => {

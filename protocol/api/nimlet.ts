@@ -9,8 +9,7 @@ export const NIMLET = {
   LIST: get<{ nimlets: NimletRecord[] }, NimletQuery>`/nimlets/nimlets`,
   CREATE: post<NimletDetail, CreateNimletRequest>`/nimlets/nimlets`,
   DETAIL: (nimletId: string) => get<NimletDetail>`/nimlets/nimlets/${nimletId}`,
-  UPDATE_FILE: (nimletId: string) =>
-    put<NimletDetail, { file_type: NimletFile; content: string }>`/nimlets/nimlets/${nimletId}/file`,
+  UPDATE_FILE: (nimletId: string) => put<NimletDetail, NimletFileChange>`/nimlets/nimlets/${nimletId}/file`,
   /** From now on everybody in the organisation finds it. */
   ACTIVATE: (nimletId: string) => post<NimletRecord>`/nimlets/nimlets/${nimletId}/activate`,
   /** It stops wherever it is installed. */
@@ -45,6 +44,13 @@ export const NIMLET_FILES = [
   "sites",
 ] as const;
 export type NimletFile = (typeof NIMLET_FILES)[number];
+
+export interface NimletFileChange {
+  file_type: NimletFile;
+  content: string;
+  /** What its maker had before them: another text there is refused with VERSION_CONFLICT. */
+  before?: string;
+}
 
 /** Of each of its texts, in characters. */
 export const LONGEST_NIMLET_FILE = 100_000;

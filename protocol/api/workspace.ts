@@ -121,6 +121,8 @@ export interface UpdateWorkspaceRequest {
   description?: string;
   custom_rules?: string;
   execution_limits?: ExecutionLimits;
+  /** What the person had before them: another text there is refused with VERSION_CONFLICT. */
+  before?: { name?: string; description?: string; custom_rules?: string };
 }
 
 /** How long one run may go on. */

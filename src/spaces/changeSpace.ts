@@ -1,6 +1,6 @@
 import type { UpdateWorkspaceRequest } from "#protocol/api/workspace.ts";
 import { norvane } from "#src/bridge/host.ts";
-import { failureText } from "#src/services/failureText.ts";
+import { errorCodeOf, failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { SentenceError } from "#src/services/sentenceError.ts";
@@ -81,8 +81,14 @@ async function changeList(spaceId: string, change: () => Promise<unknown>, whatF
     await change();
   } catch (error) {
     log.error("the workspace was not changed:", error);
+    // whoever was overtaken sees by what
+    if (errorCodeOf(error) === "VERSION_CONFLICT") await reload(spaceId);
     throw new SentenceError(failureText(error, whatFailed()), { cause: error });
   }
+  await reload(spaceId);
+}
+
+async function reload(spaceId: string) {
   const organizationId = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId)?.organization_id;
   if (organizationId) await reloadSpaces(organizationId);
 }

@@ -4,11 +4,11 @@ import { useTranslation } from "react-i18next";
 import type { UpdateAgentRequest } from "#protocol/api/agent.ts";
 import { AGENT_RULES_LENGTH } from "#src/spaces/agentApi.ts";
 import type { AgentCardProps } from "#src/spaces/agentCards.ts";
+import { NewerText } from "#src/spaces/newerText.tsx";
 import { type Agent, useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { toastFailure } from "#src/ui/failureToast.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Textarea } from "#src/ui/input.tsx";
-import { StatusNotice } from "#src/ui/notices.tsx";
 import { TitledCard } from "#src/ui/page.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { personalDraftId, useAgentsWorkbenchStore, useRulesDraft } from "../useAgentsWorkbenchStore.ts";
@@ -172,13 +172,7 @@ function RulesText({
           save();
         }}
       />
-      {newer !== undefined && (
-        <StatusNotice
-          tone="warning"
-          title={t("myAgents.rulesNewer", "你编辑时，这里已保存了新的内容：")}
-          description={<span className="whitespace-pre-wrap">{newer || "–"}</span>}
-        />
-      )}
+      <NewerText text={newer} />
       <div className="flex items-center justify-end gap-2">
         <span id={hintId} className="mr-auto text-sm text-warning">
           {isChanged && t("myAgents.unsaved", "未保存")}

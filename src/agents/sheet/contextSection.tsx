@@ -38,7 +38,7 @@ function ContextForm({ agent, canEdit }: { agent: Agent; canEdit: boolean }) {
   const mayChange = useMayChangeAgent(agent) && canEdit;
   const memory = recordIn(agent.agent_config, "memory");
   const stored = deriveMemoryFormState(memory);
-  const [now, change, forget] = useTyped(`agent-context:${agent.id}`, stored);
+  const { values: now, change, forget } = useTyped(`agent-context:${agent.id}`, stored);
   const condenses = now.strategy !== "prune_only";
 
   const save = async () => {

@@ -24,7 +24,7 @@ export function ExecutionLimitsSection({ space, canEdit }: SectionProps) {
     steps: held?.max_iterations_per_run ?? null,
     credits: held?.max_credits_per_run ?? null,
   };
-  const [now, change, forget] = useTyped(`space-limits:${space.id}`, stored);
+  const { values: now, change, forget } = useTyped(`space-limits:${space.id}`, stored);
   const isOff = !canEdit || !now.enabled;
   return (
     <SettingsSectionForm

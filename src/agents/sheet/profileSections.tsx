@@ -1,5 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { updateSpace } from "#src/spaces/changeSpace.ts";
+import { NewerText } from "#src/spaces/newerText.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { Field, Input, Textarea } from "#src/ui/input.tsx";
 import type { SectionProps } from "./agentSettingsSheet.tsx";
@@ -14,13 +15,14 @@ const RULES_LENGTH = 5_000;
 export function ProfileIdentitySection({ space, canEdit }: SectionProps) {
   const { t } = useTranslation("space");
   const stored = { name: space.name, description: space.description ?? "" };
-  const [{ name, description }, change, forget] = useTyped(`space-profile:${space.id}`, stored);
+  const { values, change, forget, newer } = useTyped(`space-profile:${space.id}`, stored);
+  const { name, description } = values;
   return (
     <SettingsSectionForm
       dirty={name !== stored.name || description !== stored.description}
       saveDisabled={!canEdit || !name.trim()}
       onSubmit={async () => {
-        await updateSpace(space.id, { name: name.trim(), description: description.trim() });
+        await updateSpace(space.id, { name: name.trim(), description: description.trim(), before: stored });
         forget();
         return t("memory.saveSuccess", "设置已保存");
       }}
@@ -37,6 +39,7 @@ export function ProfileIdentitySection({ space, canEdit }: SectionProps) {
           onChange={({ target }) => change({ name: target.value })}
         />
       </Field>
+      <NewerText text={newer.name} />
       <Field label={t("fields.description", "描述")}>
         <Textarea
           value={description}
@@ -46,6 +49,7 @@ export function ProfileIdentitySection({ space, canEdit }: SectionProps) {
           onChange={({ target }) => change({ description: target.value })}
         />
       </Field>
+      <NewerText text={newer.description} />
     </SettingsSectionForm>
   );
 }
@@ -54,13 +58,15 @@ export function ProfileIdentitySection({ space, canEdit }: SectionProps) {
 export function ProfileRulesSection({ space, canEdit }: SectionProps) {
   const { t } = useTranslation("space");
   const stored = space.custom_rules ?? "";
-  const [{ rules }, change, forget] = useTyped(`space-rules:${space.id}`, { rules: stored });
+  const { values, change, forget, newer } = useTyped(`space-rules:${space.id}`, { rules: stored });
+  const { rules } = values;
   return (
     <SettingsSectionForm
       dirty={rules !== stored}
       saveDisabled={!canEdit}
       onSubmit={async () => {
-        await updateSpace(space.id, { custom_rules: rules.trim() });
+        // the person has seen what stands there now
+        await updateSpace(space.id, { custom_rules: rules.trim(), before: { custom_rules: stored } });
         forget();
         return rules.trim() ? t("profileRules.saved", "规则已保存") : t("profileRules.cleared", "规则已清除");
       }}
@@ -93,6 +99,7 @@ export function ProfileRulesSection({ space, canEdit }: SectionProps) {
           onChange={({ target }) => change({ rules: target.value })}
         />
       </Field>
+      <NewerText text={newer.rules} />
     </SettingsSectionForm>
   );
 }

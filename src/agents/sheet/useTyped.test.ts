@@ -2,11 +2,23 @@ import { act, renderHook } from "@testing-library/react";
 import { expect, test } from "vitest";
 import { useTyped } from "./useTyped.ts";
 
+test("what was saved elsewhere meanwhile shows beside what was typed", () => {
+  const { result, rerender } = renderHook((rules: string) => useTyped("shared", { rules }), {
+    initialProps: "Old",
+  });
+  act(() => result.current.change({ rules: "Mine" }));
+  expect(result.current.newer).toEqual({});
+  rerender("Theirs");
+  expect(result.current).toMatchObject({ values: { rules: "Mine" }, newer: { rules: "Theirs" } });
+  act(() => result.current.forget());
+  expect(result.current).toMatchObject({ values: { rules: "Theirs" }, newer: {} });
+});
+
 test("what was typed while the form was saved stays, and what was saved is forgotten", () => {
   const { result } = renderHook(() => useTyped("rules", { name: "Old", rules: "" }));
-  act(() => result.current[1]({ name: "New", rules: "Be" }));
-  const [, , forget] = result.current;
-  act(() => result.current[1]({ rules: "Be brief" }));
+  act(() => result.current.change({ name: "New", rules: "Be" }));
+  const { forget } = result.current;
+  act(() => result.current.change({ rules: "Be brief" }));
   act(forget);
-  expect(result.current[0]).toEqual({ name: "Old", rules: "Be brief" });
+  expect(result.current.values).toEqual({ name: "Old", rules: "Be brief" });
 });

@@ -2,28 +2,46 @@ import { useState } from "react";
 import { isRecord } from "#src/bridge/values.ts";
 import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 
-/**
- * What is stored, with what the person has typed over it: whoever looks at something else before they save finds that
- * again. The last of the three forgets it once it is saved, but not what was typed meanwhile.
- */
-export function useTyped<Values extends object>(
-  name: string,
-  stored: Values,
-): [Values, (change: Partial<Values>) => void, () => void] {
-  const [typed, setTyped] = useState<Partial<Values>>(() => {
-    const kept = readFromWindow(name);
-    return isRecord(kept) ? (kept as Partial<Values>) : {};
-  });
-  const keep = (next: Partial<Values>) => {
+interface Typed<Values> {
+  /** What is stored, with what the person has typed over it. */
+  values: Values;
+  change: (change: Partial<Values>) => void;
+  /** Of what was typed when it was saved; what was typed meanwhile stays. */
+  forget: () => void;
+  /** What was stored since the person began to write there: saving would replace it. */
+  newer: Partial<Values>;
+}
+
+/** Fields of a form. Whoever looks at something else before they save finds again what they typed. */
+export function useTyped<Values extends object>(name: string, stored: Values): Typed<Values> {
+  type Some = Partial<Values>;
+  const read = (part: string): Some => {
+    const kept = readFromWindow(part);
+    return isRecord(kept) ? (kept as Some) : {};
+  };
+  const [typed, setTyped] = useState<Some>(() => read(name));
+  /** What stood there when the person began to write. */
+  const [bases, setBases] = useState<Some>(() => read(`${name}:before`));
+  const keep = (next: Some, before: Some) => {
     setTyped(next);
+    setBases(before);
     keepInWindow(name, next);
+    keepInWindow(`${name}:before`, before);
   };
-  const forget = () => {
-    const latest = readFromWindow(name);
-    const left = Object.entries(isRecord(latest) ? latest : {}).filter(
-      ([key, value]) => value !== typed[key as keyof Values],
-    );
-    keep(Object.fromEntries(left) as Partial<Values>);
+  const pick = (from: Some, isMeant: (field: keyof Values) => boolean): Some =>
+    Object.fromEntries(Object.entries(from).filter(([field]) => isMeant(field as keyof Values))) as Some;
+  return {
+    values: { ...stored, ...typed },
+    change: (change) =>
+      keep({ ...typed, ...change }, { ...pick(stored, (field) => field in change), ...bases }),
+    forget() {
+      const latest = read(name);
+      const left = pick(latest, (field) => latest[field] !== typed[field]);
+      keep(
+        left,
+        pick(typed, (field) => field in left),
+      );
+    },
+    newer: pick(stored, (field) => field in typed && ![typed[field], bases[field]].includes(stored[field])),
   };
-  return [{ ...stored, ...typed }, (change) => keep({ ...typed, ...change }), forget];
 }

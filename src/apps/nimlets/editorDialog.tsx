@@ -9,6 +9,7 @@ import {
 } from "#protocol/api/nimlet.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { NewerText } from "#src/spaces/newerText.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import {
@@ -22,15 +23,24 @@ import {
 import { Textarea } from "#src/ui/input.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "#src/ui/tabs.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { refreshNimlets } from "./instances.ts";
+import { refreshNimlets, useNimlet } from "./instances.ts";
 
 const textOf = (nimlet: NimletDetail, file: NimletFile): string =>
   file === "sites" ? nimlet.sites.join("\n") : nimlet[file];
 
 /** What a Nimlet consists of. Its maker changes it here, and all others read what they have installed. */
-export function NimletEditorDialog({ nimlet, onClose }: { nimlet: NimletDetail; onClose: () => void }) {
+export function NimletEditorDialog({
+  nimlet: opened,
+  onClose,
+}: {
+  nimlet: NimletDetail;
+  onClose: () => void;
+}) {
   const { t } = useTranslation("nimlets");
+  // its agent may change it meanwhile, or the person elsewhere
+  const { data: nimlet = opened } = useNimlet(opened.id);
   const [written, setWritten] = useState<Partial<Record<NimletFile, string>>>({});
+  const [bases, setBases] = useState<Partial<Record<NimletFile, string>>>({});
   const [asking, setAsking] = useState<"leave" | "delete" | null>(null);
   const [isSaving, setSaving] = useState(false);
   const { id, name, is_own } = nimlet;
@@ -70,7 +80,7 @@ export function NimletEditorDialog({ nimlet, onClose }: { nimlet: NimletDetail; 
         for (const file_type of changed)
           await apiService.call(NIMLET.UPDATE_FILE(id), {
             method: "PUT",
-            body: { file_type, content: written[file_type]! },
+            body: { file_type, content: written[file_type]!, before: textOf(nimlet, file_type) },
           });
       },
       t("toast.saveSuccess", "保存成功"),
@@ -123,7 +133,17 @@ export function NimletEditorDialog({ nimlet, onClose }: { nimlet: NimletDetail; 
                     maxLength={LONGEST_NIMLET_FILE}
                     readOnly={!is_own}
                     spellCheck={false}
-                    onChange={({ target }) => setWritten({ ...written, [file]: target.value })}
+                    onChange={({ target }) => {
+                      setWritten({ ...written, [file]: target.value });
+                      setBases({ [file]: textOf(nimlet, file), ...bases });
+                    }}
+                  />
+                  <NewerText
+                    text={
+                      changed.includes(file) && bases[file] !== textOf(nimlet, file)
+                        ? textOf(nimlet, file)
+                        : undefined
+                    }
                   />
                   <p className="text-right text-sm text-faint">
                     {t("editor.charCount", { count: text.length })}
