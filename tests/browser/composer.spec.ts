@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "@playwright/test";
 import { composer, expect, open, test } from "./demo.ts";
-import { screenSays } from "./norvane.ts";
+import { pressInDialog, screenSays } from "./norvane.ts";
 
 test.use({ locale: "en-US" });
 
@@ -117,10 +117,10 @@ test.describe("with a home folder", () => {
     await open(page, demo);
     await dropFile(page, folder);
     await screenSays(page, folder);
-    await page.keyboard.press("Tab");
-    await page.keyboard.press("Enter");
+    await pressInDialog(page, "Allow");
     await expect(page.getByRole("button", { name: "Remove: receipts" })).toBeVisible();
-    await composer(page).fill("What did I spend?");
+    await page.keyboard.type("What did I spend?");
+    await expect(composer(page)).toHaveValue("What did I spend?");
     await page.keyboard.press("Enter");
     await expect(page.getByText("Good.")).toBeVisible();
     expect(JSON.stringify(demo.models.requests.at(-1)!.body.messages)).toContain(folder);

@@ -134,7 +134,8 @@ export async function pressInDialog(page: Page, label: string): Promise<void> {
   const devtools = await page.context().newCDPSession(page);
   const { nodes } = await devtools.send("Accessibility.getFullAXTree");
   const button = nodes.find(({ role, name }) => role?.value === "button" && name?.value === label);
-  await devtools.send("DOM.focus", { backendNodeId: button!.backendDOMNodeId! });
-  await page.keyboard.press("Enter");
+  const { model } = await devtools.send("DOM.getBoxModel", { backendNodeId: button!.backendDOMNodeId! });
   await devtools.detach();
+  const [left, top, , , right, bottom] = model.border as [number, number, number, number, number, number];
+  await page.mouse.click((left + right) / 2, (top + bottom) / 2);
 }

@@ -3,6 +3,8 @@ import { composer, expect, open, test } from "./demo.ts";
 
 test.use({ locale: "en-US" });
 
+const LONG = `${"A line of boats\n".repeat(80)}and the quartzite Café`;
+
 test("one key finds a message by two Chinese characters, a file, a page of the settings and what can be done", async ({
   demo,
   page,
@@ -19,7 +21,9 @@ test("one key finds a message by two Chinese characters, a file, a page of the s
     await send("PUT", CHAT.PUT_MESSAGE(session.id, `m${number}`), {
       ...message,
       id: `m${number}`,
-      content: { 3: "第三季度的发票在这里", 4: "The forecast is ready" }[number] ?? `Line ${number}\n\n\n\n`,
+      content:
+        { 3: "第三季度的发票在这里", 4: "The forecast is ready", 5: LONG }[number] ??
+        `Line ${number}\n\n\n\n`,
     });
   await norvane.backend.search.settled();
   await open(page, demo);
@@ -34,6 +38,20 @@ test("one key finds a message by two Chinese characters, a file, a page of the s
   await page.keyboard.press("Enter");
   await expect(page.getByText("第三季度的发票在这里")).toBeInViewport();
   await expect(composer(page)).toBeFocused();
+
+  // folded, and higher than the window
+  await search("quartzite cafe");
+  await result("line of boats").click();
+  const marked = () =>
+    page.evaluate(() =>
+      [...(CSS.highlights.get("words-found") ?? [])].map((range) => {
+        const { top } = (range as Range).getBoundingClientRect();
+        return top > 0 && top < innerHeight && range.toString();
+      }),
+    );
+  await expect.poll(marked).toEqual(["quartzite", "Café"]);
+  await page.keyboard.press("Shift");
+  expect(await marked()).toEqual([]);
 
   await search("price");
   await page.getByRole("tab", { name: "Messages" }).click();

@@ -31,7 +31,6 @@ export function askPerson({ title, about, content, ...texts }: Question): Promis
   const finish = (answer?: boolean) => {
     dialog.close();
     endKeeping();
-    shell.remove();
     resolve(answer);
   };
   const endKeeping = keepToOneself(shell, (event) => {

@@ -1,7 +1,20 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { KEPT_CHOICES } from "./constants.ts";
 
 const choices = new Map<string, unknown>();
+const listeners = new Set<(key: string) => void>();
+
+function keep(key: string, choice: unknown): void {
+  choices.delete(key);
+  choices.set(key, choice);
+  if (choices.size > KEPT_CHOICES) choices.delete(choices.keys().next().value!);
+}
+
+/** Also while it is on screen. */
+export function openKept(key: string): void {
+  keep(key, true);
+  for (const hear of listeners) hear(key);
+}
 
 /**
  * What the person has chosen last, else `initial` as it is at the time. A conversation draws only what is in sight, and
@@ -12,10 +25,13 @@ export function useKept<Choice>(
   initial: Choice,
 ): [chosen: Choice, choose: (next: Choice) => void] {
   const [chosen, setChosen] = useState(() => choices.get(key) as Choice | undefined);
+  useEffect(() => {
+    const hear = (changed: string) => changed === key && setChosen(() => choices.get(key) as Choice);
+    listeners.add(hear);
+    return () => void listeners.delete(hear);
+  }, [key]);
   const choose = (next: Choice) => {
-    choices.delete(key);
-    choices.set(key, next);
-    if (choices.size > KEPT_CHOICES) choices.delete(choices.keys().next().value!);
+    keep(key, next);
     setChosen(() => next);
   };
   return [chosen ?? initial, choose];
@@ -23,3 +39,6 @@ export function useKept<Choice>(
 
 /** Whether something long is open. */
 export const useKeptOpen = (key: string, initial = false) => useKept(key, initial);
+
+/** Of a person's long message. */
+export const messageKey = (messageId: string) => `message:${messageId}`;

@@ -67,7 +67,6 @@ export function askForPaths(
   function finish(paths: string[]) {
     frame.dialog.close();
     endKeeping();
-    shell.remove();
     resolve(paths);
   }
 

@@ -1,12 +1,9 @@
-import { useQuery } from "@tanstack/react-query";
 import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { RESOURCE_CARD } from "#protocol/api/resource.ts";
 import { isRecord, text } from "#src/bridge/values.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { getToolCardDefinition } from "#src/chat/runtime/toolCards.tsx";
 import type { ApprovalActionRequest } from "#src/chat/runtime/types.ts";
-import { apiService } from "#src/services/api.ts";
 import { Code } from "#src/ui/code.tsx";
 import { layOut } from "../tools/changes.ts";
 import { languageOf } from "../tools/fileCardHeader.tsx";
@@ -18,6 +15,8 @@ import { slideEditName } from "./slideEditName.ts";
 import { proposedTasks } from "./proposedTasks.ts";
 import { areFields, areFilters, FieldsPreview, FiltersPreview, RecordsPreview } from "./tablePreview.tsx";
 import { type Gap, withoutDisguise, withoutGaps } from "./plainText.ts";
+import { HitlResourceLabel, RESOURCES } from "./resourceLabel.tsx";
+import { WrittenDocument } from "./writtenDocument.tsx";
 
 export interface ActionPreviewProps {
   toolName: string;
@@ -55,6 +54,15 @@ export function ActionPreview({ toolName, input, showPath, replaces }: ActionPre
         <PlainText>{String(input["command"] ?? input["url"])}</PlainText>
       </>
     );
+  if (toolName === "create_document" && typeof input["markdown"] === "string") {
+    const { markdown, ...rest } = input;
+    return (
+      <>
+        <Arguments input={rest} />
+        <WrittenDocument markdown={markdown} source={<Proposal toolName={toolName} input={input} />} />
+      </>
+    );
+  }
   if (toolName === "create_document" || toolName === "edit_document") {
     const { markdown: _, append: __, edits, ...rest } = input;
     if (edits === undefined || areEdits(edits))
@@ -222,38 +230,6 @@ function SlideEdits({ edits }: { edits: readonly ProposedEdit[] }) {
         </li>
       ))}
     </ol>
-  );
-}
-
-/** What agents name by an id, which tells people nothing. */
-const RESOURCES = {
-  table_id: { types: ["table"], label: "chat:approval.field.table" },
-  document_id: { types: ["document"], label: "chat:approval.field.document" },
-  slide_id: { types: ["slide"], label: "chat:approval.field.presentation" },
-  parent_id: { types: ["document"], label: "chat:approval.field.parent" },
-  // both become PDF files
-  exported_id: { types: ["document", "slide"], label: "chat:approval.field.document" },
-} as const;
-
-/** By the name that it really has, whatever the agent calls it. */
-function HitlResourceLabel({
-  id,
-  types,
-  label,
-}: { id: string } & (typeof RESOURCES)[keyof typeof RESOURCES]) {
-  const { t } = useTranslation("chat");
-  const { data: card } = useQuery({
-    queryKey: ["resource-name", types, id],
-    queryFn: () =>
-      Promise.any(
-        types.map((card_type) => apiService.call(RESOURCE_CARD, { query: { card_type, resource_id: id } })),
-      ),
-  });
-  return (
-    <>
-      <dt className="text-muted">{t(label)}</dt>
-      <dd className="[overflow-wrap:anywhere]">{withoutDisguise(card?.name || id)}</dd>
-    </>
   );
 }
 

@@ -4,6 +4,7 @@ import type { ApprovalActionRequest } from "#src/chat/runtime/types.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { proposedChanges } from "../tools/proposedChanges.ts";
 import { allowRest, areAllDecided, decideAll, decisionsOf } from "./decisions.ts";
+import { documentPieces } from "./documentPieces.ts";
 import { notesOn } from "./notes.ts";
 import { withoutDisguise, withoutGaps } from "./plainText.ts";
 import { proposedRecords } from "./proposedRecords.ts";
@@ -149,4 +150,18 @@ test("shows what would change in a presentation, and hides none of it", () => {
     { op: "add_page", words: 'End\n{"notes":"Slowly"}\n{"after":"page-4"}' },
   ]);
   expect(proposedSlideEdits([{ op: "burn" }])).toBeUndefined();
+});
+
+const TABLE = ':::kivdata{tableId="t" title="Prices"}';
+test.each([
+  [
+    "a table between words",
+    ["Look:", TABLE, ":::", "Good?"],
+    ["Look:", { tableId: "t", title: "Prices" }, "Good?"],
+  ],
+  ["one that is cut off", ["Look:", TABLE], ["Look:", { tableId: "t", title: "Prices" }]],
+  ["one that is only told of", ["```", TABLE, ":::", "```"], [["```", TABLE, ":::", "```"].join("\n")]],
+  ["no table", [TABLE, "and words"], [`${TABLE}\nand words`]],
+])("a new document shows what it embeds: %s", (_, lines, pieces) => {
+  expect(documentPieces(lines)).toEqual(pieces);
 });

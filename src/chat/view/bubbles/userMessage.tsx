@@ -21,7 +21,7 @@ import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import { formatSmartTime } from "#src/ui/times.ts";
 import { LONG_MESSAGE } from "../constants.ts";
-import { useKeptOpen } from "../kept.ts";
+import { messageKey, useKeptOpen } from "../kept.ts";
 import { MessageAttachmentView } from "./messageAttachmentView.tsx";
 import { ContextReferenceChip } from "./contextReferenceChip.tsx";
 import { useGuestWords } from "./guestWords.ts";
@@ -105,7 +105,7 @@ export function UserMessageBubble({ message, sessionId, tabScopeKey }: UserMessa
 /** A long text shows its beginning. */
 function CollapsibleMessage({ id, text, title }: { id: string; text: string; title?: string }) {
   const { t } = useTranslation("chat");
-  const [isOpen, setOpen] = useKeptOpen(`message:${id}`);
+  const [isOpen, setOpen] = useKeptOpen(messageKey(id));
   const lines = text.split("\n").length;
   const isLong = lines > LONG_MESSAGE.lines || text.length > LONG_MESSAGE.characters;
   const isFolded = isLong && !isOpen;

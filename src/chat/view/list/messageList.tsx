@@ -1,5 +1,15 @@
 import { ArrowDown } from "lucide-react";
-import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from "react";
+import {
+  memo,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useReducer,
+  useRef,
+  useState,
+} from "react";
 import { useTranslation } from "react-i18next";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
@@ -23,9 +33,11 @@ import { AssistantTurn, AwaitedTurn } from "../bubbles/assistantTurn.tsx";
 import { SystemNoticeRow } from "../bubbles/systemNoticeRow.tsx";
 import { UserMessageBubble } from "../bubbles/userMessage.tsx";
 import { LOAD_MORE_PX, ROW_PX } from "../constants.ts";
+import { messageKey, openKept } from "../kept.ts";
 import type { MessageViewProps } from "../messageView.tsx";
 import { Announcement } from "./announcement.tsx";
 import { buildMessageRows, isContinued, type MessageRow } from "./rows.ts";
+import { markTerms } from "./search/markHits.ts";
 import { SearchBar } from "./search/searchBar.tsx";
 import { useSearchKey } from "./search/useSearchKey.tsx";
 import { TurnNavigatorRail, turnsIn } from "./turnNavigatorRail.tsx";
@@ -66,7 +78,8 @@ export function MessageList({
   const filledWith = useRef<readonly MessageRow[]>(undefined);
   const [isSearching, setSearching] = useState(false);
   const searchField = useRef<HTMLInputElement>(null);
-  const shown = useMemo(() => rows.flatMap(messagesOf), [rows]);
+  // a notice shows other words than it holds
+  const said = useMemo(() => rows.flatMap((row) => (row.kind === "notice" ? [] : messagesOf(row))), [rows]);
   useSearchKey(box, () => {
     searchField.current?.select();
     // the words may stand in what hasn't been loaded yet
@@ -105,7 +118,7 @@ export function MessageList({
     if (ownNewest) viewport.followLatest();
   }, [viewport, ownNewest]);
 
-  useScrollTargetNavigation(rows, viewport);
+  useScrollTargetNavigation(rows, viewport, content);
 
   const loadMore = () => {
     if (!hasMore || isLoadingMore || !box.current || viewport.isBarHeld()) return;
@@ -170,12 +183,14 @@ export function MessageList({
       {isSearching && (
         <SearchBar
           field={searchField}
-          messages={shown}
+          messages={said}
           isLoading={isLoadingMore}
           content={content}
           onShow={(messageId) => {
             const row = rows.find((other) => idsOf(other).includes(messageId));
-            if (row) viewport.show(row.key, messageId, false);
+            if (!row) return;
+            openKept(messageKey(messageId));
+            viewport.show(row.key, messageId, false);
           }}
           onClose={() => {
             setSearching(false);
@@ -246,19 +261,26 @@ function Status({ sessionId, onLine }: { sessionId: string; onLine: () => void }
   );
 }
 
-/** Brings the message into view that somebody jumped to. */
+/** Brings the message into view that somebody jumped to, and in it the words that they have searched for. */
 function useScrollTargetNavigation(
   rows: readonly MessageRow[],
   viewport: Pick<ViewportController, "show">,
+  content: RefObject<HTMLElement | null>,
 ): void {
   const target = useChatStore((state) => state.scrollTargetMessageId);
   useEffect(() => {
     const row = target && rows.find((other) => idsOf(other).includes(target));
     if (!row) return;
-    const { scrollTargetHighlight, clearScrollTarget } = useChatStore.getState();
+    const {
+      scrollTargetHighlight,
+      scrollTargetHighlightTerms: terms,
+      clearScrollTarget,
+    } = useChatStore.getState();
+    if (terms) openKept(messageKey(target));
     viewport.show(row.key, target, scrollTargetHighlight);
+    if (terms && content.current) markTerms(content.current, target, terms);
     clearScrollTarget();
-  }, [target, rows, viewport]);
+  }, [target, rows, viewport, content]);
 }
 
 const messagesOf = (row: MessageRow) => (row.kind === "turn" ? row.messages : [row.message]);

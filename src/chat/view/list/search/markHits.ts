@@ -1,3 +1,4 @@
+import { fold } from "#protocol/search/terms.ts";
 import type { Hit } from "./findHits.ts";
 
 /** Marks the words wherever they stand in what is drawn, and answers where the current hit is. */
@@ -16,6 +17,54 @@ export function markHits(content: Element, words: string, current: Hit | undefin
   return found;
 }
 
+/**
+ * Marks the terms of a search in one message, brings the first of them into the middle and leaves them there until the
+ * next press or key. The message may still be on its way to the screen.
+ */
+export function markTerms(content: Element, messageId: string, terms: readonly string[]): void {
+  let isShown = false;
+  const mark = () => {
+    const said = content.querySelectorAll<HTMLElement>(`[data-words="${CSS.escape(messageId)}"]`);
+    const found = [...said].flatMap((element) => terms.flatMap((term) => rangesIn(element, term, foldEach)));
+    CSS.highlights.set(ALL, new Highlight(...found));
+    if (found[0] && !isShown) bringToMiddle(found[0]);
+    isShown ||= found.length > 0;
+  };
+  const observer = new MutationObserver(mark);
+  observer.observe(content, { childList: true, subtree: true, characterData: true });
+  requestAnimationFrame(mark);
+  const end = new AbortController();
+  for (const type of ["pointerdown", "keydown"])
+    window.addEventListener(
+      type,
+      () => {
+        end.abort();
+        observer.disconnect();
+        clearMarks();
+      },
+      { capture: true, signal: end.signal },
+    );
+}
+
+/** Its paragraph may be higher than the window. */
+export function bringToMiddle(range: Range): void {
+  const element = range.startContainer.parentElement;
+  element?.scrollIntoView({ block: "center" });
+  const scroller = element?.closest("[role=log]");
+  if (!scroller) return;
+  const [word, box] = [range.getBoundingClientRect(), scroller.getBoundingClientRect()];
+  scroller.scrollTop += (word.top + word.bottom - box.top - box.bottom) / 2;
+}
+
+/** Letter by letter, so that each stays in its place. */
+const foldEach = (text: string): string =>
+  text
+    .replace(/[^\0-\x7f]/g, (letter) => {
+      const folded = fold(letter);
+      return folded.length === 1 ? folded : letter;
+    })
+    .toLowerCase();
+
 export function clearMarks(): void {
   CSS.highlights.delete(ALL);
   CSS.highlights.delete(CURRENT);
@@ -26,7 +75,11 @@ const ALL = "words-found";
 const CURRENT = "words-found-here";
 
 /** Also where the words are partly bold or linked. */
-function rangesIn(element: Element, sought: string): Range[] {
+function rangesIn(
+  element: Element,
+  sought: string,
+  simplify = (text: string) => text.toLowerCase(),
+): Range[] {
   if (!sought) return [];
   const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
   const nodes: { node: Node; start: number }[] = [];
@@ -35,7 +88,7 @@ function rangesIn(element: Element, sought: string): Range[] {
     nodes.push({ node, start: text.length });
     text += node.textContent;
   }
-  const lower = text.toLowerCase();
+  const lower = simplify(text);
   // a few letters get longer, and nothing would be in its place any more
   if (lower.length !== text.length) return [];
   const ranges: Range[] = [];

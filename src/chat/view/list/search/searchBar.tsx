@@ -7,7 +7,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { typedKey } from "#src/ui/ime.ts";
 import { findHits, type Hit } from "./findHits.ts";
-import { clearMarks, markHits } from "./markHits.ts";
+import { bringToMiddle, clearMarks, markHits } from "./markHits.ts";
 import "./search.css";
 
 export interface SearchBarProps {
@@ -37,7 +37,7 @@ export function SearchBar({ field, messages, isLoading, content, onShow, onClose
     onShow(hit.messageId);
     requestAnimationFrame(() => {
       const found = content.current && markHits(content.current, words, hit);
-      found?.startContainer.parentElement?.scrollIntoView({ block: "center" });
+      if (found) bringToMiddle(found);
     });
   };
   const step = (by: number) => show(hits.at((known + by) % hits.length));
