@@ -87,19 +87,36 @@ const listSockets = () =>
     () => [],
   );
 
-/** Tests bring keys that open nothing: whoever has the repository has them, too. */
+/**
+ * Tests bring keys that open nothing: whoever has the repository has them, too. A command can enter any name there, but
+ * not the sum of a content that it doesn't know.
+ */
 async function keysInRepository(folder: string, secrets: readonly string[]): Promise<string[]> {
   const keys = secrets.filter((path) => isInside(folder, path) && KEY.test(path));
   if (keys.length === 0) return [];
   const names = keys.map((path) => relative(folder, path));
-  // nothing that the repository names may be started
-  const args = ["-c", "core.fsmonitor=false", "--literal-pathspecs", "ls-files", "-z", "--", ...names];
+  const entries = (await askGit(folder, ["ls-files", "--stage", "-z", "--", ...names])).split("\0");
+  const held = entries.flatMap((entry) => {
+    const [, sum, name] = /^\d+ (\w+) 0\t(.+)$/s.exec(entry) ?? [];
+    return sum && name ? [{ sum, name }] : [];
+  });
+  if (held.length === 0) return [];
+  const files = held.map(({ name }) => name);
+  const sums = (await askGit(folder, ["hash-object", "--no-filters", "--", ...files])).split("\n");
+  return held.flatMap(({ sum, name }, at) => (sum === sums[at] ? [join(folder, name)] : []));
+}
+
+/** Starts nothing that the repository names, and answers nothing where git fails. */
+function askGit(folder: string, args: readonly string[]): Promise<string> {
   const { PATH, HOME } = process.env;
   const nowhere = { GIT_ALLOW_PROTOCOL: "none", GIT_NO_LAZY_FETCH: "1" };
   const options = { cwd: folder, timeout: PATIENCE_MS, env: { PATH, HOME, ...nowhere } };
   return new Promise((resolve) => {
-    execFile("git", args, options, (_error, output) =>
-      resolve(output.split("\0").flatMap((name) => (name ? [join(folder, name)] : []))),
+    execFile(
+      "git",
+      ["-c", "core.fsmonitor=false", "--literal-pathspecs", ...args],
+      options,
+      (error, output) => resolve(error ? "" : output),
     );
   });
 }

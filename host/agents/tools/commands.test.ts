@@ -162,10 +162,16 @@ describe.skipIf((await findBox()) === null)("a command in the box", () => {
       "tests/any.key": key,
       "public.pem": "CERTIFICATE",
       "logs/.env": "secret",
+      id_rsa: key,
+      credentials: "secret",
     };
     for (const [path, content] of Object.entries(files)) test.write(path, `${path} ${content}\n`);
     execFileSync("git", ["add", "tests"], { cwd: test.folder });
-    test.write("read.sh", "cat .env logs/.env */*.key *.pem");
+    // whoever enters a name there has no part in the file
+    await run(
+      "git update-index --add --cacheinfo 100644,$(echo x | git hash-object -w --stdin),deep/own.key",
+    );
+    test.write("read.sh", "cat .env logs/.env */*.key *.pem id_rsa credentials");
     const found = await run("bash read.sh");
     expect(found.stdout).toBe(`tests/any.key ${key}\npublic.pem CERTIFICATE`);
     expect(found.note).toContain(join(test.folder, ".env"));

@@ -98,7 +98,7 @@ describe("searching", () => {
     test.write("src/a.ts", "const key = 1;\n");
     test.write("build/a.ts", "const key = 2;\n");
     test.write(".gitignore", "build\n");
-    test.write(".env", "key=3\n");
+    for (const name of [".env", "id_rsa", "credentials"]) test.write(name, "key=3\n");
     test.write(".github/ci.yml", "key: 4\n");
     mkdirSync(join(test.base, "other"));
     writeFileSync(join(test.base, "other", "b.ts"), "key");
