@@ -200,6 +200,15 @@ describe("a turn", () => {
     expect((await test.storedMessages()).at(-1)).toMatchObject({ content: "Hello" });
   });
 
+  it("says what the model has only thought, where it does so again", async () => {
+    const page = await open(() => [{ reasoning: "It is four." }]);
+    await page.ask.startRun(test.request("2 + 2?"));
+    await page.ended();
+    expect(page.terminals()).toEqual(["completed"]);
+    expect(test.models.requests).toHaveLength(2);
+    expect((await test.storedMessages()).at(-1)).toMatchObject({ content: "It is four." });
+  });
+
   it("keeps what it has said when no further try succeeds", async () => {
     const page = await open([
       [{ text: "Half an answer" }, { wait: 50 }, "cut"],

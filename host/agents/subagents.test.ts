@@ -199,6 +199,24 @@ describe("subagents", () => {
     });
   });
 
+  it("read on where a service counts all anew at each step", async () => {
+    const { test, page } = await open({
+      main: mainOnce(hand("reader: x")),
+      reader: (step) =>
+        step < 12
+          ? [
+              { usage: { prompt_tokens: 40_000 + step * 100, completion_tokens: 10 } },
+              { call: "list_directory", input: { path: `${step}` } },
+            ]
+          : [{ text: "All read" }],
+    });
+    await page.ask.startRun(test.request("Go"));
+    await page.ended();
+    expect(page.payloadsOf("subagent_completed")).toMatchObject([
+      { status: "completed", summary: "All read" },
+    ]);
+  });
+
   it("have the rights of their parent, ask in its conversation, and follow its mode", async () => {
     const { test, page, approve, workingDir } = await open({
       main: mainOnce(hand("writer: x")),

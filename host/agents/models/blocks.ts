@@ -113,8 +113,10 @@ export async function* readBlocks(
       metadata.set(tail.index, { ...metadata.get(tail.index), ...providerMetadata });
   }
 
-  function* beginCall(id: string, name: string): Generator<BlockEvent> {
+  function* beginCall(id: string, written: string): Generator<BlockEvent> {
     if (calls.has(id)) return;
+    // some models leave a mark of their own form behind it
+    const name = written.replace(/<\|[^]*/, "");
     yield* endTail();
     const call: ToolCall = { id: uniqueId(id, usedCallIds), name, input: {} };
     const index = count++;

@@ -8,6 +8,7 @@ import type { BlockEvent, Prompt } from "../contracts.ts";
 import { readBlocks } from "./blocks.ts";
 import { brokenOff } from "./failures.ts";
 import { callIdsOf, type HistoryOptions, toPrompt } from "./history.ts";
+import { readLoneThoughts } from "./loneThoughts.ts";
 import { readWrittenCalls } from "./writtenCalls.ts";
 
 export interface CallSettings extends Omit<HistoryOptions, "system" | "pictures"> {
@@ -64,7 +65,7 @@ export async function* callModel(
         openai: { ...OPENAI_OPTIONS, ...(settings.verbosity && { textVerbosity: settings.verbosity }) },
       },
     });
-    const blocks = readBlocks(patiently(stream), callIdsOf(prompt.messages));
+    const blocks = readLoneThoughts(readBlocks(patiently(stream), callIdsOf(prompt.messages)));
     yield* readWrittenCalls(blocks, settings.takesTools ? prompt.tools.map(({ name }) => name) : []);
   } catch (error) {
     if (signal.aborted) throw signal.reason;

@@ -258,8 +258,8 @@ const text = (content: string) => ({ choices: [{ index: 0, delta: { content } }]
 const lines = (...parts: (object | string)[]) =>
   parts.map((part) => (typeof part === "string" ? part : `data: ${JSON.stringify(part)}\n\n`)).join("");
 const DONE = "data: [DONE]\n\n";
-const call = (given: unknown) => ({
-  tool_calls: [{ index: 0, id: "c", type: "function", function: { name: "read", arguments: given } }],
+const call = (given: unknown, name = "read") => ({
+  tool_calls: [{ index: 0, id: "c", type: "function", function: { name, arguments: given } }],
 });
 
 /** What servers that speak OpenAI's language make of it, and what is read. */
@@ -275,6 +275,21 @@ const ODD_ANSWERS: [what: string, body: string, expected: object][] = [
     { calls: [{ name: "read", input: { path: "a" } }] },
   ],
   ["no reason for its end", lines(text("Whole."), DONE), { words: "Whole.", stopReason: "end_turn" }],
+  [
+    "thoughts of which only the end is marked",
+    lines(text("Hm, ea"), text("sy.\n</thi"), text("nk>\n\nWhole."), DONE),
+    {
+      blocks: [
+        { type: "thinking", thinking: "Hm, easy." },
+        { type: "text", text: "Whole." },
+      ],
+    },
+  ],
+  [
+    "a mark behind a tool's name",
+    lines({ choices: [{ index: 0, delta: call("{}", "read<|channel|>commentary") }] }, DONE),
+    { calls: [{ name: "read" }] },
+  ],
   [
     "arguments as an object",
     lines({ choices: [{ index: 0, delta: call({ path: "a" }) }] }, DONE),
@@ -328,15 +343,18 @@ it.each(ODD_ANSWERS)("understands a server that sends %s", async (_what, body, e
     fetch: async () => new Response(body, { headers: { "content-type": type } }),
   });
   const read: Record<string, unknown> = { words: "" };
+  const draft = createDraft(run, "d", { id: "m", name: "M", providerId: "p" }, () => {});
   try {
     const prompt = { system: "", messages: [question], tools: [] };
     for await (const event of callModel(() => model, prompt, settings, new AbortController().signal)) {
       if (event.kind === "end") Object.assign(read, event);
+      else draft.apply(event);
       if (event.kind === "delta" && event.delta.type === "text_delta") read.words += event.delta.text;
     }
   } catch (error) {
     read.failure = asModelFailure(error);
   }
+  read.blocks = draft.stored().content_blocks_json;
   expect(read).toMatchObject(expected);
 });
 

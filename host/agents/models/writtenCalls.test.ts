@@ -39,9 +39,19 @@ it.each([
   [`[TOOL_CALLS][${CALL}]`, [READ]],
   [`{"type": "function", "name": "read_file", "parameters": ${JSON.stringify(ARGUMENTS)}}`, [READ]],
   [`<function=read_file>${ARGUMENTS}</function>`, [READ]],
+  [`[TOOL_CALLS]read_file[ARGS]${ARGUMENTS}`, [READ]],
+  [`<|python_tag|>${CALL}`, [READ]],
   ["<tool_call><function=read_file>\n<parameter=path>\na.ts\n</parameter>\n</function></tool_call>", [READ]],
 ])("takes %j for a call, and shows nothing of it", async (text, calls) => {
   expect(await read(answer(text))).toEqual({ text: "", calls });
+});
+
+it.each([
+  [`I will look.\n<tool_call>\n${CALL}\n</tool_call>`, "I will look.\n"],
+  [`I [now] look, a < b. [TOOL_CALLS]read_file[ARGS]${ARGUMENTS}`, "I [now] look, a < b. "],
+  [`<tool_call>${CALL}</tool_call>\nThe file says: 1`, ""],
+])("takes the end of %j for a call, and shows the rest", async (written, text) => {
+  expect(await read(answer(written))).toEqual({ text, calls: [READ] });
 });
 
 it.each([

@@ -3,48 +3,73 @@ import { isRecord } from "#protocol/values.ts";
 import type { BlockEvent, ToolCall } from "../contracts.ts";
 
 /**
- * Weak models, and servers that don't know their model's form, write calls as text. An answer that consists of nothing
- * else, and names tools, is those calls. Text that may become one is held back, so that nobody has to see it.
+ * Weak models, and servers that don't know their model's form, write calls as text. What an answer ends with, and names
+ * tools, is those calls. Text that may become one is held back, so that nobody has to see it.
  */
 export async function* readWrittenCalls(
   events: AsyncIterable<BlockEvent>,
   toolNames: readonly string[],
 ): AsyncGenerator<BlockEvent> {
-  const held: BlockEvent[] = [];
-  let text = "";
-  let isPlain = toolNames.length === 0;
+  if (toolNames.length === 0) return yield* events;
+  /** The text that grows now: what of it nobody has seen yet. */
+  let open: { index: number; held: string; isSeen: boolean; stop?: BlockEvent } | undefined;
+  let highest = -1;
   try {
     for await (const event of events) {
-      if (isPlain || (held.length === 0 && !startsText(event))) {
+      if (event.kind === "end") {
+        const calls = open && event.calls.length === 0 ? findCalls(open.held, toolNames) : [];
+        if (calls.length === 0) yield* [...release(), event];
+        else {
+          if (open!.isSeen && open!.stop) yield open!.stop;
+          yield* tellCalls(calls, open!.isSeen ? highest + 1 : open!.index, event);
+        }
+        open = undefined;
+        continue;
+      }
+      highest = Math.max(highest, event.index);
+      if (event.kind === "start") {
+        // one that begins anew takes the place of what it was
+        if (open?.index !== event.index) yield* release();
+        open = undefined;
+        if (event.block.type === "text") open = { index: event.index, held: "", isSeen: false };
+        else yield event;
+      } else if (!open || event.index !== open.index) {
         yield event;
-      } else if (event.kind === "end") {
-        const calls = event.calls.length === 0 ? findCalls(text, toolNames) : [];
-        if (calls.length === 0) yield* [...held.splice(0), event];
-        else yield* tellCalls(calls, held.splice(0), event);
-      } else {
-        held.push(event);
-        if (event.kind === "delta" && event.delta.type === "text_delta") text += event.delta.text;
-        const isOnlyText = event.kind !== "start" || held.length === 1;
-        if (isOnlyText && mayBecomeCall(text, toolNames)) continue;
-        isPlain = true;
-        yield* held.splice(0);
+      } else if (event.kind === "stop") {
+        open.stop = event;
+      } else if (event.delta.type === "text_delta") {
+        open.held += event.delta.text;
+        yield* show(startOfCall(open.held, !open.isSeen, toolNames));
       }
     }
   } catch (error) {
     // of an answer that broke off people keep what there is
-    yield* held;
+    yield* release();
     throw error;
+  }
+
+  function* show(length: number): Generator<BlockEvent> {
+    if (!open || length === 0) return;
+    const { index, held, isSeen } = open;
+    if (!isSeen) yield { kind: "start", index, block: { type: "text", text: "" } };
+    yield { kind: "delta", index, delta: { type: "text_delta", text: held.slice(0, length) } };
+    open.held = held.slice(length);
+    open.isSeen = true;
+  }
+
+  function* release(): Generator<BlockEvent> {
+    if (!open) return;
+    yield* show(open.held.length);
+    if (open.isSeen && open.stop) yield open.stop;
+    open = undefined;
   }
 }
 
-const startsText = (event: BlockEvent) => event.kind === "start" && event.block.type === "text";
-
 function* tellCalls(
   calls: ToolCall[],
-  [first]: BlockEvent[],
+  start: number,
   end: Extract<BlockEvent, { kind: "end" }>,
 ): Generator<BlockEvent> {
-  const start = first && "index" in first ? first.index : 0;
   for (const [place, { id, name, input }] of calls.entries()) {
     const index = start + place;
     yield { kind: "start", index, block: { type: "tool_use", id, name, input: {} } };
@@ -54,32 +79,49 @@ function* tellCalls(
   yield { ...end, stopReason: "tool_use", calls };
 }
 
-const OPENINGS = ["<tool_call>", "<function=", "[TOOL_CALLS]", "```json", "```\n{", "{"];
+/** These mean a call wherever they stand. */
+const MARKS = ["<tool_call>", "<function=", "[TOOL_CALLS]", "<|python_tag|>"];
+/** These can be anything; as a whole answer they are mostly a call. */
+const OPENINGS = [...MARKS, "```json", "```\n{", "{"];
 /** A call names its tool at once; other JSON is an answer. */
 const NAME_WITHIN = 100;
 
-function mayBecomeCall(text: string, toolNames: readonly string[]): boolean {
-  const start = text.trimStart();
-  if (!OPENINGS.some((opening) => opening.startsWith(start) || start.startsWith(opening))) return false;
-  const [, quoted, tagged] = /"name"\s*:\s*"([^"]*)"|<function=([^>]*)>/.exec(start) ?? [];
-  const name = quoted ?? tagged;
+/** Where the text may turn into a call; its length if nowhere. */
+function startOfCall(text: string, isWhole: boolean, toolNames: readonly string[]): number {
+  if (isWhole && mayBecomeCall(text.trimStart(), OPENINGS, toolNames)) return 0;
+  for (let at = text.search(/[<[]/); at >= 0 && at < text.length; at++)
+    if (mayBecomeCall(text.slice(at), MARKS, toolNames)) return at;
+  return text.length;
+}
+
+function mayBecomeCall(start: string, openings: readonly string[], toolNames: readonly string[]): boolean {
+  if (!openings.some((opening) => opening.startsWith(start) || start.startsWith(opening))) return false;
+  const [, ...names] =
+    /"name"\s*:\s*"([^"]*)"|<function=([^>]*)>|^\[TOOL_CALLS\]\s*(\w+)[[{]/.exec(start) ?? [];
+  const name = names.find((one) => one !== undefined);
   return name === undefined ? start.length < NAME_WITHIN : toolNames.includes(name);
 }
 
+/** What stands behind the last of them is made up: the model has not heard their answers yet. */
 function findCalls(text: string, toolNames: readonly string[]): ToolCall[] {
   const plain = text
     .trim()
-    .replace(/^```\w*\s*([^]*?)\s*```$/, "$1")
-    .replace(/^\[TOOL_CALLS\]/, "");
-  const parts = plain.startsWith("<tool_call>")
-    ? plain.split(/<\/?tool_call>/).filter((part) => part.trim())
-    : [plain];
-  const calls = parts.flatMap((part) => readTagged(part.trim()) ?? readJson(part));
+    .replace(/^<\|python_tag\|>/, "")
+    .replace(/^```\w*\s*([^]*?)\s*```$/, "$1");
+  const marked = MARKED.flatMap((pattern) => [...plain.matchAll(pattern)].map(([, call]) => call!.trim()));
+  const parts = marked.length > 0 ? marked : [plain];
+  const calls = parts.flatMap((part) => readTagged(part) ?? readNamed(part) ?? readJson(part));
   const areAll = calls.every((call) => call !== null && toolNames.includes(call.name));
   return areAll
     ? calls.flatMap((call) => (call ? [{ id: `written_${randomUUID().slice(0, 8)}`, ...call }] : []))
     : [];
 }
+
+const MARKED = [
+  /<tool_call>([^]*?)(?:<\/tool_call>|(?=<tool_call>)|$)/g,
+  /(?<!<tool_call>\s*)(<function=[^>]+>[^]*?(?:<\/function>|$))/g,
+  /\[TOOL_CALLS\]([^]*?)(?=\[TOOL_CALLS\]|$)/g,
+];
 
 type Written = Pick<ToolCall, "name" | "input">;
 
@@ -90,6 +132,13 @@ function readTagged(text: string): Written | null {
   const parameters = [...body.matchAll(/<parameter=([^>]+)>\n?([^]*?)\n?<\/parameter>/g)];
   const input = parameters.length > 0 ? parameters.map(([, key, value]) => [key, value]) : null;
   return { name, input: input ? Object.fromEntries(input) : (asObject(body) ?? {}) };
+}
+
+/** `read_file[ARGS]{"path": "a.ts"}` */
+function readNamed(text: string): Written | null {
+  const [, name = "", body = ""] = /^(\w+)\s*(?:\[ARGS\])?\s*(\{[^]*\})$/.exec(text) ?? [];
+  const input = asObject(body);
+  return input && { name, input };
 }
 
 /** `{"name": "read_file", "arguments": {"path": "a.ts"}}`, or several in a list. */

@@ -1,6 +1,7 @@
 import { shorten } from "#protocol/shorten.ts";
 import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
+import { readBy } from "#protocol/agent/size.ts";
 import type { EngineEvent, ToolNotice, ToolProgressNotice } from "#protocol/agent/events.ts";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
 import type { AgentMode, RunOptions } from "#protocol/agent/operations.ts";
@@ -86,6 +87,8 @@ interface Work extends ToldWork {
   /** What it has to hear of with its next step. */
   news: News[];
   answers: Set<string>;
+  /** Tokens of its last request. */
+  read: number;
   time?: ReturnType<typeof createWorkingTime>;
   /** It has used up what it may, and only says what it has found. */
   isOver: boolean;
@@ -302,6 +305,7 @@ export async function openChildren(around: ChildrenSurroundings) {
       news: [],
       latest: { tool: "", subject: "" },
       answers: new Set(),
+      read: 0,
       isOver: false,
       awaited: 0,
       waiting: 0,
@@ -415,7 +419,11 @@ export async function openChildren(around: ChildrenSurroundings) {
     if (type !== "agent.stream.message_start" && !usage) return;
     const { run } = work.record;
     const { input_tokens = 0, cache_creation_input_tokens = 0, output_tokens = 0 } = usage ?? {};
-    const tokens = run.tokens + input_tokens + cache_creation_input_tokens + output_tokens;
+    // many services don't tell what they knew already: it is what the request before held
+    const read = readBy(usage);
+    const added = Math.min(input_tokens + cache_creation_input_tokens, Math.max(0, read - work.read));
+    if (usage) work.read = read;
+    const tokens = run.tokens + added + output_tokens;
     const steps = work.answers.add(payload.message_id).size;
     work.record = { ...work.record, run: { ...run, steps, tokens } };
     records.note(work.record);

@@ -92,6 +92,16 @@ export function createDraft(run: RunRef, id: string, model: DraftModel, tellAll:
       stop(index);
     },
 
+    /** The model has said all of it to itself. False where there is nothing. */
+    sayThoughts(): boolean {
+      for (const [index, { block }] of inOrder()) {
+        if (!isBlock(block, "thinking") || !block.thinking.trim()) continue;
+        start(index, { type: "text", text: block.thinking });
+        stop(index);
+      }
+      return textsIn(blocks).length > 0;
+    },
+
     /** No other answer will take the place of the one that broke off: people keep what it said. */
     keepBroken() {
       if (textsIn(blocks).length === 0) for (const text of broken.splice(0)) this.add({ type: "text", text });

@@ -154,6 +154,8 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
           prompt = await read(model, true);
           continue;
         }
+        // some answer among their thoughts, each time
+        if (failure.reason === "no_answer" && failures > 0 && into.sayThoughts()) return [];
         await waitAfter(failure, ++failures, into);
       }
     }
