@@ -7,9 +7,10 @@ import { answer, pathId, readBody, route } from "../core/http.ts";
 import type { ResourceFacts } from "../core/resourceDesk.ts";
 import { isoTime } from "../core/time.ts";
 import { notify, withdraw } from "../notifications/notify.ts";
+import { accessFailure } from "./failures.ts";
 import { grant, named, nameIn, requestKey, tellAccess } from "./grants.ts";
 import { findFacts } from "./request.ts";
-import { isAtLeast, keeperOf, requireOn, roleOn, standingOn } from "./roles.ts";
+import { isAtLeast, keeperOf, mayEndSharing, requireOn, roleOn, standingOn } from "./roles.ts";
 import type { AccessRequestRow } from "./schema.ts";
 
 const role = z.enum(["viewer", "editor"]);
@@ -34,6 +35,10 @@ export function accessRequests(backend: Backend) {
       return answer<typeof ACCESS_REQUEST.CREATE>(c, { id: "", role });
     }
 
+    // nobody could say yes, as in an archived project
+    if (standingOn(backend, keeperOf(backend, facts), facts) !== "manager")
+      throw accessFailure("RESOURCE_ARCHIVED");
+
     const id = newId(now());
     db.transaction(() => {
       db.run`INSERT OR REPLACE INTO access_requests
@@ -51,7 +56,7 @@ export function accessRequests(backend: Backend) {
     const request = db.get<AccessRequestRow>`SELECT * FROM access_requests WHERE id = ${id}`;
     const facts = request && resources.facts(request.resource_type, request.resource_id);
     // whoever doesn't manage it learns nothing of who asked
-    if (!facts || standingOn(backend, userId, facts) !== "manager") throw failure("NOT_FOUND");
+    if (!facts || !mayEndSharing(backend, userId, facts)) throw failure("NOT_FOUND");
     requireOn(backend, userId, facts, "manager");
     if (!sessions.roleIn(facts.organization_id, request.user_id)) throw failure("NOT_FOUND");
     const role = chosen ?? request.role;

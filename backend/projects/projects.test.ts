@@ -13,6 +13,7 @@ import {
 } from "#protocol/api/project.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import {
+  ACCESS_REQUEST,
   COLLECTION,
   CONTEXT_ITEM,
   type ItemPage,
@@ -172,6 +173,15 @@ test("an archived project is read, a trashed one seen by nobody, and what lay in
   expect((await as(editor, "POST", PROJECT.ARCHIVE(project.id))).status).toBe(403);
   await as(owner, "POST", PROJECT.ARCHIVE(project.id));
   expect([await read(), (await write(editor)).status]).toEqual([200, 403]);
+  expect((await as<DocumentAnswer>(editor, "GET", DOCUMENT.DETAIL(document.id))).data.document).toMatchObject(
+    {
+      status: "archived",
+      can_manage: false,
+    },
+  );
+  // nobody could say yes
+  const request = { resource_type: "kivdoc", resource_id: document.id, role: "editor" };
+  expect((await as(editor, "POST", ACCESS_REQUEST.CREATE, request)).code).toBe("RESOURCE_ARCHIVED");
   await as(owner, "POST", PROJECT.RESTORE(project.id));
   await as(owner, "POST", PROJECT.TRASH(project.id));
   expect(await read()).toBe(404);

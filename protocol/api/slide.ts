@@ -95,6 +95,8 @@ export interface SlideProject {
   created_at: string;
   updated_at: string;
   trashed_at: string | null;
+  /** Itself or with its project. */
+  is_archived: boolean;
   /** Of whoever asks. */
   role: ResourceRole;
   can_manage: boolean;

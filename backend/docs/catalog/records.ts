@@ -41,7 +41,7 @@ export function recordFor(backend: Backend, userId: string, id: string): Documen
     cover_position: row.cover_position,
     properties: JSON.parse(row.properties),
     tags: JSON.parse(row.tags),
-    status: row.status,
+    status: backend.resources.stateOf("kivdoc", id) === "archived" ? "archived" : row.status,
     latest_version: row.version,
     created_at: row.created_at,
     updated_at: row.updated_at,

@@ -62,6 +62,7 @@ export function recordFor(backend: Backend, userId: string, id: string, isWhole 
     created_at: row.created_at,
     updated_at: row.updated_at,
     trashed_at: row.trashed_at,
+    is_archived: backend.resources.stateOf("kivslide", id) === "archived",
     role: requireOn(backend, userId, placeOf(row)),
     can_manage: standingOn(backend, userId, placeOf(row)) === "manager",
   };

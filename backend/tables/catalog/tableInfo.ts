@@ -21,7 +21,7 @@ export function infoFor(backend: Backend, { who, table, role }: Admitted): Table
     name: table.name,
     icon: table.icon,
     description: table.description,
-    is_archived: table.status === "archived",
+    is_archived: backend.resources.stateOf("kivdata", table.id) === "archived",
     ...(table.trashed_at !== null && { is_trashed: true }),
     field_count: counts.field_count,
     row_count: counts.record_count,

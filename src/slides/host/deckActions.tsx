@@ -95,6 +95,7 @@ function DeckNotice({ session }: { session: SlideSession }) {
         </Button>
       </>
     );
+  if (project?.is_archived) return note(t("archived"));
   if (project?.role === "viewer")
     return (
       <>
