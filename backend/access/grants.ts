@@ -18,6 +18,9 @@ export const grantOf = ({ db }: Pick<Backend, "db">, { type, id }: ResourceFacts
   db.get<GrantRow>`SELECT * FROM resource_grants
     WHERE resource_type = ${type} AND resource_id = ${id} AND user_id = ${userId}`;
 
+/** Of the notice that says what somebody may do with it. */
+const sharedKey = ({ type, id }: ResourceFacts) => `shared:${type}:${id}`;
+
 /** Of the notice that somebody asks for access. */
 export const requestKey = ({ type, id }: ResourceFacts, userId: string) => `access:${type}:${id}:${userId}`;
 
@@ -41,6 +44,12 @@ export function grant(backend: Backend, by: string, facts: ResourceFacts, userId
     backend.hooks.run("resourceShared", { type: facts.type, id: facts.id, userId });
     tellPerson(backend, by, facts, userId, { action: "shared", permission_to: role });
   }
+}
+
+/** What was given by mistake, and is taken back with everything that told of it. */
+export function takeBack(backend: Backend, by: string, facts: ResourceFacts, userId: string) {
+  revoke(backend, by, facts, userId);
+  withdraw(backend, userId, sharedKey(facts));
 }
 
 export function revoke(backend: Backend, by: string, facts: ResourceFacts, userId: string) {
@@ -186,6 +195,6 @@ function tellPerson(
     metadata,
     organizationId: facts.organization_id,
     // only how it is now counts
-    key: `shared:${facts.type}:${facts.id}`,
+    key: sharedKey(facts),
   });
 }

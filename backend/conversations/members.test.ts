@@ -5,6 +5,7 @@ import { AGENT } from "#protocol/api/agent.ts";
 import { DEVICE, type DeviceRecord } from "#protocol/api/device.ts";
 import { DOCUMENT, type DocumentAnswer } from "#protocol/api/document.ts";
 import { type ConversationWithMembers, IM, MESSAGE_TYPE } from "#protocol/api/im.ts";
+import { NOTIFICATIONS, type NotificationList } from "#protocol/api/notifications.ts";
 import { PROJECT, type ProjectInvitationRecord, type ProjectRecord } from "#protocol/api/project.ts";
 import { RESOURCE_SHARING } from "#protocol/api/resource.ts";
 import { newId } from "#protocol/ids.ts";
@@ -129,4 +130,12 @@ it("tells whoever may share a document which people of a conversation couldn't o
   const invitation = { user_ids: [ben.id], permission: "viewer" };
   await talk.need(ann, "POST", RESOURCE_SHARING.INVITE("kivdoc", document.id), invitation);
   expect([await ask(ann), await ask(ben)]).toEqual([[], []]);
+
+  // whoever takes the card back takes back what came with it
+  const card = { type: "document", resource_id: document.id, name: "Plan" };
+  const message = await talk.say(ann, id, "", { message_type: MESSAGE_TYPE.CARD, metadata: { card } });
+  await talk.need(ann, "DELETE", IM.RECALL(id, String(message.id)));
+  expect((await talk.as(ben, "GET", DOCUMENT.DETAIL(document.id))).status).toBe(403);
+  const { data: bell } = await talk.as<NotificationList>(ben, "GET", NOTIFICATIONS.LIST);
+  expect(bell!.notifications.filter(({ type }) => type === "resource_shared")).toEqual([]);
 });

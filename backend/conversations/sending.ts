@@ -14,6 +14,7 @@ import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { HOUR, isoTime } from "../core/time.ts";
 import { profilesIn } from "../organizations/profiles.ts";
+import { takeCardBack } from "./cardAccess.ts";
 import { tellUpdate } from "./changes.ts";
 import { conversationFailure } from "./failures.ts";
 import { shownFacts } from "./conversationRecords.ts";
@@ -139,6 +140,7 @@ export function recallMessage(
     );
     if (seat.conversation.shown_seq === seq) showLastOf(backend, no, seq);
     reviseMention(backend, seat.conversation, changed);
+    takeCardBack(backend, no, row);
     backend.hooks.run("messageRecalled", { conversationId: seat.conversation.id, messageId: seq });
     return changed;
   });
