@@ -65,3 +65,8 @@ it("a sentence goes on within each of two columns, and lines of an address stand
     "Hafenweg 3",
   ]);
 });
+
+it("a sentence goes on below a picture beside which its lines were short", () => {
+  const { content } = blocksOfLines([pageOf(`${LONG}\nhouse, and so it\nends.\n${LONG}`)]);
+  expect(documentToMarkdown({ type: "doc", content })).toBe(`${LONG} house, and so it ends.\n\n${LONG}`);
+});

@@ -83,7 +83,10 @@ function endsEarly(page: readonly Line[], at: number): boolean {
     Math.min(...column.map((each) => each.start)),
     Math.max(...column.map((each) => each.end)),
   ];
-  return end - start < line.height * NARROW || line.end - start < (end - start) * EARLY;
+  if (end - start < line.height * NARROW) return true;
+  // beside a picture a sentence goes on below
+  const isWithinSentence = /[\p{L},]$/u.test(line.text) && /^\p{Ll}/u.test(page[at + 1]?.text ?? "");
+  return line.end - start < (end - start) * EARLY && !isWithinSentence;
 }
 
 // ---- Lists
