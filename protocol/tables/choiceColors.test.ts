@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
-import { CHOICE_PALETTE, withColors } from "./choiceColors.ts";
+import { withColors } from "./choiceColors.ts";
 
 test("choices without a colour keep the one they had, and else get one that no other has", () => {
-  const [first, second, third] = CHOICE_PALETTE;
+  // red is the last of the soft ones: it looks like an alarm
+  const [first, second, third] = ["#E0DEDA", "#C3E2FF", "#ECDDB5"];
   const named = (...names: string[]) => names.map((name) => ({ value: name, label: name }));
   expect(withColors(named("Open", "Busy")).map(({ color }) => color)).toEqual([first, second]);
 

@@ -61,6 +61,15 @@ export const CHOICE_PALETTE =
   );
 
 /**
+ * In this order choices get their colours by themselves. Most lists name states, from the first to the last: red, which
+ * looks like an alarm, comes only when all others are taken.
+ */
+const BY_ITSELF = [
+  ..."#E0DEDA #C3E2FF #ECDDB5 #C5E9CB #E0D7FF #B4EAE9 #FCD5BC #FAD0E6 #FFD0CF".split(" "),
+  ...CHOICE_PALETTE.slice(9),
+];
+
+/**
  * Choices for which nobody has picked colours: other ones than those that stand there already have, as long as there
  * are any.
  */
@@ -69,11 +78,11 @@ export function choicesNamed(
   known: readonly Partial<Pick<FieldChoice, "color">>[] = [],
 ): FieldChoice[] {
   const taken = new Set(known.map(({ color }) => color));
-  const free = CHOICE_PALETTE.filter((color) => !taken.has(color));
+  const free = BY_ITSELF.filter((color) => !taken.has(color));
   return labels.map((label, index) => ({
     value: label,
     label,
-    color: free[index] ?? CHOICE_PALETTE[(known.length + index) % CHOICE_PALETTE.length]!,
+    color: free[index] ?? BY_ITSELF[(known.length + index) % BY_ITSELF.length]!,
   }));
 }
 

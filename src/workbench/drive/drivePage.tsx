@@ -4,11 +4,13 @@ import { useTranslation } from "react-i18next";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { Library } from "#src/resources/library.tsx";
 import type { LibraryPlace } from "#src/resources/place.ts";
-import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
+import { splitKeys } from "#src/shell/splits.ts";
+import { splitOf, useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { cx } from "#src/ui/className.ts";
 import { CanvasSheet } from "../canvas/canvasSheet.tsx";
 import { useTabKeys } from "../canvas/useTabKeys.tsx";
 import { Stage } from "../layout/stage.tsx";
+import { needsWidth, useRoomForEditor } from "../layout/useRoomForEditor.ts";
 import { SHEET } from "../tasks/sheets.tsx";
 import { CloudDocsSidebar } from "./cloudDocsSidebar.tsx";
 import { driveScopeKey } from "#src/resources/driveScope.ts";
@@ -27,7 +29,14 @@ function Drive({ organizationId, isInSight }: { organizationId: string; isInSigh
     (): LibraryPlace => ({ organizationId, spaceId: null, tabScopeKey }),
     [organizationId, tabScopeKey],
   );
-  const { activeKey } = useTabScope(tabScopeKey);
+  const scope = useTabScope(tabScopeKey);
+  const { activeKey } = scope;
+  const split = activeKey === null ? undefined : splitOf(scope, activeKey);
+  useRoomForEditor(tabScopeKey, {
+    isInSight,
+    isShown: isInSight && (split ? splitKeys(split) : [activeKey ?? ""]).some(needsWidth),
+    isOpen: isInSight && scope.order.some(needsWidth),
+  });
   useTabKeys({ spaceId: null, tabScopeKey }, { isActive: isInSight, isInSight, hasHome: true });
   const name = t("rail.domains.cloud-docs", "云文档");
   return (

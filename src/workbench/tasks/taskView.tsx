@@ -3,7 +3,6 @@ import { ChatPanel } from "#src/chat/panel/chatPanel.tsx";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { WorkBranch } from "#src/code/branchControl.tsx";
 import { resolveSpaceTabScopeKey } from "#src/opening/tabScopes.ts";
-import { contextRegistry, parseTabKey } from "#src/shell/contextRegistry.ts";
 import { useAppPageStore } from "#src/shell/navigation.ts";
 import { splitKeys } from "#src/shell/splits.ts";
 import { taskPages } from "#src/shell/taskPages.ts";
@@ -19,7 +18,7 @@ import { Stage } from "../layout/stage.tsx";
 import { NoWorkspace } from "./noWorkspace.tsx";
 import { ConversationSheet, FilesSheet, SHEET } from "./sheets.tsx";
 import { TaskSidebar } from "./taskSidebar.tsx";
-import { useRoomForEditor } from "./useRoomForEditor.ts";
+import { needsWidth, useRoomForEditor } from "../layout/useRoomForEditor.ts";
 import { useTaskKeys } from "./useTaskKeys.tsx";
 import { useRoomStore, useTaskViewMode } from "./viewMode.ts";
 import { ViewModeSwitch } from "./viewModeSwitch.tsx";
@@ -72,9 +71,6 @@ const LEAST_FOR_BOTH_PX = 600;
 
 const noteRoom = (width: number) => useRoomStore.setState({ isNarrow: width < LEAST_FOR_BOTH_PX });
 
-const isWide = (tabKey: string) =>
-  contextRegistry.getHandler(parseTabKey(tabKey)?.type ?? "")?.needsWidth === true;
-
 interface TaskProps {
   workspace: SpaceRecord;
   isInSight: boolean;
@@ -90,10 +86,11 @@ function Task({ workspace: { id: spaceId, organization_id }, isInSight }: TaskPr
   const split = activeKey === null ? undefined : splitOf(scope, activeKey);
   const isPanel = useUIStore((state) => state.chatPosition === "right");
   const isCanvasInSight = isInSight && mode !== "chat-focus";
-  const needsWidth = (split ? splitKeys(split) : [activeKey ?? ""]).some(isWide);
+  const isWide = (split ? splitKeys(split) : [activeKey ?? ""]).some(needsWidth);
   useRoomForEditor(scopeKey, {
-    isShown: isCanvasInSight && needsWidth,
-    isOpen: isCanvasInSight && scope.order.some(isWide),
+    isInSight,
+    isShown: isCanvasInSight && isWide,
+    isOpen: isCanvasInSight && scope.order.some(needsWidth),
   });
   const modeSwitch = useMemo(() => <ViewModeSwitch scopeKey={scopeKey} mode={mode} />, [scopeKey, mode]);
   const conversation = useMemo(
@@ -110,7 +107,7 @@ function Task({ workspace: { id: spaceId, organization_id }, isInSight }: TaskPr
     <>
       <Activity mode={isInSight ? "visible" : "hidden"}>
         {mode !== "app-focus" && (
-          <ConversationSheet isPanel={isPanel && mode === "split"} isNarrow={needsWidth}>
+          <ConversationSheet isPanel={isPanel && mode === "split"} isNarrow={isWide}>
             {conversation}
           </ConversationSheet>
         )}
@@ -119,7 +116,7 @@ function Task({ workspace: { id: spaceId, organization_id }, isInSight }: TaskPr
         isInSight={isCanvasInSight}
         isWide={isPanel || mode === "app-focus"}
         split={split}
-        needsWidth={needsWidth}
+        needsWidth={isWide}
       >
         <CanvasSheet spaceId={spaceId} tabScopeKey={scopeKey} isInSight={isCanvasInSight}>
           {isCanvasInSight && <WorkBranch spaceId={spaceId} tabScopeKey={scopeKey} />}
