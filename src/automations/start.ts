@@ -1,4 +1,5 @@
 import { Timer } from "lucide-react";
+import { AGENT_EVENT } from "#protocol/api/agent.ts";
 import { TRACKER_EVENT } from "#protocol/api/tracker.ts";
 import { text } from "#src/bridge/values.ts";
 import { registerToolCards } from "#src/chat/runtime/toolCards.tsx";
@@ -64,6 +65,8 @@ export function start(): void {
     },
   });
   getGateway().on(TRACKER_EVENT.CHANGED, refreshSoon);
+  // with other rules, what the person has confirmed counts no longer
+  getGateway().on(AGENT_EVENT.CHANGED, refreshSoon);
   registerResetAction("automations", "reconnected", () => refreshAutomations());
 }
 

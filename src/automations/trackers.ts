@@ -76,6 +76,25 @@ export async function confirmHere(tracker: TrackerRecord): Promise<boolean> {
   return isTaken;
 }
 
+/**
+ * The person changes an agent's rules, and so has read them: whichever of their automations counted with the rules
+ * before counts with the new ones.
+ */
+export async function withRulesChanged(
+  { id, organization_id }: { id: string; organization_id: string },
+  change: () => Promise<unknown>,
+): Promise<void> {
+  // without an answer they are asked at each step, which costs nobody's rules
+  const trackers = await queryClient.fetchQuery(listQuery(organization_id)).catch(() => []);
+  const own = trackers.flatMap((tracker) =>
+    tracker.agent_id === id && !isDeleted(tracker) ? (confirmedOf(tracker) ?? []) : [],
+  );
+  const counted = await Promise.all(own.map(isAutomationConfirmed));
+  await change();
+  await Promise.all(own.filter((_, at) => counted[at]).map(confirmAutomation));
+  await refreshAutomations();
+}
+
 function confirmedOf(tracker: TrackerRecord): ConfirmedAutomation | null {
   const { id, organization_id: organizationId, workspace_id, agent_id, instructions } = tracker;
   if (!workspace_id || !agent_id) return null;

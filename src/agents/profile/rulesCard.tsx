@@ -2,6 +2,7 @@ import { Pencil } from "lucide-react";
 import { type ReactNode, useId, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { UpdateAgentRequest } from "#protocol/api/agent.ts";
+import { withRulesChanged } from "#src/automations/trackers.ts";
 import { AGENT_RULES_LENGTH } from "#src/spaces/agentApi.ts";
 import type { AgentCardProps } from "#src/spaces/agentCards.ts";
 import { NewerText } from "#src/spaces/newerText.tsx";
@@ -76,11 +77,12 @@ interface RulesEditor {
 /** What is typed stays on this computer until it is saved or dropped. */
 function useRulesEditor(
   draftId: string,
-  { id: agentId, organization_id: organizationId }: Agent,
+  agent: Agent,
   stored: string,
   field: keyof Pick<UpdateAgentRequest, "custom_rules" | "personal_rules">,
 ): RulesEditor {
   const { t } = useTranslation("settings");
+  const { id: agentId, organization_id: organizationId } = agent;
   const draft = useRulesDraft(draftId);
   const setRulesDraft = useAgentsWorkbenchStore((state) => state.setRulesDraft);
   const [isOpen, setIsOpen] = useState(false);
@@ -96,7 +98,9 @@ function useRulesEditor(
     try {
       // the person has seen what stands there now
       const before = field === "custom_rules" && { rules_before: stored };
-      await useAgentStore.getState().updateAgent(agentId, { [field]: draft.text.trim(), ...before });
+      const update = () =>
+        useAgentStore.getState().updateAgent(agentId, { [field]: draft.text.trim(), ...before });
+      await (before ? withRulesChanged(agent, update) : update());
       toast.success(t("myAgents.rulesSaveSuccess", "规则已保存"));
       drop();
     } catch (error) {

@@ -7,9 +7,11 @@ import { effectiveMode, useApprovalLimits } from "#src/chat/runtime/approvalLimi
 import { openTaskWith } from "#src/chat/sessions/openTaskWith.ts";
 import { apiService } from "#src/services/api.ts";
 import { errorCodeOf, failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { useUnsavedQuestion } from "#src/shell/useUnsavedQuestion.tsx";
 import { AgentAvatar } from "#src/spaces/agentAvatar.tsx";
+import { resolveSpaceExecutionControl } from "#src/spaces/runLocation.ts";
 import { agentsOf, useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
@@ -108,7 +110,9 @@ export default function CreateTrackerDialog({
     setError(failureText(failure, t("createDialog.errors.submitFailed", "保存失败，请稍后重试")));
   }
 
-  function tellCreated({ trigger_type, schedule_config }: TrackerRecord) {
+  function tellCreated({ trigger_type, schedule_config, workspace_id }: TrackerRecord) {
+    const elsewhere = toConfirmElsewhere(workspace_id);
+    if (elsewhere) return void toast.warning(elsewhere);
     const { summary, isHighFrequency } = describeTriggerFrequency(trigger_type, schedule_config, t);
     toast.success(
       isHighFrequency
@@ -268,7 +272,8 @@ function PlaceFields({ form, organizationId, onChange }: PlaceFieldsProps) {
         label={t("panel.columns.workspace", "工作空间")}
         // else its person finds it waiting in the morning
         hint={
-          form.workspaceId && asksAlways && t("createDialog.asksAlways", "在这里，每次更改前都会先问你。")
+          toConfirmElsewhere(form.workspaceId) ??
+          (form.workspaceId && asksAlways && t("createDialog.asksAlways", "在这里，每次更改前都会先问你。"))
         }
         required
       >
@@ -283,6 +288,17 @@ function PlaceFields({ form, organizationId, onChange }: PlaceFieldsProps) {
         />
       </Field>
     </div>
+  );
+}
+
+/** Which words an agent follows by itself, each computer knows for itself. */
+function toConfirmElsewhere(workspaceId: string | null): string | undefined {
+  const { isRemoteViewer, controlDeviceName } = resolveSpaceExecutionControl(workspaceId);
+  if (!isRemoteViewer) return undefined;
+  return i18n.t(
+    "kivtracker:createDialog.confirmElsewhere",
+    "请在「{{device}}」上确认此任务，否则 Agent 每一步都会先询问。",
+    { device: controlDeviceName ?? i18n.t("kivtracker:createDialog.otherDevice", "另一台电脑") },
   );
 }
 

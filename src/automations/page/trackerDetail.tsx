@@ -62,7 +62,7 @@ function Confirmation({ tracker }: { tracker: TrackerRecord }) {
       <p className="min-w-0 flex-1">
         {t(
           "detail.unconfirmed",
-          "任务内容或 Agent 的规则在别处被修改过。在你确认之前，Agent 每一步都会先询问。",
+          "此任务或 Agent 的规则是在别处创建或修改的。在你确认之前，Agent 每一步都会先询问。",
         )}
       </p>
       <Button size="small" onClick={() => void confirm()}>

@@ -98,7 +98,7 @@ export function TrackerNote({ tracker, showsWorkspace }: Required<TrackerRowProp
       </span>
     );
   if (isUnconfirmed && tracker.status === "active")
-    return <span className="text-warning">{t("panel.unconfirmed", "在别处修改过，待你确认")}</span>;
+    return <span className="text-warning">{t("panel.unconfirmed", "在别处创建或修改，待你确认")}</span>;
   const { summary } = describeTriggerFrequency(trigger_type, schedule_config, t);
   return [tracker.description || summary, showsWorkspace && space_name].filter(Boolean).join(" · ");
 }
