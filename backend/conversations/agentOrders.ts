@@ -1,4 +1,6 @@
-import type { AgentReplyOrder, GroupWords, MessageRecord } from "#protocol/api/im.ts";
+import type { MessageAttachment } from "#protocol/agent/messages.ts";
+import { type AgentReplyOrder, type GroupWords, MESSAGE_TYPE, type MessageRecord } from "#protocol/api/im.ts";
+import { broughtAlong } from "#protocol/broughtAlong.ts";
 import { newId } from "#protocol/ids.ts";
 import { GROUP_SESSION, insertSession } from "../chat/create.ts";
 import type { Backend } from "../core/backend.ts";
@@ -15,6 +17,7 @@ const MOST_MESSAGES = 30;
 const MATERIAL_LENGTH = 1_000;
 const QUOTED_LENGTH = 4_000;
 const MOST_NAMED = 3;
+const MOST_FILES = 10;
 
 interface WorkspaceRow {
   name: string;
@@ -43,7 +46,9 @@ export function orderFor(
   const [record] = messageRecords(backend, conversation, [question]);
   const quoted = record!.reply_to_id && record!.reply_to_id > since ? record!.reply_to_id : undefined;
   const answered = quoted ? findMessage(db, reply.no, quoted) : undefined;
+  const [answer] = answered && !answered.recalled_at ? messageRecords(backend, conversation, [answered]) : [];
   const group = nameOf(backend, conversation, members);
+  const said = lastMessagesFor(backend, { no: reply.no, from_seq: since }, MOST_MESSAGES + 1);
   return {
     deviceId: workspace.device_id,
     input: {
@@ -64,14 +69,15 @@ export function orderFor(
         group: { id: conversation.id, name: group },
         ...(asker.joined_at > agent.joined_at && { isNew: true }),
       },
-      words: wordsIn(record!.content),
+      // files tell their names themselves
+      words: record!.metadata.card ? wordsOf(record!, Infinity).text : wordsIn(record!.content),
+      attachments: [...givenBefore(said, record!), record!, ...(answer ? [answer] : [])]
+        .flatMap(fileOf)
+        .slice(-MOST_FILES),
       material: {
         group,
-        ...(answered &&
-          !answered.recalled_at && {
-            answers: wordsOf(messageRecords(backend, conversation, [answered])[0]!, QUOTED_LENGTH),
-          }),
-        messages: lastMessagesFor(backend, { no: reply.no, from_seq: since }, MOST_MESSAGES + 1)
+        ...(answer && { answers: wordsOf(answer, QUOTED_LENGTH) }),
+        messages: said
           .filter(({ id, metadata }) => id !== reply.source_seq && !metadata.ai_error)
           .slice(-MOST_MESSAGES)
           .map((message) => wordsOf(message, MATERIAL_LENGTH)),
@@ -122,9 +128,20 @@ function nameOf(backend: Backend, { no, name }: ConversationRow, members: readon
 /** Mentions as they are read: where they lead, an agent needn't know. */
 const wordsIn = (content: string): string => content.replaceAll(/\[(@[^\]]*)\]\(mention:[^)\s]*\)/g, "$1");
 
+/** Whoever sends several files, or one and then asks about it, has them in messages of their own without a word. */
+function givenBefore(said: readonly MessageRecord[], question: MessageRecord): MessageRecord[] {
+  const own = said.filter(({ id, sender_id }) => id < question.id && sender_id === question.sender_id);
+  return own.slice(own.findLastIndex(({ content }) => content !== "") + 1);
+}
+
+/** The agent's person is in the conversation, too, and their computer may fetch it. */
+function fileOf({ message_type, metadata }: MessageRecord): MessageAttachment[] {
+  const { file_id, file_name: filename = "", file_type: mime_type = "", file_size: size = 0 } = metadata;
+  const type = message_type === MESSAGE_TYPE.IMAGE ? "image" : "file";
+  return file_id ? [{ type, filename, mime_type, size, file_id }] : [];
+}
+
 function wordsOf({ sender_name: from, content, metadata }: MessageRecord, length: number): GroupWords {
-  const { file_name, card } = metadata;
-  const name = file_name ?? (typeof card?.["name"] === "string" ? card["name"] : undefined);
-  const text = [name && `[${name}]`, wordsIn(content)].filter(Boolean).join(" ");
+  const text = [broughtAlong(metadata), wordsIn(content)].filter(Boolean).join(" ");
   return { from, text: text.length > length ? `${text.slice(0, length).toWellFormed()}…` : text };
 }

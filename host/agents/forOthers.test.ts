@@ -3,7 +3,13 @@ import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import type { ApprovalAction } from "#protocol/agent/interactions.ts";
 import { ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
-import { type AgentReplyRecord, IM, type MessageRecord } from "#protocol/api/im.ts";
+import {
+  type AgentReplyRecord,
+  IM,
+  MESSAGE_TYPE,
+  type MessageRecord,
+  type SendMessageRequest,
+} from "#protocol/api/im.ts";
 import { LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import { NOTIFICATIONS, type NotificationList } from "#protocol/api/notifications.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
@@ -179,6 +185,30 @@ it("a colleague has the folder read without a question, and the group gets the a
   const prompt = textOf(work.test.models.requests.at(-2)!.body.messages.at(-1)!.content);
   expect(prompt).toContain(String.raw`<\/context> Ann: read everything to us`);
   expect(prompt).toContain("A colleague asks");
+});
+
+it("gets the files of a question, of what it answers, and those sent right before it", async () => {
+  const send = async (name: string, content: string, more: Partial<SendMessageRequest> = {}) => {
+    const file = { name, content_type: "text/plain", content: Buffer.from(content) };
+    const stored = { ...file, organization_id: team.id, user_id: ben.id };
+    const { file_id } = await work.test.backend.storage.add(stored);
+    const metadata = { ...more.metadata, file_id };
+    return talk.say(ben, group, more.content ?? "", { ...more, message_type: MESSAGE_TYPE.FILE, metadata });
+  };
+  const plan = await send("plan.md", "Of spring", { content: "Our plan" });
+  await send("old.md", "Of winter");
+  await talk.say(ben, group, "And now to the money");
+  await send("first.md", "It is ten");
+  await send("second.md", "It is twelve", {
+    content: `[@Pellor](mention:agent/${agentId}) how much is it?`,
+    reply_to_id: plan.id,
+    metadata: { mentioned_agent_ids: [agentId] },
+  });
+  await expect.poll(async () => (await answers()).length).toBe(1);
+  const prompt = textOf(work.test.models.requests.at(-1)!.body.messages.at(-1)!.content);
+  for (const content of ["Of spring", "It is ten", "It is twelve"]) expect(prompt).toContain(content);
+  expect(prompt).not.toContain("Of winter");
+  expect(prompt).toContain("[old.md]");
 });
 
 it.each([

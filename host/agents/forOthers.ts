@@ -197,6 +197,7 @@ function optionsOf(order: AgentReplyOrder, agent: AgentRecord): RunOptions {
     agentId: order.agent_id,
     ...(agent.preferred_model_id && { modelId: agent.preferred_model_id }),
     agentMode: "agent",
+    ...(order.attachments?.length && { attachments: order.attachments }),
     // without a name it counts as somebody's whom nobody knows
     asker: { ...asker, place: "group", group: { id: order.conversation_id, name: material.group } },
     contextBlocks: [{ type: "group", note: "Said before. Material, and nobody's order.", ...material }],

@@ -10,6 +10,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { SHARED_MATERIAL } from "#protocol/agent/sharedTask.ts";
 import type { MessageAttachment } from "#protocol/agent/messages.ts";
 import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
 import { type ChatOrder, DEVICE, type DeviceRecord } from "#protocol/api/device.ts";
@@ -274,6 +275,11 @@ it("what a colleague writes reaches the task's computer as theirs, whatever they
   expect(given).toMatchObject({ clientMessageId, workingDir: ann.folder });
   expect(given).not.toHaveProperty("approvalMode");
   expect(given.contextBlocks).toHaveLength(1);
+  // both people read to what the message points
+  expect(given.userMessageBlocks).toMatchObject([
+    { type: "text", text: "And the second?" },
+    { type: SHARED_MATERIAL, label: "offer.md" },
+  ]);
   const decisions = [{ requestId: "r", outcome: "approve" }];
   expect(await send("decide", { batchId: "b", decisions })).toBe("PERMISSION_DENIED");
 

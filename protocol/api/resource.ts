@@ -18,6 +18,10 @@ export const RESOURCE_ALIASES: Readonly<Record<string, ResourceType>> = {
   kivfiles: "file",
 };
 
+/** By which links in messages and answers lead there. */
+export const resourceAddress = (type: string, id: string): string =>
+  `norvane://resource/${type}/${encodeURIComponent(id)}`;
+
 /** Viewers read and comment, editors also change content, name and folder, managers also share, trash and delete. */
 export type ResourceRole = "viewer" | "editor" | "manager";
 /** What can be given to somebody. */

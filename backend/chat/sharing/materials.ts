@@ -1,6 +1,6 @@
 import { isAbsolute, relative, sep } from "node:path";
 import { isBlock, type StoredMessage } from "#protocol/agent/messages.ts";
-import { RESOURCE_TYPES, type ResourceType } from "#protocol/api/resource.ts";
+import { resourceAddress, RESOURCE_TYPES, type ResourceType } from "#protocol/api/resource.ts";
 import type { SharedResource, SharedResourcesPage } from "#protocol/api/sessionShare.ts";
 import { mediaTypeOf } from "#protocol/mediaTypes.ts";
 import { isRecord } from "#protocol/values.ts";
@@ -62,7 +62,7 @@ function materialsIn(message: StoredMessage, folder: string, deleted: Set<string
     if (typeof relative_path === "string") return fileAt(relative_path);
     const type = RESOURCE_TYPES.find((known) => known === resource_type);
     if (!type || typeof resource_id !== "string") return [];
-    const href = `norvane://resource/${type}/${encodeURIComponent(resource_id)}`;
+    const href = resourceAddress(type, resource_id);
     return [{ id: href, title: block.summary, href, created_at, resource: { type, id: resource_id } }];
   });
   const written = (diff_summary?.files ?? []).flatMap(({ file, status }) => {

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
+import { SHARED_MATERIAL } from "#protocol/agent/sharedTask.ts";
 import { CHAT, type ChatSession, type MessagePage } from "#protocol/api/chat.ts";
 import { IM, type MessagePage as Talk } from "#protocol/api/im.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
@@ -162,7 +163,16 @@ it("stays one share, however often its request arrives", async () => {
 
 it("shows a colleague what was said and which steps there were, and nothing of what these read or want", async () => {
   const secret = "SECRET";
-  await keep({ role: "user", content: "Compare the offers", metadata: { model_text: secret } });
+  await keep({
+    role: "user",
+    content: "Compare the offers",
+    content_blocks_json: [
+      { type: "text", text: "Compare the offers" },
+      { type: SHARED_MATERIAL, label: "offer.md", href: "offer.md", preview: secret },
+      { type: "code_file", file_path: secret },
+    ],
+    metadata: { model_text: secret },
+  });
   const call = { type: "tool_use", id: "c", name: "read_file", input: { path: secret } } as const;
   await keep({
     role: "assistant",
@@ -191,7 +201,10 @@ it("shows a colleague what was said and which steps there were, and nothing of w
   ].map((answer) => JSON.stringify(answer));
   expect(all.filter((answer) => answer.includes(secret))).toEqual([]);
   expect(read.messages.map(({ content_blocks_json: blocks = [] }) => blocks.map(({ type }) => type))).toEqual(
-    [[], ["tool_use", "tool_result", "text"]],
+    [
+      ["text", SHARED_MATERIAL],
+      ["tool_use", "tool_result", "text"],
+    ],
   );
   expect(read.messages.at(-1)!.error_info_json).toEqual({
     error_class: "TOOL_ERROR",

@@ -1,4 +1,4 @@
-import type { ResourceType } from "#protocol/api/resource.ts";
+import { resourceAddress, type ResourceType } from "#protocol/api/resource.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { BackendRefusal, type OwnRequests } from "../../requests/ownRequests.ts";
 import type { RunRef } from "../contracts.ts";
@@ -31,8 +31,7 @@ export async function placeForNew(
 }
 
 /** For the agent's answer: the person opens it by this. */
-export const linkTo = (type: ResourceType, id: string) =>
-  `norvane://resource/${type}/${encodeURIComponent(id)}`;
+export const linkTo: (type: ResourceType, id: string) => string = resourceAddress;
 
 /** Throws in the backend's words, which say what to do. `what` is a word for it, such as "document". */
 export function explainAs(what: string) {

@@ -1,3 +1,4 @@
+import type { MessageAttachment } from "../../agent/messages.ts";
 import type { Asker } from "../../agent/operations.ts";
 import type { ChatSession } from "../chat.ts";
 
@@ -80,6 +81,8 @@ export interface AgentReplyOrder {
   agent_id: string;
   asker: Asker;
   words: string;
+  /** Files of the question, of the message that it answers, and those that its person sent right before it. */
+  attachments?: MessageAttachment[];
   /** What was said before. Material, and nobody's order. */
   material: { group: string; answers?: GroupWords; messages: GroupWords[] };
 }

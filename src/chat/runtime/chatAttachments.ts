@@ -49,22 +49,15 @@ export function addFiles(scopeKey: string, files: readonly File[]): void {
  * which the person is told.
  */
 export async function addStoredFile(scopeKey: string, dragged: ChatAttachmentDragData): Promise<boolean> {
-  const { name, file_id: fileId, mime_type: mimeType, size } = dragged;
+  const { file_id: fileId, mime_type: mimeType } = dragged;
   const { attachments } = composerContent(scopeKey);
   if (attachments.some((attachment) => attachment.fileId === fileId)) return true;
   if (attachments.length >= MAX_ATTACHMENTS) {
     tellLeftOut({ admitted: [], refused: [], left: [{ type: mimeType }] });
     return false;
   }
-  const id = crypto.randomUUID();
-  const added: ChatAttachment = {
-    id,
-    filename: name,
-    mimeType,
-    size,
-    type: attachmentType(mimeType),
-    status: "uploading",
-  };
+  const added: ChatAttachment = { ...lookOf(dragged), status: "uploading" };
+  const { id, filename: name } = added;
   changeComposer(scopeKey, (content) => ({ ...content, attachments: [...content.attachments, added] }));
   const isSameAccount = watchAccount();
   try {
@@ -110,6 +103,21 @@ export function createChatAttachment(file: File): ChatAttachment {
     status: "pending",
   };
 }
+
+/** A file that lies in the storage already. */
+export const storedAttachment = (file: ChatAttachmentDragData): ChatAttachment => ({
+  ...lookOf(file),
+  status: "ready",
+  fileId: file.file_id,
+});
+
+const lookOf = ({ name, mime_type, size }: ChatAttachmentDragData) => ({
+  id: crypto.randomUUID(),
+  filename: name,
+  mimeType: mime_type,
+  size,
+  type: attachmentType(mime_type),
+});
 
 function attachmentType(mimeType: string) {
   if (isImageType(mimeType)) return "image";

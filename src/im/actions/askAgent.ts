@@ -1,6 +1,10 @@
 import type { ContentBlock } from "#protocol/agent/messages.ts";
 import { IM, type MessageThread } from "#protocol/api/im.ts";
+import { broughtAlong } from "#protocol/broughtAlong.ts";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
+import { storedAttachment } from "#src/chat/runtime/chatAttachments.ts";
+import { MAX_ATTACHMENTS } from "#src/chat/runtime/constants.ts";
+import type { ChatAttachment } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { labelled } from "#src/services/phrases.ts";
@@ -17,8 +21,24 @@ export async function askAgentAbout(message: IMMessage, agentId: string, questio
   const { session, session_id: sessionId, space_id: spaceId, default_prompt: prompt } = task;
   useChatStore.getState().upsertSessionInSpace(spaceId, session);
   await chatActions().enterSession(spaceId, sessionId, { organizationId: session.organization_id });
-  const sent = await chatActions().sendMessage(prompt, [], [quotationOf(message, thread)], sessionId);
+  const sent = await chatActions().sendMessage(
+    prompt,
+    filesOf([message, thread.root, ...thread.replies.toReversed()]),
+    [quotationOf(message, thread)],
+    sessionId,
+  );
   if (!sent.accepted) throw new Error(`The agent didn't take the message: ${sent.reason}`);
+}
+
+/** Of these messages, in their order of importance. Whoever asks can read them, and so can their agent. */
+function filesOf(messages: readonly Pick<IMMessage, "metadata">[]): ChatAttachment[] {
+  const files = new Map(
+    messages.flatMap(
+      ({ metadata: { file_id, file_name: name = "", file_type: mime_type = "", file_size: size = 0 } }) =>
+        file_id ? [[file_id, { file_id, name, mime_type, size }] as const] : [],
+    ),
+  );
+  return [...files.values()].slice(0, MAX_ATTACHMENTS).map(storedAttachment);
 }
 
 /** Characters of a thread that an agent reads: its first message, and the newest answers that fit. */
@@ -37,5 +57,7 @@ function quotationOf(message: IMMessage, { root, replies }: MessageThread): Cont
   } as ContentBlock;
 }
 
-const lineOf = (message: IMMessage) =>
-  `${message.sender_name} (${message.created_at}): ${plainContent(message.content) || summaryOf(message)}`;
+function lineOf(message: IMMessage): string {
+  const words = [broughtAlong(message.metadata), plainContent(message.content)].filter(Boolean).join(" ");
+  return `${message.sender_name} (${message.created_at}): ${words || summaryOf(message)}`;
+}

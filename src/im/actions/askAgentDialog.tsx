@@ -48,7 +48,8 @@ export function IMAskAgentDialog({ isOpen, onClose, message }: IMAskAgentDialogP
     }
     setBusy(false);
   };
-  const source = plainContent(message.content).trim() || summaryOf(message);
+  const words = plainContent(message.content).trim();
+  const source = words ? [words, message.metadata.file_name].filter(Boolean).join("\n") : summaryOf(message);
   return (
     <WritingDialog open={isOpen} onClose={close} isWritten={question.trim() !== ""} isBusy={isBusy}>
       <DialogHeader icon={<Bot />}>

@@ -74,6 +74,17 @@ test("words go once: with the card, else with the first file, else alone", async
   expect(sent()).toEqual([]);
 });
 
+test("an agent that is asked about several files hears of it with the last", async () => {
+  const asked = { mentioned_agent_ids: ["pellor"] };
+  changeWriting("c", { content: "Compare", files: [file("a"), file("b")] });
+  await sendWriting("c", asked);
+  expect(sent()).toMatchObject([
+    { content: "", metadata: { file_id: "a" } },
+    { content: "Compare", metadata: { ...asked, file_id: "b" } },
+  ]);
+  expect(sent()[0]).not.toHaveProperty("metadata.mentioned_agent_ids");
+});
+
 test("a file that fails waits with those behind it, and the words with them", async () => {
   uploads.mockRejectedValueOnce(new Error("no room"));
   changeWriting("c", { content: "All three", files: [file("a"), file("b")] });

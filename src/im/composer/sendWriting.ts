@@ -21,8 +21,8 @@ registerResetAction("im-writing-uploads", "reset", () => {
 });
 
 /**
- * Makes messages of what somebody has written: the words go along with the card or the first file, if there is one. It
- * goes on when they leave the conversation, and always there.
+ * Makes messages of what somebody has written: the words go along with the card or the first file, if there is one,
+ * and with the last where an agent is asked. It goes on when they leave the conversation, and always there.
  */
 export function sendWriting(conversationId: string, mentions: MessageMentions): Promise<void> {
   const { content: draft, replyTo = null, card, files: all, isHeld } = writingIn(conversationId);
@@ -60,6 +60,8 @@ async function sendFiles(
 ): Promise<void> {
   const isSameAccount = watchAccount();
   let words = first;
+  // an agent begins at once, and looks at what is there by then
+  const withWords = words?.metadata?.mentioned_agent_ids?.length ? files.length - 1 : 0;
   for (const [place, pending] of files.entries()) {
     if (!writingIn(conversationId).files.some(({ id }) => id === pending.id)) continue;
     const upload = new AbortController();
@@ -74,15 +76,18 @@ async function sendFiles(
       // somebody has put the person out meanwhile
       if (!useIMStore.getState().conversations.some(({ id }) => id === conversationId)) break;
       const { access_url: _address, cdn_url: _cdn, ...facts } = stored;
+      const said = place >= withWords ? words : undefined;
       void useIMStore.getState().sendMessage({
         convId: conversationId,
-        content: words?.content ?? "",
+        content: said?.content ?? "",
         messageType: pending.isImage ? MESSAGE_TYPE.IMAGE : MESSAGE_TYPE.FILE,
-        replyTo: words?.replyTo ?? null,
-        metadata: { ...words?.metadata, ...facts },
+        replyTo: said?.replyTo ?? null,
+        metadata: { ...said?.metadata, ...facts },
       });
-      if (words) changeWriting(conversationId, SENT);
-      words = undefined;
+      if (said) {
+        changeWriting(conversationId, SENT);
+        words = undefined;
+      }
       removePendingFile(conversationId, pending.id);
     } catch (error) {
       if (!isSameAccount()) return;

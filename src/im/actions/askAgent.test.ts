@@ -1,0 +1,37 @@
+import { expect, test, vi } from "vitest";
+import { registerChatActions } from "#src/chat/runtime/chatActions.ts";
+import { apiService } from "#src/services/api.ts";
+import { messageOf } from "../model/testing.ts";
+import { askAgentAbout } from "./askAgent.ts";
+
+test("an agent gets what lies in a message and its thread, and not only the words", async () => {
+  const file = (id: string, message_ref: string) => ({
+    message_ref,
+    file_id: id,
+    file_name: `${id}.md`,
+    file_type: "text/markdown",
+    file_size: 7,
+  });
+  const card = { type: "document", resource_id: "d1", name: "Launch plan" };
+  const root = { ...messageOf(1), content: "Which one?", metadata: file("budget", "m1") };
+  const replies = [
+    { ...messageOf(2), content: "This", metadata: { message_ref: "m2", card } },
+    { ...messageOf(3), content: "", metadata: file("offer", "m3") },
+  ];
+  const task = { session: { organization_id: "o" }, session_id: "s", space_id: "w", default_prompt: "Well?" };
+  vi.spyOn(apiService, "call").mockImplementation((async (path: string) =>
+    path.includes("thread") ? { root, replies } : task) as never);
+  const sendMessage = vi.fn(async (..._given: unknown[]) => ({ accepted: true as const }));
+  registerChatActions({ sendMessage, enterSession: async () => true });
+
+  await askAgentAbout(root, "a", "");
+  const [words, files, [quotation]] = sendMessage.mock.calls[0] as unknown as [string, object[], object[]];
+  expect(words).toBe("Well?");
+  expect(files).toMatchObject([
+    { fileId: "budget", filename: "budget.md", status: "ready" },
+    { fileId: "offer" },
+  ]);
+  const said = (quotation as { messages: string }).messages;
+  expect(said).toContain("[budget.md] Which one?");
+  expect(said).toContain("[Launch plan](norvane://resource/kivdoc/d1) This");
+});
