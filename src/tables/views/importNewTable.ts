@@ -21,16 +21,19 @@ export async function importNewTable(
     if (hasFailed(done)) throw new Error(done.error_summary || done.errors[0]?.message);
     if (done.errors.length > 0) {
       await loadTexts(["import"]);
-      toast.warning(i18n.t("import:importDialog.notWhole", "文件中的部分内容没有导入"), {
-        description: createElement(
-          "ul",
-          {},
-          done.errors
-            .slice(0, MOST_SHOWN)
-            .map(({ message }) => createElement("li", { key: message }, message)),
-        ),
-        duration: Infinity,
-      });
+      toast.warning(
+        i18n.t("import:importDialog.notWhole", "「{{name}}」中的部分内容没有导入", { name: file.name }),
+        {
+          description: createElement(
+            "ul",
+            {},
+            done.errors
+              .slice(0, MOST_SHOWN)
+              .map(({ message }) => createElement("li", { key: message }, message)),
+          ),
+          duration: Infinity,
+        },
+      );
     }
   } catch (error) {
     await apiService.call(TABLE.DELETE(table.id), { method: "DELETE" });
