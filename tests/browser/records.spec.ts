@@ -212,7 +212,7 @@ test("a day chosen for a cell counts for whoever goes on elsewhere without a wor
       .click();
   };
   await choose(0, "15");
-  await page.getByRole("heading", { name: "文档和表格" }).click();
+  await page.getByRole("banner").click({ position: { x: 300, y: 8 } });
   await expect(page.locator("[data-grid-overlay=date-editor]")).toHaveCount(0);
   await expect(cell(page, ".*-15 ..:..")).toHaveCount(1);
   await choose(1, "16");

@@ -148,7 +148,7 @@ test("a password that somebody has written for a form protects it, though they w
   await press(page, "分享表单");
   await page.getByText("需要密码").click();
   await page.getByLabel("链接密码").fill("船");
-  await page.getByRole("banner").click();
+  await page.getByRole("banner").click({ position: { x: 300, y: 8 } });
   await expect.poll(isProtected).toBe(true);
 });
 

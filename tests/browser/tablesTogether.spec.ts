@@ -207,7 +207,7 @@ test("what somebody says about a record while others are without a connection sh
   await openAs(team.owner, norvane, page);
   await enterTeam(page);
   await openTable(page, "Boats");
-  await expect(page.getByText("1 行")).toBeVisible();
+  await expect(page.locator("canvas [role=gridcell]").first()).toBeAttached();
   await choose(page, 0, 0);
   await page.keyboard.press("Shift+F10");
   await page.getByRole("menuitem", { name: "评论" }).click();
