@@ -44,8 +44,6 @@ const onNode = {
   expect: { poll: { timeout: PATIENCE_MS } },
   setupFiles: ["tests/patience.setup.ts"],
   restoreMocks: true,
-  // the next file runs in the same process
-  unstubGlobals: true,
 };
 // as the host and the backend themselves run: Vite would make hundreds of modules anew for each file
 const madeByNode = { viteModuleRunner: false, nodeLoader: false };

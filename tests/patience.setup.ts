@@ -8,4 +8,5 @@ vi.waitFor = (check, options) =>
 // the next file may run in the same process
 afterAll(() => {
   vi.waitFor = waitFor;
+  vi.unstubAllGlobals();
 });
