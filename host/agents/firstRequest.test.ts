@@ -1,62 +1,32 @@
-import { mkdirSync } from "node:fs";
-import { join } from "node:path";
 import { afterEach, expect, it } from "vitest";
 import { ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
 import { FRAME_TOKENS, tokensIn } from "#protocol/agent/size.ts";
-import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
-import { createCheckpoints } from "../checkpoints/checkpoints.ts";
-import { createGrants } from "../files/grants.ts";
-import type { OwnRequests } from "../requests/ownRequests.ts";
-import { createSkills } from "../skills/skills.ts";
-import type { ToolSurroundings } from "./contracts.ts";
-import { createAllowances } from "./permissions/allowances.ts";
-import { createTools } from "./tools/tools.ts";
+import type { TestEngine } from "../../tests/startEngine.ts";
+import { startWork } from "../../tests/startWork.ts";
 
 let test: TestEngine;
 afterEach(() => test.close());
 
 const never = () => Promise.reject(new Error("Nothing is called here."));
-
 /** Everything that an agent has in daily use. */
-function tools(surroundings: ToolSurroundings, dataDir: string, requests: OwnRequests) {
-  const places = placesIn(dataDir);
-  return createTools({
-    ...places,
-    requests,
-    allowances: createAllowances(places.accounts),
-    checkpoints: createCheckpoints(join(places.ownData, "checkpoints"), places.ownData),
-    confirmAutomation: never,
-    workbench: never,
-    sessions: { sessionsOf: async () => [], removeSession: async () => true },
-    readPage: never,
-    registries: async () => [],
-  })(surroundings);
-}
-
-function placesIn(dataDir: string) {
-  const ownData = join(dataDir, "data");
-  mkdirSync(ownData, { recursive: true });
-  const grants = createGrants({
-    file: join(ownData, "folders.json"),
-    agentFolders: join(dataDir, "own"),
-    ownData,
-  });
-  return { accounts: join(dataDir, "accounts"), ownData, grants };
-}
-
-const offers = (dataDir: string, requests: OwnRequests) =>
-  createSkills({ ...placesIn(dataDir), requests, onChanged: () => undefined }).offers;
+const IN_DAILY_USE = {
+  confirmAutomation: never,
+  workbench: never,
+  sessions: { sessionsOf: async () => [], removeSession: async () => true },
+  readPage: never,
+};
 
 /** What stands in front of the person's words: each request carries it, and somebody pays for it. */
 async function frameOf(contextWindow: number) {
-  test = await startTestEngine([[{ text: "Hello" }]], tools, offers);
+  const work = await startWork([[{ text: "Hello" }]], {}, () => IN_DAILY_USE);
+  test = work.test;
   await test.setModel({ context_window_tokens: contextWindow });
   const { data } = await test.backend.request<{ agents: { id: string }[] }>(
     "GET",
     ORGANIZATION_AGENT.LIST(test.organizationId),
     { token: test.person.token },
   );
-  const page = await test.openConversation();
+  const { page } = work;
   await page.ask.startRun(test.request("Hi", { agentId: data!.agents[0]!.id }));
   await page.ended();
   const { messages, tools: offered = [] } = test.models.requests[0]!.body;

@@ -57,6 +57,8 @@ export const DOCUMENT_IMPORT = {
   JOB_RESULT: (jobId: string) => get<{ job: ImportJobResultRecord }>`/kivdoc/import/jobs/${jobId}/result`,
   /** The file itself as body: makes a document of it at once. */
   FILE: post<ImportedDocument>`/kivdoc/import/files`,
+  /** The same, for agents that only read it: nothing is made. */
+  TEXT: post<FileText>`/kivdoc/import/text`,
   MARKDOWN: post<ImportedMarkdown, { organization_id: string; markdown: string }>`/kivdoc/import/markdown`,
   /** The document that was made of this source before, if it still exists; one in the trash only without any other. */
   IMPORTED: get<DocumentAnswer | null, { organization_id: string; source_key: string }>`/kivdoc/imported`,
@@ -262,6 +264,14 @@ export interface CreateImportJobRequest {
 
 /** Beside the file, in the address. */
 export type ImportFileQuery = { organization_id: string; space_id?: string; name: string };
+
+export interface FileText {
+  /** With its comments at the end. */
+  markdown: string;
+  /** These and what stood above and below the text of each page are left out. */
+  pictures: number;
+  has_left_margins: boolean;
+}
 
 export interface ImportedDocument extends DocumentAnswer {
   skipped_images: number;

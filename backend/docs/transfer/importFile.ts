@@ -33,12 +33,7 @@ export function importFile(
   signal?: AbortSignal,
 ): Promise<ImportedFile> {
   return inOwnFolder(async (folder) => {
-    const path = join(folder, "source");
-    await writeFile(path, file.content);
-    const { pictures, ...read } = await readInThread(
-      { folder, path, name: file.name, keepsHeading: file.keepsHeading === true },
-      signal,
-    );
+    const { pictures, ...read } = await readInThread(folder, file, signal);
     const stored = new Map<string, string>();
     try {
       for (const { id, content_type } of pictures) {
@@ -59,8 +54,26 @@ export function importFile(
   });
 }
 
-async function readInThread(file: FileToRead, signal: AbortSignal | undefined): Promise<ReadFile> {
+/** What somebody's file says; nothing of it is stored, so that its pictures are left out. */
+export const readWords = (
+  file: Pick<FileToImport, "name" | "content">,
+  signal: AbortSignal,
+): Promise<ReadFile> =>
+  inOwnFolder(async (folder) => {
+    const read = await readInThread(folder, { ...file, keepsHeading: true }, signal);
+    const nowhere = new Map(read.pictures.map(({ id }) => [id, ""]));
+    return { ...read, document: withStored(read.document, nowhere) };
+  });
+
+async function readInThread(
+  folder: string,
+  { name, content, keepsHeading = false }: Pick<FileToImport, "name" | "content" | "keepsHeading">,
+  signal: AbortSignal | undefined,
+): Promise<ReadFile> {
+  const path = join(folder, "source");
+  await writeFile(path, content);
   const module = import.meta.resolve("./readFile.ts");
+  const file: FileToRead = { folder, path, name, keepsHeading };
   const read = (await inThread(module, file, { ...LIMITS, signal }).catch((error) => {
     if (!(error instanceof ThreadFailure) || error.code === "STOPPED") throw error;
     throw documentFailure(error.code === "CRASHED" ? "FILE_DAMAGED" : "CONTENT_TOO_LARGE");
@@ -71,6 +84,6 @@ async function readInThread(file: FileToRead, signal: AbortSignal | undefined): 
 
 function withStored(node: DocumentNode, stored: ReadonlyMap<string, string>): DocumentNode {
   const fileId = node.type === "image" ? stored.get(String(node.attrs?.fileId)) : undefined;
-  if (fileId) return { ...node, attrs: { ...node.attrs, fileId } };
+  if (fileId !== undefined) return { ...node, attrs: { ...node.attrs, fileId } };
   return node.content ? { ...node, content: node.content.map((child) => withStored(child, stored)) } : node;
 }

@@ -5,6 +5,7 @@ import {
   DOCUMENT_IMPORT,
   type ImportJobRecord,
   type ImportJobResultRecord,
+  type ImportedThread,
 } from "#protocol/api/document.ts";
 import { documentToPlaintext } from "#protocol/docs/plaintext.ts";
 import { documentToMarkdown } from "#protocol/docs/toMarkdown.ts";
@@ -25,7 +26,7 @@ import { writeBlocks } from "../content/writeBlocks.ts";
 import type { DocumentRow } from "../schema.ts";
 import { editText, textForAgents } from "./editText.ts";
 import { exportFile } from "./exportFile.ts";
-import { type ImportedFile, importFile } from "./importFile.ts";
+import { type ImportedFile, importFile, readWords } from "./importFile.ts";
 
 const IMPORT = "document_import";
 /** A window may come back for the result, and its pictures wait for their document. */
@@ -172,15 +173,20 @@ export function transfer(backend: Backend) {
     return answer<typeof DOCUMENT_IMPORT.JOB_RESULT>(c, { job });
   });
 
+  api.post(DOCUMENT_IMPORT.TEXT, async (c) => {
+    const read = await readWords(await readSent(c, sessions.actor(c.req).userId), c.req.raw.signal);
+    return answer<typeof DOCUMENT_IMPORT.TEXT>(c, {
+      markdown: [textForAgents(read.document), ...read.comments.map(writeComment)].join("\n\n"),
+      pictures: read.pictures.length + read.skipped,
+      has_left_margins: read.hasLeftMargins,
+    });
+  });
+
   api.post(DOCUMENT_IMPORT.FILE, async (c) => {
     const who = sessions.actor(c.req);
-    const { organization_id, space_id, name } = readQuery(c, requests.file);
-    requireRole(backend, organization_id, who.userId);
-    await limitBody(c, MAX_FILE_BYTES);
-    const content = new Uint8Array(await c.req.arrayBuffer());
-    const file = { name, content, organizationId: organization_id, userId: who.userId };
+    const file = await readSent(c, who.userId);
     const read = await importFile(backend, file, c.req.raw.signal);
-    const place = { organization_id, space_id: space_id ?? null };
+    const place = { organization_id: file.organizationId, space_id: file.spaceId };
     try {
       const { title, document: pm_json, comments } = read;
       const text = { title: oneLine(title).slice(0, 255), pm_json, comments };
@@ -222,6 +228,15 @@ export function transfer(backend: Backend) {
     );
   });
 
+  /** The file that is the request's body. */
+  async function readSent(c: Context, userId: string) {
+    const { organization_id: organizationId, space_id: spaceId = null, name } = readQuery(c, requests.file);
+    requireRole(backend, organizationId, userId);
+    await limitBody(c, MAX_FILE_BYTES);
+    const content = new Uint8Array(await c.req.arrayBuffer());
+    return { name, content, organizationId, spaceId, userId };
+  }
+
   function findJob(c: Context, id: string) {
     const job = jobs.find<ImportedFile>(IMPORT, id, sessions.signedIn(c.req).userId);
     if (!job) throw failure("NOT_FOUND");
@@ -245,6 +260,9 @@ const recordOf = (
   error_message: refusal?.messageIn(language) ?? null,
   ...refusal?.reason,
 });
+
+const writeComment = ({ selected_text, messages }: ImportedThread) =>
+  `[Comment${selected_text ? ` on "${selected_text}"` : ""}: ${messages.map(oneLine).join(" | ")}]`;
 
 /** A name that every system takes. */
 function fileName({ title }: DocumentRow, format: keyof typeof ENDINGS): string {

@@ -1,8 +1,8 @@
 /** What one call gives at most: enough for most files, and little enough for a model to keep. */
 export const MAX_RESULT_BYTES = 60_000;
 export const MAX_READ_LINES = 2_000;
-/** Longer lines are data, and would use up the rest. */
-export const MAX_LINE_LENGTH = 2_000;
+/** No paragraph is as long: such lines are data, and would use up the rest. */
+export const MAX_LINE_LENGTH = 10_000;
 
 export const MAX_ENTRIES = 500;
 export const MAX_DEPTH = 5;

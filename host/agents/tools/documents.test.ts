@@ -1,5 +1,16 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import {
+  CommentRangeEnd,
+  CommentRangeStart,
+  CommentReference,
+  Document,
+  HeadingLevel,
+  ImageRun,
+  Packer,
+  Paragraph,
+  TextRun,
+} from "docx";
 import { afterEach, expect, it } from "vitest";
 import { type Script, textOf } from "../../../tests/models/scriptedServer.ts";
 import type { TestEngine } from "../../../tests/startEngine.ts";
@@ -26,12 +37,15 @@ it("an agent makes, finds, reads and changes documents, brings files in and out,
       ["read_document", { document_id: made }],
       ["export_resource", { id: made, path: "out/plan.md", format: "md" }],
       ["import_resource", { path: "notes.txt" }],
+      ["read_file", { path: "offer.docx" }],
+      ["read_file", { path: "damaged.pdf" }],
       ["read_document", { document_id: "none" }],
     ];
     const [call, input] = steps[words.length - 1] ?? [];
     return call ? [{ call, input: input! }] : [{ text: "Done." }];
   };
-  const { test: engine, page, workingDir, approve } = await startWork(script, { "notes.txt": "*as it is*" });
+  const files = { "notes.txt": "*as it is*", "offer.docx": await offer(), "damaged.pdf": "%PDF-" };
+  const { test: engine, page, workingDir, approve } = await startWork(script, files);
   test = engine;
   const spaceId = test.workspace.id;
   await page.ask.startRun(test.request("Plan it", { workingDir, spaceId }));
@@ -46,6 +60,8 @@ it("an agent makes, finds, reads and changes documents, brings files in and out,
     'The document "Plan":\n\nIt costs $a+b$.\n\n- one\n- 2\n\nEnd',
     expect.stringContaining("plan.md"),
     expect.stringMatching(/^Created "notes"/),
+    '1\t# Offer\n2\t\n3\t12 **chairs**\n4\t\n5\t[Comment on "chairs": Ann, 1970-01-01: Which?]\n\n(Not shown: 1 picture(s).)',
+    expect.stringContaining("damaged"),
     expect.stringContaining("There is no such document"),
   ]);
   expect(readFileSync(join(workingDir, "out/plan.md"), "utf8")).toBe(
@@ -58,6 +74,25 @@ it("an agent makes, finds, reads and changes documents, brings files in and out,
     { kind: "resource_ref", payload: { resource_id: made } },
   ]);
 });
+
+/** A Word file with a comment and a picture. */
+function offer(): Promise<Buffer> {
+  const children = [new Paragraph("Which?")];
+  const chairs = [
+    new TextRun("12 "),
+    new CommentRangeStart(0),
+    new TextRun({ text: "chairs", bold: true }),
+    new CommentRangeEnd(0),
+    new TextRun({ children: [new CommentReference(0)] }),
+    new ImageRun({ type: "png", data: Buffer.from("\x89PNG"), transformation: { width: 9, height: 9 } }),
+  ];
+  const blocks = [
+    new Paragraph({ heading: HeadingLevel.HEADING_1, children: [new TextRun("Offer")] }),
+    new Paragraph({ children: chairs }),
+  ];
+  const comments = { children: [{ id: 0, author: "Ann", date: new Date(0), children }] };
+  return Packer.toBuffer(new Document({ comments, sections: [{ children: blocks }] }));
+}
 
 it("pictures of the folder come into the documents that an agent writes or brings in, and it hears which don't", async () => {
   const words: string[] = [];

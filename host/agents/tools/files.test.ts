@@ -32,6 +32,17 @@ describe("reading", () => {
     expect(words.text).toBe("2\ttwo\n\n(lines 2–2 of 3)");
   });
 
+  it("gives long paragraphs whole, and of one that a small model can't hold the beginning", async () => {
+    const paragraph = "条款".repeat(2_000);
+    test.write("contract.md", `${paragraph}\nEnd`);
+    expect(await test.call("read_file", { path: "contract.md" })).toEqual(
+      success({ content: `${paragraph}\nEnd` }),
+    );
+    const small = test.run({ modelContextWindow: 8_192 });
+    const content = expect.stringMatching(/^(条款){500,}.* \(line cut\)/);
+    expect(await test.call("read_file", { path: "contract.md" }, small)).toEqual(success({ content }));
+  });
+
   it.each([
     ["nothing", () => undefined, "resource_not_found"],
     ["a folder", (file: string) => mkdirSync(file), "invalid_param_format"],
@@ -50,9 +61,8 @@ describe("reading", () => {
   });
 
   it.each([
-    ["invoice.pdf", "%PDF-1.7 text", "pdftotext -layout 'invoice.pdf' -"],
-    ["it's.docx", "PK\0", "unzip -p 'it'\\''s.docx' word/document.xml"],
-    ["sums.xlsx", "PK\0", "openpyxl"],
+    ["it's.odt", "PK\0", "unzip -p 'it'\\''s.odt' content.xml"],
+    ["sums.xlsx", "PK\0", "import_table_file"],
     ["data.bin", "\0", "`file`"],
     ["cut.png", "\x89PNG", "damaged"],
   ])("tells which way leads to the words of %s", async (name, content, way) => {

@@ -37,4 +37,4 @@ export function createKnownFiles() {
 
 export type KnownFiles = ReturnType<typeof createKnownFiles>;
 
-const hashOf = (content: Uint8Array) => createHash("sha256").update(content).digest("base64");
+export const hashOf = (content: Uint8Array) => createHash("sha256").update(content).digest("base64");

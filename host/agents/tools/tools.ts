@@ -147,7 +147,7 @@ export function createTools(options: ToolOptions) {
     });
     const [runCommand, readTerminal, stopTerminal] = terminals.tools;
     const tools = [
-      readFileTool(knownFiles, accounts),
+      readFileTool(knownFiles, accounts, options.requests),
       editFile,
       runCommand,
       grepSearchTool,

@@ -9,25 +9,26 @@ export function wayToRead(named: string, size: number): string {
     : `This is no text file (${size} bytes). A command such as \`file\` may tell what it is.`;
 }
 
-const PDF = (file: string) =>
-  `This is a PDF. \`pdftotext -layout ${file} -\` prints its text; if there is none, it was scanned: \`pdftoppm -r 100 -png ${file} page\` makes pictures for read_file.`;
-const SHEET = (file: string) =>
-  `This is a spreadsheet. Python with openpyxl reads it: \`python3 -c 'import openpyxl, sys; [print(sheet.title, *row, sep="\\t") for sheet in openpyxl.load_workbook(sys.argv[1], data_only=True) for row in sheet.values]' ${file}\`.`;
+/** Of a PDF that was scanned. */
+export const wayToSee = (named: string): string =>
+  `Where there is pdftoppm, \`pdftoppm -r 100 -png ${inCommand(named)} page\` makes pictures of its pages for read_file.`;
+
+const SHEET = () =>
+  "This is a workbook. import_table_file with preview shows its sheets, columns and first rows; without preview it makes a table of them, which sql_query reads.";
 const zipped = (kind: string, part: string) => (file: string) =>
   `This is ${kind}. \`unzip -p ${file} ${part}\` prints its text as XML.`;
 const old = (kind: string, now: string) => (file: string) =>
   `This is ${kind} of an old form. \`soffice --headless --convert-to ${now} ${file}\` makes one that can be read.`;
 
 const WAYS: Record<string, (file: string) => string> = {
-  ".pdf": PDF,
-  ".docx": zipped("a Word document", "word/document.xml"),
   ".odt": zipped("a text document", "content.xml"),
   ".ods": zipped("a spreadsheet", "content.xml"),
-  ".pptx": zipped("a presentation", "'ppt/slides/slide*.xml'"),
+  ".pptx": () =>
+    "This is a presentation. import_resource makes one of Norvane of it, which read_slides and view_slide show.",
   ".xlsx": SHEET,
   ".xlsm": SHEET,
   ".doc": old("a Word document", "docx"),
-  ".xls": old("a spreadsheet", "xlsx"),
+  ".xls": SHEET,
   ".ppt": old("a presentation", "pptx"),
   ".heic": (file) =>
     `This is a photograph of a phone. \`heif-convert ${file} photo.jpg\` makes a picture for read_file.`,
