@@ -40,7 +40,8 @@ export async function askAgent({ id, space_id, nimlet }: InstalledNimlet, text: 
     useChatStore.getState().upsertSessionInSpace(space_id, session);
     const messageId = crypto.randomUUID();
     const message = [agent_instructions.trim(), text].filter(Boolean).join("\n\n");
-    const sent = await chatActions().sendMessage(message, [], [], session.id, {
+    const sent = await chatActions().sendMessage(session.id, {
+      message,
       existingClientMessageId: messageId,
       agentMode: "agent",
       triggeredBy: "nimlet",

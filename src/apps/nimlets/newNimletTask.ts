@@ -28,7 +28,7 @@ export async function startNimletTaskSession(spaceId: string): Promise<void> {
     useChatStore.getState().upsertSessionInSpace(spaceId, session);
     await chatActions().enterSession(spaceId, session.id);
     // whatever stops it is told there
-    await chatActions().sendMessage(prompt, [], [], session.id);
+    await chatActions().sendMessage(session.id, { message: prompt });
   } catch (error) {
     log.warn("createSession for nimlet task failed", error);
     toast.error(i18n.t("nimlets:empty.errorNoSession", "暂时无法发起对话，请稍后再试"));

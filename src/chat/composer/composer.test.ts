@@ -26,9 +26,7 @@ describe("with an engine", () => {
   let engine: ReturnType<typeof createStandInEngine>;
   const send = (message: string) => {
     changeComposer(SCOPE, { text: message });
-    return submitComposerMessage(SCOPE, "s", (words, attachments, blocks, options) =>
-      sendMessage(words, attachments, blocks, "s", options),
-    );
+    return submitComposerMessage(SCOPE, "s", (turn) => sendMessage("s", turn));
   };
 
   beforeEach(() => {

@@ -68,7 +68,7 @@ export function Composer(place: ComposerPlace) {
             key={sessionId}
             sessionId={sessionId}
             whyNotContinue={whyNotContinue}
-            onContinue={() => void sendTurn(place, t("card.todoContinuePrompt"), [], [], {})}
+            onContinue={() => void sendTurn(place, { message: t("card.todoContinuePrompt") })}
           />
           <BackgroundTasks key={`tasks:${sessionId}`} sessionId={sessionId} scopeKey={scopeKey} />
           <SendQueuePanel sessionId={sessionId} />
@@ -111,7 +111,7 @@ function Sheet(place: ComposerPlace) {
     if (!isBusy || !hasJustSent()) void interruptAndPromoteHostPending(message);
   };
   const sendWaiting = waiting && isEmpty && !isSending ? () => promote(waiting) : undefined;
-  const send = () => void submitComposerMessage(scopeKey, sessionId, (...turn) => sendTurn(place, ...turn));
+  const send = () => void submitComposerMessage(scopeKey, sessionId, (turn) => sendTurn(place, turn));
   const stop = () => {
     if (sessionId) void stopFromComposer(sessionId);
   };

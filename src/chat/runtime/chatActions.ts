@@ -1,5 +1,4 @@
-import type { ContentBlock } from "#protocol/agent/messages.ts";
-import type { ChatAttachment, SendOptions, SendResult } from "./types.ts";
+import type { SendResult, Turn } from "./types.ts";
 
 /**
  * What the chat's lower rooms ask of the ones above them. Each owner fills in its own functions at start; before
@@ -7,13 +6,7 @@ import type { ChatAttachment, SendOptions, SendResult } from "./types.ts";
  */
 export interface ChatActions {
   /** Every turn of a person goes this way. */
-  sendMessage(
-    message: string,
-    attachments: readonly ChatAttachment[] | undefined,
-    contextBlocks: readonly ContentBlock[] | undefined,
-    sessionId: string,
-    options?: SendOptions,
-  ): Promise<SendResult>;
+  sendMessage(sessionId: string, turn: Turn): Promise<SendResult>;
   loadSessions(
     spaceId: string,
     organizationId: string | undefined,

@@ -227,7 +227,11 @@ export interface ReplyTarget {
 /** Where a turn is run: by this computer's engine, by another device, or nowhere. */
 export type SendRoute = "runtime" | "gateway" | "unavailable";
 
-export interface SendOptions {
+/** What goes to an agent in one piece, from a person or in their name. */
+export interface Turn {
+  message: string;
+  attachments?: readonly ChatAttachment[];
+  contextBlocks?: readonly ContentBlock[];
   /** Of a message that is sent once more: whoever has it already doesn't get it twice. */
   existingClientMessageId?: string;
   replyTo?: ReplyTarget;

@@ -89,9 +89,9 @@ export async function handleWidgetSendPrompt(
   if (limit) return tell(limit);
   sent = [...sent.filter(({ at }) => now.at - at < PER_SESSION.within), now];
   const { text, meta } = prompt;
-  const about = meta ? [{ type: "widget", meta }] : [];
+  const contextBlocks = meta ? [{ type: "widget", meta }] : [];
   // whatever stops it is told there
-  await chatActions().sendMessage(text, [], about, sessionId, { triggeredBy: FROM_WIDGET });
+  await chatActions().sendMessage(sessionId, { message: text, contextBlocks, triggeredBy: FROM_WIDGET });
 }
 
 /** One that never tires must not fill the log. */

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { registerChatActions } from "#src/chat/runtime/chatActions.ts";
+import { type ChatActions, registerChatActions } from "#src/chat/runtime/chatActions.ts";
 import { apiService } from "#src/services/api.ts";
 import { messageOf } from "../model/testing.ts";
 import { askAgentAbout } from "./askAgent.ts";
@@ -21,17 +21,17 @@ test("an agent gets what lies in a message and its thread, and not only the word
   const task = { session: { organization_id: "o" }, session_id: "s", space_id: "w", default_prompt: "Well?" };
   vi.spyOn(apiService, "call").mockImplementation((async (path: string) =>
     path.includes("thread") ? { root, replies } : task) as never);
-  const sendMessage = vi.fn(async (..._given: unknown[]) => ({ accepted: true as const }));
+  const sendMessage = vi.fn<ChatActions["sendMessage"]>(async () => ({ accepted: true }));
   registerChatActions({ sendMessage, enterSession: async () => true });
 
   await askAgentAbout(root, "a", "");
-  const [words, files, [quotation]] = sendMessage.mock.calls[0] as unknown as [string, object[], object[]];
-  expect(words).toBe("Well?");
-  expect(files).toMatchObject([
+  const { message, attachments, contextBlocks } = sendMessage.mock.calls[0]![1];
+  expect(message).toBe("Well?");
+  expect(attachments).toMatchObject([
     { fileId: "budget", filename: "budget.md", status: "ready" },
     { fileId: "offer" },
   ]);
-  const said = (quotation as { messages: string }).messages;
+  const said = (contextBlocks![0] as unknown as { messages: string }).messages;
   expect(said).toContain("[budget.md] Which one?");
   expect(said).toContain("[Launch plan](norvane://resource/kivdoc/d1) This");
 });

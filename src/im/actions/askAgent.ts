@@ -21,12 +21,11 @@ export async function askAgentAbout(message: IMMessage, agentId: string, questio
   const { session, session_id: sessionId, space_id: spaceId, default_prompt: prompt } = task;
   useChatStore.getState().upsertSessionInSpace(spaceId, session);
   await chatActions().enterSession(spaceId, sessionId, { organizationId: session.organization_id });
-  const sent = await chatActions().sendMessage(
-    prompt,
-    filesOf([message, thread.root, ...thread.replies.toReversed()]),
-    [quotationOf(message, thread)],
-    sessionId,
-  );
+  const sent = await chatActions().sendMessage(sessionId, {
+    message: prompt,
+    attachments: filesOf([message, thread.root, ...thread.replies.toReversed()]),
+    contextBlocks: [quotationOf(message, thread)],
+  });
   if (!sent.accepted) throw new Error(`The agent didn't take the message: ${sent.reason}`);
 }
 

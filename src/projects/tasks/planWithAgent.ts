@@ -37,7 +37,8 @@ export const planWithAgent = (project: ProjectRecord): Promise<void> =>
       const isThere = await enterChatSession(project.id, sessionId);
       if (!isThere || planning.isStarted) return;
       planning.isStarted = true;
-      const { accepted } = await chatActions().sendMessage(kickoff(project), [], [], sessionId, {
+      const { accepted } = await chatActions().sendMessage(sessionId, {
+        message: kickoff(project),
         displayMessage: i18n.t("project:planning.begin", "开始 AI 编排"),
       });
       planning.isStarted = accepted;

@@ -31,7 +31,7 @@ export async function beginRun({ id, title, project_id, latest_run }: ProjectTas
   const scopeKey = kickoffScopeKey(id);
   const { text, attachments } = composerContent(scopeKey);
   const words = text.trim() || i18n.t("project:run.begin", "请开始处理这个任务：{{title}}", { title });
-  const { accepted } = await chatActions().sendMessage(words, attachments, [], sessionId);
+  const { accepted } = await chatActions().sendMessage(sessionId, { message: words, attachments });
   // what stopped it was told; the words wait where they can be sent again
   if (!accepted)
     changeComposer(conversationScopeKey(sessionId), (content) => ({ ...content, text: words, attachments }));

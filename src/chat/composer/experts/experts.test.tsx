@@ -70,7 +70,7 @@ test("an expert takes over with the next message, once the agent has the skill f
   // a message sent meanwhile would go without them
   changeComposer(SCOPE, { text: "What is half of a third?" });
   const sent: string[] = [];
-  const send: SendTurn = async (message) => {
+  const send: SendTurn = async ({ message }) => {
     sent.push(message);
     return { accepted: true };
   };

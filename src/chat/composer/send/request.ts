@@ -1,26 +1,19 @@
-import type { ContentBlock } from "#protocol/agent/messages.ts";
 import type { RunOptions } from "#protocol/agent/operations.ts";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { modelIdOf, planElsewhere, useDeviceModels } from "#src/chat/runtime/deviceModels.ts";
 import { wordsOfPreset } from "#src/chat/runtime/presets.ts";
 import type { RuntimeDispatchRequest } from "#src/chat/runtime/sessionController.ts";
-import type { ChatAttachment, ChatMessage, SendOptions } from "#src/chat/runtime/types.ts";
+import type { ChatMessage, Turn } from "#src/chat/runtime/types.ts";
 import { buildUserContentBlocks, messageAttachment } from "#src/chat/runtime/userMessages.ts";
 import { chosenMode, useApprovalModeStore } from "#src/chat/runtime/useApprovalModeStore.ts";
 import { modelFor } from "#src/chat/runtime/useModelStore.ts";
 import type { SpaceRecord } from "#src/spaces/useSpaceStore.ts";
 
 /** Everything that belongs to one message on its way to an agent. */
-export interface Outgoing {
-  messageId: string;
-  message: string;
-  attachments: readonly ChatAttachment[];
-  contextBlocks: readonly ContentBlock[];
-  options: SendOptions;
-}
+export type Outgoing = Turn & Required<Pick<Turn, "attachments" | "contextBlocks">> & { messageId: string };
 
 /** What the person reads in their bubble. */
-const shownText = ({ message, options }: Outgoing) => options.displayMessage ?? message;
+const shownText = ({ message, displayMessage }: Outgoing) => displayMessage ?? message;
 
 /** What the conversation is named by: a form may say everything. */
 export const wordsOfMessage = (outgoing: Outgoing): string =>
@@ -28,8 +21,7 @@ export const wordsOfMessage = (outgoing: Outgoing): string =>
 
 /** The message as it stands on the timeline until the agent's own copy is there. */
 export function buildOptimisticUserMessage(outgoing: Outgoing): ChatMessage {
-  const { messageId, attachments, contextBlocks, options } = outgoing;
-  const { replyTo, triggeredBy, asker } = options;
+  const { messageId, attachments, contextBlocks, replyTo, triggeredBy, asker } = outgoing;
   const content = shownText(outgoing);
   return {
     id: messageId,
@@ -56,8 +48,8 @@ export function buildRuntimeDispatchRequest(
   outgoing: Outgoing,
   { session, workspace, organizationName }: TurnSurroundings,
 ): RuntimeDispatchRequest {
-  const { messageId, message, attachments, contextBlocks, options } = outgoing;
-  const { triggeredBy, asker, replyTo, displayMessage } = options;
+  const { messageId, message, attachments, contextBlocks, agentMode } = outgoing;
+  const { triggeredBy, asker, replyTo, displayMessage } = outgoing;
   const runOptions = withoutAbsent<RunOptions>({
     clientMessageId: messageId,
     organizationId: session.organization_id,
@@ -73,7 +65,7 @@ export function buildRuntimeDispatchRequest(
       session.current_model_id ??
       undefined,
     subagentModelId: useDeviceModels.getState().subagents[session.organization_id],
-    agentMode: options.agentMode ?? session.agent_mode,
+    agentMode: agentMode ?? session.agent_mode,
     approvalMode: chosenMode(useApprovalModeStore.getState(), session.id),
     attachments: attachments.length > 0 ? attachments.map(messageAttachment) : undefined,
     displayMessage: displayMessage === message ? undefined : displayMessage,

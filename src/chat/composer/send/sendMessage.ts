@@ -1,5 +1,4 @@
 import { shorten } from "#protocol/shorten.ts";
-import type { ContentBlock } from "#protocol/agent/messages.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { noteAgentMode } from "#src/chat/runtime/agentMode.ts";
 import { holdsUpAgent } from "#src/chat/runtime/answerApproval.ts";
@@ -8,7 +7,7 @@ import { removeMessages } from "#src/chat/runtime/messageWriteGate.ts";
 import { isSessionBusy } from "#src/chat/runtime/runState.ts";
 import { getSessionController } from "#src/chat/runtime/sessionController.ts";
 import { triggerTitleGeneration } from "#src/chat/runtime/titles.ts";
-import type { ChatAttachment, SendOptions, SendResult } from "#src/chat/runtime/types.ts";
+import type { SendResult, Turn } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -29,13 +28,7 @@ const log = createLogger("SendMessage");
  * Brings a person's message to the session's agent. Every message goes this way. Whatever stops it is told in words,
  * and the answer says so: then the message is still its sender's.
  */
-export async function sendMessage(
-  message: string,
-  attachments: readonly ChatAttachment[] = [],
-  contextBlocks: readonly ContentBlock[] = [],
-  sessionId: string,
-  options: SendOptions = {},
-): Promise<SendResult> {
+export async function sendMessage(sessionId: string, turn: Turn): Promise<SendResult> {
   if (isTaskRunOver(sessionId)) return refused("task_run_over");
   const state = useChatStore.getState();
   const session = state.getSessionById(sessionId);
@@ -54,8 +47,8 @@ export async function sendMessage(
     return refused(refusal ?? "no_session");
   }
 
-  const messageId = options.existingClientMessageId ?? crypto.randomUUID();
-  const outgoing: Outgoing = { messageId, message, attachments, contextBlocks, options };
+  const messageId = turn.existingClientMessageId ?? crypto.randomUUID();
+  const outgoing: Outgoing = { attachments: [], contextBlocks: [], ...turn, messageId };
   // behind a running turn it waits, and stands elsewhere
   const isListedAtOnce = !isSessionBusy(sessionId);
   if (isListedAtOnce) listMessage(sessionId, outgoing);
@@ -72,17 +65,14 @@ export async function sendMessage(
       if (isListedAtOnce) removeMessages(sessionId, [messageId], "not-sent");
       const isFree = await offerToTakeOver(sessionId);
       return isFree
-        ? await sendMessage(message, attachments, contextBlocks, sessionId, {
-            ...options,
-            existingClientMessageId: messageId,
-          })
+        ? await sendMessage(sessionId, { ...turn, existingClientMessageId: messageId })
         : refused(answer.code);
     }
     if (!answer.success) throw new Error(answer.error);
     if (answer.runDisposition === "started") listMessage(sessionId, outgoing);
     else if (isListedAtOnce) removeMessages(sessionId, [messageId], "queued");
-    if (options.agentMode)
-      noteAgentMode(sessionId, options.agentMode).catch((error) => log.warn("a mode isn't noted:", error));
+    if (turn.agentMode)
+      noteAgentMode(sessionId, turn.agentMode).catch((error) => log.warn("a mode isn't noted:", error));
     if (session.title_is_default)
       triggerTitleGeneration({ sessionId, userMessage: wordsOfMessage(outgoing) });
     bumpSessionSidebarOnSend(sessionId, wordsOfMessage(outgoing));

@@ -46,7 +46,7 @@ afterEach(async () => {
 
 const sendFirst = async () => {
   changeComposer(DRAFT, { text: "Hello" });
-  await submitComposerMessage(DRAFT, null, (...turn) => sendTurn(PLACE, ...turn));
+  await submitComposerMessage(DRAFT, null, (turn) => sendTurn(PLACE, turn));
 };
 
 test("a new task's tabs, and what was written after its first message, go along into its conversation", async () => {
@@ -79,7 +79,7 @@ test("whoever writes after the end of a task's run is led back to the task, and 
   const scopeKey = conversationScopeKey("run");
   changeComposer(scopeKey, { text: "Make it shorter" });
   const place = { ...PLACE, sessionId: "run", scopeKey };
-  await submitComposerMessage(scopeKey, "run", (...turn) => sendTurn(place, ...turn));
+  await submitComposerMessage(scopeKey, "run", (turn) => sendTurn(place, turn));
   expect(composerContent(scopeKey).text).toBe("Make it shorter");
   expect(useChatStore.getState().messagesBySessionId["run"]).toBeUndefined();
 });

@@ -1,5 +1,5 @@
 import { changeComposer, composerContent, parted } from "#src/chat/runtime/composerState.ts";
-import type { SendResult } from "#src/chat/runtime/types.ts";
+import type { SendResult, Turn } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { reviveSession } from "#src/chat/sessions/archiveSession.ts";
 import { ensureSessionForSpace, showSession } from "#src/chat/sessions/sessionCore.ts";
@@ -13,7 +13,6 @@ import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { tabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { canBeginIn, sendMessage } from "./sendMessage.ts";
-import type { SendTurn } from "./submitComposerMessage.ts";
 import { syncContext } from "../syncContext.ts";
 import type { ComposerPlace } from "../composer.tsx";
 import { rehomeDraftScopeResources } from "./rehomeDraftScopeResources.ts";
@@ -21,14 +20,13 @@ import { rehomeDraftScopeResources } from "./rehomeDraftScopeResources.ts";
 const log = createLogger("SendMessage");
 
 /** Sends to the conversation on screen. The first message of a new task makes a conversation of it. */
-export async function sendTurn(place: ComposerPlace, ...turn: Parameters<SendTurn>): Promise<SendResult> {
-  const [message, attachments, contextBlocks, options] = turn;
+export async function sendTurn(place: ComposerPlace, turn: Turn): Promise<SendResult> {
   const sessionId = place.sessionId ?? (await ensureSessionForSend(place));
   if (!sessionId) return { accepted: false, reason: "no_session" };
-  if (options.rewrites && !(await goBackTo(options.rewrites, sessionId)))
+  if (turn.rewrites && !(await goBackTo(turn.rewrites, sessionId)))
     return { accepted: false, reason: "not_rewound" };
   void syncContext(sessionId, place.spaceId, tabScope(conversationScopeKey(sessionId)));
-  const result = await sendMessage(message, attachments, contextBlocks, sessionId, options);
+  const result = await sendMessage(sessionId, turn);
   if (result.accepted) void reviveSession(sessionId);
   return result;
 }

@@ -1,9 +1,8 @@
-import type { ContentBlock } from "#protocol/agent/messages.ts";
 import { closeAttempt, composerContent, isBlank, openAttempt } from "#src/chat/runtime/composerState.ts";
 import { blockFromContextRef } from "#src/chat/runtime/contextReferences.ts";
 import { buildExpertSessionPresetBlock, isExpertComing } from "#src/chat/runtime/experts.ts";
 import { useSlashCommandStore } from "#src/chat/runtime/slashCommands.ts";
-import type { ChatAttachment, SendOptions, SendResult } from "#src/chat/runtime/types.ts";
+import type { SendResult, Turn } from "#src/chat/runtime/types.ts";
 import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import i18n from "#src/services/i18n.ts";
@@ -14,12 +13,7 @@ import { hasNoModel } from "../controls/connectModel.tsx";
 import { obstacleTo, tellObstacle } from "./obstacle.ts";
 
 /** Brings a message to its session, which a new task gets first. What stops it is told in words. */
-export type SendTurn = (
-  message: string,
-  attachments: readonly ChatAttachment[],
-  contextBlocks: readonly ContentBlock[],
-  options: SendOptions,
-) => Promise<SendResult>;
+export type SendTurn = (turn: Turn) => Promise<SendResult>;
 
 let sentAt = -Infinity;
 
@@ -59,21 +53,24 @@ export async function submitComposerMessage(
 
   const form = content.preset && forms?.buildPresetPayload(content.preset);
   const references = content.contextRefs.flatMap((ref) => blockFromContextRef(ref) ?? []);
-  const blocks = [
+  const contextBlocks = [
     ...references,
     ...(content.expert ? [buildExpertSessionPresetBlock(content.expert)] : []),
     ...(form ? [form.block] : []),
   ];
   const attachments = form ? [...content.attachments, ...form.files] : content.attachments;
   const { replyTo, rewrites } = content;
-  const options = {
+  const turn: Turn = {
+    message: content.text.trim(),
+    attachments,
+    contextBlocks,
     existingClientMessageId: attempt.messageId,
     ...(replyTo && { replyTo }),
     ...(rewrites && { rewrites }),
   };
   let isAccepted = false;
   try {
-    isAccepted = (await send(content.text.trim(), attachments, blocks, options)).accepted;
+    isAccepted = (await send(turn)).accepted;
   } finally {
     closeAttempt(attempt.messageId, isAccepted);
     sentAt = performance.now();

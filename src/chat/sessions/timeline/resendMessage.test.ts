@@ -35,7 +35,12 @@ async function resend(part: Partial<ChatMessage>) {
 test("a colleague's question that is answered anew stays the colleague's", async () => {
   const asker = { userId: "ben", name: "Ben", place: "share" } as const;
   const sendMessage = await resend({ content: "Which price?", metadata: { asker } });
-  expect(sendMessage).toHaveBeenCalledWith("Which price?", [], [], "s", { asker });
+  expect(sendMessage).toHaveBeenCalledWith("s", {
+    message: "Which price?",
+    attachments: [],
+    contextBlocks: [],
+    asker,
+  });
   expect(composerContent(conversationScopeKey("s")).text).toBe("");
 });
 
@@ -45,5 +50,9 @@ test("the files of a form go along once more", async () => {
   const form = { type: "composer_preset", preset_id: "cover", params: {}, composer };
   const file = { type: "image", filename: "a.png", mime_type: "image/png", size: 1, file_id: "f" } as const;
   const sendMessage = await resend({ content_blocks_json: [form], attachments_json: [file] });
-  expect(sendMessage).toHaveBeenCalledWith("", [expect.objectContaining({ fileId: "f" })], [form], "s", {});
+  expect(sendMessage).toHaveBeenCalledWith("s", {
+    message: "",
+    attachments: [expect.objectContaining({ fileId: "f" })],
+    contextBlocks: [form],
+  });
 });

@@ -16,16 +16,21 @@ export async function resendMessage(sessionId: string, message: ChatMessage): Pr
   const words = contentOfMessage(message);
   // read without the form that some of its files stand in: all of them go again
   const { attachments } = contentOfMessage({ ...message, content_blocks_json: [] });
-  const references = blocks.filter((block) => !isBlock(block, "text"));
+  const contextBlocks = blocks.filter((block) => !isBlock(block, "text"));
   const { triggered_by: triggeredBy, asker } = metadata ?? {};
   // a widget's words stay the widget's, and a colleague's their own
-  const options = {
+  const sender = {
     ...(triggeredBy && (asker || triggeredBy === FROM_WIDGET) && { triggeredBy }),
     ...(asker && { asker }),
     ...(words.replyTo && { replyTo: words.replyTo }),
   };
   // under a new id: the old one belongs to what was taken back
-  const sent = await chatActions().sendMessage(words.text, attachments, references, sessionId, options);
+  const sent = await chatActions().sendMessage(sessionId, {
+    message: words.text,
+    attachments,
+    contextBlocks,
+    ...sender,
+  });
   if (sent.accepted) return;
   if (!asker) returnToComposer(conversationScopeKey(sessionId), words);
   toast.warning(

@@ -38,7 +38,7 @@ export function RunError({ message, sessionId }: RunErrorProps) {
   const goOn = async () => {
     setSending(true);
     const text = t("runError.goOn", "请继续。");
-    await chatActions().sendMessage(text, undefined, undefined, sessionId, { triggeredBy: "continuation" });
+    await chatActions().sendMessage(sessionId, { message: text, triggeredBy: "continuation" });
     setSending(false);
   };
   return (

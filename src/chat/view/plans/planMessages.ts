@@ -10,9 +10,11 @@ import i18n from "#src/services/i18n.ts";
  * condensed. The agent may work from then on. False when the message could not be sent, which the person was told.
  */
 export async function executeApprovedPlan(plan: PlanProposal, sessionId: string): Promise<boolean> {
-  const block = planBlock(plan);
-  const options = { agentMode: "agent" } as const;
-  const result = await chatActions().sendMessage(requestFor(plan), undefined, [block], sessionId, options);
+  const result = await chatActions().sendMessage(sessionId, {
+    message: requestFor(plan),
+    contextBlocks: [planBlock(plan)],
+    agentMode: "agent",
+  });
   return result.accepted;
 }
 
