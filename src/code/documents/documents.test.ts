@@ -122,6 +122,19 @@ test("unsaved words are never replaced, nor do they replace anybody's, until the
   expect(shown()).toBe("again mine one\ntwo\n");
 });
 
+test("words saved while the file's drive was away stay when it returns with the older file", async () => {
+  const older = disk;
+  disk = null;
+  await lookAtFile(PATH);
+  type("zero ");
+  await saveDocument(PATH);
+  disk = older;
+  await lookAtFile(PATH);
+  expect([shown(), fileDocument(PATH)?.isUnsaved]).toEqual(["zero one\ntwo\n", true]);
+  await saveDocument(PATH);
+  expect(written()).toBe("zero one\ntwo\n");
+});
+
 test("a file that has gone keeps its text, saving makes it anew, and a refusal loses nothing", async () => {
   disk = null;
   await lookAtFile(PATH);

@@ -172,10 +172,15 @@ async function read(path: string): Promise<FailedOutcome | undefined> {
 /** Answers the reason where the document can't say it in a better way. */
 function noteUnreadable(
   path: string,
-  { file, isUnsaved }: FileDocument,
+  { file, isUnsaved, vanished }: FileDocument,
   failure: FailedOutcome,
 ): FailedOutcome | undefined {
-  if (isGone(failure)) update(path, { trouble: { kind: "gone" }, file: { ...file, version: null } });
+  if (isGone(failure))
+    update(path, {
+      trouble: { kind: "gone" },
+      file: { ...file, version: null },
+      vanished: file.version ?? vanished,
+    });
   else if (isReplaced(failure) && isUnsaved) update(path, { trouble: { kind: "replaced" } });
   else if (isReplaced(failure))
     useOpenFiles.setState(({ byPath }) => ({ byPath: { ...byPath, [path]: { failure } } }));
@@ -195,7 +200,7 @@ function takeFile(path: string, document: FileDocument, found: TextFile): void {
     return;
   }
   const text = textOf(found.text);
-  const met = meetFile(document, text);
+  const met = file.version === document.vanished ? "keep" : meetFile(document, text);
   if (met === "take") takeText(path, text, file, false);
   else if (met === "keep") update(path, { saved: text, file, trouble: undefined });
   else update(path, { trouble: { kind: "changed", text, file, isSaving: document.step === "saving" } });
@@ -314,7 +319,7 @@ function update(path: string, changes: Partial<FileDocument>): void {
   changeOpenFile(path, { document: next });
   report(path);
   if (!next.isUnsaved) void dropDraft(path);
-  else if (hasNewText) keepDraftSoon(path);
+  else if (hasNewText || !before.isUnsaved) keepDraftSoon(path);
 }
 
 const reported = new Map<string, string>();
