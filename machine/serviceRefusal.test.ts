@@ -50,6 +50,18 @@ const ANSWERS: [service: string, status: number, body: unknown, expected: Partia
   ["Anthropic, empty", 400, openai("Your credit balance is too low to access the API."), { kind: "credit" }],
   ["GLM, empty", 429, openai("Insufficient balance or no resource package", "1113"), { kind: "credit" }],
   ["Kimi, empty", 403, openai("Insufficient balance"), { kind: "credit" }],
+  [
+    "Anthropic, a limit of the person's own",
+    400,
+    openai("You have reached your specified API usage limits. You will regain access on 2026-02-01."),
+    { kind: "credit" },
+  ],
+  [
+    "OpenRouter, words that its moderators don't pass on",
+    403,
+    openai('openai/gpt-5 requires moderation. Your input was flagged for "violence"'),
+    { kind: "request" },
+  ],
   ["a wrong key", 401, openai("Incorrect API key provided"), { kind: "key" }],
   ["Google, a wrong key", 400, openai("API key not valid. Please pass a valid API key."), { kind: "key" }],
   [
@@ -70,6 +82,16 @@ const ANSWERS: [service: string, status: number, body: unknown, expected: Partia
     openai("Range of input length should be [1, 30720]"),
     { kind: "tooLong", windowTokens: 30_720 },
   ],
+  [
+    "xAI, too long",
+    400,
+    {
+      code: "Client specified an invalid argument",
+      error: "This model's maximum prompt length is 131072 but the request contains 140000 tokens.",
+    },
+    { kind: "tooLong", windowTokens: 131_072 },
+  ],
+  ["GLM, too long", 400, openai("Prompt 超长", "1261"), { kind: "tooLong" }],
   [
     "a name that holds a year",
     400,

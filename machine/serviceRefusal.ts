@@ -53,11 +53,13 @@ function kindOf(
     return !namesTime && !RATE.test(message) && NO_CREDIT_LEFT.test(message) ? "credit" : "rate";
   // the model has written a call wrongly, and mostly doesn't do it twice
   if (codes.includes("tool_use_failed") || /failed to call a function/i.test(message)) return "service";
+  if (MODERATED.test(message)) return "request";
   if (status === 401 || status === 403 || INVALID_KEY.test(message)) return "key";
   if (status === 404 || status === 405) return "gone";
   if (status === 408 || status === 504) return "timeout";
   // servers at home say it with a 500
-  if (status === 413 || (TOO_LONG.test(message) && !ONLY_ANSWER.test(message))) return "tooLong";
+  if (status === 413 || codes.includes("1261") || (TOO_LONG.test(message) && !ONLY_ANSWER.test(message)))
+    return "tooLong";
   return status >= 500 ? "service" : "request";
 }
 
@@ -76,16 +78,18 @@ const NO_CREDIT_CODES = new Set([
   "30001",
 ]);
 const NO_CREDIT =
-  /credit balance|(insufficient|not enough|no|any|out of) (account )?(balance|credits?|funds)|balance is (too low|insufficient)|arrear|余额不足|欠费/i;
+  /credit balance|(insufficient|not enough|no|any|out of) (account )?(balance|credits?|funds)|balance is (too low|insufficient)|your specified .{0,9}usage limits|arrear|余额不足|欠费/i;
 const NO_CREDIT_LEFT = new RegExp(
   `${NO_CREDIT.source}|current quota|usage limit|per ?day|resource package`,
   "i",
 );
+/** What was said, and not who says it. */
+const MODERATED = /requires moderation|was flagged|flagged (for|as)/i;
 const RATE = /rate.?limit|too many requests|per (second|minute)|\b(RPM|TPM)\b/i;
 const INVALID_KEY =
   /(api|access).?key.{0,20}(not valid|invalid)|(invalid|incorrect).{0,10}(api|access).?key/i;
 const TOO_LONG =
-  /context.{0,20}(length|window|limit|size)|too (long|many tokens)|(maximum|exceed).{0,40}tokens?\b|token limit|range of input length|reduce the length/i;
+  /(context|prompt).{0,20}(length|window|limit|size)|too (long|many tokens)|(maximum|exceed).{0,40}tokens?\b|token limit|range of input length|reduce the length/i;
 
 /** The limit of what the model may write, without a word about what it reads. */
 const ONLY_ANSWER = /^(?!.*(context|prompt|input|messages)).*(max_\w*tokens|output)/is;

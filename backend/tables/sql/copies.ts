@@ -12,12 +12,15 @@ import { endsOf, findTitles } from "../recordRows.ts";
 import { findTable } from "../schema.ts";
 import type { TableCopy } from "./sqlProcess.ts";
 
-/** The tables that a query names, as far as the person may read them, and what of them it gets to see. */
+/**
+ * The tables that a query names, as far as the person may read them, and what of them it gets to see. `tables` are the
+ * names of all that it could have asked for.
+ */
 export async function copiesFor(
   backend: Backend,
   who: Actor,
   { organization_id: organizationId, sql, selection, view }: SqlRequest,
-): Promise<TableCopy[]> {
+): Promise<{ copies: TableCopy[]; tables: string[] }> {
   const tables = listTables(backend, who, { organizationId });
   const names = sqlNames(tables);
   const copies = tables
@@ -35,7 +38,7 @@ export async function copiesFor(
     const values = await listedNumbers(backend, { tableId, role, view: shown!, query: view!.query ?? {} });
     copies.push({ ...copyOf(tableId, CURRENT_VIEW, role), only: { column: "n", values: [...values] } });
   }
-  return copies;
+  return { copies, tables: [...names.values()] };
 
   function copyOf(id: string, name: string, role: Parameters<typeof maySee>[1]): TableCopy {
     const table = findTable(backend.db, id)!;

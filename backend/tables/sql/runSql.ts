@@ -10,6 +10,7 @@ import { copiesFor } from "./copies.ts";
 import type { SqlJob, SqlOutcome } from "./sqlProcess.ts";
 
 const LONGEST = 5000;
+const MOST_NAMED = 50;
 
 /**
  * Answers a query that anybody may have written. It runs in a process that can be ended, on copies of the tables that
@@ -18,9 +19,16 @@ const LONGEST = 5000;
 export function runSql(backend: Backend, who: Actor, request: SqlRequest): Promise<SqlAnswer> {
   // one at a time: each may need much memory
   return inTurn(`sql ${who.userId}`, async () => {
-    const copies = await copiesFor(backend, who, request);
+    const { copies, tables } = await copiesFor(backend, who, request);
     const outcome = await inProcess({ database: backend.db.path, copies, sql: request.sql });
-    if ("refusal" in outcome) throw tableFailure("QUERY_REFUSED", { values: { reason: outcome.refusal } });
+    if ("refusal" in outcome) {
+      const [, missing] = /^no such (table|column)/.exec(outcome.refusal) ?? [];
+      const columns = copies.flatMap((copy) => ["id", ...copy.columns.map(({ name }) => name)]);
+      const there = missing === "table" ? tables : missing ? [...new Set(columns)] : [];
+      const names = there.slice(0, MOST_NAMED).map((name) => JSON.stringify(name));
+      const reason = [outcome.refusal, names.length > 0 && `there are ${names.join(", ")}`];
+      throw tableFailure("QUERY_REFUSED", { values: { reason: reason.filter(Boolean).join("; ") } });
+    }
     return outcome;
   });
 }

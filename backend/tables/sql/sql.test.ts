@@ -58,6 +58,11 @@ it("queries join tables by their names, with people's names and the ids of linke
   });
   const selection = { table_id: orders.id, record_ids: [records[1]!.id] };
   expect((await ask("SELECT Amount FROM selection", ann, selection)).data!.rows).toEqual([[7]]);
+  const refused = [await ask("SELECT * FROM Bills"), await ask("SELECT Price FROM Orders")];
+  expect(refused.map(({ message }) => message)).toEqual([
+    expect.stringMatching(/no such table: Bills; .*"Orders"/),
+    expect.stringMatching(/no such column: Price; .*"Amount", /),
+  ]);
 });
 
 it("queries what somebody sees in a view, with what isn't saved in it, and only of tables that they may read", async () => {

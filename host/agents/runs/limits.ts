@@ -91,7 +91,7 @@ export function createLimits(run: RunRef, held: () => RunLimits) {
     lastCall(): string | undefined {
       if (isTold || (steps + 2 < held().steps && credits() < (held().credits ?? Infinity))) return undefined;
       isTold = true;
-      return "[The person has set how long you may work in one go, and that is reached: your next answer is the last one. Call no more tools. Say what you have done and found, and what is left to do.]";
+      return "[This is as long as you may work in one go: your next answer is the last one. Call no more tools. Say what you have done and found, and what is left to do.]";
     },
   };
 }

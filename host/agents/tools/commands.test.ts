@@ -175,6 +175,10 @@ describe.skipIf((await findBox()) === null)("a command in the box", () => {
     const found = await run("bash read.sh");
     expect(found.stdout).toBe(`tests/any.key ${key}\npublic.pem CERTIFICATE`);
     expect(found.note).toContain(join(test.folder, ".env"));
+    // most commands fail for other reasons
+    const same = test.run();
+    const fail = async () => dataOf(await test.call("run_terminal_command", { command: "false" }, same)).note;
+    expect([await fail(), await fail()]).toEqual([expect.stringContaining(".env"), undefined]);
     expect(test.state.asked).toEqual([]);
     test.state.answer = decideAll("approve", { scope: "thread" });
     for (let time = 0; time < 2; time++)

@@ -119,6 +119,9 @@ describe("searching", () => {
     expect(await test.call("glob_search", { glob_pattern: "*.ts" })).toEqual(
       success({ files: ["src/a.ts"], total_files: 1 }),
     );
+    test.write("min.js", `${"é=1;".repeat(500)}needle${";".repeat(2_000)}`);
+    const output = expect.stringMatching(/^min\.js:1:… .{90,}needle;+ …$/);
+    expect(await test.call("grep_search", { pattern: "needle" })).toEqual(success({ output }));
     expect(await test.call("grep_search", { pattern: "nothing like it" })).toEqual(
       success({ output: "No matches found.", total_matches: 0 }),
     );

@@ -110,7 +110,18 @@ function readMatch(line: string): Match | null {
   const { type, data } = JSON.parse(line);
   if (type !== "match") return null;
   const text = String(data.lines.text ?? "").replace(/\r?\n$/, "");
-  return { file: data.path.text ?? "", line: data.line_number ?? 0, text: text.slice(0, MAX_MATCH_LENGTH) };
+  const before = Buffer.from(text)
+    .subarray(0, data.submatches?.[0]?.start ?? 0)
+    .toString().length;
+  return { file: data.path.text ?? "", line: data.line_number ?? 0, text: around(text, before) };
+}
+
+/** Of a long line the part that was looked for. */
+function around(text: string, place: number): string {
+  if (text.length <= MAX_MATCH_LENGTH) return text;
+  const start = Math.max(0, place - MAX_MATCH_LENGTH / 4);
+  const end = start + MAX_MATCH_LENGTH;
+  return `${start > 0 ? "… " : ""}${text.slice(start, end)}${end < text.length ? " …" : ""}`;
 }
 
 /** As the model would name it. */
