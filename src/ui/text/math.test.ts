@@ -4,6 +4,7 @@ import { withFormulas } from "./math.ts";
 test.each([
   [String.raw`Area \(\pi r^2\).`, String.raw`Area $$\pi r^2$$.`],
   [String.raw`\[x = 1\]`, "\n$$\nx = 1\n$$\n"],
+  ["So:\n  > $$x = 1$$\nand $$y$$", "So:\n  > $$\n  > x = 1\n  > $$\nand $$y$$"],
   ["with $x^2$ and $n$", "with $$x^2$$ and $$n$$"],
   ["from $5 to $10, or $a/b", "from $5 to $10, or $a/b"],
   ["echo `$A^$B` in $HOME", "echo `$A^$B` in $HOME"],
