@@ -27,6 +27,11 @@ export const slideFailure = failuresOf<Exclude<SlideErrorCode, "VERSION_CONFLICT
     zh: "没有“{kind}”这种元素，未做任何修改",
     en: "There is no kind of element “{kind}”. Nothing was changed.",
   },
+  PAGE_FIELD_UNKNOWN: {
+    status: 422,
+    zh: "页面没有字段 {names}，页面上显示的内容都要写在 elements 里。未做任何修改",
+    en: "Pages have no {names}: all that they show stands in their elements. Nothing was changed.",
+  },
   FILE_KIND_UNSUPPORTED: {
     status: 415,
     zh: "无法导入这种文件，请先在原程序中另存为 PPTX",

@@ -279,6 +279,7 @@ export type SlideErrorCode =
   | "PAGE_MISSING"
   | "ELEMENT_MISSING"
   | "ELEMENT_KIND_UNKNOWN"
+  | "PAGE_FIELD_UNKNOWN"
   /** Of files of other programs. */
   | "FILE_KIND_UNSUPPORTED"
   | "FILE_DAMAGED"

@@ -95,7 +95,7 @@ export function projectPageToSlidePage(page: object, theme?: SlideTheme): SlideP
     ...given({
       background: projectBackgroundToSlideBackground(fields["background"]),
       remark: text(typeof fields["remark"] === "string" ? fields["remark"] : fields["notes"]),
-      turningMode: normalizeTurningMode(fields["turningMode"]),
+      turningMode: normalizeTurningMode(fields["turningMode"] ?? fields["turning_mode"]),
       layout: normalizeSlideLayout(fields["layout"]),
       masterElements: masterElements.length > 0 ? masterElements : undefined,
       animations: animations.length > 0 ? animations : undefined,

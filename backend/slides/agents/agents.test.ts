@@ -366,12 +366,13 @@ it.each<[object, object]>([
   );
 });
 
-it("a page gets the ground that a model names in its own way, and none loses an element in silence", () => {
+it("a page gets the ground that a model names in its own way, and none loses an element or words in silence", () => {
   const ground = (background: unknown) =>
     projectPageToSlidePage(pageWithInks({ background }, THEME)).background;
   expect(ground("#123456")).toEqual({ type: "solid", color: "#123456" });
   expect(ground({ type: "gradient", colors: ["#000000", "#ffffff"] })).toMatchObject({ type: "gradient" });
   expect(() => pageWithInks({ elements: [{ type: "hologram" }] }, THEME)).toThrow("ELEMENT_KIND_UNKNOWN");
+  expect(() => pageWithInks({ title: "Sales", bullets: ["More"] }, THEME)).toThrow("PAGE_FIELD_UNKNOWN");
 });
 
 let backend: TestBackend | undefined;

@@ -39,7 +39,30 @@ function themeWithInk(loose: unknown): SlideTheme {
   return isSaid ? theme : { ...theme, fontColor: inkOn(groundOfPage({}, theme), theme).color };
 }
 
+const PAGE_FIELDS: Readonly<Record<keyof ProjectPage, true>> = {
+  id: true,
+  elements: true,
+  masterElements: true,
+  background: true,
+  layout: true,
+  notes: true,
+  animations: true,
+  turningMode: true,
+  slide_notes: true,
+  section_tag: true,
+  slide_type: true,
+};
+/** Other spellings, and by what agents tell pages apart. */
+const ALSO_TAKEN = ["master_elements", "remark", "turning_mode", "page", "name"];
+
+/** A title or points beside the elements would be lost without a word. */
+function refuseUnknown(page: Fields) {
+  const unknown = Object.keys(page).filter((name) => !(name in PAGE_FIELDS) && !ALSO_TAKEN.includes(name));
+  if (unknown.length > 0) throw slideFailure("PAGE_FIELD_UNKNOWN", { values: { names: unknown.join(", ") } });
+}
+
 export function pageWithInks(loose: Fields, theme: SlideTheme): Fields {
+  refuseUnknown(loose);
   const { elements } = loose;
   const page = loose["background"]
     ? { ...loose, background: backgroundInOwnWords(loose["background"]) }
