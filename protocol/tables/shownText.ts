@@ -38,9 +38,15 @@ export function normalizeDateFieldFormatting(
   };
 }
 
-/** What the table notes itself always has a time. */
-export const formattingOf = ({ field_type, options }: Pick<TableField, "field_type" | "options">) =>
-  normalizeDateFieldFormatting(options.formatting ?? (isSystemField(field_type) ? { time: "HH:mm" } : null));
+/** What the table notes itself always has a time, by the clock that its reader is used to. */
+export const formattingOf = (
+  { field_type, options }: Pick<TableField, "field_type" | "options">,
+  language: string,
+) =>
+  normalizeDateFieldFormatting(
+    options.formatting ??
+      (isSystemField(field_type) ? { time: language.startsWith("en") ? "hh:mm A" : "HH:mm" } : null),
+  );
 
 export const formatOf = ({ date, time }: DateFieldFormatting): string =>
   time === "None" ? date : `${date} ${time}`;
@@ -98,7 +104,7 @@ export function shownText(
   if (typeof value !== "string" || classOfField(field.field_type) !== "date") return cellText(field, value);
   const instant = isDay(value) ? undefined : Date.parse(value);
   if (Number.isNaN(instant)) return value;
-  const formatting = formattingOf(field);
+  const formatting = formattingOf(field, language);
   return writeClock(
     formatOf(formatting),
     instant === undefined ? value : clockAt(instant, formatting.timeZone.trim()),

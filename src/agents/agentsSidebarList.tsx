@@ -3,16 +3,18 @@ import { Moon, SquarePen } from "lucide-react";
 import { type KeyboardEvent, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
+import { getCurrentLanguage } from "#src/services/i18n.ts";
 import { AgentAvatar } from "#src/spaces/agentAvatar.tsx";
 import { CreateAgentDialog } from "#src/spaces/createAgentDialog.tsx";
 import { templatesQuery } from "#src/spaces/agentTemplates.ts";
 import type { Agent } from "#src/spaces/useAgentStore.ts";
+import { Age } from "#src/ui/age.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { SidebarHeading, SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { Skeleton } from "#src/ui/skeleton.tsx";
-import { agentAge } from "./agentAge.ts";
+import { formatAge, formatMoment } from "#src/ui/times.ts";
 import { useMayCreateAgents } from "./rights.ts";
 import {
   personalDraftId,
@@ -147,7 +149,7 @@ function AgentListRow({ agent, onKeyDown }: { agent: Agent; onKeyDown: (event: K
   const isActive = isSelected && !showDeactivated;
   const drafts = [useRulesDraft(agent.id), useRulesDraft(personalDraftId(agent.id))];
   const isUnsaved = drafts.some((draft) => draft !== null);
-  const age = agentAge(agent.updated_at);
+  const moment = formatMoment(agent.updated_at, getCurrentLanguage());
   return (
     <button
       type="button"
@@ -168,12 +170,11 @@ function AgentListRow({ agent, onKeyDown }: { agent: Agent; onKeyDown: (event: K
           <span className={cx("min-w-0 flex-1 truncate", isActive && "font-semibold")} title={agent.name}>
             {agent.name}
           </span>
-          <span
-            title={t("myAgents.updatedAt", "更新于 {{time}}", { time: age })}
-            className="shrink-0 text-xs text-faint tabular-nums"
-          >
-            {age}
-          </span>
+          <Age
+            time={agent.updated_at}
+            title={t("myAgents.updatedAt", "更新于 {{time}}", { time: moment })}
+            words={(isoTime) => formatAge(isoTime, { days: 30 })}
+          />
         </span>
         <span className="block truncate text-sm text-muted">
           <SourceBadge agent={agent} />

@@ -6,6 +6,7 @@ import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
+import { formatRelativeTime } from "./library/details.ts";
 import { endEntryDrag, startEntryDrag } from "./library/dragEntries.ts";
 import { type Entry, itemEntry } from "./library/entries.ts";
 import { openItem, batchDeleteResources } from "./library/entryActions.ts";
@@ -14,7 +15,6 @@ import { ResourceListLoadError } from "./library/loadError.tsx";
 import { EntryIcon } from "./library/entryParts.tsx";
 import type { LibraryPlace } from "./place.ts";
 import { useServerChanges } from "./serverChanges.ts";
-import { formatRelativeTime } from "./library/times.ts";
 import { usePagesOf } from "./library/useListing.ts";
 import { tabOfResource } from "./tabs/resourceTab.ts";
 

@@ -1,9 +1,13 @@
 import { useSyncExternalStore } from "react";
 
-const CHECK_MS = 30_000;
+/** Ages are told in minutes at the finest. */
+const CHECK_MS = 20_000;
 
 /** For what says "Today" and stands overnight: draws again when the day has changed. */
-export const useToday = (): string => useSyncExternalStore(subscribe, today);
+export const useToday = (): string => useAsTimeGoes(today);
+
+/** What is read off the clock; draws again once it reads otherwise. */
+export const useAsTimeGoes = (read: () => string): string => useSyncExternalStore(subscribe, read);
 
 const today = () => new Date().toDateString();
 

@@ -1,3 +1,4 @@
+import { timeInWords } from "#src/ui/times.ts";
 import type { VersionPanelLabels } from "./versionLabels.ts";
 
 type TimeLabels = Partial<
@@ -43,7 +44,7 @@ export function formatVersionRelativeTime(time: string, locale?: string, labels:
     if (hours < 24) return words.hoursAgo(hours);
     if (days < 7) return words.daysAgo(days);
   }
-  return dayIn(date, time, locale, { month: "short", day: "numeric" });
+  return timeInWords(time, locale, { month: "short", day: "numeric" }, () => time);
 }
 
 /** The heading above the versions of a day. */
@@ -58,16 +59,7 @@ export function formatVersionSectionLabel(time: string, locale?: string, labels:
   if (date.toDateString() === daysAgo(1).toDateString()) return words.yesterday;
   const monday = daysAgo((now.getDay() + 6) % 7);
   if (date >= monday && date < now) return words.earlierThisWeek;
-  return dayIn(date, time, locale || "zh-CN", { year: "numeric", month: "long", day: "numeric" });
-}
-
-function dayIn(date: Date, time: string, locale: string | undefined, style: Intl.DateTimeFormatOptions) {
-  try {
-    return date.toLocaleDateString(locale, style);
-  } catch {
-    // a language that the browser doesn't know
-    return time;
-  }
+  return timeInWords(time, locale || "zh-CN", { year: "numeric", month: "long", day: "numeric" }, () => time);
 }
 
 const wordsIn = (locale?: string) => (!locale || locale.startsWith("zh") ? CHINESE : ENGLISH);

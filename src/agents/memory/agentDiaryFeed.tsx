@@ -3,6 +3,7 @@ import type { MemoryRecord } from "#protocol/api/memory.ts";
 import i18n, { getCurrentLanguage } from "#src/services/i18n.ts";
 import { AgentAvatar } from "#src/spaces/agentAvatar.tsx";
 import type { Agent } from "#src/spaces/useAgentStore.ts";
+import { Age } from "#src/ui/age.tsx";
 import { dateText } from "#src/ui/times.ts";
 import {
   emotionOf,
@@ -75,7 +76,7 @@ function DiaryEntryCard({ memo, agent, busy, onLike, onCorrect, onForget }: Diar
         <div className="flex h-6 items-center gap-2 text-sm text-muted">
           <span className="truncate font-semibold text-foreground">{agent.name}</span>
           <span>{memoryTypeLabel(memo.memory_type)}</span>
-          <span>{formatDiaryRelativeTime(memo.created_at)}</span>
+          <Age time={memo.created_at} words={formatDiaryRelativeTime} />
           <span role="img" aria-label={label} title={label}>
             {emoji}
           </span>

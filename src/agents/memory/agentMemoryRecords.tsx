@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { MEMORY_TYPES, type MemoryRecord, type MemoryType } from "#protocol/api/memory.ts";
 import type { Agent } from "#src/spaces/useAgentStore.ts";
+import { Age } from "#src/ui/age.tsx";
 import { ChipTabBar } from "#src/ui/chips.tsx";
 import { cx } from "#src/ui/className.ts";
 import { useAgentsWorkbenchStore } from "../useAgentsWorkbenchStore.ts";
@@ -166,9 +167,11 @@ function MemoryRecordCard({
           >
             {memoryTypeLabel(memo.memory_type)}
           </span>
-          <span className="mt-px w-24 shrink-0 text-right text-sm text-muted group-focus-within:invisible group-hover:invisible">
-            {formatDiaryRelativeTime(memo.created_at)}
-          </span>
+          <Age
+            time={memo.created_at}
+            words={formatDiaryRelativeTime}
+            className="mt-0.5 w-24 text-right group-focus-within:invisible group-hover:invisible"
+          />
           <span className="absolute top-1.5 right-2 flex opacity-0 group-focus-within:opacity-100 group-hover:opacity-100">
             <MemoryActionBar
               memo={memo}

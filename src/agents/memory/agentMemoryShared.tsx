@@ -2,8 +2,8 @@ import { useQuery } from "@tanstack/react-query";
 import { useTranslation } from "react-i18next";
 import { MEMORY, type MemoryQuery, type MemoryRecord, type MemoryType } from "#protocol/api/memory.ts";
 import { apiService } from "#src/services/api.ts";
-import i18n, { getCurrentLanguage } from "#src/services/i18n.ts";
-import { formatAgo } from "#src/ui/times.ts";
+import i18n from "#src/services/i18n.ts";
+import { formatAge } from "#src/ui/times.ts";
 import { memoryKeys, type MemoryScope } from "./memoryQueries.ts";
 
 export const AgentMemoryApi = {
@@ -81,25 +81,14 @@ export function emotionOf(tags: readonly string[]): { emoji: string; label: stri
   return { emoji: EMOJI[emotion], label: i18n.t(`agentMemory:emotions.${emotion}`) };
 }
 
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
-const DAY = 24 * HOUR;
-
 /** "3 h ago", and after a week the day. */
-export function formatDiaryRelativeTime(createdAt: string, now = Date.now()): string {
-  const language = getCurrentLanguage();
-  if (now - Date.parse(createdAt) >= 7 * DAY)
-    return new Date(createdAt).toLocaleDateString(language, { month: "short", day: "numeric" });
-  return formatAgo(
-    // clocks of other devices may go ahead of this one
-    Date.parse(createdAt) > now ? new Date(now).toISOString() : createdAt,
-    [
-      [MINUTE, MINUTE, () => i18n.t("agentMemory:time.justNow", "刚刚")],
-      [HOUR, MINUTE, (count) => i18n.t("agentMemory:time.minutesAgo", { count })],
-      [DAY, HOUR, (count) => i18n.t("agentMemory:time.hoursAgo", { count })],
-      [7 * DAY, DAY, (count) => i18n.t("agentMemory:time.daysAgo", { count })],
-    ],
-    language,
+export const formatDiaryRelativeTime = (createdAt: string, now?: number): string =>
+  formatAge(createdAt, {
     now,
-  );
-}
+    words: {
+      now: () => i18n.t("agentMemory:time.justNow", "刚刚"),
+      minutes: (count) => i18n.t("agentMemory:time.minutesAgo", { count }),
+      hours: (count) => i18n.t("agentMemory:time.hoursAgo", { count }),
+      days: (count) => i18n.t("agentMemory:time.daysAgo", { count }),
+    },
+  });

@@ -5,11 +5,11 @@ import type { AgentActivity, AgentActivitySession } from "#protocol/api/agent.ts
 import { isActiveRun } from "#protocol/api/chat.ts";
 import type { ProjectTaskRecord } from "#protocol/api/projectTask.ts";
 import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
-import { formatSessionRelativeTime, sessionAge } from "#src/chat/sessions/sessionAge.ts";
 import { AgentApiService } from "#src/spaces/agentApi.ts";
 import type { AgentCardProps } from "#src/spaces/agentCards.ts";
 import { openProjectTask } from "#src/spaces/useProjectStore.ts";
 import { workStatusLabel } from "#src/spaces/workStatus.ts";
+import { Age } from "#src/ui/age.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { TitledCard } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -67,7 +67,7 @@ function ChatRow({ session }: { session: AgentActivitySession }) {
       Icon={MessageSquare}
       title={title || t("myAgents.workbench.untitledTask", "新对话")}
       details={[statusOf(session), space_name]}
-      age={sessionAge(session)}
+      time={session.last_message_at ?? session.created_at}
       onOpen={() => void enterChatSession(space_id, id, { organizationId: organization_id })}
     />
   );
@@ -91,7 +91,7 @@ function TaskRow({ activity }: { activity: TaskActivity }) {
       Icon={ListTodo}
       title={task.title}
       details={[statusOf(task), project_name]}
-      age={formatSessionRelativeTime(Date.parse(task.updated_at))}
+      time={task.updated_at}
       onOpen={() =>
         sessionId
           ? void enterChatSession(task.project_id, sessionId, { organizationId })
@@ -115,11 +115,11 @@ interface AgentActivityRowProps {
   Icon: LucideIcon;
   title: string;
   details: readonly (string | null | undefined)[];
-  age: string;
+  time: string;
   onOpen(): void;
 }
 
-function AgentActivityRow({ Icon, title, details, age, onOpen }: AgentActivityRowProps) {
+function AgentActivityRow({ Icon, title, details, time, onOpen }: AgentActivityRowProps) {
   return (
     <li>
       <button
@@ -132,7 +132,7 @@ function AgentActivityRow({ Icon, title, details, age, onOpen }: AgentActivityRo
           <span className="block truncate">{title}</span>
           <span className="block truncate text-sm text-muted">{details.filter(Boolean).join(" · ")}</span>
         </span>
-        <span className="mt-0.5 shrink-0 text-xs text-faint tabular-nums">{age}</span>
+        <Age time={time} className="mt-0.5" />
       </button>
     </li>
   );

@@ -1,12 +1,12 @@
 import { useTranslation } from "react-i18next";
 import type { ExtensionEvent, InstalledNimlet, NimletRights } from "#protocol/api/nimlet.ts";
+import { Age } from "#src/ui/age.tsx";
 import { Button } from "#src/ui/button.tsx";
-import { formatSmartTime } from "#src/ui/times.ts";
 import { changeInstance, useNimletEvents } from "./instances.ts";
 
 /** What a Nimlet may touch, to be taken back, and what it did. */
 export function NimletActivity({ instance }: { instance: InstalledNimlet }) {
-  const { t, i18n } = useTranslation("nimlets");
+  const { t } = useTranslation("nimlets");
   const { id, nimlet, allowed } = instance;
   const { data } = useNimletEvents(nimlet.organization_id, id);
   const rights = (["tables", "automations"] as const).flatMap((kind) =>
@@ -64,9 +64,7 @@ export function NimletActivity({ instance }: { instance: InstalledNimlet }) {
                     : t("activity.failed", "失败")}
                 </span>
               )}
-              <time dateTime={event.created_at} className="shrink-0 text-faint">
-                {formatSmartTime(event.created_at, i18n.language)}
-              </time>
+              <Age time={event.created_at} />
             </li>
           ))}
         </ul>

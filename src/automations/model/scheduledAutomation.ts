@@ -1,5 +1,6 @@
 import type { TrackerRecord } from "#protocol/api/tracker.ts";
 import { formatDateStoredValue, systemTimeZone } from "#src/ui/dateFormats.ts";
+import { formatTime } from "#src/ui/times.ts";
 
 /** When automations run, in the words and times that every list of them shows. */
 
@@ -45,14 +46,13 @@ export function formatRelativeRunTime(
 /** "Tomorrow 08:00", "Mon 07:30"; what is further away with its day. */
 export function formatNextRun(time: string, language: string, now = Date.now()): string {
   const date = new Date(time);
-  const clock = date.toLocaleTimeString(language, { hour: "2-digit", minute: "2-digit", hour12: false });
   const days = daysBetween(new Date(now), date);
   if (days < 0 || days > 6) return formatScheduleTime(time);
   const day =
     days < 2
       ? new Intl.RelativeTimeFormat(language, { numeric: "auto" }).format(days, "day")
       : date.toLocaleDateString(language, { weekday: "short" });
-  return `${day.charAt(0).toLocaleUpperCase(language)}${day.slice(1)} ${clock}`;
+  return `${day.charAt(0).toLocaleUpperCase(language)}${day.slice(1)} ${formatTime(time, language)}`;
 }
 
 /** By the calendar, whatever the time of day. */

@@ -5,6 +5,7 @@ import type { TrackerRecord } from "#protocol/api/tracker.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { getDatePickerLocale } from "#src/ui/dateFormats.ts";
+import { formatTime } from "#src/ui/times.ts";
 import { useToday } from "#src/ui/useToday.ts";
 import { dayAfter, plannedOn, type PlannedRun } from "../model/plannedRuns.ts";
 import { daysBetween } from "../model/scheduledAutomation.ts";
@@ -125,11 +126,7 @@ function DayName({ day, hasWeekday, isToday }: { day: Date; hasWeekday: boolean;
 
 function PlannedEntry({ run: { tracker, at, isRepeated } }: { run: PlannedRun<TrackerRecord> }) {
   const { t, i18n } = useTranslation("kivtracker");
-  const time = new Date(at).toLocaleTimeString(i18n.language, {
-    hour: "2-digit",
-    minute: "2-digit",
-    hour12: false,
-  });
+  const time = formatTime(new Date(at).toISOString(), i18n.language);
   const { summary } = describeTriggerFrequency(tracker.trigger_type, tracker.schedule_config, t);
   return (
     <button

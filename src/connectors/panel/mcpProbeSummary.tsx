@@ -1,7 +1,7 @@
 import { useTranslation } from "react-i18next";
 import type { McpProbeResult } from "#protocol/connectors/records.ts";
 import { Badge } from "#src/ui/badge.tsx";
-import { formatSmartTime } from "#src/ui/times.ts";
+import { formatMoment } from "#src/ui/times.ts";
 import { connectorErrorText } from "../data/errors.ts";
 
 /** What came of the last try. */
@@ -25,7 +25,7 @@ export function McpProbeSummary({ probe }: { probe: McpProbeResult | undefined }
             ? t("mcpConnections.connections.probeOkLabel", "Last probe succeeded")
             : t("mcpConnections.connections.probeFailedLabel", "Last probe failed")}
         </Badge>
-        <span>{formatSmartTime(probedAt, i18n.language)}</span>
+        <span>{formatMoment(probedAt, i18n.language)}</span>
         <span>
           {t(
             "mcpConnections.connections.probeCounts",

@@ -62,7 +62,7 @@ function OwnMessages({ row, canWrite }: RowProps) {
         <p className="flex items-center gap-1.5 text-xs text-faint tabular-nums">
           <MessageMarks message={last} />
           {!last._optimistic ? (
-            <IMTime iso={last.created_at} />
+            <IMTime iso={last.created_at} format="time" />
           ) : last._failure === "DISK_FULL" ? (
             t("common:apiErrors.DISK_FULL", "磁盘已满，请腾出空间后重试")
           ) : (
@@ -104,7 +104,7 @@ function OthersMessages({ row, canWrite }: RowProps) {
             <strong className="truncate font-semibold">{name}</strong>
             {isAgent && <Owner message={message} />}
             <span className="flex shrink-0 items-center gap-1.5 text-xs text-faint tabular-nums">
-              <IMTime iso={message.created_at} />
+              <IMTime iso={message.created_at} format="time" />
               <MessageMarks message={message} />
             </span>
           </header>

@@ -1,13 +1,10 @@
 import type { TFunction } from "i18next";
-import { toWallClock } from "#src/ui/dateFormats.ts";
+import { timeInWords } from "#src/ui/times.ts";
 
 const DAY = { month: "short", day: "numeric" } as const;
 const TIME = { timeStyle: "short" } as const;
-const WEEKDAY = { weekday: "long" } as const;
 const LONG_DAY = { month: "long", day: "numeric" } as const;
 const LONG_DAY_OF_YEAR = { ...LONG_DAY, year: "numeric" } as const;
-/** So many days back a weekday says more than a date. */
-const WEEK = 6;
 
 /** Beside a message: "10:04", "Yesterday 10:04", "Dec 18 10:04". */
 export const formatIMMessageTime = byAge(({ age, yesterday, inWords }) => {
@@ -27,7 +24,7 @@ export const formatIMDateSeparator = byAge(({ age, isThisYear, t, yesterday, inW
 export const formatIMConversationTime = byAge(({ age, yesterday, inWords }) => {
   if (age === 0) return inWords(TIME);
   if (age === 1) return yesterday();
-  return inWords(age > 1 && age <= WEEK ? WEEKDAY : DAY);
+  return inWords(DAY);
 });
 
 interface Moment {
@@ -50,21 +47,9 @@ function byAge(words: (moment: Moment) => string) {
       isThisYear: date.getFullYear() === now.getFullYear(),
       t,
       yesterday: () => t("kivchat:yesterday", "昨天"),
-      inWords: (style) => formatterOf(locale, style).format(toWallClock(date)),
+      inWords: (style) => timeInWords(iso, locale, style),
     });
   };
-}
-
-/** Making a formatter takes longer than formatting a screen of messages. */
-const formatters = new Map<object, Map<string, Intl.DateTimeFormat>>();
-
-function formatterOf(locale: string, style: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
-  const known = formatters.get(style) ?? new Map<string, Intl.DateTimeFormat>();
-  formatters.set(style, known);
-  // a kept one would go on in the old zone after a journey
-  const formatter = known.get(locale) ?? new Intl.DateTimeFormat(locale, { ...style, timeZone: "UTC" });
-  known.set(locale, formatter);
-  return formatter;
 }
 
 /** By the calendar of this machine; a day may have 23 hours. */

@@ -14,7 +14,7 @@ import { LoadFailure, StatusNotice } from "#src/ui/notices.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { PanelLoadingState } from "#src/ui/skeleton.tsx";
 import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from "#src/ui/table.tsx";
-import { dateText, formatMoment, formatSmartTime } from "#src/ui/times.ts";
+import { dateText, formatMoment } from "#src/ui/times.ts";
 import { FormDialog } from "../models/formDialog.tsx";
 import { DateRangeFields } from "../usage/dateRangeFields.tsx";
 import type { ExportNotice } from "../usage/downloadExport.ts";
@@ -204,7 +204,7 @@ function Movement({ transaction, onDispute }: MovementProps) {
       <TableCell numeric>{signed(Number(amount))}</TableCell>
       <TableCell numeric>{signed(Number(balance_after), false)}</TableCell>
       <TableCell numeric className="whitespace-nowrap text-muted">
-        {formatSmartTime(created_at, i18n.language)}
+        {formatMoment(created_at, i18n.language)}
       </TableCell>
       {onDispute && (
         <TableCell className="w-8">

@@ -18,7 +18,7 @@ import { LoadFailure, StatusNotice } from "#src/ui/notices.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { PanelLoadingState } from "#src/ui/skeleton.tsx";
 import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from "#src/ui/table.tsx";
-import { formatSmartTime } from "#src/ui/times.ts";
+import { formatMoment } from "#src/ui/times.ts";
 import { DateRangeFields } from "./dateRangeFields.tsx";
 import { CHARGE_LABELS, meterLabel, SCENE_LABELS } from "./labels.ts";
 import { Pager, type PageSize } from "./pager.tsx";
@@ -202,7 +202,7 @@ function Request({ event, isTeam }: { event: UsageEvent; isTeam: boolean }) {
       </TableCell>
       <TableCell numeric>{formatCredits(amount)}</TableCell>
       <TableCell numeric className="whitespace-nowrap text-muted">
-        {formatSmartTime(event.occurred_at, i18n.language)}
+        {formatMoment(event.occurred_at, i18n.language)}
       </TableCell>
     </TableRow>
   );

@@ -3,14 +3,13 @@ import { useTranslation } from "react-i18next";
 import { PROJECT, type ProjectRecord } from "#protocol/api/project.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
-import { getCurrentLanguage } from "#src/services/i18n.ts";
 import { openProjectTask } from "#src/spaces/useProjectStore.ts";
+import { Age } from "#src/ui/age.tsx";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { LoadFailure } from "#src/ui/notices.tsx";
 import { ListRowsSkeleton } from "#src/ui/skeleton.tsx";
-import { formatSmartTime } from "#src/ui/times.ts";
 import { PROJECT_FEED } from "../queries.ts";
 import { useProjectTaskStore } from "../tasks/useProjectTaskStore.ts";
 import { formatProjectActivity } from "./formatProjectActivity.ts";
@@ -67,9 +66,7 @@ export function ProjectActivityTab({ project }: { project: ProjectRecord }) {
                 ) : (
                   <span className="min-w-0 flex-1 wrap-anywhere">{sentence}</span>
                 )}
-                <time dateTime={activity.created_at} className="shrink-0 text-sm text-faint tabular-nums">
-                  {formatSmartTime(activity.created_at, getCurrentLanguage())}
-                </time>
+                <Age time={activity.created_at} />
               </li>
             );
           })}

@@ -1,11 +1,10 @@
 import { useTranslation } from "react-i18next";
 import type { ProjectDeliverable } from "#protocol/api/projectTask.ts";
-import { getCurrentLanguage } from "#src/services/i18n.ts";
 import { openProjectTask } from "#src/spaces/useProjectStore.ts";
+import { Age } from "#src/ui/age.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { Markdown } from "#src/ui/markdown.tsx";
 import { Card } from "#src/ui/page.tsx";
-import { formatSmartTime } from "#src/ui/times.ts";
 import { openRun } from "../tasks/startRun.ts";
 import { ItemButton } from "./itemButton.tsx";
 import { canTake, takeResults } from "./takeResults.ts";
@@ -26,9 +25,7 @@ export function DeliverableCard({ projectId, deliverable }: DeliverableCardProps
           <h3 className="min-w-0 flex-1 truncate font-semibold">
             {task_title || t("deliverable.untitled", "未命名交付结果")}
           </h3>
-          <time dateTime={updated_at} className="text-sm text-faint">
-            {formatSmartTime(updated_at, getCurrentLanguage())}
-          </time>
+          <Age time={updated_at} />
         </header>
         {summary ? (
           <div className="line-clamp-6">

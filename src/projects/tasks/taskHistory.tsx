@@ -1,8 +1,8 @@
 import { useQuery } from "@tanstack/react-query";
 import { useTranslation } from "react-i18next";
 import { PROJECT_TASK, type ProjectTaskEvent, type ProjectTaskEventType } from "#protocol/api/projectTask.ts";
-import { formatSessionRelativeTime } from "#src/chat/sessions/sessionAge.ts";
 import { apiService } from "#src/services/api.ts";
+import { Age } from "#src/ui/age.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { TitledCard } from "#src/ui/page.tsx";
 import { openRun } from "./startRun.ts";
@@ -44,9 +44,7 @@ export function TaskHistory({ project, task }: TaskPart) {
                 <span className="min-w-0 flex-1">
                   <span className="font-semibold">{event.actor_name}</span> {names[event.event_type]}
                 </span>
-                <span className="shrink-0 text-xs text-faint">
-                  {formatSessionRelativeTime(Date.parse(event.created_at))}
-                </span>
+                <Age time={event.created_at} />
               </div>
               {describeTaskEvent(t, event, task).map((line) => (
                 <p key={line} className="line-clamp-3 text-muted wrap-anywhere">

@@ -2,7 +2,12 @@ import type { ContextItem } from "#protocol/api/resource.ts";
 import { strings } from "#src/bridge/values.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import i18n from "#src/services/i18n.ts";
+import { formatAge } from "#src/ui/times.ts";
 import { placeAndMaker } from "../place.ts";
+
+/** When something was changed or opened. Nothing for a time to come. */
+export const formatRelativeTime = (isoTime: string | null): string =>
+  isoTime && Date.parse(isoTime) <= Date.now() ? formatAge(isoTime) : "";
 
 /** What stands behind a name: the first words, the fields of a table, the size of a file. */
 export function describeResourcePreview({ item_type, metadata, preview }: ContextItem): string {

@@ -1,12 +1,12 @@
 import { memo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ResourceCollection } from "#protocol/api/resource.ts";
+import { Age } from "#src/ui/age.tsx";
 import { cx } from "#src/ui/className.ts";
 import { type FolderTarget, targetOf } from "../place.ts";
-import { describeResourcePreview } from "./details.ts";
+import { describeResourcePreview, formatRelativeTime } from "./details.ts";
 import { endEntryDrag, useCollectionDropTargets } from "./dragEntries.ts";
 import { EntryBox, EntryIcon, EntryMenuButton, EntryName, type EntryProps, PinMark } from "./entryParts.tsx";
-import { formatRelativeTime } from "./times.ts";
 
 /** Box, sign, name, place, time: the head has the same columns. */
 export const COLUMNS =
@@ -104,8 +104,9 @@ function Row(props: RowProps) {
       >
         {placeLabel}
       </span>
-      <span role="gridcell" className="flex items-center justify-between text-sm text-muted tabular-nums">
-        <span className="truncate">{formatRelativeTime(time)}</span>
+      <span role="gridcell" className="flex items-center">
+        {time && <Age time={time} words={formatRelativeTime} />}
+        <span className="flex-1" />
         {isHovered && <EntryMenuButton {...props} />}
       </span>
     </div>

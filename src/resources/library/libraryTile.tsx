@@ -3,10 +3,10 @@ import type { ResourceCollection, ContextItem } from "#protocol/api/resource.ts"
 import { cx } from "#src/ui/className.ts";
 import { targetOf } from "../place.ts";
 import { Cover } from "./covers.tsx";
+import { formatRelativeTime } from "./details.ts";
 import { endEntryDrag, useCollectionDropTargets } from "./dragEntries.ts";
 import { EntryBox, EntryIcon, EntryMenuButton, EntryName, PinMark } from "./entryParts.tsx";
 import type { LibraryRowProps } from "./libraryRow.tsx";
-import { formatRelativeTime } from "./times.ts";
 
 /** With the space to the next line. */
 export const TILE_HEIGHT = 208;

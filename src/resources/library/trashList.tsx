@@ -7,6 +7,7 @@ import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { apiService } from "#src/services/api.ts";
 import { createPages } from "#src/services/pages.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { Age } from "#src/ui/age.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
@@ -19,7 +20,6 @@ import { ResourceListLoadError } from "./loadError.tsx";
 import { PAGE_SIZE } from "./loadItems.ts";
 import { EmptyTrashButton } from "../emptyTrashButton.tsx";
 import { useServerChanges } from "../serverChanges.ts";
-import { formatRelativeTime } from "./times.ts";
 
 /** What was deleted lately, with the way back. */
 export function TrashList({ place, isInSight }: { place: LibraryPlace; isInSight: boolean }) {
@@ -90,7 +90,7 @@ function TrashedRow({ item }: { item: ContextItem }) {
       <span title={place} className="max-w-2/5 shrink-0 truncate text-sm text-muted">
         {place}
       </span>
-      <span className="w-24 shrink-0 text-sm text-muted">{formatRelativeTime(item.trashed_at ?? null)}</span>
+      {item.trashed_at && <Age time={item.trashed_at} />}
       <Button size="small" onClick={() => void restoreEntries({ items: [item.id], folders: [] })}>
         {t("library.restore", "恢复")}
       </Button>

@@ -11,7 +11,6 @@ import {
   DialogTitle,
 } from "#src/ui/dialog.tsx";
 import { TimelineEntry } from "#src/ui/timeline.tsx";
-import { formatSmartTime } from "#src/ui/times.ts";
 import { useSkillVersionsQuery } from "../catalog/queries.ts";
 import { getSkillDisplayName } from "../catalog/records.ts";
 import { labelOf, useTakeVersion } from "./useTakeVersion.tsx";
@@ -28,7 +27,7 @@ export function SkillVersionHistoryDialog({
   organizationId,
   onClose,
 }: SkillVersionHistoryDialogProps) {
-  const { t, i18n } = useTranslation("context");
+  const { t } = useTranslation("context");
   const { data: versions, isError, refetch } = useSkillVersionsQuery(skill.skill_id);
   const { take, busySeq, dialog } = useTakeVersion(skill, organizationId);
   const current = skill.installed_version_seq ?? skill.latest_version_seq;
@@ -60,7 +59,7 @@ export function SkillVersionHistoryDialog({
                   <TimelineEntry
                     key={seq}
                     title={labelOf(version)}
-                    time={formatSmartTime(published_at, i18n.language)}
+                    time={published_at}
                     badge={
                       <>
                         {seq === current && <Badge>{t("skills.versionHistory.current", "使用中")}</Badge>}

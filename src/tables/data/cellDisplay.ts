@@ -38,7 +38,7 @@ function textOf(value: CellValue, field: ShownField, words: CellWords): string {
         ? formatNumberFieldValue(value, field.field_type, words.language, field.options)
         : plainText(value);
     case "date":
-      return formatDateFieldValue(value, field);
+      return formatDateFieldValue(value, field, words.language);
     case "checkbox":
       return value === true ? "✓" : "";
     case "user":
@@ -59,9 +59,9 @@ function textOf(value: CellValue, field: ShownField, words: CellWords): string {
 }
 
 /** A date in the form and zone of its field; what the table notes itself always has a time. */
-export function formatDateFieldValue(value: unknown, field: ShownField): string {
+export function formatDateFieldValue(value: unknown, field: ShownField, language: string): string {
   if (typeof value !== "string") return plainText(value);
-  return formatDateStoredValue(value, formattingOf(field)) || value;
+  return formatDateStoredValue(value, formattingOf(field, language)) || value;
 }
 
 /** A number as it is edited: with all its digits; a share as percent, as people write it. */

@@ -52,7 +52,7 @@ export function formatStatisticValue(
   language: string,
 ): string {
   if (value === null || value === undefined) return "";
-  if (typeof value === "string") return formatDateFieldValue(value, field);
+  if (typeof value === "string") return formatDateFieldValue(value, field, language);
   if (func.startsWith("Percent")) return formatNumberFieldValue(value / 100, "percent", language);
   const isOfCells = func === "Sum" || func === "Average" || func === "Min" || func === "Max";
   if (isOfCells && (field.field_type === "percent" || field.field_type === "currency"))

@@ -2,9 +2,11 @@ import { ArrowRight, ChevronDown, ChevronUp } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { ConversationSegment } from "#protocol/api/chat.ts";
 import { getApiAccessToken } from "#src/services/apiAdapter.ts";
+import { getCurrentLanguage } from "#src/services/i18n.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Spinner } from "#src/ui/progress.tsx";
+import { formatTime } from "#src/ui/times.ts";
 import type { VersionPanelLabels } from "../versionLabels.ts";
 import { fetchConversationSegment } from "../versionRequests.ts";
 
@@ -137,7 +139,7 @@ function Messages({
             <b className="font-semibold">{roles[role] ?? role}</b>
             {at && (
               <time dateTime={at} className="ml-1.5 text-xs text-faint tabular-nums">
-                {new Date(at).toLocaleTimeString([], { hour: "2-digit", minute: "2-digit" })}
+                {formatTime(at, getCurrentLanguage())}
               </time>
             )}
             <p className="line-clamp-4 whitespace-pre-line [overflow-wrap:anywhere]">

@@ -1,11 +1,11 @@
 import { useTranslation } from "react-i18next";
 import { MOST_COUNTED, type SearchResultType, type UnifiedSearchResult } from "#protocol/api/search.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
-import i18n from "#src/services/i18n.ts";
+import i18n, { getCurrentLanguage } from "#src/services/i18n.ts";
 import { labelled } from "#src/services/phrases.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { searchSources } from "#src/shell/searchSources.ts";
-import { formatAgo } from "#src/ui/times.ts";
+import { formatAge, formatShortDay } from "#src/ui/times.ts";
 import { iconOf } from "../canvas/tabLook.tsx";
 import { HIT_TYPE_NAMES, HIT_TYPES } from "./hitTypes.ts";
 import { navigateToSearchResult } from "./openHit.ts";
@@ -135,17 +135,10 @@ function iconOfHit({
   return <Icon />;
 }
 
-const [SECOND, MINUTE, HOUR, DAY] = [1_000, 60_000, 3_600_000, 86_400_000];
-
-export const formatSearchRelativeTime = (isoTime: string, now?: number): string =>
-  formatAgo(
-    isoTime,
-    [
-      [MINUTE, SECOND, (n) => i18n.t("globalSearch:time.seconds", "{{n}} 秒前", { n })],
-      [HOUR, MINUTE, (n) => i18n.t("globalSearch:time.minutes", "{{n}} 分钟前", { n })],
-      [DAY, HOUR, (n) => i18n.t("globalSearch:time.hours", "{{n}} 小时前", { n })],
-      [30 * DAY, DAY, (n) => i18n.t("globalSearch:time.days", "{{n}} 天前", { n })],
-    ],
-    i18n.language,
-    now,
-  );
+/** Who has just seen something looks for it by the second. */
+export function formatSearchRelativeTime(isoTime: string, now = Date.now()): string {
+  const seconds = Math.floor((now - Date.parse(isoTime)) / 1000);
+  if (seconds < 0) return formatShortDay(isoTime, getCurrentLanguage(), now);
+  if (seconds < 60) return i18n.t("globalSearch:time.seconds", "{{n}} 秒前", { n: seconds });
+  return formatAge(isoTime, { days: 30, now });
+}

@@ -163,8 +163,8 @@ test.each([
   [59_900, "59 秒前"],
   [90 * MINUTE, "1 小时前"],
   [29 * DAY, "29 天前"],
-  [31 * DAY, "2027/1/29"],
-  [-2 * DAY, "2027/3/3"],
+  [31 * DAY, "1月29日"],
+  [-2 * DAY, "3月3日"],
 ])("tells an age of %d ms", (age, words) => {
   expect(formatSearchRelativeTime(new Date(NOW - age).toISOString(), NOW)).toBe(words);
 });

@@ -5,12 +5,12 @@ import { useInvitationInboxStore } from "#src/accounts/invitationInbox.tsx";
 import { type LocalNotification, useNotificationStore } from "#src/notifications/useNotificationStore.ts";
 import { wordsOf } from "#src/notifications/wording.ts";
 import { labelled } from "#src/services/phrases.ts";
+import { Age } from "#src/ui/age.tsx";
 import { Badge } from "#src/ui/badge.tsx";
 import { IconButton } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 import { Spoken, type SpokenProps } from "#src/ui/spoken.tsx";
-import { formatSmartTime } from "#src/ui/times.ts";
 
 const MOST_COUNTED = 99;
 
@@ -122,7 +122,7 @@ function Invitations({ onOpen }: { onOpen: () => void }) {
 }
 
 function Entry({ notification, onOpen }: { notification: LocalNotification; onOpen: () => void }) {
-  const { t, i18n } = useTranslation();
+  const { t } = useTranslation();
   const { isRead, createdAt } = notification;
   const { title, body } = wordsOf(notification, t);
   return (
@@ -133,9 +133,7 @@ function Entry({ notification, onOpen }: { notification: LocalNotification; onOp
       <span className="min-w-0 flex-1">
         <span className="flex items-baseline gap-2">
           <span className="line-clamp-2 min-w-0 flex-1 wrap-anywhere">{title}</span>
-          <span className="shrink-0 text-xs text-faint tabular-nums">
-            {formatSmartTime(createdAt, i18n.language)}
-          </span>
+          <Age time={createdAt} />
         </span>
         {body && <span className="line-clamp-2 text-sm text-muted">{body}</span>}
       </span>

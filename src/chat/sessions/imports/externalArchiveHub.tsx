@@ -13,7 +13,7 @@ import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { LoadFailure } from "#src/ui/notices.tsx";
 import { PanelLoadingState } from "#src/ui/skeleton.tsx";
-import { formatSmartTime } from "#src/ui/times.ts";
+import { formatMoment } from "#src/ui/times.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
 import { openExternalArchiveAsConversation } from "./openExternalArchiveAsConversation.ts";
@@ -123,7 +123,7 @@ function ArchiveRow({ archive, onOpen, onDelete }: ArchiveRowProps) {
     externalSourceLabel(archive.source),
     workspace,
     t("conversations.messages", { count: archive.messageCount, defaultValue: "{{count}} 条消息" }),
-    formatSmartTime(archive.updatedAt, i18n.language),
+    formatMoment(archive.updatedAt, i18n.language),
   ];
   return (
     <div className="flex items-center gap-3 px-4 py-2">

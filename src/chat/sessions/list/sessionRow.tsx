@@ -1,12 +1,13 @@
 import type { TFunction } from "i18next";
 import { Archive, ChevronDown, ChevronRight, Pin, PinOff } from "lucide-react";
-import { type KeyboardEvent, memo, type MouseEvent, useState, useSyncExternalStore } from "react";
+import { type KeyboardEvent, memo, type MouseEvent, useState } from "react";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { useAppPageStore, useMainNavStore } from "#src/shell/navigation.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { SidebarRow } from "#src/ui/sidebarRow.tsx";
+import { useAsTimeGoes } from "#src/ui/useToday.ts";
 import { archiveSessionWithUndo } from "../archiveWithUndo.tsx";
 import { enterChatSession } from "../enterSession.ts";
 import { togglePinned } from "./pinWithNotice.ts";
@@ -16,9 +17,6 @@ import { useUnsentWords } from "../unsentWords.ts";
 import { ForkBranchIcon, forkBranchKey, ForkConnectorGlyph } from "./forks.tsx";
 import { focusNeighbour, LIST_ROW } from "./rowKeys.ts";
 import { useWorktreeText, WorktreeSign } from "./worktrees.tsx";
-
-/** Ages are given in minutes at the finest. */
-const AGE_STEP_MS = 20_000;
 
 export interface SessionRowProps {
   session: ChatSession;
@@ -51,7 +49,7 @@ export const SessionRow = memo(function SessionRow({
   const isCurrent = isAmongTasks && !isBehindPage;
   // thousands of rows pass by while somebody scrolls: their buttons are made for those under the pointer
   const [wasPointedAt, setPointedAt] = useState(false);
-  const age = useSyncExternalStore(everyStep, () => sessionAge(session));
+  const age = useAsTimeGoes(() => sessionAge(session));
   const worktree = useWorktreeText(session, t);
   const unsent = useUnsentWords(conversationScopeKey(session.id), isOpen);
   const draft = t("sessionList.draftBadge", "草稿");
@@ -141,8 +139,3 @@ export const SessionRow = memo(function SessionRow({
     </div>
   );
 });
-
-function everyStep(onStep: () => void): () => void {
-  const timer = setInterval(onStep, AGE_STEP_MS);
-  return () => clearInterval(timer);
-}

@@ -9,7 +9,6 @@ import { DialogDescription, DialogHeader, DialogScrollBody, DialogTitle } from "
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Sheet, SheetContent } from "#src/ui/sheet.tsx";
 import { ListRowsSkeleton } from "#src/ui/skeleton.tsx";
-import { formatSmartTime } from "#src/ui/times.ts";
 import { TimelineEntry } from "#src/ui/timeline.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { ChangedLines } from "../changedLines.tsx";
@@ -131,7 +130,7 @@ interface EntryProps {
 }
 
 function Entry({ checkpoint, isOpening, onOpen, onRestore }: EntryProps) {
-  const { t, i18n } = useTranslation("chat");
+  const { t } = useTranslation("chat");
   const { trigger, created_at: at, user_prompt: prompt, diff_summary: files } = checkpoint;
   const label = trigger.trim();
   return (
@@ -139,7 +138,7 @@ function Entry({ checkpoint, isOpening, onOpen, onRestore }: EntryProps) {
       title={
         label in TRIGGERS ? t(TRIGGERS[label as Trigger]) : label || t("checkpoint.trigger.unknown", "未知")
       }
-      time={formatSmartTime(at, i18n.language)}
+      time={at}
     >
       {prompt?.trim() && <p className="line-clamp-2">{prompt}</p>}
       {files && files.changed > 0 && (

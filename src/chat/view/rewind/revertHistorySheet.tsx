@@ -18,7 +18,6 @@ import { StatusNotice } from "#src/ui/notices.tsx";
 import { Sheet, SheetContent } from "#src/ui/sheet.tsx";
 import { ListRowsSkeleton } from "#src/ui/skeleton.tsx";
 import { TimelineEntry } from "#src/ui/timeline.tsx";
-import { formatSmartTime } from "#src/ui/times.ts";
 import { readRewinds } from "./readRewinds.ts";
 
 export interface RevertHistorySheetProps {
@@ -96,7 +95,7 @@ interface EntryProps extends RewindEvent {
 }
 
 function Entry({ sessionId, rewind, isUndo, onChanged }: EntryProps) {
-  const { t, i18n } = useTranslation("chat");
+  const { t } = useTranslation("chat");
   const { id, messages_removed: count, restored, left, records, records_left, failed, reason } = rewind;
   const isOfRecords = rewind.is_of_records ?? false;
   // what is said of records is how they stand now: after an undo that tells of the undo
@@ -123,7 +122,7 @@ function Entry({ sessionId, rewind, isUndo, onChanged }: EntryProps) {
           <Badge tone="success">{t("rewindHistory.statusSuccess", "成功")}</Badge>
         )
       }
-      time={formatSmartTime(isUndo ? rewind.undone_at : rewind.at, i18n.language)}
+      time={timeOf({ rewind, isUndo })}
     >
       {isUndo ? (
         <p>

@@ -84,7 +84,7 @@ export function cellContent(field: Field, value: CellValue | undefined, scene: C
     case "date":
     case "created_time":
     case "last_modified_time":
-      return text(value === undefined ? "" : formatDateFieldValue(value, field));
+      return text(value === undefined ? "" : formatDateFieldValue(value, field, scene.language));
     case "user":
     case "created_by":
     case "last_modified_by": {

@@ -183,7 +183,8 @@ function HistoryTimeline({ groups, selectedId, onSelect, renderDetail }: History
                 </button>
               }
               badge={group.hasUndone && <Badge>{t("history.undone", "已撤销")}</Badge>}
-              time={formatVersionRelativeTime(endTime, i18n.language, labels)}
+              time={endTime}
+              words={(isoTime) => formatVersionRelativeTime(isoTime, i18n.language, labels)}
             >
               {group.changes.length > 0 && group.action === "update" ? (
                 <ChangeLines changes={group.changes} fields={fields} words={words} />

@@ -96,7 +96,10 @@ export function HistoryCalendarPreview(props: PreviewProps) {
     const value = date && record.fields[date.id];
     return isEmptyValue(value)
       ? ""
-      : formatDateStoredValue(dayInField(date!, String(value)), { ...formattingOf(date!), time: "None" });
+      : formatDateStoredValue(dayInField(date!, String(value)), {
+          ...formattingOf(date!, words.language),
+          time: "None",
+        });
   };
   const days = Map.groupBy(rows, (record) => dayOf(record) || t("calendar.unsetDate", "未设置日期"));
   return (

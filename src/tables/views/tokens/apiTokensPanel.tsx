@@ -15,7 +15,7 @@ import { LoadFailure } from "#src/ui/notices.tsx";
 import { Card, ListCard, Page } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { Switch } from "#src/ui/switch.tsx";
-import { formatDay, formatSmartTime } from "#src/ui/times.ts";
+import { formatDay, formatMoment } from "#src/ui/times.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { CreateTokenDialog } from "./createTokenDialog.tsx";
 import { TokenSecretDialog } from "./tokenSecretDialog.tsx";
@@ -174,7 +174,7 @@ function TokenRow({ token, now, onToggle, onAsk }: TokenRowProps) {
     places.join(" · ") || t("apiToken.row.globalScoped", "全局"),
     token.last_used_at
       ? t("apiToken.row.lastUsed", "上次使用：{{time}}", {
-          time: formatSmartTime(token.last_used_at, i18n.language),
+          time: formatMoment(token.last_used_at, i18n.language),
         })
       : t("apiToken.row.neverUsed", "从未使用"),
     token.expired_at &&
