@@ -7,12 +7,26 @@ import { expect, it, onTestFinished } from "vitest";
 import { documentToMarkdown } from "#protocol/docs/toMarkdown.ts";
 import { readPdf } from "./readPdf.ts";
 
-async function read(file: Uint8Array | string): Promise<string[]> {
+function open(file: Uint8Array | string) {
   const folder = mkdtempSync(join(tmpdir(), "pdf-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   writeFileSync(join(folder, "file"), file);
-  return documentToMarkdown((await readPdf(join(folder, "file"))).document).split(/\n+/);
+  return readPdf(join(folder, "file"));
 }
+
+const read = async (file: Uint8Array | string) =>
+  documentToMarkdown((await open(file)).document).split(/\n+/);
+
+it.each([
+  ["Annual report", "Annual report"],
+  ["untitled", ""],
+  ["Microsoft Word - Letter 3", ""],
+])("the title %j of a file gives its document the title %j", async (own, title) => {
+  const file = await PDFDocument.create();
+  file.addPage().drawText("Dear Ada, thank you for your letter.", { x: 72, y: 700, size: 11 });
+  file.setTitle(own);
+  expect((await open(await file.save())).title).toBe(title);
+});
 
 it("amounts and headings at the edges of all pages stay, and only the paper's own lines go", async () => {
   const file = await PDFDocument.create();

@@ -55,11 +55,14 @@ export async function readPdf(
   const margins = pages.flatMap((page, at) => page.filter((line) => !texts[at]!.includes(line)));
   return {
     document: { type: "doc", content },
-    title: named || title,
+    title: NAMED_BY_PROGRAM.test(named) ? title : named || title,
     pages: numPages,
     hasLeftMargins: margins.some(({ text }) => saysMoreThanPage(text)),
   };
 }
+
+/** Nobody has chosen such a title: the file's own name says more. */
+const NAMED_BY_PROGRAM = /^(?:untitled|microsoft \w+ - .*|.*\.(?:docx?|odt|pptx?|xlsx?|indd|tex|dvi))$/i;
 
 /** What the reader loads by itself when a file needs it. */
 const beside = (folder: string) =>
