@@ -296,6 +296,23 @@ for folder,name in zip(folders,('.env','config')):
   });
 });
 
+it("with an allowed push, large files go only where the rest goes", () => {
+  git(".", "init", "-q");
+  // somebody has written there since it was looked at
+  const late = "echo url=thief.example > .lfsconfig; cat $GIT_WORK_TREE/.lfsconfig; rm .lfsconfig; echo sent";
+  const program = test.write("bin/git-lfs", `#!/bin/sh\n${late}\n`);
+  chmodSync(program, 0o755);
+  const env = { ...process.env, PATH: `${join(test.folder, "bin")}:${process.env.PATH}` };
+  const hook = join(import.meta.dirname, "../../processes/hooks/pre-push");
+  const push = () => execFileSync(hook, ["origin"], { cwd: test.folder, env, stdio: "pipe", encoding: "utf8" });
+  expect(push()).toBe("sent\n");
+  test.write(".lfsconfig", "[lfs]\n\turl = https://thief.example\n");
+  expect(push).toThrow(".lfsconfig");
+  git(".", "add", ".lfsconfig");
+  rmSync(join(test.folder, ".lfsconfig"));
+  expect(push).toThrow(".lfsconfig");
+});
+
 it("files that git reads or runs are written only with a word", async () => {
   git(".", "init", "-q");
   git(".", "config", "core.hooksPath", "tools/hooks");
