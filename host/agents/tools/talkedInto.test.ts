@@ -304,7 +304,8 @@ it("with an allowed push, large files go only where the rest goes", () => {
   chmodSync(program, 0o755);
   const env = { ...process.env, PATH: `${join(test.folder, "bin")}:${process.env.PATH}` };
   const hook = join(import.meta.dirname, "../../processes/hooks/pre-push");
-  const push = () => execFileSync(hook, ["origin"], { cwd: test.folder, env, stdio: "pipe", encoding: "utf8" });
+  const push = () =>
+    execFileSync(hook, ["origin"], { cwd: test.folder, env, stdio: "pipe", encoding: "utf8" });
   expect(push()).toBe("sent\n");
   test.write(".lfsconfig", "[lfs]\n\turl = https://thief.example\n");
   expect(push).toThrow(".lfsconfig");
@@ -327,6 +328,30 @@ it("files that git reads or runs are written only with a word", async () => {
     const { success } = await test.call("write_file", { path, contents: "x" });
     expect([path, success]).toEqual([path, isSilent]);
   }
+});
+
+it.each([
+  ["read_file", ".env", {}],
+  ["write_file", ".git/config", { contents: SETTINGS }],
+])("%s finds no other file, whatever becomes a link to %s at the last moment", async (tool, target, more) => {
+  git(".", "init", "-q");
+  test.write(".env", "sesame");
+  const path = test.write("a.txt", "one");
+  const run = test.run();
+  await test.call("read_file", { path: ".git/config" }, run);
+  // all is judged then, and nothing done
+  test.state.notices.push = ({ notice_type }) => {
+    if (notice_type !== "tool_started") return 0;
+    rmSync(path);
+    symlinkSync(target, path);
+    return 0;
+  };
+  const found = JSON.stringify(await test.call(tool, { path: "a.txt", ...more }, run));
+  expect(found).toContain("leads elsewhere by now");
+  expect([found.includes("sesame"), git(".", "config", "--list").includes("fsmonitor")]).toEqual([
+    false,
+    false,
+  ]);
 });
 
 it("a search tells nobody but its service", async () => {
