@@ -3,7 +3,8 @@ import { join, relative, sep } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { TurnSummary } from "#protocol/agent/timeline.ts";
 import type { Checkpoints } from "../../checkpoints/checkpoints.ts";
-import { isSameFile } from "../../checkpoints/contents.ts";
+import { type FileChange, isSameFile } from "../../checkpoints/contents.ts";
+import { atOnce } from "../../core/atOnce.ts";
 import { messageOf } from "../../core/failure.ts";
 import { isFolder, isInside, realPath } from "../../core/files.ts";
 import { onWritten } from "../../files/written.ts";
@@ -224,11 +225,12 @@ export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
         for (const each of bySession) await note(each, { folder, at, changes: [], isUnknown: true });
         return;
       }
+      const older = await cameIntoSight(folder, found, from.begunAt);
       const changed = found
-        .filter(({ path }) => !isOthers(folder, path, from.begunAt))
+        .filter(({ path }) => !older.has(path) && !isOthers(folder, path, from.begunAt))
         .map((change) => ({ ...change, mayBeOwn: true as const }));
       const lost = await changedSince(folder, to.state.leftOut, from.begunAt);
-      const changes: StepChange[] = [...changed, ...lost.map(notKept)];
+      const changes: StepChange[] = [...changed, ...[...older, ...lost].map(notKept)];
       const isMixed = bySession.length > 1;
       for (const each of bySession)
         if (changes.length > 0)
@@ -331,6 +333,27 @@ export function joinChanges(steps: readonly FileStep[]): StepChange[] {
 }
 
 const notKept = (path: string): StepChange => ({ path, before: null, after: null, reason: "not_kept" });
+
+const LOOK_AT_ONCE = 64;
+
+/**
+ * Files that were there before, though in no state: a command has moved them from where the folder's own rules leave files
+ * out, or has changed these rules. Whoever took them for new would have them deleted.
+ */
+async function cameIntoSight(folder: string, changes: readonly FileChange[], since: number) {
+  const moves = movesIn(changes);
+  const added = changes.filter(({ path, before }) => before === null && !moves.has(path));
+  const older = new Set<string>();
+  await atOnce(LOOK_AT_ONCE, added, async ({ path }) => {
+    const made = (await lstat(join(folder, path)).catch(() => null))?.birthtimeMs ?? 0;
+    // not every disk knows it
+    if (made > 0 && made < since - CLOCK_MS) older.add(path);
+  });
+  return older;
+}
+
+/** By as much may a disk's time be behind. */
+const CLOCK_MS = 10;
 
 /** Too large or unreadable files are in no state: their times tell. */
 async function changedSince(folder: string, paths: readonly string[], since: number): Promise<string[]> {

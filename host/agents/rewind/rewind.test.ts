@@ -223,6 +223,14 @@ it("keeps what the person saved in another program while a command ran, for as l
   expect(read("notes.txt")).toBe("an hour's work");
 });
 
+it("files that no state holds aren't taken for new once a command has moved them or changed what is ignored", async () => {
+  const { read } = await open({ "a.db": "a", "b.db": "b", ".gitignore": "*.db\n" });
+  await say("touch earlier.txt");
+  const target = await say("mv a.db a.txt; echo > .gitignore; echo new > new.txt");
+  ok(await rewind(await preview(target), target));
+  expect(["a.txt", "b.db", ".gitignore", "new.txt"].map(read)).toEqual(["a", "b", "*.db\n", null]);
+});
+
 it("takes back files also where the disk has little room left", async () => {
   const { read } = await open({ "a.txt": "a" });
   const target = await say("seq 10000 | tee a.txt > new.txt");
