@@ -3,7 +3,8 @@ import { withFormulas } from "./math.ts";
 
 test.each([
   [String.raw`Area \(\pi r^2\).`, String.raw`Area $$\pi r^2$$.`],
-  [String.raw`\[x = 1\]`, "\n$$\nx = 1\n$$\n"],
+  ["1. So:\n   \\[\n   x = 1\n   \\]\n2. End", "1. So:\n   $$\n   x = 1\n   $$\n2. End"],
+  [String.raw`So \[x \\[4pt] y\] holds`, String.raw`So |$$|x \\[4pt] y|$$| holds`.replaceAll("|", "\n")],
   ["So:\n  > $$x = 1$$\nand $$y$$", "So:\n  > $$\n  > x = 1\n  > $$\nand $$y$$"],
   ["with $x^2$ and $n$", "with $$x^2$$ and $$n$$"],
   ["from $5 to $10, or $a/b", "from $5 to $10, or $a/b"],
