@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { useUIStore } from "./useUIStore.ts";
+import { isSidebarHidden, useUIStore } from "./useUIStore.ts";
 
 test("what another window stores shows here, within the limits of the window's parts", () => {
   const state = {
@@ -22,4 +22,19 @@ test("what another window stores shows here, within the limits of the window's p
     canvasSidePanelWidth: 613,
   });
   expect(document.documentElement.dataset).toMatchObject({ textSize: "large" });
+});
+
+test("whoever brings the sidebar back beside a table finds it there next time, and it still folds for slides", () => {
+  const { toggleSidebar } = useUIStore.getState();
+  const isHidden = () => isSidebarHidden(useUIStore.getState());
+  useUIStore.setState({ isSidebarFolded: true, wideEditor: "kivdata" });
+  toggleSidebar();
+  expect([isHidden(), useUIStore.getState().sidebarBeside]).toEqual([false, ["kivdata"]]);
+  toggleSidebar();
+  expect([isHidden(), useUIStore.getState().sidebarBeside]).toEqual([true, []]);
+  // the room was for the table alone
+  useUIStore.setState({ isSidebarFolded: false, wideEditor: null });
+  expect(isHidden()).toBe(false);
+  toggleSidebar();
+  expect(useUIStore.getState()).toMatchObject({ sidebarCollapsed: true, sidebarBeside: [] });
 });

@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import { createJSONStorage, persist } from "zustand/middleware";
-import { isRecord } from "#src/bridge/values.ts";
+import { isRecord, strings } from "#src/bridge/values.ts";
 import { type ById, without } from "#src/services/byId.ts";
 import {
   createMigratingStorage,
@@ -27,6 +27,8 @@ interface UIPreferences {
   sidebarTheme: SidebarTheme;
   sidebarCollapsed: boolean;
   sidebarWidth: number;
+  /** The kinds of editors that need width and yet have the sidebar beside them, since the person brought it back. */
+  sidebarBeside: readonly string[];
   /** Where a conversation stands beside its tabs: "middle" is to their left. */
   chatPosition: "middle" | "right";
   /** Of a conversation to the right of its tabs. */
@@ -48,8 +50,8 @@ export interface CapsulePlacement {
 interface UIState extends UIPreferences {
   /** Makes room for an editor that needs width. The person's own choice holds again afterwards. */
   isSidebarFolded: boolean;
-  /** They have brought it back beside such an editor, and keep it until the window loads anew. */
-  isSidebarKept: boolean;
+  /** Of which kind the one in sight is. */
+  wideEditor: string | null;
   isMemoOpen: boolean;
   /** By the scope of its tabs: the conversation lies open over them. */
   appFocusChatOverlayOpenByScopeKey: ById<boolean>;
@@ -75,6 +77,7 @@ const DEFAULTS: UIPreferences = {
   sidebarTheme: "white",
   sidebarCollapsed: false,
   sidebarWidth: LayoutConstraints.sidebar.defaultWidth,
+  sidebarBeside: [],
   chatPosition: "middle",
   chatSidePanelWidth: LayoutConstraints.chatSidePanel.defaultWidth,
   canvasSidePanelWidth: LayoutConstraints.canvasSidePanel.defaultWidth,
@@ -90,7 +93,7 @@ export const useUIStore = create<UIState>()(
     (set) => ({
       ...DEFAULTS,
       isSidebarFolded: false,
-      isSidebarKept: false,
+      wideEditor: null,
       isMemoOpen: false,
       appFocusChatOverlayOpenByScopeKey: {},
       setTheme(theme) {
@@ -108,8 +111,13 @@ export const useUIStore = create<UIState>()(
       setSidebarTheme: (sidebarTheme) => set({ sidebarTheme }),
       toggleSidebar: () =>
         set((state) => {
+          const { wideEditor, sidebarBeside } = state;
           const isHidden = isSidebarHidden(state);
-          return { sidebarCollapsed: !isHidden, isSidebarFolded: false, isSidebarKept: isHidden };
+          if (wideEditor === null) return { sidebarCollapsed: !isHidden, isSidebarFolded: false };
+          const others = sidebarBeside.filter((kind) => kind !== wideEditor);
+          return isHidden
+            ? { sidebarCollapsed: false, isSidebarFolded: false, sidebarBeside: [...others, wideEditor] }
+            : { isSidebarFolded: true, sidebarBeside: others };
         }),
       setSidebarWidth: (width) => set({ sidebarWidth: widthWithin("sidebar", width) }),
       setChatPosition: (chatPosition) => set({ chatPosition }),
@@ -151,6 +159,7 @@ function known(kept: UIPreferences): UIPreferences {
     sidebarTheme: kept.sidebarTheme === "forest" ? "forest" : "white",
     sidebarCollapsed: kept.sidebarCollapsed === true,
     sidebarWidth: widthWithin("sidebar", kept.sidebarWidth),
+    sidebarBeside: strings(kept.sidebarBeside),
     chatPosition: kept.chatPosition === "right" ? "right" : "middle",
     chatSidePanelWidth: widthWithin("chatSidePanel", kept.chatSidePanelWidth),
     canvasSidePanelWidth: widthWithin("canvasSidePanel", kept.canvasSidePanelWidth),

@@ -10,7 +10,7 @@ import { cx } from "#src/ui/className.ts";
 import { CanvasSheet } from "../canvas/canvasSheet.tsx";
 import { useTabKeys } from "../canvas/useTabKeys.tsx";
 import { Stage } from "../layout/stage.tsx";
-import { needsWidth, useRoomForEditor } from "../layout/useRoomForEditor.ts";
+import { useRoomForEditor, wideKindOf } from "../layout/useRoomForEditor.ts";
 import { SHEET } from "../tasks/sheets.tsx";
 import { CloudDocsSidebar } from "./cloudDocsSidebar.tsx";
 import { driveScopeKey } from "#src/resources/driveScope.ts";
@@ -34,8 +34,8 @@ function Drive({ organizationId, isInSight }: { organizationId: string; isInSigh
   const split = activeKey === null ? undefined : splitOf(scope, activeKey);
   useRoomForEditor(tabScopeKey, {
     isInSight,
-    isShown: isInSight && (split ? splitKeys(split) : [activeKey ?? ""]).some(needsWidth),
-    isOpen: isInSight && scope.order.some(needsWidth),
+    shown: isInSight ? wideKindOf(split ? splitKeys(split) : [activeKey ?? ""]) : undefined,
+    isOpen: isInSight && wideKindOf(scope.order) !== undefined,
   });
   useTabKeys({ spaceId: null, tabScopeKey }, { isActive: isInSight, isInSight, hasHome: true });
   const name = t("rail.domains.cloud-docs", "云文档");

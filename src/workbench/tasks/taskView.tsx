@@ -18,7 +18,7 @@ import { Stage } from "../layout/stage.tsx";
 import { NoWorkspace } from "./noWorkspace.tsx";
 import { ConversationSheet, FilesSheet, SHEET } from "./sheets.tsx";
 import { TaskSidebar } from "./taskSidebar.tsx";
-import { needsWidth, useRoomForEditor } from "../layout/useRoomForEditor.ts";
+import { useRoomForEditor, wideKindOf } from "../layout/useRoomForEditor.ts";
 import { useTaskKeys } from "./useTaskKeys.tsx";
 import { useRoomStore, useTaskViewMode } from "./viewMode.ts";
 import { ViewModeSwitch } from "./viewModeSwitch.tsx";
@@ -86,11 +86,11 @@ function Task({ workspace: { id: spaceId, organization_id }, isInSight }: TaskPr
   const split = activeKey === null ? undefined : splitOf(scope, activeKey);
   const isPanel = useUIStore((state) => state.chatPosition === "right");
   const isCanvasInSight = isInSight && mode !== "chat-focus";
-  const isWide = (split ? splitKeys(split) : [activeKey ?? ""]).some(needsWidth);
+  const wide = wideKindOf(split ? splitKeys(split) : [activeKey ?? ""]);
   useRoomForEditor(scopeKey, {
     isInSight,
-    isShown: isCanvasInSight && isWide,
-    isOpen: isCanvasInSight && scope.order.some(needsWidth),
+    shown: isCanvasInSight ? wide : undefined,
+    isOpen: isCanvasInSight && wideKindOf(scope.order) !== undefined,
   });
   const modeSwitch = useMemo(() => <ViewModeSwitch scopeKey={scopeKey} mode={mode} />, [scopeKey, mode]);
   const conversation = useMemo(
@@ -107,7 +107,7 @@ function Task({ workspace: { id: spaceId, organization_id }, isInSight }: TaskPr
     <>
       <Activity mode={isInSight ? "visible" : "hidden"}>
         {mode !== "app-focus" && (
-          <ConversationSheet isPanel={isPanel && mode === "split"} isNarrow={isWide}>
+          <ConversationSheet isPanel={isPanel && mode === "split"} isNarrow={wide !== undefined}>
             {conversation}
           </ConversationSheet>
         )}
@@ -116,7 +116,7 @@ function Task({ workspace: { id: spaceId, organization_id }, isInSight }: TaskPr
         isInSight={isCanvasInSight}
         isWide={isPanel || mode === "app-focus"}
         split={split}
-        needsWidth={isWide}
+        needsWidth={wide !== undefined}
       >
         <CanvasSheet spaceId={spaceId} tabScopeKey={scopeKey} isInSight={isCanvasInSight}>
           {isCanvasInSight && <WorkBranch spaceId={spaceId} tabScopeKey={scopeKey} />}
