@@ -34,6 +34,7 @@ export function ContactsPage() {
       <header className="flex h-10 shrink-0 items-center gap-3 border-b border-line pr-3 pl-5">
         <h2 className="min-w-0 flex-1 truncate text-lg font-semibold">{t("contacts", "通讯录")}</h2>
         <SegmentedControl
+          look="flat"
           aria-label={t("contacts", "通讯录")}
           value={tab}
           onValueChange={(next) => useContactsView.setState({ tab: next })}

@@ -10,10 +10,10 @@ import {
   useProjectStore,
 } from "#src/spaces/useProjectStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
-import { cx } from "#src/ui/className.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
+import { FLAT_TAB } from "#src/ui/tabs.tsx";
 import { Tag } from "#src/ui/tag.tsx";
 import { ProjectActivityTab } from "./activity/activityTab.tsx";
 import { ProjectAssetsTab } from "./assets/assetsTab.tsx";
@@ -153,10 +153,8 @@ function ProjectTabStrip({ tabs, activeId, onShow }: ProjectTabStripProps) {
             tabIndex={isStop ? 0 : -1}
             onFocus={() => !isActive && activeId !== null && onShow(id)}
             onClick={() => onShow(id)}
-            className={cx(
-              "h-7 shrink-0 rounded-control px-2 text-sm focus-visible:outline-2 focus-visible:outline-ring",
-              isActive ? "bg-selected" : "text-muted hover:bg-hover",
-            )}
+            data-state={isActive ? "active" : undefined}
+            className={FLAT_TAB}
           >
             {label}
           </button>

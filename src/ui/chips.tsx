@@ -3,6 +3,7 @@ import type { ComponentProps, ComponentType, ReactNode } from "react";
 import { cx } from "./className.ts";
 import { useKitTexts } from "./kitTexts.ts";
 import { moveFocusByArrows } from "./rovingFocus.ts";
+import { FLAT_TAB, FLAT_TABS } from "./tabs.tsx";
 
 interface ChipTab<Value extends string> {
   value: Value;
@@ -18,7 +19,7 @@ export interface ChipTabBarProps<Value extends string> {
   className?: string;
 }
 
-/** A row of pill-shaped tabs that wraps when it runs out of room. */
+/** A row of tabs that wraps when it runs out of room. */
 export function ChipTabBar<Value extends string>({
   items,
   value,
@@ -33,7 +34,7 @@ export function ChipTabBar<Value extends string>({
       tabIndex={-1}
       aria-label={ariaLabel}
       onKeyDown={(event) => moveFocusByArrows(event, "[role=tab]")}
-      className={cx("flex flex-wrap gap-1.5 outline-none", className)}
+      className={cx(FLAT_TABS, "outline-none", className)}
     >
       {items.map(({ value: own, label, Icon }) => (
         <button
@@ -41,12 +42,13 @@ export function ChipTabBar<Value extends string>({
           type="button"
           role="tab"
           aria-selected={own === value}
+          data-state={own === value ? "active" : undefined}
           tabIndex={own === tabStop ? 0 : -1}
           title={typeof label === "string" ? label : undefined}
           onClick={() => onValueChange(own)}
-          className={pill(own === value)}
+          className={FLAT_TAB}
         >
-          {Icon && <Icon size={13} aria-hidden />}
+          {Icon && <Icon size={14} aria-hidden />}
           <span className="truncate">{label}</span>
         </button>
       ))}
@@ -63,21 +65,17 @@ export interface ToggleChipProps {
 /** Something that can be added and taken away again, in a row of its kind. */
 export function ToggleChip({ isOn, onToggle, children }: ToggleChipProps) {
   return (
-    <button type="button" aria-pressed={isOn} onClick={onToggle} className={pill(isOn)}>
+    <button
+      type="button"
+      aria-pressed={isOn}
+      onClick={onToggle}
+      className={cx(FLAT_TAB, isOn && "bg-selected text-foreground")}
+    >
       {isOn ? <Check size={13} aria-hidden /> : <Plus size={13} aria-hidden />}
       <span className="truncate">{children}</span>
     </button>
   );
 }
-
-const pill = (isOn: boolean) =>
-  cx(
-    "inline-flex h-6 max-w-full items-center gap-1.5 rounded-full border px-2.5 text-sm select-none",
-    "transition-colors duration-(--motion-fast) disabled:opacity-50 [&_svg]:shrink-0",
-    isOn
-      ? "border-transparent bg-selected text-foreground"
-      : "border-line text-muted not-disabled:hover:bg-hover not-disabled:hover:text-foreground",
-  );
 
 export interface ChipProps extends Omit<ComponentProps<"span">, "children"> {
   label: string;

@@ -46,7 +46,7 @@ export function Input({
   return (
     <span
       className={cx(
-        CONTROL_BOX,
+        type === "search" ? SEARCH_BOX : CONTROL_BOX,
         "inline-flex w-full items-center gap-1.5 px-2 has-[input:disabled]:border-line-strong has-[input:disabled]:opacity-50",
         INPUT_SIZES[size],
         boxClassName,
@@ -129,6 +129,10 @@ export const CONTROL_BOX =
   "-outline-offset-1 focus-within:outline-2 hover:border-muted disabled:border-line-strong " +
   "focus-within:border-ring focus-within:outline-ring has-aria-invalid:border-danger aria-invalid:border-danger " +
   "has-aria-invalid:focus-within:outline-danger aria-invalid:focus-within:outline-danger";
+
+/** Of a field to search in, which asks for nothing. */
+const SEARCH_BOX =
+  "rounded-control border border-transparent bg-hover text-foreground -outline-offset-1 focus-within:outline-2 focus-within:outline-ring";
 
 const INPUT_SIZES = { small: "h-6 text-sm", medium: "h-7 text-base", large: "h-9 px-3 text-base" };
 

@@ -2,7 +2,7 @@ import { RadioGroup as Primitive } from "radix-ui";
 import type { ReactNode } from "react";
 import { cx } from "./className.ts";
 import { useFieldControl, useFieldLabelId } from "./field.tsx";
-import { SEGMENT, SEGMENTS } from "./tabs.tsx";
+import { FLAT_TAB, FLAT_TABS, SEGMENT, SEGMENTS } from "./tabs.tsx";
 
 interface SegmentOption<Value extends string> {
   value: Value;
@@ -20,6 +20,10 @@ export interface SegmentedControlProps<Value extends string> {
   /** Inside a `Field` its label serves. */
   "aria-label"?: string;
   disabled?: boolean;
+  /** "flat" for what makes a list shorter. */
+  look?: "segments" | "flat";
+  /** Of the names, which may hide behind their signs where there is little room. */
+  labelClassName?: string;
   className?: string;
 }
 
@@ -28,6 +32,8 @@ export function SegmentedControl<Value extends string>({
   value,
   onValueChange,
   options,
+  look = "segments",
+  labelClassName,
   className,
   ...rest
 }: SegmentedControlProps<Value>) {
@@ -42,18 +48,28 @@ export function SegmentedControl<Value extends string>({
       value={value}
       onValueChange={(next) => onValueChange(next as Value)}
       orientation="horizontal"
-      className={cx(SEGMENTS, className)}
+      className={cx(look === "flat" ? FLAT_TABS : SEGMENTS, className)}
     >
       {options.map((option) => (
         <Primitive.Item
           key={option.value}
           value={option.value}
           disabled={option.disabled}
-          title={option.isIconOnly && typeof option.label === "string" ? option.label : undefined}
-          className={SEGMENT}
+          title={
+            (option.isIconOnly || labelClassName) && typeof option.label === "string"
+              ? option.label
+              : undefined
+          }
+          className={look === "flat" ? FLAT_TAB : SEGMENT}
         >
           {option.icon}
-          {option.isIconOnly ? <span className="sr-only">{option.label}</span> : option.label}
+          {option.isIconOnly ? (
+            <span className="sr-only">{option.label}</span>
+          ) : labelClassName && option.icon ? (
+            <span className={labelClassName}>{option.label}</span>
+          ) : (
+            option.label
+          )}
         </Primitive.Item>
       ))}
     </Primitive.Root>

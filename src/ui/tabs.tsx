@@ -2,9 +2,9 @@ import { Tabs as Primitive } from "radix-ui";
 import { type ComponentProps, createContext, type ReactNode, use } from "react";
 import { cx } from "./className.ts";
 
-type TabsLook = "line" | "segmented";
+type TabsLook = "flat" | "segmented";
 
-const LookContext = createContext<TabsLook>("line");
+const LookContext = createContext<TabsLook>("flat");
 
 export interface TabsProps<Value extends string> extends Omit<
   ComponentProps<typeof Primitive.Root>,
@@ -19,7 +19,7 @@ export interface TabsProps<Value extends string> extends Omit<
 
 /** `<Tabs><TabList><Tab value="a"/></TabList><TabPanel value="a"/></Tabs>` */
 export function Tabs<Value extends string>({
-  look = "line",
+  look = "flat",
   onValueChange,
   className,
   ...rest
@@ -37,15 +37,7 @@ export function Tabs<Value extends string>({
 
 export function TabList({ className, ...rest }: ComponentProps<typeof Primitive.List>) {
   const look = use(LookContext);
-  return (
-    <Primitive.List
-      {...rest}
-      className={cx(
-        look === "line" ? "flex shrink-0 items-center gap-4 border-b border-line" : SEGMENTS,
-        className,
-      )}
-    />
-  );
+  return <Primitive.List {...rest} className={cx(look === "flat" ? FLAT_TABS : SEGMENTS, className)} />;
 }
 
 export interface TabProps extends ComponentProps<typeof Primitive.Trigger> {
@@ -57,15 +49,7 @@ export interface TabProps extends ComponentProps<typeof Primitive.Trigger> {
 export function Tab({ icon, badge, className, children, ...rest }: TabProps) {
   const look = use(LookContext);
   return (
-    <Primitive.Trigger
-      {...rest}
-      className={cx(
-        look === "line"
-          ? `${CHOOSABLE} -mb-px h-8 border-b-2 border-transparent data-[state=active]:border-foreground`
-          : SEGMENT,
-        className,
-      )}
-    >
+    <Primitive.Trigger {...rest} className={cx(look === "flat" ? FLAT_TAB : SEGMENT, className)}>
       {icon}
       {children}
       {badge && <span className="text-xs text-muted">{badge}</span>}
@@ -81,7 +65,13 @@ const CHOOSABLE =
   "inline-flex items-center gap-1.5 whitespace-nowrap text-muted transition-colors duration-(--motion-fast) select-none " +
   "not-disabled:hover:text-foreground disabled:opacity-50 data-[state=active]:text-foreground data-[state=checked]:text-foreground";
 
-/** The look of a few choices side by side, as tabs and without panels. */
+/** Of what leads elsewhere, or makes a list shorter. */
+export const FLAT_TABS = "flex shrink-0 flex-wrap items-center gap-0.5";
+export const FLAT_TAB =
+  `${CHOOSABLE} h-7 max-w-full shrink-0 rounded-control px-2 text-sm [&_svg]:shrink-0 not-disabled:hover:bg-hover ` +
+  "data-[state=active]:bg-selected data-[state=checked]:bg-selected";
+
+/** Of what shows the same things otherwise. */
 export const SEGMENTS = "inline-flex w-fit shrink-0 items-center gap-0.5 rounded-control bg-hover p-0.5";
 export const SEGMENT =
   `${CHOOSABLE} h-6 min-w-7 justify-center rounded-[4px] px-2 text-sm ` +

@@ -42,7 +42,7 @@ test("changes show as they happen, and what is discarded lies in the trash", asy
   git(demo, "config", "--unset", "core.fsmonitor");
   git(demo, "config", "--unset", "diff.external");
 
-  await page.getByRole("textbox", { name: "在更改中查找" }).fill("TWO");
+  await page.getByRole("searchbox", { name: "在更改中查找" }).fill("TWO");
   await expect(page.getByText("1/1")).toBeVisible();
   await expect(section(page, "new.txt").locator("mark")).toHaveText("two");
 

@@ -125,7 +125,7 @@ test("while somebody types what they look for, the editor goes to the first plac
   const text = editor(page, "long.txt").locator(".cm-content");
   await text.getByText("two 9", { exact: true }).click();
   await page.keyboard.press("ControlOrMeta+f");
-  const words = page.getByRole("textbox", { name: "查找", exact: true });
+  const words = page.getByRole("searchbox", { name: "查找", exact: true });
   await words.pressSequentially("total", { delay: 150 });
   await expect(page.getByRole("search")).toContainText("1/3");
   await expect(text.getByText("total 50")).toBeInViewport();

@@ -187,7 +187,7 @@ test("Ctrl+F finds what was said anywhere in a conversation", async ({ page }) =
   await start(page);
   await open(page, "long", 300);
   await page.keyboard.press("Control+f");
-  const field = page.getByRole("textbox", { name: "Find in the conversation" });
+  const field = page.getByRole("searchbox", { name: "Find in the conversation" });
   // partly set as code, and more often than there are answers in sight
   await field.fill("by roundToCents. the TOTALS");
   await expect(page.getByRole("search")).toContainText(/^\d{3}\/\d{3}$/);

@@ -97,12 +97,14 @@ export function AppCatalogPanel({ organizationId }: { organizationId: string }) 
           <Input
             className="w-60"
             value={search}
+            type="search"
             icon={<Search size={14} />}
             placeholder={t("appCatalog.searchPlaceholder", "搜索应用...")}
             aria-label={t("appCatalog.searchPlaceholder", "搜索应用...")}
             onChange={({ target }) => setSearch(target.value)}
           />
           <SegmentedControl
+            look="flat"
             aria-label={t("appCatalog.title", "应用市场")}
             value={category}
             onValueChange={setCategory}

@@ -5,6 +5,7 @@ import type { TrackerRecord, TrackerStatus } from "#protocol/api/tracker.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { Card } from "#src/ui/page.tsx";
+import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { TrackerRow } from "./trackerRow.tsx";
 
@@ -37,7 +38,8 @@ export function TrackerTaskList({ trackers }: { trackers: readonly TrackerRecord
           value={search}
           onChange={({ target }) => setSearch(target.value)}
         />
-        <Select
+        <SegmentedControl
+          look="flat"
           aria-label={t("panel.filterStatus", "状态")}
           value={status}
           onValueChange={setStatus}

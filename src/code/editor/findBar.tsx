@@ -94,6 +94,7 @@ export function FindBar({ view, state, asked }: FindBarProps) {
         <div className="flex min-w-0 items-center gap-1">
           <Input
             ref={field}
+            type="search"
             icon={<Search />}
             value={query.search}
             invalid={query.regexp && query.search !== "" && !query.valid}

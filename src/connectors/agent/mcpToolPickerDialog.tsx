@@ -82,6 +82,7 @@ export function McpToolPickerDialog({
           </DialogDescription>
         </DialogHeader>
         <Input
+          type="search"
           icon={<Search />}
           aria-label={t("mcpConnections.marketplace.searchLabel", "搜索连接器")}
           placeholder={t("mcpConnections.marketplace.searchPlaceholder", "搜索连接器")}

@@ -2,28 +2,30 @@ import { Trash2 } from "lucide-react";
 import { useMemo, useState, useSyncExternalStore } from "react";
 import { useTranslation } from "react-i18next";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
-import type { ContextItem, ResourceType } from "#protocol/api/resource.ts";
+import type { ResourceType } from "#protocol/api/resource.ts";
 import { useSelectedOrganizationId } from "#src/accounts/organizationStore.ts";
 import { OtherProjects, useHasTrashedProjects } from "#src/projects/otherProjects.tsx";
 import { EmptyTrashButton } from "#src/resources/emptyTrashButton.tsx";
 import { openableKinds } from "#src/resources/kinds.ts";
-import { tellLists, useServerChanges } from "#src/resources/serverChanges.ts";
+import { useServerChanges } from "#src/resources/serverChanges.ts";
+import {
+  TRASH_COLUMNS,
+  TRASH_ROW_PX,
+  TrashRow,
+  WaitingTrashRow,
+  WIDE_ONLY,
+} from "#src/resources/trashRow.tsx";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { createPages } from "#src/services/pages.ts";
 import { Button } from "#src/ui/button.tsx";
-import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { Card, Page } from "#src/ui/page.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
-import { toast } from "#src/ui/toast.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
-import { resolveTrashActions } from "./actions.ts";
-import { TRASH_COLUMNS, TrashRow, WaitingTrashRow, WIDE_ONLY } from "./trashRow.tsx";
 
 const PAGE_SIZE = 100;
-const ROW_PX = 40;
 
 /** The settings section with everything that was deleted lately, and the way back for it. */
 export default function OrganizationResourceTrashPanel() {
@@ -36,31 +38,8 @@ function Trash({ organizationId }: { organizationId: string }) {
   const [type, setType] = useState<ResourceType | "all">("all");
   const { total, error, itemAt, see, readAgain } = useTrash(organizationId, type);
   const places = useMemo(() => Array.from({ length: total ?? 0 }, (_, at) => at), [total]);
-  const [leaving, setLeaving] = useState<ContextItem | null>(null);
   // nothing says that the trash is empty above projects that lie in it
   const holdsOnlyProjects = useHasTrashedProjects(organizationId) && type === "all" && total === 0;
-
-  const restore = async (item: ContextItem) => {
-    try {
-      await resolveTrashActions(item.item_type, organizationId)?.restore(item.resource_id);
-      toast.success(t("trash.restoreSuccess", { name: nameOf(item) }));
-    } catch (reason) {
-      toast.error(failureText(reason, t("trash.restoreFailed")));
-    }
-    tellLists();
-  };
-  const removeForGood = async (item: ContextItem) => {
-    try {
-      await resolveTrashActions(item.item_type, organizationId)?.permanentDelete(item.resource_id);
-      toast.success(t("trash.deleteSuccess", { name: nameOf(item) }));
-    } catch (reason) {
-      toast.error(failureText(reason, t("trash.deleteFailed")));
-      throw reason;
-    } finally {
-      tellLists();
-    }
-  };
-  const nameOf = ({ title }: ContextItem) => title || t("trash.untitled");
 
   return (
     <Page
@@ -82,6 +61,7 @@ function Trash({ organizationId }: { organizationId: string }) {
       <Card className={holdsOnlyProjects ? "hidden" : "@container"}>
         <div className={`${TRASH_COLUMNS} min-h-11 border-b border-line py-1.5 text-sm text-muted`}>
           <SegmentedControl
+            look="flat"
             aria-label={t("context:home.assetBrowser.typeFilterAll")}
             className="col-span-full @min-[44rem]:col-span-1"
             value={type}
@@ -108,22 +88,13 @@ function Trash({ organizationId }: { organizationId: string }) {
           aria-label={t("trash.title")}
           items={places}
           keyOf={(at) => itemAt(at)?.id ?? String(at)}
-          rowHeight={ROW_PX}
+          rowHeight={TRASH_ROW_PX}
           onSight={see}
           listClassName="divide-y divide-line"
         >
           {(at) => {
             const item = itemAt(at);
-            if (!item) return <WaitingTrashRow />;
-            return (
-              <TrashRow
-                item={item}
-                name={nameOf(item)}
-                isKnown={resolveTrashActions(item.item_type, organizationId) !== undefined}
-                onRestore={() => restore(item)}
-                onRemove={() => setLeaving(item)}
-              />
-            );
+            return item ? <TrashRow item={item} /> : <WaitingTrashRow />;
           }}
         </VirtualList>
         {total === 0 && (
@@ -135,15 +106,6 @@ function Trash({ organizationId }: { organizationId: string }) {
         )}
       </Card>
       <OtherProjects isTrash organizationId={organizationId} />
-      <ConfirmDialog
-        open={leaving !== null}
-        onOpenChange={() => setLeaving(null)}
-        variant="destructive"
-        title={t("trash.deleteConfirmTitle")}
-        description={leaving && t("trash.deleteConfirm", { name: nameOf(leaving) })}
-        confirmText={t("trash.permanentDelete")}
-        onConfirm={() => removeForGood(leaving!)}
-      />
     </Page>
   );
 }

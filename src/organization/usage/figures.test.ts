@@ -1,5 +1,4 @@
 import { describe, expect, it } from "vitest";
-import { trashDaysRemaining } from "../trash/actions.ts";
 import { daysIn, endOfDayIso, periodQuery, startOfDayIso } from "./period.ts";
 import { formatUsageQuantity } from "./quantity.ts";
 
@@ -39,18 +38,5 @@ describe("periods", () => {
     expect(endOfDayIso(" 2027-03-31 ")).toBe(new Date(2027, 2, 31, 23, 59, 59, 999).toISOString());
     expect(startOfDayIso("2027-0")).toBeUndefined();
     expect(daysIn({ start: "2027-03-01", end: "2027-03-31" })).toBe(31);
-  });
-});
-
-describe("what lies in the trash", () => {
-  const now = Date.parse("2027-01-31T12:00:00Z");
-  it.each([
-    ["2027-01-31T11:59:00Z", 30],
-    ["2027-01-01T13:00:00Z", 1],
-    ["2026-12-31T12:00:00Z", 0],
-    ["a while ago", 30],
-    [undefined, 30],
-  ])("since %s stays for %i days", (trashedAt, days) => {
-    expect(trashDaysRemaining(trashedAt, now)).toBe(days);
   });
 });

@@ -36,6 +36,7 @@ export function Overview({ organization }: { organization: Organization }) {
   return (
     <>
       <SegmentedControl
+        look="flat"
         aria-label={t("usage.summary.periodDays")}
         value={choice}
         onValueChange={setChoice}

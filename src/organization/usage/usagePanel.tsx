@@ -31,7 +31,7 @@ function Usage({ organization }: { organization: Organization }) {
       )}
     >
       <OwnBudget organizationId={organization.id} />
-      <Tabs value={tab} onValueChange={setTab}>
+      <Tabs look="segmented" value={tab} onValueChange={setTab}>
         <TabList>
           <Tab value="overview">{t("usage.tabs.overview", "概览")}</Tab>
           <Tab value="requests">{t("usage.tabs.requests", "单次请求")}</Tab>

@@ -5,7 +5,6 @@ import type { ResourceCollection, ResourceType } from "#protocol/api/resource.ts
 import { Button, type ButtonProps, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Input } from "#src/ui/input.tsx";
-import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { useCollectionDropTargets } from "./dragEntries.ts";
 import { openableKinds } from "../kinds.ts";
@@ -85,38 +84,26 @@ export function KindFilter({ value, onChange }: KindFilterProps) {
   const { t, i18n } = useTranslation("context");
   const kinds = openableKinds();
   if (kinds.length < 2) return null;
-  const option = (type: ResourceType | null, label: string, icon?: ReactNode) => (
-    <button
-      key={label}
-      type="button"
-      role="radio"
-      aria-checked={value === type}
-      aria-label={label}
-      title={label}
-      tabIndex={value === type ? 0 : -1}
-      onClick={() => onChange(type)}
-      className={cx(
-        "flex h-6 shrink-0 items-center gap-1.5 rounded-control px-2 text-sm",
-        value === type ? "bg-selected" : "text-muted hover:bg-hover hover:text-foreground",
-      )}
-    >
-      {icon}
-      <span className={icon ? "hidden @3xl/bar:inline" : undefined}>{label}</span>
-    </button>
-  );
   return (
-    <div
-      role="radiogroup"
-      tabIndex={-1}
+    <SegmentedControl
+      look="flat"
       aria-label={t("library.kinds", "类型")}
-      onKeyDown={(event) => moveFocusByArrows(event, "[role=radio]")}
-      className="flex shrink-0 items-center gap-0.5"
-    >
-      {option(null, t("home.assetBrowser.typeFilterAll", "全部"))}
-      {kinds.map(({ type, label, Icon }) => option(type, i18n.t(label), <Icon size={14} aria-hidden />))}
-    </div>
+      value={value ?? ALL}
+      onValueChange={(next) => onChange(next === ALL ? null : next)}
+      options={[
+        { value: ALL, label: t("home.assetBrowser.typeFilterAll", "全部") },
+        ...kinds.map(({ type, label, Icon }) => ({
+          value: type,
+          label: i18n.t(label),
+          icon: <Icon size={14} aria-hidden />,
+        })),
+      ]}
+      labelClassName="@max-3xl/bar:sr-only"
+    />
   );
 }
+
+const ALL = "all";
 
 interface LibraryToolsProps {
   words: string;

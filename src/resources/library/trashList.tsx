@@ -2,24 +2,18 @@ import { Trash2 } from "lucide-react";
 import { useMemo, useSyncExternalStore } from "react";
 import { useTranslation } from "react-i18next";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
-import type { ContextItem } from "#protocol/api/resource.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { apiService } from "#src/services/api.ts";
 import { createPages } from "#src/services/pages.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
-import { Age } from "#src/ui/age.tsx";
-import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
-import { restoreEntries } from "./entryActions.ts";
-import { itemEntry, nameOf } from "./entries.ts";
-import { EntryIcon } from "./entryParts.tsx";
-import { ROW_HEIGHT, WaitingRow } from "./libraryRow.tsx";
-import { type LibraryPlace, projectNameOf, useProjectPlace } from "../place.ts";
+import { type LibraryPlace, projectNameOf } from "../place.ts";
 import { ResourceListLoadError } from "./loadError.tsx";
 import { PAGE_SIZE } from "./loadItems.ts";
 import { EmptyTrashButton } from "../emptyTrashButton.tsx";
 import { useServerChanges } from "../serverChanges.ts";
+import { TRASH_ROW_PX, TrashRow, WaitingTrashRow } from "../trashRow.tsx";
 
 /** What was deleted lately, with the way back. */
 export function TrashList({ place, isInSight }: { place: LibraryPlace; isInSight: boolean }) {
@@ -51,10 +45,10 @@ export function TrashList({ place, isInSight }: { place: LibraryPlace; isInSight
   return (
     <VirtualList
       items={places}
-      rowHeight={ROW_HEIGHT}
+      rowHeight={TRASH_ROW_PX}
       onSight={pages.see}
       role="list"
-      className="flex-1 px-3 pb-6"
+      className="@container flex-1 px-3 pb-6"
       before={
         <div className="flex min-h-10 items-center gap-2 px-2 py-1">
           <p className="min-w-0 flex-1 text-sm text-muted">
@@ -69,31 +63,8 @@ export function TrashList({ place, isInSight }: { place: LibraryPlace; isInSight
     >
       {(at) => {
         const item = itemAt(at);
-        return item ? <TrashedRow item={item} /> : <WaitingRow />;
+        return item ? <TrashRow item={item} /> : <WaitingTrashRow />;
       }}
     </VirtualList>
-  );
-}
-
-function TrashedRow({ item }: { item: ContextItem }) {
-  const { t } = useTranslation("context");
-  const place = useProjectPlace(item);
-  return (
-    <div
-      style={{ height: ROW_HEIGHT }}
-      className="flex items-center gap-2 rounded-control px-2 hover:bg-hover"
-    >
-      <EntryIcon entry={itemEntry(item)} />
-      <span title={item.title} className="min-w-0 flex-1 truncate">
-        {nameOf(itemEntry(item))}
-      </span>
-      <span title={place} className="max-w-2/5 shrink-0 truncate text-sm text-muted">
-        {place}
-      </span>
-      {item.trashed_at && <Age time={item.trashed_at} />}
-      <Button size="small" onClick={() => void restoreEntries({ items: [item.id], folders: [] })}>
-        {t("library.restore", "恢复")}
-      </Button>
-    </div>
   );
 }

@@ -119,6 +119,7 @@ function RecordSearch({ isPaneActive }: { isPaneActive: boolean }) {
       size="small"
       // oxlint-disable-next-line jsx-a11y/no-autofocus -- the person has just asked for it
       autoFocus
+      type="search"
       icon={<Search size={14} />}
       aria-label={t("toolbar.search", "搜索")}
       placeholder={t("toolbar.searchPlaceholder", "搜索…")}

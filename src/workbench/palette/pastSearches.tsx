@@ -68,7 +68,7 @@ export function QueryChips({ queries, onChoose }: QueryChipsProps) {
           type="button"
           title={query}
           onClick={() => onChoose(query)}
-          className="h-6 max-w-45 truncate rounded-full border border-line px-2.5 text-sm text-muted hover:bg-hover hover:text-foreground"
+          className="h-6 max-w-45 truncate rounded-control border border-line px-2 text-sm text-muted hover:bg-hover hover:text-foreground"
         >
           {query}
         </button>

@@ -77,6 +77,7 @@ export function SessionChoice({ organizationId, sources, onBack, onStart }: Sess
           aria-label={t("conversations.filter", "搜索目录或对话")}
         />
         <SegmentedControl
+          look="flat"
           aria-label={t("conversations.range", "时间范围")}
           value={range}
           onValueChange={setRange}

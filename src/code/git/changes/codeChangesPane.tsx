@@ -409,6 +409,7 @@ function ChangesHeader({
             onEscape={search.clear}
             aria-label={t("codeWorkspace.searchChanges", "在更改中查找")}
             placeholder={t("codeWorkspace.searchChanges", "在更改中查找")}
+            type="search"
             icon={<Search />}
             trailing={
               hasQuery && (

@@ -72,6 +72,7 @@ export function PdfFindBar({ pdf, pages, onShow, onClose }: PdfFindBarProps) {
         // oxlint-disable-next-line jsx-a11y/no-autofocus -- somebody has just asked for it
         autoFocus
         size="small"
+        type="search"
         icon={<Search aria-hidden />}
         aria-label={t("pages.find", "在文档中查找")}
         placeholder={t("pages.find", "在文档中查找")}

@@ -64,6 +64,7 @@ function SearchField({ opened, onFound }: GridSearchProps & { opened: number }) 
       <Input
         ref={input}
         size="small"
+        type="search"
         icon={<Search size={14} />}
         aria-label={t("toolbar.search", "搜索")}
         placeholder={t("toolbar.searchPlaceholder", "搜索…")}

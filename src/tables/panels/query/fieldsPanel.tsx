@@ -56,6 +56,7 @@ export function FieldsPanel(props: FieldsPanelProps) {
     <div className="flex min-h-0 flex-col gap-2">
       {fields.length > 8 && (
         <Input
+          type="search"
           icon={<Search />}
           aria-label={t("fieldsPanel.search", "搜索字段")}
           placeholder={t("fieldsPanel.search", "搜索字段")}

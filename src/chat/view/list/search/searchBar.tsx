@@ -83,6 +83,7 @@ export function SearchBar({ field, messages, isLoading, content, onShow, onClose
         // oxlint-disable-next-line jsx-a11y/no-autofocus -- somebody has just asked for it
         autoFocus
         size="small"
+        type="search"
         icon={<Search aria-hidden />}
         aria-label={t("find.label", "在对话中查找")}
         placeholder={t("find.label", "在对话中查找")}
