@@ -24,6 +24,10 @@ test("half-written words come back with the caret behind them, and undo takes ba
   await expect(composer(page)).toHaveValue("half a thought");
   await page.keyboard.press("Control+Shift+z");
   await expect(composer(page)).toHaveValue("half a thought is whole now");
+  await page.getByRole("list", { name: "Suggestions to get started" }).getByRole("button").first().click();
+  await expect(composer(page)).toHaveValue(/^half a thought is whole now\n\n./);
+  await page.keyboard.press("Control+z");
+  await expect(composer(page)).toHaveValue("half a thought is whole now");
 });
 
 test("who types faster than the window loads finds every word where it was meant", async ({ demo, page }) => {

@@ -1,5 +1,23 @@
+import { isFocusInUse } from "#src/ui/focus.ts";
+
 /** The person's next words go there; null for a new task. */
-export function focusComposer(sessionId: string | null): void {
-  const selector = `[data-chat-input-textarea="true"][data-session-id="${CSS.escape(sessionId ?? "")}"]`;
-  document.querySelector<HTMLTextAreaElement>(selector)?.focus();
+export const focusComposer = (sessionId: string | null): void =>
+  findField("session-id", sessionId ?? "")?.focus();
+
+/**
+ * Puts a text in the place of what stands in the composer of this scope, so that undo takes it back: in one step with the
+ * one before it where that `isCorrected` by it. False where it isn't on screen, or somebody types elsewhere.
+ */
+export function writeAsTyped(scopeKey: string, text: string, isCorrected = false): boolean {
+  const field = findField("scope-key", scopeKey);
+  if (!field || (field !== document.activeElement && isFocusInUse())) return false;
+  field.focus();
+  if (isCorrected) document.execCommand("undo");
+  field.select();
+  return document.execCommand("insertText", false, text);
 }
+
+const findField = (name: "session-id" | "scope-key", value: string) =>
+  document.querySelector<HTMLTextAreaElement>(
+    `[data-chat-input-textarea="true"][data-${name}="${CSS.escape(value)}"]`,
+  );

@@ -13,13 +13,13 @@ import {
   Table2,
 } from "lucide-react";
 import { useTranslation } from "react-i18next";
-import { changeComposer } from "#src/chat/runtime/composerState.ts";
+import { changeComposer, composerContent } from "#src/chat/runtime/composerState.ts";
 import { moveNewTaskToFolder } from "#src/chat/sessions/newTask.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { useWorkspaceRootHealth } from "#src/spaces/workingDirHealth.ts";
-import { focusComposer } from "./focusComposer.ts";
+import { writeAsTyped } from "./focusComposer.ts";
 
 interface Idea {
   icon: LucideIcon;
@@ -130,12 +130,11 @@ export function StarterSuggestionBar({ scopeKey, spaceId }: { scopeKey: string; 
     .map(({ icon, title, prompt }) => ({ icon, title: t(title, { name }), prompt: t(prompt, { name }) }));
 
   const take = (prompt: string) => {
-    changeComposer(scopeKey, ({ text, ...rest }) => {
-      // another idea takes the place of one that nobody has touched; words of the person's own stay
-      const isOwn = text.trim() && !ideas.some((idea) => idea.prompt === text);
-      return { ...rest, text: isOwn ? `${text.trimEnd()}\n\n${prompt}` : prompt };
-    });
-    focusComposer(null);
+    const { text } = composerContent(scopeKey);
+    // another idea takes the place of one that nobody has touched; words of the person's own stay
+    const isOwn = text.trim() && !ideas.some((idea) => idea.prompt === text);
+    const next = isOwn ? `${text.trimEnd()}\n\n${prompt}` : prompt;
+    if (!writeAsTyped(scopeKey, next)) changeComposer(scopeKey, { text: next });
   };
   return (
     <ul aria-label={t("input.starterSuggestions.ariaLabel", "快速开始建议")} className="flex flex-col">

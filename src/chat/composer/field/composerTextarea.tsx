@@ -88,6 +88,7 @@ export function ComposerTextarea({ scopeKey, sessionId, spaceId, onEnter }: Comp
             data-chat-input-textarea="true"
             data-session-id={sessionId ?? ""}
             data-space-id={spaceId}
+            data-scope-key={scopeKey}
             aria-label={placeholder}
             placeholder={placeholder}
             value={text}

@@ -1,7 +1,7 @@
 import { Mic, Square, X } from "lucide-react";
 import { useEffect, useEffectEvent, useRef } from "react";
 import { useTranslation } from "react-i18next";
-import { changeComposer, useComposerContent } from "#src/chat/runtime/composerState.ts";
+import { changeComposer, composerContent, useComposerContent } from "#src/chat/runtime/composerState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { queryClient } from "#src/services/queryClient.ts";
 import { IconButton } from "#src/ui/button.tsx";
@@ -9,7 +9,7 @@ import { cx } from "#src/ui/className.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { focusComposer } from "../focusComposer.ts";
+import { focusComposer, writeAsTyped } from "../focusComposer.ts";
 import { applyReplacements } from "./applyReplacements.ts";
 import { namesIn } from "./namesIn.ts";
 import { mergedHotwords, useVoiceSettingsStore } from "./useVoiceSettingsStore.ts";
@@ -38,19 +38,21 @@ const NOTHING = { heard: "", settled: "", text: "" };
 export default function Voice({ scopeKey, sessionId, language }: VoiceProps) {
   const { t } = useTranslation("chat");
   const written = useRef(NOTHING);
-  const write = (heard: string) =>
-    changeComposer(scopeKey, (content) => {
-      const { text } = content;
-      const last = written.current;
-      const isChanged = !text.endsWith(last.text);
-      const settled = isChanged ? last.heard : last.settled;
-      const before = isChanged ? text : text.slice(0, text.length - last.text.length);
-      const further = heard.startsWith(settled) ? heard.slice(settled.length).trim() : heard;
-      const words = applyReplacements(further, useVoiceSettingsStore.getState().rules);
-      const gap = before && !/\s$/.test(before) && words ? " " : "";
-      written.current = { heard, settled, text: `${gap}${words}` };
-      return { ...content, text: `${before}${gap}${words}` };
-    });
+  const write = (heard: string) => {
+    const { text } = composerContent(scopeKey);
+    const last = written.current;
+    const isChanged = !text.endsWith(last.text);
+    const settled = isChanged ? last.heard : last.settled;
+    const before = isChanged ? text : text.slice(0, text.length - last.text.length);
+    const further = heard.startsWith(settled) ? heard.slice(settled.length).trim() : heard;
+    const words = applyReplacements(further, useVoiceSettingsStore.getState().rules);
+    const gap = before && !/\s$/.test(before) && words ? " " : "";
+    written.current = { heard, settled, text: `${gap}${words}` };
+    const next = `${before}${gap}${words}`;
+    if (next === text) return;
+    const isCorrected = !isChanged && last.text !== "";
+    if (!writeAsTyped(scopeKey, next, isCorrected)) changeComposer(scopeKey, { text: next });
+  };
   const tell = (problem: VoiceProblem) => {
     if (problem === "silence") toast.info(t("voice.emptyResult", "未检测到语音内容"));
     else if (problem === "permission")
