@@ -31,6 +31,12 @@ test("an agent mends a bug while its person decides by keyboard alone", async ({
   await seen(page, "Edit file");
   await expect(approval(page)).toContainText("total >= 100");
   await expect(composer(page)).toBeFocused();
+  // it makes room, and is there for whoever goes on writing
+  await expect(composer(page)).not.toBeInViewport();
+  await page.keyboard.type("And t");
+  await expect(composer(page)).toBeInViewport({ ratio: 1 });
+  await press(page, "Hide the message box");
+  await expect(composer(page)).not.toBeInViewport();
   await page.keyboard.press("Control+.");
   await page.keyboard.press("Enter");
 

@@ -3,6 +3,7 @@ import { type ChangeEvent, useEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { norvane } from "#src/bridge/host.ts";
 import { addFiles } from "#src/chat/runtime/chatAttachments.ts";
+import { useComposerRoom } from "#src/chat/runtime/composerRoom.ts";
 import { changeComposer, endRewrite, isBlank, useComposerContent } from "#src/chat/runtime/composerState.ts";
 import { isForChildren, listExperts } from "#src/chat/runtime/experts.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
@@ -59,6 +60,7 @@ export function Composer(place: ComposerPlace) {
   const { t } = useTranslation("chat");
   const { scopeKey, sessionId, spaceId } = place;
   const whyNotContinue = useWhyNotContinue(scopeKey, sessionId);
+  const { isShown } = useComposerRoom(sessionId ?? "");
   useComposerPresetEvents(scopeKey);
   return (
     <div className="flex flex-col gap-1.5">
@@ -81,7 +83,9 @@ export function Composer(place: ComposerPlace) {
       )}
       <ConnectModelCard />
       <BudgetNotice scopeKey={scopeKey} sessionId={sessionId} />
-      <Sheet {...place} />
+      <div className={cx(!isShown && "makes-room")}>
+        <Sheet {...place} />
+      </div>
       <div className="ml-1 flex min-w-0 items-center gap-0.5">
         <AgentChoice scopeKey={scopeKey} sessionId={sessionId} spaceId={spaceId} />
         {!sessionId && <WorkspaceChoice spaceId={spaceId} />}

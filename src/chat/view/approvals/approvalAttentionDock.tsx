@@ -1,14 +1,16 @@
-import { ChevronUp, CirclePause } from "lucide-react";
+import { ChevronUp, CirclePause, MessageSquareText } from "lucide-react";
 import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { useTranslation } from "react-i18next";
 import { submitApprovalDecisionsForSession } from "#src/chat/runtime/answerApproval.ts";
+import { chatActions } from "#src/chat/runtime/chatActions.ts";
+import { useComposerRoom } from "#src/chat/runtime/composerRoom.ts";
 import { useWorksElsewhere } from "#src/chat/runtime/elsewhere.ts";
 import type { PendingApproval } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { pathBelow } from "#src/services/paths.ts";
 import { resolveSpaceWorkingDir } from "#src/spaces/useSpaceStore.ts";
-import { Button } from "#src/ui/button.tsx";
+import { Button, IconButton } from "#src/ui/button.tsx";
 import { tabStopsIn } from "#src/ui/focus.ts";
 import { getToolDisplayName } from "#src/chat/runtime/toolCards.tsx";
 import { ApprovalCard } from "./approvalCard.tsx";
@@ -28,6 +30,23 @@ export function ApprovalAttentionDock({ approval }: { approval: PendingApproval 
   const folder = useChatStore((state) =>
     resolveSpaceWorkingDir(state.getSessionById(sessionId)?.workspace_id),
   );
+  const composer = useComposerRoom(sessionId);
+  const composerButton = composer.toggle && (
+    <IconButton
+      size="small"
+      label={
+        composer.isShown
+          ? t("approval.attentionDock.hideComposer", "隐藏输入框")
+          : t("approval.attentionDock.showComposer", "显示输入框")
+      }
+      onClick={() => {
+        composer.toggle?.();
+        if (!composer.isShown) chatActions().focusComposer(sessionId);
+      }}
+    >
+      <MessageSquareText size={14} />
+    </IconButton>
+  );
   return (
     <div ref={box} className="flex min-h-0 flex-col">
       {isOpen ? (
@@ -38,6 +57,7 @@ export function ApprovalAttentionDock({ approval }: { approval: PendingApproval 
           showPath={(path) => (folder && pathBelow(folder, path)) || path}
           onSubmit={(decisions) => void submitApprovalDecisionsForSession(sessionId, decisions)}
           onFold={toggle}
+          headerActions={composerButton}
         />
       ) : (
         <div className="flex h-10 items-center gap-2 rounded-sheet border border-warning-mark/55 bg-raised bg-linear-[hsl(var(--warning-mark)/0.08)_0_0] pr-2 pl-3">
@@ -45,6 +65,7 @@ export function ApprovalAttentionDock({ approval }: { approval: PendingApproval 
           <span className="min-w-0 flex-1 truncate font-semibold">
             {summarizeApprovalForDock(approval, t)}
           </span>
+          {composerButton}
           <Button size="small" aria-expanded={false} onClick={toggle}>
             {t("approval.attentionDock.reviewAndDecide", "审阅并决定")}
             <ChevronUp size={12} aria-hidden className="text-faint" />

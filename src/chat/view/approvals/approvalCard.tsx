@@ -33,6 +33,8 @@ export interface ApprovalCardProps {
   onSubmit: (decisions: ApprovalDecision[]) => void;
   /** Shows the conversation again; the question stays open. */
   onFold: () => void;
+  /** Beside the one that folds it. */
+  headerActions?: ReactNode;
 }
 
 /** What was chosen and written so far outlasts a look at the conversation, or at another one. */
@@ -46,6 +48,7 @@ export function ApprovalCard({
   showPath,
   onSubmit,
   onFold,
+  headerActions,
 }: ApprovalCardProps) {
   const { t } = useTranslation("chat");
   const titleId = useId();
@@ -117,6 +120,7 @@ export function ApprovalCard({
           </span>
         )}
         <AnswerKeys />
+        {headerActions}
         <IconButton
           size="small"
           label={t("approval.attentionDock.hideDetails", "收起详情")}
