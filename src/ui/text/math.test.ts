@@ -6,6 +6,8 @@ test.each([
   ["1. So:\n   \\[\n   x = 1\n   \\]\n2. End", "1. So:\n   $$\n   x = 1\n   $$\n2. End"],
   [String.raw`So \[x \\[4pt] y\] holds`, String.raw`So |$$|x \\[4pt] y|$$| holds`.replaceAll("|", "\n")],
   ["So:\n  > $$x = 1$$\nand $$y$$", "So:\n  > $$\n  > x = 1\n  > $$\nand $$y$$"],
+  ["$$x = y\n+ z$$\n\n$$a\n$$", "$$\nx = y\n+ z\n$$\n\n$$\na\n$$"],
+  ["$$ is a number\n\n$$\nx\n$$", "\\$\\$ is a number\n\n$$\nx\n$$"],
   ["with $x^2$ and $n$", "with $$x^2$$ and $$n$$"],
   ["from $5 to $10, or $a/b", "from $5 to $10, or $a/b"],
   ["echo `$A^$B` in $HOME", "echo `$A^$B` in $HOME"],

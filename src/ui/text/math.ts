@@ -12,11 +12,9 @@ export const hasFormulas = (text: string) => text.includes("$$");
 
 function marked(text: string, isDocument: boolean): string {
   return text
-    .replace(
-      ALONE,
-      (_, begin: string, formula = "", other = "") =>
-        `${begin}$$\n${begin}${(formula || other).trim()}\n${begin}$$`,
-    )
+    .replace(ALONE, inLines)
+    .replace(ALONE_IN_BRACKETS, inLines)
+    .replace(UNCLOSED, "\\$\\$")
     .replace(/\\\[((?:[^\\]|\\[^[\]])+)\\\]/g, (_, formula: string) => `\n$$\n${formula.trim()}\n$$\n`)
     .replace(/\\\((.+?)\\\)/g, (_, formula: string) => `$$${formula.trim()}$$`)
     .replace(SINGLE, (whole, before: string, formula: string) =>
@@ -24,8 +22,15 @@ function marked(text: string, isDocument: boolean): string {
     );
 }
 
+const inLines = (_: string, begin: string, formula: string) =>
+  `${begin}$$\n${begin}${formula.trim()}\n${begin}$$`;
+
 /** In lines of its own, which may belong to a point or a quotation. */
-const ALONE = /^((?:[^\S\n]|>)*)(?:\$\$([^$\n]+)\$\$|\\\[((?:[^\\]|\\[^[\]])+)\\\])[^\S\n]*$/gm;
+const ALONE =
+  /^((?:[^\S\n]|>)*)\$\$([^\S\n]*[^$\s][^$\n]*(?:\n[^\S\n]*[^$\s][^$\n]*)*)\n?[^\S\n]*\$\$[^\S\n]*$/gm;
+const ALONE_IN_BRACKETS = /^((?:[^\S\n]|>)*)\\\[((?:[^\\]|\\[^[\]])+)\\\][^\S\n]*$/gm;
+/** No formula ends there, as in "$$ is a number": Markdown would take the words for a name, and not show them. */
+const UNCLOSED = /(?<=^(?:[^\S\n]|>)*)\$\$(?=[^\S\n]*[^$\s][^$\n]*$)/gm;
 
 /** "$5 and $10" are prices: a formula touches its signs, and no digit or letter follows it. */
 const SINGLE = /(^|[^\\$\w])\$([^\s$](?:[^$\n]*[^\s$\\])?)\$(?![\w$])/g;

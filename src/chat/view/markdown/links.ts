@@ -1,4 +1,4 @@
-import type { Link, Nodes, Parents, PhrasingContent, Root } from "mdast";
+import type { Link, Nodes, Parents, PhrasingContent, Root, Text } from "mdast";
 import type { VFile } from "vfile";
 import { webAddressAt } from "#protocol/webAddress.ts";
 
@@ -10,11 +10,23 @@ export function remarkAutoLinks() {
 function mendLinks(parent: Parents, source: string): void {
   const mended = parent.children.flatMap((node: Nodes): Nodes[] => {
     if (node.type === "link") return mend(node, source);
+    if (node.type === "text" && RESOURCE_LINK.test(node.value)) return withResourceLinks(node);
     if ("children" in node) mendLinks(node, source);
     return [node];
   });
   parent.children = mended as typeof parent.children;
 }
+
+/** Of something that lies in Norvane. The sign that ends a sentence is no part of it. */
+const RESOURCE_LINK = /(norvane:\/\/resource\/[\w%.~/?&=+-]*[\w%~/=-])/;
+
+/** The parser knows web addresses alone. */
+const withResourceLinks = ({ value }: Text): PhrasingContent[] =>
+  value.split(RESOURCE_LINK).map((part, place) => {
+    if (place % 2 === 0) return { type: "text", value: part };
+    const title = URL.parse(part)?.searchParams.get("title") || part;
+    return { type: "link", url: part, children: [{ type: "text", value: title }] };
+  });
 
 function mend(link: Link, source: string): PhrasingContent[] {
   const { start, end } = link.position ?? {};

@@ -7,6 +7,10 @@ test.each([
   // a list goes on over blank lines, with everything that is indented below an item
   ["- one\n\n- two\n\n  more\n\nEnd", ["- one\n\n- two\n\n  more\n", "End"]],
   ["1. a\n   ```\n   code\n\n   code\n   ```\n2. b", ["1. a\n   ```\n   code\n\n   code\n   ```\n2. b"]],
+  // and a formula, which models part by blank lines
+  ["\\[\nx = y\n\n+ z^2\n\\]\n\nEnd", ["\\[\nx = y\n\n+ z^2\n\\]\n", "End"]],
+  ["$$\nx\n\ny\n$$\n\nEnd", ["$$\nx\n\ny\n$$\n", "End"]],
+  ["$$ is a number\n\n\\[x] done\n\nEnd", ["$$ is a number\n", "\\[x] done\n", "End"]],
   [
     "See [it][1].\n\nEnd\n\n[1]: https://a.b",
     ["See [it][1].\n\n\n[1]: https://a.b", "End\n", "[1]: https://a.b\n\n[1]: https://a.b"],
@@ -37,7 +41,7 @@ test("notes are parts of their own, wherever they stand", () => {
 
 test("a text that grows is cut as if it had been there at once, and its parts stay the same objects", () => {
   const answer =
-    "# A\n\nWords **bold**\n\n- a\n\n- b\n\n1. c\n\n```js\nx\n\ny\n```\nEnd\n\n\n~~~\nz\n~~~\n\n| a |\n|---|\n\n[x]: https://a.b\n\nSee [x][^1]\n\n[^1]: Note\n\nEnd";
+    "# A\n\nWords **bold**\n\n- a\n\n- b\n\n1. c\n\n```js\nx\n\ny\n```\nEnd\n\n\n~~~\nz\n~~~\n\n| a |\n|---|\n\n[x]: https://a.b\n\n\\[\nx\n\ny\n\\]\n\nSee [x][^1]\n\n[^1]: Note\n\nEnd";
   const split = createSplitter();
   let before: readonly MarkdownPart[] = [];
   for (let length = 1; length <= answer.length; length++) {

@@ -53,6 +53,9 @@ const FENCE = /^ {0,3}(`{3,}|~{3,})([^`]*)$/;
 const NOTE = /^ {0,3}\[\^([^\]\s]+)\]:[ \t]*/;
 const LIST_ITEM = /^ {0,3}([-*+]|\d{1,9}[.)])(\s|$)/;
 
+/** Begins a formula that goes on below, also over blank lines. "\[x] done" doesn't. */
+const OPEN_FORMULA = /^ {0,3}(?:(\$\$)\s*$|\\\[(?!.?\]|.*\\\])(?=\s*$|.*[\\^_={]))/;
+
 function cut(text: string): Cut[] {
   const cuts: Cut[] = [];
   let lines: string[] = [];
@@ -60,6 +63,8 @@ function cut(text: string): Cut[] {
   let fence: { marker: string; language: string; isOwnPart: boolean; code: string[] } | undefined;
   let isAfterBlank = false;
   let isList = false;
+  /** What ends the formula that is open. */
+  let formulaEnd: string | undefined;
 
   const end = (code?: MarkdownPart["code"]) => {
     const own = lines.join("\n");
@@ -87,6 +92,12 @@ function cut(text: string): Cut[] {
       continue;
     }
     const [, marker, info = ""] = FENCE.exec(line) ?? [];
+    if (formulaEnd && !marker) {
+      lines.push(line);
+      if (line.includes(formulaEnd)) formulaEnd = undefined;
+      isAfterBlank = false;
+      continue;
+    }
     const isItem = LIST_ITEM.test(line);
     // an indented line after a blank one still belongs to the item above it
     const isInList = isList && (isItem || /^\s/.test(line));
@@ -97,6 +108,8 @@ function cut(text: string): Cut[] {
     } else if (NOTE.test(line) || (isAfterBlank && line.trim() && !/^\s/.test(line) && !isInList)) end();
     if (isItem) isList = true;
     lines.push(line);
+    const [opensFormula, dollars = "\\]"] = OPEN_FORMULA.exec(line) ?? [];
+    formulaEnd = opensFormula && dollars;
     isAfterBlank = !line.trim();
   }
   if (fence?.isOwnPart) endCode();
