@@ -107,13 +107,26 @@ export function planElsewhere(sessionId: string): CatalogModel | undefined {
   return modelOfPlan(answer!.model_id!);
 }
 
-/** The person has chosen another one here. */
-export function leavePlanElsewhere(sessionId: string): void {
+/**
+ * The person has chosen another model than that of their plan, here or elsewhere. The answer goes back to the plan, should
+ * that model be refused.
+ */
+export function leavePlan(sessionId: string): () => void {
+  const { bySession, leftPlans } = useDeviceModels.getState();
+  const own = bySession[sessionId];
   const answerId = planElsewhere(sessionId) && lastAnswerOf(sessionId)?.id;
-  if (!answerId) return;
-  const others = Object.entries(without(useDeviceModels.getState().leftPlans, sessionId));
-  const leftPlans = Object.fromEntries([...others.slice(1 - MOST_SESSIONS), [sessionId, answerId]]);
-  useDeviceModels.setState({ leftPlans });
+  if (own) useDeviceModels.setState({ bySession: without(bySession, sessionId) });
+  if (answerId) {
+    const others = Object.entries(without(leftPlans, sessionId)).slice(1 - MOST_SESSIONS);
+    useDeviceModels.setState({ leftPlans: Object.fromEntries([...others, [sessionId, answerId]]) });
+  }
+  return () => {
+    const now = useDeviceModels.getState();
+    // somebody may have chosen another one of this computer meanwhile
+    if (own && !now.bySession[sessionId])
+      useDeviceModels.setState({ bySession: { ...now.bySession, [sessionId]: own } });
+    if (answerId) useDeviceModels.setState({ leftPlans: without(now.leftPlans, sessionId) });
+  };
 }
 
 const lastAnswerOf = (sessionId: string) =>

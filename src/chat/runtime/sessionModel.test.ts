@@ -6,7 +6,7 @@ import { modelIdOf } from "./deviceModels.ts";
 import { applySessionModelEvent, setModelParamOverride, switchModel } from "./sessionModel.ts";
 import { useChatStore } from "./useChatStore.ts";
 
-const REFUSED = ["gone"];
+const REFUSED = ["gone", "lost"];
 let server: SessionModel;
 /** What the host's agents think by. */
 let host: ModelParamOverrides | null | undefined;
@@ -87,6 +87,9 @@ test("a model of this computer is told to no server, and only who is signed in c
   await setModelParamOverride("s", "codex:plan", effort("high"));
   expect([modelIdOf(session()), host?.reasoning_effort]).toEqual(["codex:plan", "high"]);
   expect(server).toEqual({ current_model_id: "a", context_tier_id: null, model_param_overrides: null });
+  // two choices, of which none came through
+  await Promise.allSettled([switchModel("s", "gone"), switchModel("s", "lost")]);
+  expect([modelIdOf(session()), host?.reasoning_effort]).toEqual(["codex:plan", "high"]);
   await switchModel("s", "a");
   expect([modelIdOf(session()), host?.reasoning_effort]).toEqual(["a", undefined]);
 });

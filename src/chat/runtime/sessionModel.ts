@@ -8,7 +8,7 @@ import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { clearCapabilityBanners } from "./capabilityBanners.ts";
-import { keepSessionModel, leavePlanElsewhere, modelIdOf, planElsewhere } from "./deviceModels.ts";
+import { keepSessionModel, leavePlan, modelIdOf, planElsewhere } from "./deviceModels.ts";
 import { type ModelParamChange, restoreModelScopedParams, mergeModelParamOverrides } from "./thinking.ts";
 import { useChatStore } from "./useChatStore.ts";
 import { readStoredModelParamOverrides } from "./useModelHabitsStore.ts";
@@ -26,15 +26,15 @@ interface Pending {
   count: number;
   /** What the server has said last. */
   confirmed: SessionModel;
+  /** To the person's plan, as long as the server has accepted no other model. */
+  goBack: (() => void) | undefined;
 }
 
 const pending = new Map<string, Pending>();
 
 export function switchModel(sessionId: string, modelId: string): Promise<void> {
-  if (planElsewhere(sessionId)?.id === modelId) return Promise.resolve();
-  leavePlanElsewhere(sessionId);
   const { current_model_id, model_param_overrides } = modelOf(sessionId);
-  const current = modelIdOf({ id: sessionId, current_model_id });
+  const current = planElsewhere(sessionId)?.id ?? modelIdOf({ id: sessionId, current_model_id });
   if (current === modelId) return Promise.resolve();
   const agentId = useChatStore.getState().getSessionById(sessionId)?.agent_id;
   const overrides = restoreModelScopedParams(
@@ -43,7 +43,7 @@ export function switchModel(sessionId: string, modelId: string): Promise<void> {
     readStoredModelParamOverrides(agentId, modelId),
   );
   if (isDeviceModel(modelId)) return switchToDeviceModel(sessionId, modelId, overrides);
-  if (isDeviceModel(current)) keepSessionModel(sessionId, null);
+  const goBack = leavePlan(sessionId);
   // the server has kept it all the while
   if (current_model_id === modelId) {
     write(sessionId, { current_model_id, model_param_overrides: overrides });
@@ -51,7 +51,8 @@ export function switchModel(sessionId: string, modelId: string): Promise<void> {
   }
   const chosen = { current_model_id: modelId, context_tier_id: null, model_param_overrides: overrides };
   const body = { model_id: modelId, model_param_overrides: overrides };
-  return choose(sessionId, chosen, () => apiService.call(CHAT.MODEL(sessionId), { method: "PUT", body }));
+  const tellServer = () => apiService.call(CHAT.MODEL(sessionId), { method: "PUT", body });
+  return choose(sessionId, chosen, tellServer, goBack);
 }
 
 /** The server hears nothing of it. */
@@ -64,6 +65,7 @@ async function switchToDeviceModel(
     throw new Error(
       i18n.t("chat:model.signInToPlan", "请先在「订阅套餐」中登录 ChatGPT，才能使用 Codex 模型。"),
     );
+  leavePlan(sessionId);
   keepSessionModel(sessionId, modelId);
   write(sessionId, { model_param_overrides });
   clearCapabilityBanners(sessionId, modelId);
@@ -110,18 +112,24 @@ async function choose(
   sessionId: string,
   choice: Partial<SessionModel>,
   tellServer: () => Promise<SessionModel>,
+  goBack?: () => void,
 ): Promise<void> {
-  const own = pending.get(sessionId) ?? { count: 0, confirmed: modelOf(sessionId) };
+  const own = pending.get(sessionId) ?? { count: 0, confirmed: modelOf(sessionId), goBack };
+  own.goBack ??= goBack;
   own.count++;
   pending.set(sessionId, own);
   const isSameAccount = watchAccount();
   write(sessionId, choice);
   try {
     own.confirmed = await requests(sessionId, tellServer);
+    if (choice.current_model_id) own.goBack = undefined;
   } finally {
     own.count--;
     if (own.count === 0) pending.delete(sessionId);
-    if (own.count === 0 && isSameAccount()) write(sessionId, own.confirmed);
+    if (own.count === 0 && isSameAccount()) {
+      own.goBack?.();
+      write(sessionId, own.confirmed);
+    }
   }
 }
 
