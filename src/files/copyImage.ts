@@ -2,6 +2,7 @@ import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { fetchAttachmentBuffer } from "./attachmentBuffer.ts";
 import { drawAsPng } from "./drawAsPng.ts";
 
 export interface ImageToCopy {
@@ -24,6 +25,13 @@ export async function copyImageWithToasts(image: ImageToCopy): Promise<void> {
     log.warn("image copy failed", { protocol, reason: messageOf(error) });
     toast.error(i18n.t("common:imagePreview.copyFailed", "复制图片失败"));
   }
+}
+
+/** One that somebody has uploaded. */
+export function copyStoredImage(fileId: string, mimeType?: string): Promise<void> {
+  const displayUrl = `norvane-file://asset/${fileId}`;
+  const loadBytes = () => fetchAttachmentBuffer({ url: displayUrl, fileId });
+  return copyImageWithToasts({ displayUrl, mimeType, loadBytes });
 }
 
 /** As PNG, which every program takes. */

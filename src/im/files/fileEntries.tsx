@@ -1,8 +1,7 @@
 import { Copy, Download, ExternalLink, Files, FolderOpen } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { MESSAGE_TYPE } from "#protocol/api/im.ts";
-import { fetchAttachmentBuffer } from "#src/files/attachmentBuffer.ts";
-import { copyImageWithToasts } from "#src/files/copyImage.ts";
+import { copyStoredImage } from "#src/files/copyImage.ts";
 import { downloadUrlWithToasts } from "#src/files/downloadFile.ts";
 import { openOutside } from "#src/opening/openOutside.ts";
 import { norvane } from "#src/bridge/host.ts";
@@ -19,7 +18,8 @@ const log = createLogger("KivChat");
 export function useFileEntries(message: IMMessage): readonly MenuEntry[] {
   const { t } = useTranslation("kivchat");
   const availability = useAttachmentAvailabilityStore((state) => state.statuses[getIMMessageKey(message)]);
-  if (!message.metadata.file_id || message.is_deleted) return [];
+  const { file_id: fileId, file_type: mimeType } = message.metadata;
+  if (!fileId || message.is_deleted) return [];
   const { status, localPath } = availability ?? {};
   const isThere = status === "available";
   return [
@@ -27,7 +27,7 @@ export function useFileEntries(message: IMMessage): readonly MenuEntry[] {
       message.message_type === MESSAGE_TYPE.IMAGE && {
         label: t("copyImage", "复制图片"),
         icon: <Copy />,
-        onSelect: () => void copyPicture(message),
+        onSelect: () => void copyStoredImage(fileId, mimeType),
       },
     isThere && {
       label: t("download", "下载"),
@@ -62,12 +62,6 @@ export async function downloadIMAttachment(message: IMMessage): Promise<void> {
     useAttachmentAvailabilityStore
       .getState()
       .markDownloaded(message, "path" in result ? result.path : undefined);
-}
-
-async function copyPicture({ metadata: { file_id: fileId, file_type: mimeType } }: IMMessage): Promise<void> {
-  const displayUrl = `norvane-file://asset/${fileId}`;
-  const loadBytes = () => fetchAttachmentBuffer({ url: displayUrl, fileId });
-  await copyImageWithToasts({ displayUrl, mimeType, loadBytes });
 }
 
 async function copyFile(path: string): Promise<void> {

@@ -1,5 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
-import { CirclePlay, Download, ExternalLink, File, ImageOff, PanelRight } from "lucide-react";
+import { CirclePlay, Copy, Download, ExternalLink, File, ImageOff, PanelRight } from "lucide-react";
 import { type MouseEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { MessageAttachment } from "#protocol/agent/messages.ts";
@@ -11,6 +11,7 @@ import {
   saveStoredFile,
   type StoredFile,
 } from "#src/opening/storedFiles.ts";
+import { copyStoredImage } from "#src/files/copyImage.ts";
 import { resourceFromAttachment, useResourceLightboxStore } from "#src/files/useResourceLightboxStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
@@ -52,6 +53,11 @@ export function MessageAttachmentView(props: MessageAttachmentViewProps) {
       {stored && (
         <StoredFileMenu
           file={stored}
+          onCopy={
+            attachment.type === "image"
+              ? () => void copyStoredImage(stored.fileId, attachment.mime_type)
+              : undefined
+          }
           tabScopeKey={tabScopeKey}
           position={menu}
           onClose={() => setMenu(null)}
@@ -63,12 +69,14 @@ export function MessageAttachmentView(props: MessageAttachmentViewProps) {
 
 interface StoredFileMenuProps {
   file: StoredFile;
+  /** Of a picture. */
+  onCopy: (() => void) | undefined;
   tabScopeKey: string | null;
   position: { x: number; y: number } | null;
   onClose: () => void;
 }
 
-function StoredFileMenu({ file, tabScopeKey, position, onClose }: StoredFileMenuProps) {
+function StoredFileMenu({ file, onCopy, tabScopeKey, position, onClose }: StoredFileMenuProps) {
   const { t } = useTranslation("chat");
   return (
     <ContextMenu open={position !== null} anchorPosition={position} onClose={onClose}>
@@ -88,6 +96,11 @@ function StoredFileMenu({ file, tabScopeKey, position, onClose }: StoredFileMenu
             label: t("context:file.saveAs", "另存为…"),
             icon: <Download />,
             onSelect: () => void saveStoredFile(file),
+          },
+          onCopy && {
+            label: t("common:imagePreview.copy", "复制图片"),
+            icon: <Copy />,
+            onSelect: onCopy,
           },
         ]}
       />
