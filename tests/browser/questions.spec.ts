@@ -41,6 +41,8 @@ test("a question is answered by keyboard alone", async ({ demo, page }) => {
   demo.models.play([
     [{ call: "ask_user", input: { questions: [{ id: "q", prompt: "Which runtime?", options }] } }],
     [{ text: "Thank you." }],
+    [{ call: "ask_user", input: { questions: [{ id: "q", prompt: "Which version?", options }] } }],
+    [{ text: "As you like." }],
   ]);
   await open(page, demo);
   await composer(page).fill("Ask me");
@@ -56,6 +58,15 @@ test("a question is answered by keyboard alone", async ({ demo, page }) => {
   }).toPass();
   expect(JSON.stringify(demo.models.requests.at(-1)!.body.messages.at(-1))).toContain("Deno");
   await expect(page.getByText("Which runtime? → Deno")).toBeVisible();
+
+  // or by going on with something else
+  for (const words of ["Go on", "Never mind"]) {
+    await composer(page).fill(words);
+    await page.keyboard.press("Enter");
+    await expect(page.getByText("Which version?").first()).toBeVisible();
+  }
+  await expect(page.getByText("As you like.")).toBeVisible();
+  await expect(page.getByText("It goes on with your new message.")).toBeVisible();
 });
 
 test("several actions are allowed by keyboard alone", async ({ demo, page }) => {

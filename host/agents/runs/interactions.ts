@@ -72,7 +72,7 @@ export function createInteractionLine({ emit, keep, onWaiting }: Surroundings) {
 
     /** The person may send a message instead of answering. */
     canPassOver: () => open?.isSoft === true && !handled.has(open.key),
-    passOver: () => open?.isSoft && settle(SKIPPED),
+    passOver: () => open?.isSoft && settle(PASSED_OVER),
 
     retell: (tell: (event: EngineEvent) => void) => open && tell(open.event),
   };
@@ -120,6 +120,8 @@ export function createInteractionLine({ emit, keep, onWaiting }: Surroundings) {
 }
 
 const SKIPPED: Answer = { kind: "answer", payload: { skipped: true } };
+/** By a new message. */
+const PASSED_OVER: Answer = { kind: "answer", payload: { skipped: true, passed_over: true } };
 const STOPPED: Answer = { kind: "dismissed", reason: "The run was stopped." };
 
 /** Of a run that has ended, so that nobody is asked to answer it. */

@@ -227,8 +227,10 @@ async function resultOf(
   answer: Answer,
   read: (payload: Payload) => Payload | Promise<Payload>,
 ): Promise<ToolResult> {
-  if (answer.kind === "answer")
-    return { success: true, data: answer.payload.skipped ? { skipped: true } : await read(answer.payload) };
+  if (answer.kind === "answer") {
+    const { payload } = answer;
+    return { success: true, data: payload.skipped ? payload : await read(payload) };
+  }
   const reason = answer.kind === "dismissed" ? answer.reason : "";
   return { success: true, data: { skipped: true, ...(reason && { dismissed: reason }) } };
 }

@@ -160,6 +160,8 @@ test("a host that crashed leaves no answer hanging", async () => {
   await vi.waitUntil(() => useChatStore.getState().pendingAskUserBySessionId.s);
   const background = { commands: [{ terminal_id: "t", command: "npm run dev" }], addresses: [] };
   handleAgentEvent("s", { type: "agent.stream.background_commands", payload: background });
+  const condensing = { phase: "start", mode: "auto_condense" };
+  handleAgentEvent("s", { type: "agent.stream.compaction", payload: condensing });
   const { operations } = createStandInEngine();
   window.Norvane!.agentEngine = operations;
   const run_state = {
@@ -173,6 +175,7 @@ test("a host that crashed leaves no answer hanging", async () => {
   vi.spyOn(apiService, "call").mockResolvedValue({ run_state });
   for (const listener of hostBack) listener({ isNew: true });
   await vi.waitUntil(() => !isSessionBusy("s"));
+  expect(useChatRuntimeStore.getState().statusLineBySessionId).toEqual({});
   expect(useChatStore.getState().pendingAskUserBySessionId).toEqual({});
   expect(messages()[1]!.blocks).toMatchObject([{ finalized: true }]);
   expect(useChatRuntimeStore.getState().runStateBySessionId.s).toMatchObject({ phase: "cancelled" });

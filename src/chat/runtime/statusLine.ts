@@ -12,5 +12,11 @@ export const writeStatusLine = (sessionId: string, line: StatusLine): void =>
     statusLineBySessionId: { ...lines, [sessionId]: line },
   }));
 
+/** Nobody is at what it says any more. What was told as a result stays. */
+export const removeRunningLine = (sessionId: string): void =>
+  changeRuntime(({ statusLineBySessionId: lines }) => ({
+    statusLineBySessionId: lines[sessionId]?.isRunning ? without(lines, sessionId) : lines,
+  }));
+
 export const removeStatusLine = (sessionId: string): void =>
   changeRuntime(({ statusLineBySessionId: lines }) => ({ statusLineBySessionId: without(lines, sessionId) }));

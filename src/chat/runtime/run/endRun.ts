@@ -3,6 +3,7 @@ import { closeOpenMessages } from "../events/openMessages.ts";
 import { finalizeInFlightToolEventsForSession, forgetRunningTools } from "../events/toolEvents.ts";
 import { overrideRun, projectionOf } from "../runState.ts";
 import { closeSessionQuestions, forgetSessionQuestions } from "../sessionQuestions.ts";
+import { removeRunningLine } from "../statusLine.ts";
 import { inOneWrite } from "../useChatRuntimeStore.ts";
 import { endPhases } from "./runPhase.ts";
 
@@ -21,6 +22,7 @@ const CUT_BY = {
 export function endSessionRun(sessionId: string, { status, errorMessage }: RunEnd): void {
   const run = projectionOf(sessionId);
   inOneWrite(() => {
+    removeRunningLine(sessionId);
     closeOpenMessages(sessionId, CUT_BY[status]);
     if (status === "done") forgetRunningTools(sessionId);
     else finalizeInFlightToolEventsForSession(sessionId);
@@ -41,6 +43,7 @@ export function endOf(state: RunState | null): RunEnd["status"] {
 /** Events were lost: what is still open is told anew, the rest stands in the stored messages. */
 export function forgetOpenParts(sessionId: string): void {
   inOneWrite(() => {
+    removeRunningLine(sessionId);
     closeOpenMessages(sessionId, "message_stop_fallback");
     forgetRunningTools(sessionId);
     forgetSessionQuestions(sessionId);

@@ -51,6 +51,7 @@ function ToolStepCard({
   tabScopeKey,
   ...sources
 }: EntryViewProps & { block: ToolUseBlock }) {
+  const { t } = useTranslation("chat");
   const call = useToolCall({ block, ...sources });
   const card = getToolCardDefinition(call.name);
   // colleagues see which step it was, and nothing of what it was about
@@ -83,6 +84,11 @@ function ToolStepCard({
       >
         <Label call={call} />
       </StepLine>
+      {call.data["passed_over"] === true && (
+        <p className="ml-6 text-sm text-muted">
+          {t("askUser.autoSkipped", "Agent 的问题已自动跳过，将根据你的新消息继续执行")}
+        </p>
+      )}
       <MediaImageInlineCard call={call} result={sources.result} sessionId={sources.sessionId} />
       {isOpen && hasDetails && (
         <div className="mt-1 mb-2">
