@@ -1,6 +1,7 @@
 import { Doc, type Transaction, applyUpdate, encodeStateAsUpdate, encodeStateVector, transact } from "yjs";
 import { type Followed, carryWords } from "./carryWords.ts";
 import { recentEdits } from "./recentEdits.ts";
+import { dropWrittenTwice } from "./writtenTwice.ts";
 
 /** The browser ends a word a little after it says so. */
 const AFTER_COMPOSITION_MS = 60;
@@ -62,12 +63,13 @@ export function linkDocuments(
     const takeAll = (transaction: Transaction): boolean => {
       for (const update of held.splice(0)) applyUpdate(own, update, origin);
       own.clientID = clientID;
+      const isDouble = dropWrittenTwice(own, transaction, recent);
       const { isChanged, lost, followed } = carryWords(own, transaction, recent);
       const isMended = mend(transaction);
+      follow(followed);
       own.clientID = otherID;
       for (const words of lost) tellLost(words);
-      follow(followed);
-      return isChanged || isMended;
+      return isDouble || isChanged || isMended;
     };
     // the binding would move texts that were begun here into those that others began in the same line
     own.clientID = otherID;

@@ -4,6 +4,8 @@ import type { Node } from "@tiptap/pm/model";
 import { type EditorState, Selection, TextSelection, type Transaction } from "@tiptap/pm/state";
 import { ReplaceStep } from "@tiptap/pm/transform";
 import { relativePositionToAbsolutePosition, ySyncPluginKey } from "@tiptap/y-tiptap";
+import { ContentType, Item, RelativePosition, getItem } from "yjs";
+import type { Followed } from "./carryWords.ts";
 
 /**
  * The shared document replaces a whole block for each letter that somebody else types in it. The editor only hears of
@@ -30,18 +32,39 @@ function keepCaretAtItsWords(transaction: Transaction, state: EditorState): void
   const isUndo = transaction.getMeta(ySyncPluginKey)?.isUndoRedoOperation;
   if (!binding || !kept || isUndo || !(state.selection instanceof TextSelection)) return;
   const { doc } = transaction;
-  const blockAt = (within: typeof doc, position: number) =>
-    within.resolve(position).node(1)?.attrs["blockId"] as string | undefined;
-  const find = (place: typeof kept.anchor, before: number) => {
+  const find = (place: RelativePosition) => {
+    const at = place.item ?? place.type;
+    if (!at || getItem(binding.doc.store, at).deleted) return null;
     const now = relativePositionToAbsolutePosition(binding.doc, binding.type, place, binding.mapping);
-    if (now === null || now < 0 || now > doc.content.size || !doc.resolve(now).parent.isTextblock)
-      return null;
-    const block = blockAt(state.doc, before);
-    return block && block === blockAt(doc, now) ? now : null;
+    const isInText =
+      now !== null && now >= 0 && now <= doc.content.size && doc.resolve(now).parent.isTextblock;
+    return isInText ? now : null;
   };
-  const anchor = find(kept.anchor, state.selection.anchor);
-  const head = find(kept.head, state.selection.head);
+  const anchor = find(kept.anchor);
+  const head = find(kept.head);
   if (anchor !== null && head !== null) transaction.setSelection(TextSelection.create(doc, anchor, head));
+}
+
+/** Whoever writes in a line of which somebody else makes a heading goes on there. To be called before the editor hears of it. */
+export function followCaret(state: EditorState, letters: readonly Followed[]): void {
+  const { binding } = ySyncPluginKey.getState(state) ?? {};
+  const kept = binding?.beforeTransactionSelection;
+  if (!binding || !kept) return;
+  const follow = (place: RelativePosition) => {
+    const line = place.type && !place.item && getItem(binding.doc.store, place.type);
+    const first = line instanceof Item && line.content instanceof ContentType && line.content.type._start;
+    const at = place.item ?? (first && first.id);
+    const found =
+      at &&
+      letters.find(
+        ([{ client, clock }, _now, length]) =>
+          client === at.client && clock <= at.clock && at.clock < clock + length,
+      );
+    // behind its letter, or before the first one
+    return found ? new RelativePosition(null, null, found[1], place.item ? -1 : 0) : place;
+  };
+  kept.anchor = follow(kept.anchor);
+  kept.head = follow(kept.head);
 }
 
 /**

@@ -1,4 +1,12 @@
-import { type ID, type Transaction, XmlText, createDeleteSet, isDeleted, mergeDeleteSets } from "yjs";
+import {
+  type ID,
+  type Transaction,
+  XmlText,
+  createDeleteSet,
+  getState,
+  isDeleted,
+  mergeDeleteSets,
+} from "yjs";
 
 /** By then everybody has heard of what the server has. */
 const ON_THE_WAY_MS = 10_000;
@@ -9,6 +17,7 @@ const begin = () => ({
   clock: Infinity,
   deleted: createDeleteSet(),
   moved: createDeleteSet(),
+  rewritten: createDeleteSet(),
 });
 
 /** What this person has written in and deleted lately, or the server doesn't have yet: others may not know of it. */
@@ -27,6 +36,11 @@ export function recentEdits(isOnTheWay: () => boolean) {
       const isTyping = [...(changed.keys() as Iterable<unknown>)].every((type) => type instanceof XmlText);
       const kind = isTyping ? "deleted" : "moved";
       now[kind] = mergeDeleteSets([now[kind], deleteSet]);
+      if (isTyping) return;
+      const clock = beforeState.get(doc.clientID) ?? 0;
+      const written = createDeleteSet();
+      written.clients.set(doc.clientID, [{ clock, len: getState(doc.store, doc.clientID) - clock }]);
+      now.rewritten = mergeDeleteSets([now.rewritten, written]);
     },
     /** Of this person's letters. */
     wasWritten(clock: number): boolean {
@@ -34,6 +48,8 @@ export function recentEdits(isOnTheWay: () => boolean) {
       return clock >= Math.min(before.clock, now.clock);
     },
     wasDeleted: (id: ID) => isDeleted(now.deleted, id) || isDeleted(before.deleted, id),
+    /** It stands in a line that this person has written anew. */
+    wasRewritten: (id: ID) => isDeleted(now.rewritten, id) || isDeleted(before.rewritten, id),
     /** Lines were rewritten with it: it may stand elsewhere now. */
     wasMoved: (id: ID) => isDeleted(now.moved, id) || isDeleted(before.moved, id),
   };

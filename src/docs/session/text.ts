@@ -13,7 +13,7 @@ import { mendBlocks } from "./mendBlocks.ts";
 import { fillEmptyLines } from "./emptyLines.ts";
 import { exactLetters } from "./exactLetters.ts";
 import { linkDocuments } from "./link.ts";
-import { narrow, narrowRemote } from "./narrowRemote.ts";
+import { followCaret, narrow, narrowRemote } from "./narrowRemote.ts";
 import { type EditorPortals, givePortals } from "./portals.ts";
 import type { DocumentDraft } from "./state.ts";
 import { followLetters, undoMovesOnce } from "./undoMoves.ts";
@@ -58,7 +58,11 @@ export function openText({
     linkDocuments(to, own, element, {
       isOnTheWay: () => people?.hasUnsyncedEdits() ?? false,
       tellLost: onLost,
-      follow: (letters) => followLetters(yUndoPluginKey.getState(editor.state)!.undoManager, letters),
+      follow(letters) {
+        const written = letters.filter(([{ client }]) => client === own.clientID);
+        followLetters(yUndoPluginKey.getState(editor.state)!.undoManager, written);
+        followCaret(editor.state, letters);
+      },
       mend: (transaction) => !people?.getState().readOnly && mendBlocks(transaction, editor.schema),
     });
   let unlink = shared && link(shared);
