@@ -1,7 +1,9 @@
 import { useTranslation } from "react-i18next";
 import type { ExtensionEvent, InstalledNimlet, NimletRights } from "#protocol/api/nimlet.ts";
+import { failureText } from "#src/services/failureText.ts";
 import { Age } from "#src/ui/age.tsx";
 import { Button } from "#src/ui/button.tsx";
+import { toast } from "#src/ui/toast.tsx";
 import { changeInstance, useNimletEvents } from "./instances.ts";
 
 /** What a Nimlet may touch, to be taken back, and what it did. */
@@ -18,7 +20,7 @@ export function NimletActivity({ instance }: { instance: InstalledNimlet }) {
         ...allowed,
         [kind]: Object.fromEntries(Object.entries(allowed[kind]).filter(([each]) => each !== thing)),
       },
-    });
+    }).catch((error) => toast.error(failureText(error, t("toast.saveFailed", "保存失败"))));
   const types: Record<ExtensionEvent["event_type"], string> = {
     page: t("activity.page", "在网页中运行"),
     agent: t("activity.agent", "向 AI 分身提问"),

@@ -82,7 +82,7 @@ const CALLS: Record<NimletCallName, (call: Call) => unknown> = {
   },
   set: ({ instance, args: [name, value] }) => setVariable(instance.id, wordsIn(name, 200), value),
   // what can be sent only once fails here, not in the window around its parts
-  send: ({ instance, args: [message], from }) => sendToOthers(instance.id, structuredClone(message), from),
+  send: ({ instance, args: [message], from }) => sendToOthers(instance, structuredClone(message), from),
 };
 
 /** Never fails: whatever goes wrong is the answer. */

@@ -15,7 +15,7 @@ import { failureText } from "#src/services/failureText.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
-import { LoadFailure } from "#src/ui/notices.tsx";
+import { LoadFailure, StatusNotice } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { NimletActivity } from "./activity.tsx";
@@ -59,15 +59,22 @@ export default function NimletPanel({ spaceId }: { spaceId: string | null }) {
   if (!instances) return <Spinner late className="m-auto" />;
   const selected = instances.find(({ id }) => id === selectedId);
   return selected ? (
-    <OpenNimlet instance={selected} onBack={() => selectNimlet(spaceId, undefined)} />
+    <OpenNimlet instance={selected} spaceId={spaceId} onBack={() => selectNimlet(spaceId, undefined)} />
   ) : (
     <NimletList spaceId={spaceId} instances={instances} />
   );
 }
 
+interface OpenNimletProps {
+  instance: InstalledNimlet;
+  spaceId: string;
+  onBack: () => void;
+}
+
 /** One at work, with its own page above and what it did below. */
-function OpenNimlet({ instance, onBack }: { instance: InstalledNimlet; onBack: () => void }) {
+function OpenNimlet({ instance, spaceId, onBack }: OpenNimletProps) {
   const { t } = useTranslation("nimlets");
+  const [isReviewing, setReviewing] = useState(false);
   const hasPage = isAtWork(instance) && instance.nimlet.panel_html.trim() !== "";
   return (
     <div className="flex min-h-0 flex-1 flex-col">
@@ -77,6 +84,26 @@ function OpenNimlet({ instance, onBack }: { instance: InstalledNimlet; onBack: (
         </IconButton>
         <h2 className="min-w-0 truncate font-semibold">{instance.nimlet.name}</h2>
       </header>
+      {instance.is_changed && (
+        <StatusNotice
+          tone="warning"
+          className="m-2"
+          title={t("row.changed", "已被修改，查看后才会继续运行")}
+          actions={
+            <Button size="small" onClick={() => setReviewing(true)}>
+              {t("row.review", "查看")}
+            </Button>
+          }
+        />
+      )}
+      {isReviewing && (
+        <InstallDialog
+          nimletId={instance.nimlet.id}
+          instance={instance}
+          spaceId={spaceId}
+          onClose={() => setReviewing(false)}
+        />
+      )}
       {hasPage && <NimletSandboxView instance={instance} part="panel" className="min-h-0 flex-3" />}
       <div className="min-h-0 flex-1 overflow-y-auto border-t border-line">
         <NimletActivity instance={instance} />

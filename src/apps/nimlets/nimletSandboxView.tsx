@@ -32,9 +32,9 @@ function Frame({ instance: { id, nimlet }, part, className }: NimletSandboxViewP
       const numbered = [++count, word] as const;
       setWords((before) => [...before, numbered]);
     };
-    own.current = { instanceId: id, tell };
+    own.current = { instanceId: id, isBackground: part === "background", tell };
     return addPart(own.current);
-  }, [id]);
+  }, [id, part]);
   const hear = async (data: unknown) => {
     const heard = isRecord(data) && data["norvaneHeard"];
     if (typeof heard === "number") return setWords((before) => before.filter(([number]) => number > heard));
