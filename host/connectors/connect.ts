@@ -1,7 +1,7 @@
 import type { Client, ClientOptions, Transport } from "@modelcontextprotocol/client";
 import type { McpHttpTransport, McpTransport } from "#protocol/connectors/records.ts";
 import { MCP_ERROR_PREFIX } from "#protocol/host/localMcp.ts";
-import { HostFailure, messageOf } from "../core/failure.ts";
+import { errorCode, HostFailure, messageOf } from "../core/failure.ts";
 import {
   type AuthorizationOptions,
   type ConnectorAuthorization,
@@ -22,6 +22,8 @@ export interface ConnectOptions {
   signal: AbortSignal;
   within: number;
 }
+
+const SIGN_IN_TOO_LONG = "AUTHORIZATION_TIMEOUT";
 
 export interface OpenConnector {
   client: Client;
@@ -46,7 +48,9 @@ export async function connect(options: ConnectOptions): Promise<OpenConnector> {
   try {
     return await reachServer({ ...options, signal: AbortSignal.any([options.signal, end]) });
   } catch (error) {
-    throw end.aborted && !options.signal.aborted ? connectorFailure("TIMEOUT") : error;
+    // the service has answered where only its person was too slow
+    const isSilent = end.aborted && !options.signal.aborted && errorCode(error) !== SIGN_IN_TOO_LONG;
+    throw isSilent ? connectorFailure("TIMEOUT") : error;
   }
 }
 
@@ -176,13 +180,18 @@ async function reachServer(options: ConnectOptions): Promise<OpenConnector> {
         const answer = authorization?.answer();
         if (isSecond || !answer) throw error;
         const told = await answer;
-        if (!told.has("code"))
-          throw new HostFailure("REFUSED", told.get("error_description") ?? told.get("error") ?? "Refused.");
+        if (!told.has("code")) throw refusalIn(told);
         await wire.finishAuth(told);
         return reach(isSse, isLegacy, true);
       }
     }
   }
+}
+
+/** In the service's words, if it has any. */
+function refusalIn(told: URLSearchParams): HostFailure {
+  const words = told.get("error_description") ?? told.get("error");
+  return words ? new HostFailure("REFUSED", words) : connectorFailure("AUTHORIZATION_REQUIRED");
 }
 
 const spokenBy = (client: Client, isSse: boolean): Speaks => ({
@@ -210,7 +219,8 @@ const UNREACHABLE = [
 /** In words that a person can use. */
 export function asConnectorFailure(error: unknown): Error {
   for (let each = error; each instanceof Error; each = each.cause) {
-    if (each instanceof HostFailure) return each;
+    if (each instanceof HostFailure)
+      return each.code === SIGN_IN_TOO_LONG ? connectorFailure(SIGN_IN_TOO_LONG) : each;
     if (each.name === "UnauthorizedError" || each.name === "InsufficientScopeError")
       return connectorFailure("AUTHORIZATION_REQUIRED");
     if (!("code" in each)) continue;

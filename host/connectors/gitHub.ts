@@ -32,7 +32,10 @@ export async function runGitHubConnectorOAuth(options: GitHubOptions): Promise<{
     await openAddress(authorize_url);
     const told = await listener.answer;
     const code = told.get("code");
-    if (!code) throw new HostFailure("REFUSED", told.get("error_description") ?? "未收到授权凭证");
+    if (!code) {
+      const words = told.get("error_description");
+      throw words ? new HostFailure("REFUSED", words) : new HostFailure("SIGN_IN_REFUSED", "未收到授权凭证");
+    }
     const { access_token: accessToken } = await requests.call(userId, INTEGRATION.REDEEM_GITHUB, {
       method: "POST",
       body: { code, code_verifier: verifier, return_address: listener.address },

@@ -30,6 +30,8 @@ const OWN: McpSource = { kind: "manual", label: "JSON" };
 export function createConnectorOperations(around: Surroundings): Omit<LocalMcpOperations, "onChanged"> {
   const { connectors, grants, requests, accountId, openAddress } = around;
   const { store, keys } = connectors;
+  /** By connector: the person may give up before they have finished at the service. */
+  const signingIn = new Map<string, AbortController>();
 
   return {
     async discover() {
@@ -124,7 +126,10 @@ export function createConnectorOperations(around: Surroundings): Omit<LocalMcpOp
 
     deleteConnection: async (id) => connectors.remove(await accountId(), id),
     probeConnection: async (id, options) => connectors.probe(await accountId(), id, options),
-    cancelProbe: async (id) => connectors.cancelProbe(await accountId(), id),
+    async cancelProbe(id) {
+      signingIn.get(id)?.abort();
+      connectors.cancelProbe(await accountId(), id);
+    },
 
     async upsertOrganizationMirror({ orgConnectionId, name, description, url, headerKeys, enabled }) {
       const userId = await accountId();
@@ -173,15 +178,14 @@ export function createConnectorOperations(around: Surroundings): Omit<LocalMcpOp
     },
 
     async authorizeWithGitHub(id, { organizationId, timeoutMs }) {
+      signingIn.get(id)?.abort();
+      const own = new AbortController();
+      signingIn.set(id, own);
+      const signal = AbortSignal.any([around.signal, own.signal]);
       const userId = await accountId();
-      const { accessToken } = await runGitHubConnectorOAuth({
-        requests,
-        userId,
-        organizationId,
-        within: timeoutMs,
-        signal: around.signal,
-        openAddress,
-      });
+      const asked = { requests, userId, organizationId, within: timeoutMs, signal, openAddress };
+      const { accessToken } = await runGitHubConnectorOAuth(asked);
+      signal.throwIfAborted();
       // the person may have changed or deleted it while they were signing in
       const record = await connectors.find(userId, id);
       const transport = injectBearerToken(await keys.transportOf(userId, record), accessToken);

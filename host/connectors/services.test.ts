@@ -5,7 +5,6 @@ import type { LocalMcpOperations } from "#protocol/host/localMcp.ts";
 import { startService, type StandIn } from "../../tests/connectors/service.ts";
 import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
 import { type Connectors, createConnectors } from "./connectors.ts";
-import { runGitHubConnectorOAuth } from "./gitHub.ts";
 import { createConnectorOperations } from "./operations.ts";
 import { createConnectorFetch } from "./publicFetch.ts";
 
@@ -131,6 +130,11 @@ it("takes only the answer to its own question, and ends when the person gives up
   };
   const answer = await ask.probeConnection(id, { openOAuthWindow: true, timeoutMs: 20_000 });
   expect(answer).toEqual({ ok: false, error: "MCP_ERR:AUTHORIZATION_CANCELLED" });
+  visit = async () => undefined;
+  let late;
+  for (let timeoutMs = 500; visited.length < 2; timeoutMs *= 2)
+    late = await ask.probeConnection(id, { openOAuthWindow: true, timeoutMs });
+  expect(late).toEqual({ ok: false, error: "MCP_ERR:AUTHORIZATION_TIMEOUT" });
   visit = (address) => fetch(address);
 });
 
@@ -148,23 +152,37 @@ it("sends keys nowhere but where their person has set them up", async () => {
 });
 
 it("signs in to GitHub by the backend, which alone knows Norvane's secret", async () => {
+  const { id } = await add({});
   const asked = new Array<{ state?: string; code?: string; return_address: string }>();
+  let giveUp = async () => undefined as void;
   const requests = {
     async call(_userId: string, _endpoint: unknown, { body }: { body: (typeof asked)[number] }) {
       asked.push(body);
+      if (body.code) await giveUp();
       return body.code ? { access_token: "gho_1" } : { authorize_url: "https://github.example/authorize" };
     },
   } as never;
-  const answer = await runGitHubConnectorOAuth({
+  const signIn = createConnectorOperations({
+    connectors,
+    grants: { list: async () => [] },
     requests,
-    userId: "ada",
-    organizationId: "team",
-    within: 20_000,
+    accountId: async () => test.person.id,
+    openAddress: () => fetch(`${asked.at(-1)!.return_address}?code=c0de&state=${asked.at(-1)!.state}`),
     signal: new AbortController().signal,
-    openAddress: () => fetch(`${asked[0]!.return_address}?code=c0de&state=${asked[0]!.state}`),
   });
-  expect(answer).toEqual({ accessToken: "gho_1" });
-  expect(asked[1]).toMatchObject({ code: "c0de", return_address: asked[0]!.return_address });
+  const within = { organizationId: "team", timeoutMs: 20_000 };
+  const keyOf = async () =>
+    (await connectors.store.list(test.person.id)).find((each) => each.id === id)?.hasKeys;
+
+  // what comes after the person has given up changes nothing
+  giveUp = () => signIn.cancelProbe(id);
+  await expect(signIn.authorizeWithGitHub(id, within)).rejects.toThrow();
+  expect(await keyOf()).not.toBe(true);
+
+  giveUp = async () => undefined;
+  await signIn.authorizeWithGitHub(id, within);
+  expect(await keyOf()).toBe(true);
+  expect(asked[3]).toMatchObject({ code: "c0de", return_address: asked[2]!.return_address });
 });
 
 it("lets no public service lead it into the network around this computer", async () => {

@@ -1,5 +1,6 @@
 import { MCP_ERROR_PREFIX, type McpErrorCode } from "#protocol/host/localMcp.ts";
 import { messageOf } from "#src/bridge/values.ts";
+import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
 
@@ -18,8 +19,14 @@ export function connectorErrorText(message = ""): string {
     : message;
 }
 
+/** The same of a call that has failed, which may have a code of another kind. */
+export function connectorFailureText(error: unknown): string {
+  const message = messageOf(error);
+  return codeIn(message) ? connectorErrorText(message) : failureText(error, message);
+}
+
 export function toastActionFailed(error: unknown): void {
   toast.error(i18n.t("space:mcpConnections.actionFailed", "Action failed"), {
-    description: connectorErrorText(messageOf(error)),
+    description: connectorFailureText(error),
   });
 }

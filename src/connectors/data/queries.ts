@@ -6,6 +6,7 @@ import { norvane } from "#src/bridge/host.ts";
 import { useFurtherMentions } from "#src/chat/runtime/useFurtherMentions.ts";
 import { apiService } from "#src/services/api.ts";
 import { queryClient } from "#src/services/queryClient.ts";
+import { sourceText } from "./serviceName.ts";
 
 const CONNECTIONS = ["connectors", "connections"];
 const FOUND = ["connectors", "found"];
@@ -45,7 +46,7 @@ export async function offerMentions(): Promise<void> {
     type: "mcp_server",
     resourceId: id,
     label: name,
-    meta: { serverName: name, sourceLabel: source.label },
+    meta: { serverName: name, sourceLabel: sourceText(source) },
   }));
   useFurtherMentions.setState({ connectors: refs });
 }

@@ -4,7 +4,6 @@ import { useTranslation } from "react-i18next";
 import { isBackendOAuth, type McpCatalogEntry } from "#protocol/connectors/catalog.ts";
 import type { McpConnection } from "#protocol/connectors/records.ts";
 import { endpointHostLabel } from "#protocol/connectors/transport.ts";
-import { messageOf } from "#src/bridge/values.ts";
 import { Button } from "#src/ui/button.tsx";
 import {
   Dialog,
@@ -14,7 +13,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from "#src/ui/dialog.tsx";
-import { connectorErrorText } from "../data/errors.ts";
+import { connectorErrorText, connectorFailureText } from "../data/errors.ts";
 import { localMcp, refreshConnectors } from "../data/queries.ts";
 import { serviceName } from "../data/serviceName.ts";
 
@@ -71,7 +70,7 @@ export function AuthorizationDialog({
       if (!ok) return void settle({ kind: "failed", detail: connectorErrorText(error) });
       settle({ kind: "success", agents: await onAuthorized() });
     } catch (error) {
-      settle({ kind: "failed", detail: connectorErrorText(messageOf(error)) });
+      settle({ kind: "failed", detail: connectorFailureText(error) });
     } finally {
       await refreshConnectors();
     }

@@ -1,10 +1,9 @@
 import { create } from "zustand";
 import type { McpConnection, OrgMcpConnection } from "#protocol/connectors/records.ts";
-import { messageOf } from "#src/bridge/values.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { connectorErrorText, toastActionFailed } from "../data/errors.ts";
+import { connectorFailureText, toastActionFailed } from "../data/errors.ts";
 import { localMcp, readConnections, refreshConnectors } from "../data/queries.ts";
 import type { PendingAgentAssignments } from "../data/relations.ts";
 
@@ -88,7 +87,7 @@ export async function applyAgentAssignments(
           { succeeded, failed: failures.length },
         )
       : i18n.t("space:mcpConnections.actionFailed", "操作失败"),
-    { description: connectorErrorText(messageOf(failures[0])) },
+    { description: connectorFailureText(failures[0]) },
   );
   return false;
 }
@@ -116,7 +115,7 @@ export async function moveBindings(mirror: McpConnection, personal: McpConnectio
   if (failed)
     toast.error(
       i18n.t("space:mcpConnections.migrateAgentsPartialFailed", "部分 Agent 绑定未能从组织镜像迁回「我的」"),
-      { description: connectorErrorText(messageOf(failed.reason)) },
+      { description: connectorFailureText(failed.reason) },
     );
 }
 

@@ -18,7 +18,7 @@ import { McpConnectionDetailPane } from "./mcpConnectionDetailPane.tsx";
 import { McpProbeSummary } from "./mcpProbeSummary.tsx";
 import { ReachSection } from "./reachSection.tsx";
 import { ToolList } from "./toolList.tsx";
-import { serviceName } from "../data/serviceName.ts";
+import { serviceName, sourceText } from "../data/serviceName.ts";
 
 interface ConnectionSheetProps {
   connection: McpConnection;
@@ -52,7 +52,7 @@ export function ConnectionSheet({
   return (
     <Frame
       name={name}
-      label={source.label}
+      label={sourceText(source)}
       icon={{ name, endpointUrl: url, commandArgs: args }}
       onClose={onClose}
       aside={

@@ -35,7 +35,7 @@ import { ConnectorCard } from "./connectorCard.tsx";
 import { ConnectionSheet, OrganizationSheet, RecommendedSheet } from "./connectorSheet.tsx";
 import { DiscoveryRow } from "./discoveryRow.tsx";
 import { McpAgentAttachPopover } from "./mcpAgentAttachPopover.tsx";
-import { serviceName } from "../data/serviceName.ts";
+import { serviceName, sourceText } from "../data/serviceName.ts";
 
 const log = createLogger("Connectors");
 
@@ -77,7 +77,7 @@ export function McpPanel({ canManage, leads, organizationId, agent = null }: Mcp
 
   const descriptionOf = (entry: McpCatalogEntry) =>
     i18n.t(`space:mcpConnections.catalog.${entry.descriptionKey}`);
-  const mine = connections.filter((each) => isHit(each.name, each.description, each.source.label));
+  const mine = connections.filter((each) => isHit(each.name, each.description, sourceText(each.source)));
   const picks = shared.filter((each) => !mirrorOf(each, connections) && isHit(each.name, each.description));
   // those that one has stand above
   const recommended = MCP_CATALOG.filter(
@@ -278,7 +278,7 @@ function MineCard({
       forceManageAction
       name={name}
       description={description ?? describeTransport(connection)}
-      sourceLabel={source.label}
+      sourceLabel={sourceText(source)}
       iconQuery={{ name, endpointUrl: endpointUrlOf(connection), commandArgs: args }}
       state={state}
       busy={busyKey === `probe:${id}`}
