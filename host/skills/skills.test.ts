@@ -138,6 +138,8 @@ it("reads a repository without laying it out", async () => {
   expect(files.map(({ path }) => path)).toEqual(["skills/x/SKILL.md", "skills/x/报告.txt", "top.txt"]);
   expect(Buffer.from((await files[1]!.read(100))!).toString()).toBe("words");
   await expect(readRepository(`file://${folder}`)).rejects.toMatchObject({ code: "INVALID_SOURCE" });
+  const unreached = readRepository("https://127.0.0.1:1/a/bundle");
+  await expect(unreached).rejects.toMatchObject({ code: "NETWORK_ERROR" });
 });
 
 it("brings a skill back that this computer has lost", async () => {

@@ -84,7 +84,7 @@ async function download(url: URL, redirects = 0): Promise<Uint8Array> {
   }
   if (statusCode !== 200) {
     answer.destroy();
-    throw new HostFailure("NETWORK_ERROR", `HTTP ${statusCode}: the download failed.`);
+    throw new HostFailure("DOWNLOAD_REFUSED", `HTTP ${statusCode}: the download failed.`);
   }
   const chunks: Buffer[] = [];
   let bytes = 0;
@@ -100,6 +100,10 @@ const tooLarge = () => new HostFailure("SKILL_TOO_LARGE", "This is too large: a 
 
 /** A page of a folder on GitHub and its like: the branch, and the folder below it. */
 const TREE_PAGE = /^(https:\/\/[^/]+\/[^/]+\/[^/]+)\/tree\/([^/]+)(?:\/(.+?))?\/?$/;
+
+/** As git says that nobody answered, or not to the end. */
+const UNREACHED =
+  /could not resolve|(failed|couldn't|unable) to connect|connection (timed out|refused|reset|was)|timed? ?out|too slow|early eof|hung up|rpc failed|ssl|tls/i;
 
 /**
  * Its newest files, read out of git's own storage: nothing is laid out, so that no link, filter or hook of the
@@ -144,7 +148,13 @@ export async function readRepository(address: string, protocol = "https"): Promi
       "repository",
     ]).catch((error: unknown) => {
       if (!(error instanceof GitFailure)) throw error;
-      throw new HostFailure("INVALID_SOURCE", `Failed to clone: ${error.complaint.slice(0, 500)}`);
+      const { complaint, exitCode } = error;
+      // ended from here, it has taken too long
+      const code =
+        exitCode === null || UNREACHED.test(complaint.replaceAll(base, ""))
+          ? "NETWORK_ERROR"
+          : "INVALID_SOURCE";
+      throw new HostFailure(code, `Failed to clone: ${complaint.slice(0, 500)}`);
     });
     const listed = (await git(["-C", "repository", "ls-tree", "-r", "-l", "-z", "HEAD"]))
       .toString()

@@ -59,5 +59,6 @@ it.each([
   ["文件名称不对", { message: "文件名称不对" }],
   ["Skills API error: 500 internal server 错", "generic"],
   [undefined, "generic"],
+  [{ code: "NETWORK_ERROR", message: "Failed to clone: https://github.com/a/bundle/" }, "networkTimeout"],
   [new Error("127.0.0.1 lies in a private network."), "urlForbidden"],
 ])("says of %j what went wrong", (error, problem) => expect(findSkillImportProblem(error)).toEqual(problem));

@@ -11,8 +11,18 @@ export type SkillImportProblem =
   | "urlForbidden"
   | "generic";
 
-/** Finds it in the words of whatever failed. A sentence in Chinese that nobody knows is shown as it came. */
+/** Codes hold no name of anybody's repository, as words may. */
+const BY_CODE: Partial<Record<string, SkillImportProblem>> = {
+  NO_SKILL_MD: "noSkillMd",
+  SKILL_TOO_LARGE: "tooLarge",
+  INVALID_SOURCE: "invalidNpmSource",
+  NETWORK_ERROR: "networkTimeout",
+};
+
+/** Finds it by the code, or in the words, of whatever failed. A sentence in Chinese that nobody knows is shown as it came. */
 export function findSkillImportProblem(error: unknown): SkillImportProblem | { message: string } {
+  const known = BY_CODE[String((error as { code?: unknown } | null | undefined)?.code)];
+  if (known) return known;
   const message = error instanceof Error ? error.message : typeof error === "string" ? error : "";
   const text = message.toLowerCase();
   const found = RULES.find(([, isMeant]) => isMeant(text, message));

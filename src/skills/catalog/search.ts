@@ -5,10 +5,13 @@ import { baseSlugOf } from "./snapshots.ts";
 /** By what people call it in a conversation: "/weekly-report". */
 export const getSkillCommand = (skill: SkillRecord): string => `/${baseSlugOf(skill)}`;
 
+/** What is looked for where somebody types the name of a command. */
+export const searchedWord = (typed: string): string => typed.trim().replace(/^\//, "");
+
 /** Those that fit what somebody types, the best first. The name of a command finds its skill at once. */
 export function searchSkills<Skill extends SkillRecord>(skills: readonly Skill[], query: string): Skill[] {
   const typed = query.trim().toLowerCase();
-  const word = typed.replace(/^\//, "");
+  const word = searchedWord(typed);
   if (!word) return [...skills];
   return skills
     .map((skill) => ({ skill, command: getSkillCommand(skill), score: scoreOf(skill, typed, word) }))

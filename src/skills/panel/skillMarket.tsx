@@ -11,6 +11,7 @@ import { toast } from "#src/ui/toast.tsx";
 import { refreshSkills } from "../catalog/keys.ts";
 import { useSkillMarketQuery } from "../catalog/queries.ts";
 import { getSkillDisplayName, skillKeyOf } from "../catalog/records.ts";
+import { searchedWord } from "../catalog/search.ts";
 import { PaginatedCardGrid } from "./paginatedCardGrid.tsx";
 import { SkillMarketCard } from "./skillMarketCard.tsx";
 
@@ -27,7 +28,7 @@ interface SkillMarketProps {
 /** What people have published for everybody on this server. */
 export function SkillMarket({ organizationId, search, chosenFrom, skills, onOpen }: SkillMarketProps) {
   const { t } = useTranslation("context");
-  const { data: published = [], error, refetch } = useSkillMarketQuery(search.trim(), "all");
+  const { data: published = [], error, refetch } = useSkillMarketQuery(searchedWord(search), "all");
   const found = chosenFrom(published);
   const [installing, setInstalling] = useState<readonly string[]>([]);
   const userId = useAuthStore((state) => state.user?.id);
