@@ -13,7 +13,7 @@ import {
   WALLET,
 } from "#protocol/api/payment.ts";
 import { eventually } from "../../tests/eventually.ts";
-import { type ScriptedServer, startScriptedServer } from "../../tests/models/scriptedServer.ts";
+import { type ScriptedServer, startScriptedServer, type Turn } from "../../tests/models/scriptedServer.ts";
 import { type Payments, startPayments } from "../../tests/startPayments.ts";
 import { reservedOf } from "./overview.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
@@ -22,11 +22,12 @@ let backend: TestBackend;
 let models: ScriptedServer;
 let payments: Payments;
 let untilAnswered: Promise<unknown> = Promise.resolve();
+let refusal: Turn | undefined;
 beforeAll(async () => {
   // two credits each
   const usage = { prompt_tokens: 500, completion_tokens: 100 };
   models = await startScriptedServer({
-    script: () => [{ until: untilAnswered }, { text: "Well." }, { usage }],
+    script: () => refusal ?? [{ until: untilAnswered }, { text: "Well." }, { usage }],
   });
   payments = await startPayments();
   const limits = { storage_bytes: null, max_documents: null, max_tables: null, max_groups: null };
@@ -68,7 +69,7 @@ const as = <Data = unknown>(person: TestPerson, method: string, path: string, bo
 async function startWork() {
   const { id, owner } = await backend.createTeam();
   const catalog = await as<ModelCatalog>(owner, "GET", withQuery(LLM_CATALOG.LIST, { organization_id: id }));
-  const ask = async (run_id: string) => {
+  const ask = async (run_id: string, content = "How are you?") => {
     const path = `/api${LLM_MODEL.RELAY(catalog.data!.models[0]!.id)}/chat/completions`;
     const response = await fetch(backend.url + path, {
       method: "POST",
@@ -77,7 +78,7 @@ async function startWork() {
         "content-type": "application/json",
         [USE_HEADER]: JSON.stringify({ organization_id: id, scene: "main_chat", run_id }),
       },
-      body: JSON.stringify({ stream: true, messages: [{ role: "user", content: "How are you?" }] }),
+      body: JSON.stringify({ stream: true, messages: [{ role: "user", content }] }),
     });
     return { status: response.status, text: await response.text() };
   };
@@ -131,8 +132,11 @@ it("buys credits by itself where the owner wants that", async () => {
   expect(await ledger()).toContain("recharge 50");
 });
 
-it("lets the last answer come whole, refuses the next, and books a run in three rows", async () => {
+it("takes nothing for what a service refuses, lets the last answer come whole, and books a run in three rows", async () => {
   const { id, owner, ask, ledger } = await startWork();
+  refusal = { status: 400, error: "too long" };
+  expect((await ask("run", "Many words. ".repeat(2_000))).status).toBe(400);
+  refusal = undefined;
   expect((await ask("run")).text).toContain("[DONE]");
   expect((await ask("run")).text).toContain("[DONE]");
   const refused = await ask("run");

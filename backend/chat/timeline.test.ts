@@ -125,6 +125,8 @@ it("takes back only what the person saw, and nothing that an agent elsewhere wor
   await say("b");
   expect((await rewind("a?", "before", { revision })).code).toBe("MESSAGES_CHANGED");
   expect((await rewind("z?")).code).toBe("MESSAGE_GONE");
+  await say("c");
+  const { body: taken } = await rewind("c?");
 
   const { phone, password } = ann;
   const laptop = await backend.request<LoginResult>("POST", AUTH.LOGIN, {
@@ -138,6 +140,7 @@ it("takes back only what the person saw, and nothing that an agent elsewhere wor
   const body = { ...run, state_changed_at: "2026-01-01T00:00:00Z" };
   await backend.request("PUT", CHAT.RUN_STATE(session.id), { token, body });
   expect((await rewind("a?")).code).toBe("RUNS_ELSEWHERE");
+  expect((await undo(taken.id)).code).toBe("RUNS_ELSEWHERE");
   expect(await read()).toHaveLength(4);
 });
 

@@ -1,7 +1,9 @@
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { CallElsewhere } from "#protocol/agent/elsewhere.ts";
-import type { ChatOrder } from "#protocol/api/device.ts";
+import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
+import { CHAT } from "#protocol/api/chat.ts";
+import { type ChatOrder, DEVICE, type DeviceRecord } from "#protocol/api/device.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
 import type { Link } from "../link/link.ts";
@@ -109,4 +111,27 @@ it("a colleague's words stand under their name, and they do nothing else there",
     .toMatchObject({ sender_user_id: "ben", sender_display_name: "Ben", metadata: { asker } });
   const stop = call(sessionId, { kind: "abort", input: { entirely: true } }, { asker });
   await expect(stop).rejects.toMatchObject({ code: "FOR_OWNER_ONLY" });
+});
+
+it("no agent begins here while one of the same conversation works on another device", async () => {
+  const { backend, person } = test;
+  const sessionId = await test.newSession();
+  const body = { username: person.phone, password: person.password, remember_me: true };
+  const { data: login } = await backend.request<LoginResult>("POST", AUTH.LOGIN, { body });
+  const { access_token: token } = login!;
+  const about = { name: "Other", device_type: "desktop", os_info: {}, capabilities: [], app_version: "1" };
+  const { data: other } = await backend.request<DeviceRecord>("POST", DEVICE.REGISTER, {
+    token,
+    body: { fingerprint: "other", ...about },
+  });
+  const line = new AbortController();
+  const hearing = { headers: backend.headersOf(token), signal: line.signal };
+  await fetch(`${backend.url}/api${DEVICE.ORDERS(other!.id)}`, hearing);
+  const state = { run_id: "r", sequence: 1, revision: 1, status: "running", queue_depth: 0 };
+  await backend.request("PUT", CHAT.RUN_STATE(sessionId), {
+    token,
+    body: { ...state, state_changed_at: new Date().toISOString() },
+  });
+  expect(await start(sessionId)).toMatchObject({ success: false, code: "RUNS_ELSEWHERE" });
+  line.abort();
 });

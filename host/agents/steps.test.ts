@@ -310,8 +310,9 @@ describe("a command that ended by itself", () => {
     await expect.poll(() => test.models.requests).toHaveLength(4);
     await page.ask.abortRun(test.sessionId);
     await surroundings!.commandEnded(lastRun!, ended(call));
-    await new Promise((resolve) => setTimeout(resolve, 100));
-    expect(page.terminals()).toHaveLength(3);
+    await page.ask.startRun(test.request("And now?"));
+    await expect.poll(() => test.models.requests).toHaveLength(5);
+    expect(textOf(test.models.requests[4]!.body.messages.at(-1)!.content)).toContain("And now?");
   });
 });
 

@@ -191,6 +191,19 @@ it("lets go of a program that doesn't answer as soon as the agent is stopped", a
   expect(await call(id, "echo", { word: "a" })).toEqual({ word: "a" });
 });
 
+it("ends with its person's sign-in, and not while that is only being renewed", async () => {
+  const { id } = await add();
+  await ask.probeConnection(id);
+  const { tools } = await connectors.store.offerOf(test.person.id, id);
+  const { fingerprint = "" } = tools.find(({ name }) => name === "hang") ?? {};
+  const hang = { name: "hang", fingerprint, input: {} };
+  const calling = connectors.callTool(test.person.id, id, hang, new AbortController().signal);
+  connectors.followAccount({ kind: "signed-out", reason: "token_refresh_failed" });
+  expect(await call(id, "echo", { word: "a" })).toEqual({ word: "a" });
+  connectors.followAccount({ kind: "signed-out", reason: "manual" });
+  await expect(calling).rejects.toThrow();
+});
+
 it("asks where no box holds a program, and again when something else would start", async () => {
   box = null;
   const { id } = await add();

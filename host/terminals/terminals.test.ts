@@ -117,6 +117,15 @@ test("a flood waits for the window, whose Ctrl+C ends it at once, and leaves onl
   expect(output).toContain("done-6");
 });
 
+test("a window that has closed holds up no program", async () => {
+  const closed = openWindow({ draws: false });
+  await closed.attach();
+  await closed.pty.write("t1", "head -c 3000000 /dev/zero | tr '\\0' x; touch done\r");
+  await vi.waitFor(() => expect(closed.position).toBeGreaterThan(100_000));
+  closed.close();
+  await vi.waitFor(() => expect(readdirSync(folder)).toContain("done"));
+});
+
 test("a paste into a program that doesn't read holds up nobody, and Ctrl+C ends the program and the paste", async () => {
   const window = openWindow();
   await window.attach();

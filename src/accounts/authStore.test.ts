@@ -173,6 +173,18 @@ test("credentials that could not be deleted sign nobody in at the next start", a
   expect(third.state().authPhase).toBe("authenticated");
 });
 
+test("a sign-out that ends late leaves the credentials of whoever has signed in since, in another window", async () => {
+  const { start, state } = await openWindow();
+  await start();
+  auth.clear.mockResolvedValueOnce({ success: false });
+  const signingOut = state().logout();
+  await vi.waitFor(() => expect(auth.clear).toHaveBeenCalled());
+  localStorage.removeItem(PERSIST_KEYS.signedOut);
+  stored = credentials("bob");
+  await signingOut;
+  expect(stored).toMatchObject({ accessToken: "bob-access" });
+});
+
 const refused = {
   code: "SESSION_REVOKED",
   message: "no",

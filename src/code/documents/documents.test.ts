@@ -3,6 +3,7 @@ import { Text } from "@codemirror/state";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { TextToWrite } from "#protocol/host/files.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
+import { endAccountWatches } from "#src/services/watchAccount.ts";
 import { listUnsavedResources } from "#src/shell/unsavedResources.ts";
 import {
   changeText,
@@ -133,6 +134,16 @@ test("words saved while the file's drive was away stay when it returns with the 
   expect([shown(), fileDocument(PATH)?.isUnsaved]).toEqual(["zero one\ntwo\n", true]);
   await saveDocument(PATH);
   expect(written()).toBe("zero one\ntwo\n");
+});
+
+test("what was read for the last person shows to nobody after them", async () => {
+  const path = "/work/private.txt";
+  vi.spyOn(fileSystem, "readText").mockImplementationOnce(async () => {
+    endAccountWatches();
+    return { success: true, ...FORM, text: "secret", version: "v", isWritable: true };
+  });
+  await lookAtFile(path);
+  expect(fileDocument(path)).toBeUndefined();
 });
 
 test("a file that has gone keeps its text, saving makes it anew, and a refusal loses nothing", async () => {
