@@ -29,6 +29,8 @@ export interface ApprovalAction {
   description?: string;
   /** What it deletes for good: the file history can't bring it back. */
   lost_paths?: string[];
+  /** Files and web addresses that a yes opens, beyond the one that the input is about: the person is asked for these, too. */
+  opens?: string[];
   /** The file that stands where a whole one is to be written; its text only when it is short and no secret. */
   replaces?: { bytes: number; lines?: number; text?: string };
   /** What the computer lacks to make this less dangerous; "box_permission": its system forbids boxes for commands. */

@@ -176,12 +176,14 @@ export function createGate(options: GateOptions) {
       const outside = asked.filter(({ place }) => place === "outside");
       const folder = outside[0] && (await addableFolder(outside[0], judged.place));
       const lost = asked.filter(({ kind, isRecoverable }) => kind === "delete" && !isRecoverable);
+      const opens = findOpened(judged, asked);
       return {
         request_id: randomUUID(),
         tool_call_id: call.id,
         tool_name: call.name,
         tool_input: call.input,
         ...(lost.length > 0 && { lost_paths: lost.map(({ path }) => path) }),
+        ...(opens.length > 0 && { opens }),
         ...(await findLacks(judged, lost.length > 0)),
         ...(call.name === "write_file" && (await findReplaced(judged))),
         decision_reason: decision.reason,
@@ -350,6 +352,24 @@ const withoutOthers = (place: Workplace): Workplace => ({
 
 const isPath = (access: AccessFacts): access is PathFacts =>
   access.kind === "read" || access.kind === "write" || access.kind === "delete";
+
+/** A card may show the words of a slide, and not where its picture comes from. */
+function findOpened(
+  { call: { input }, facts, rules, decision }: Judged,
+  asked: readonly PathFacts[],
+): string[] {
+  const isNamed = typeof input.path === "string";
+  const paths = asked.filter(
+    ({ kind, place, sensitive, isFolderOfCommand }) =>
+      !isNamed && !isFolderOfCommand && kind !== "delete" && (place === "outside" || sensitive),
+  );
+  const addresses = facts.accesses.flatMap((access) =>
+    access.kind === "fetch" && decide({ accesses: [access] }, rules).effect === "ask" ? [access.url] : [],
+  );
+  const { reason } = decision;
+  const said = reason.type === "workspace_out" ? [reason.path] : [input.url, input.link];
+  return [...new Set([...paths.map(({ path }) => path), ...addresses])].filter((one) => !said.includes(one));
+}
 
 const askedPaths = ({ facts, rules }: Judged): PathFacts[] =>
   facts.accesses.filter(isPath).filter((access) => decide({ accesses: [access] }, rules).effect === "ask");

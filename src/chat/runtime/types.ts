@@ -130,6 +130,7 @@ export interface ApprovalActionRequest {
   arguments: Record<string, unknown>;
   description?: string;
   lost_paths?: string[];
+  opens?: string[];
   replaces?: ApprovalAction["replaces"];
   lacks?: ApprovalAction["lacks"];
   decision_reason?: DecisionReason;

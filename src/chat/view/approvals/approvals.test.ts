@@ -52,6 +52,10 @@ test("a person is told what the action doesn't show by itself", async () => {
       lost_paths: ["/work/old/a", "/work/old/b"],
     }),
   ).toEqual(["Would delete or overwrite old in the Workspace", "Can’t be restored: old/a, old/b"]);
+  expect(notes({ opens: ["/work/.env", "/work/a\u202Eb.key", "https://a.example/?b"] })).toEqual([
+    "File: .env, a\\u{202e}b.key",
+    "Web page: https://a.example/?b",
+  ]);
   expect(notes({ decision_reason: { type: "policy_risk_ask", category: "from a newer version" } })).toEqual(
     [],
   );

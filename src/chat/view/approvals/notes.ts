@@ -7,7 +7,9 @@ import {
 import type { ApprovalActionRequest } from "#src/chat/runtime/types.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import i18n from "#src/services/i18n.ts";
-import { listed } from "#src/services/phrases.ts";
+import { isWebAddress } from "#src/opening/webTabs.ts";
+import { labelled, listed } from "#src/services/phrases.ts";
+import { withoutDisguise } from "./plainText.ts";
 
 export interface ActionNote {
   /**
@@ -21,7 +23,8 @@ export interface ActionNote {
 type ShowPath = (path: string) => string;
 
 /** What a person should know before they decide, beyond what the action shows by itself. */
-export function notesOn(action: ApprovalActionRequest, showPath: ShowPath): ActionNote[] {
+export function notesOn(action: ApprovalActionRequest, shortName: ShowPath): ActionNote[] {
+  const showPath: ShowPath = (path) => withoutDisguise(shortName(path));
   const { decision_reason: reason, lost_paths: lost = [], workspace_zone: zone } = action;
   const hasPath = typeof action.arguments["path"] === "string";
   const notes: ActionNote[] = [];
@@ -30,6 +33,13 @@ export function notesOn(action: ApprovalActionRequest, showPath: ShowPath): Acti
   const text = describeDecisionReason(reason, showPath) ?? action.user_visible_reason;
   if (text && !(hasPath && SAID_BY_PATH.includes(reason?.type ?? "")))
     notes.push({ kind: (reason && KINDS[reason.type]) ?? "reason", text });
+  for (const [isWeb, opened] of Map.groupBy(action.opens ?? [], isWebAddress)) {
+    const label = i18n.t(isWeb ? "chat:approval.field.page" : "chat:contextRef.file");
+    notes.push({
+      kind: "outside",
+      text: labelled(label, listed(opened.map(isWeb ? withoutDisguise : showPath))),
+    });
+  }
   if (action.replaces)
     notes.push({
       kind: "replaced",
