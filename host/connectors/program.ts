@@ -13,6 +13,7 @@ import { isFolder, isInside, realPath } from "../core/files.ts";
 import { holdHistories } from "../git/holdHistories.ts";
 import { boxCommand, closedBoxSees, findBox } from "../processes/box.ts";
 import { openHistories } from "../processes/histories.ts";
+import { hideKeyrings } from "../processes/keyrings.ts";
 import { watchDescendants } from "../processes/descendants.ts";
 import { personEnvironment } from "../processes/environment.ts";
 import { findGuardedFiles } from "../processes/guardedFiles.ts";
@@ -74,12 +75,8 @@ export async function startProgram(options: ProgramOptions): Promise<ProgramTran
 
     start: () =>
       new Promise((resolve, reject) => {
-        const stdio = [
-          "pipe",
-          "pipe",
-          "pipe",
-          ...(launch.aside === undefined ? [] : ["pipe" as const]),
-        ] as const;
+        const inBox = launch.aside === undefined ? [] : (["pipe", "pipe"] as const);
+        const stdio = ["pipe", "pipe", "pipe", ...inBox] as const;
         const { program, args, cwd, env } = launch;
         const isGroup = process.platform !== "win32";
         child = spawn(program, args, { cwd, env, stdio: [...stdio], detached: isGroup, windowsHide: true });
@@ -91,6 +88,7 @@ export async function startProgram(options: ProgramOptions): Promise<ProgramTran
           const aside = child.stdio[3] as Writable;
           aside.on("error", () => undefined);
           aside.end(launch.aside);
+          hideKeyrings(child);
         }
         child.once("spawn", resolve);
         child.once("error", (error) => {
