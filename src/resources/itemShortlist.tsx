@@ -4,9 +4,9 @@ import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
-import { SidebarRow } from "#src/ui/sidebarRow.tsx";
+import { SidebarRow, type SidebarRowProps } from "#src/ui/sidebarRow.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
-import { formatRelativeTime } from "./library/details.ts";
+import { describeResourcePreview, formatRelativeTime } from "./library/details.ts";
 import { endEntryDrag, startEntryDrag } from "./library/dragEntries.ts";
 import { type Entry, itemEntry } from "./library/entries.ts";
 import { openItem, batchDeleteResources } from "./library/entryActions.ts";
@@ -37,7 +37,7 @@ interface RecentItemsProps extends Pick<ItemShortlistProps, "place" | "isInSight
 
 /** The few that the person had open last, within a page. */
 export function RecentItems({ most, children, ...rest }: RecentItemsProps) {
-  const { total = 0, draw, menu } = useShortlist({ ...rest, view: "recent", activeKey: null });
+  const { total = 0, draw, menu } = useShortlist({ ...rest, view: "recent", activeKey: null, isPage: true });
   const rows = Array.from({ length: Math.min(total, most) }, (_, at) => (
     <Fragment key={at}>{draw(at)}</Fragment>
   ));
@@ -79,9 +79,35 @@ export function ItemShortlist(props: ItemShortlistProps) {
   );
 }
 
-type ShortlistOptions = ItemShortlistProps & Partial<Pick<RecentItemsProps, "onOpen">>;
+interface PageRowProps extends SidebarRowProps {
+  label: string;
+  /** How it begins. */
+  detail?: string;
+}
 
-function useShortlist({ place, view, activeKey, isInSight, onOpen = (open) => open() }: ShortlistOptions) {
+/** A row with more room, as libraries have them. */
+export const PageRow = ({ label, detail, ...rest }: PageRowProps) => (
+  <SidebarRow
+    {...rest}
+    data-app-entry=""
+    aria-label={label}
+    title={label}
+    label={
+      <>
+        {label}
+        <span className="pl-2 text-sm text-muted">{detail}</span>
+      </>
+    }
+    className="h-9"
+  />
+);
+
+interface ShortlistOptions extends ItemShortlistProps, Partial<Pick<RecentItemsProps, "onOpen">> {
+  isPage?: boolean;
+}
+
+function useShortlist(options: ShortlistOptions) {
+  const { place, view, activeKey, isInSight, onOpen = (open) => open(), isPage = false } = options;
   const { t } = useTranslation("context");
   const { organizationId, tabScopeKey } = place;
   const pages = usePagesOf({
@@ -107,25 +133,23 @@ function useShortlist({ place, view, activeKey, isInSight, onOpen = (open) => op
     const tab = tabOfResource(item);
     const entry = itemEntry(item);
     const person = item.shared_by?.display_name;
-    return (
-      <SidebarRow
-        label={item.title || t("home.untitled", "未命名")}
-        leading={<EntryIcon entry={entry} />}
-        trailing={view === "recent" ? formatRelativeTime(item.last_visited_at) : person}
-        active={activeKey === `${tab.type}:${tab.id}`}
-        onClick={() => onOpen(() => openItem(item, tabScopeKey))}
-        // into a folder of the library beside it
-        draggable
-        onDragStart={({ dataTransfer }) =>
-          startEntryDrag(dataTransfer, { entries: [entry], from: null, label: "" })
-        }
-        onDragEnd={endEntryDrag}
-        onContextMenu={(event) => {
-          event.preventDefault();
-          setMenu({ entry, x: event.clientX, y: event.clientY });
-        }}
-      />
-    );
+    const row: PageRowProps = {
+      label: item.title || t("home.untitled", "未命名"),
+      leading: <EntryIcon entry={entry} />,
+      trailing: view === "recent" ? formatRelativeTime(item.last_visited_at) : person,
+      active: activeKey === `${tab.type}:${tab.id}`,
+      onClick: () => onOpen(() => openItem(item, tabScopeKey)),
+      // into a folder of the library beside it
+      draggable: true,
+      onDragStart: ({ dataTransfer }) =>
+        startEntryDrag(dataTransfer, { entries: [entry], from: null, label: "" }),
+      onDragEnd: endEntryDrag,
+      onContextMenu(event) {
+        event.preventDefault();
+        setMenu({ entry, x: event.clientX, y: event.clientY });
+      },
+    };
+    return isPage ? <PageRow {...row} detail={describeResourcePreview(item)} /> : <SidebarRow {...row} />;
   };
   return {
     total,

@@ -1,4 +1,4 @@
-import { Blocks, KeyRound, Puzzle } from "lucide-react";
+import { Blocks, KeyRound } from "lucide-react";
 import { SKILL_EVENT } from "#protocol/api/skills.ts";
 import { registerSlashCommands } from "#src/chat/runtime/slashCommands.ts";
 import { norvane } from "#src/bridge/host.ts";
@@ -50,7 +50,7 @@ export function start(): void {
       category: "profile",
       section: "skillLibrary",
       titleKey: "settings:sections.skillLibrary",
-      icon: Puzzle,
+      icon: Blocks,
       Panel: preloadable(() => import("./skillLibraryPanel.tsx")),
     },
     {

@@ -53,6 +53,7 @@ test("tabs go where somebody drags or sends them, and what begins on a new tab t
 
   await press(page, "New tab");
   await expect(active(page)).toHaveText("Home");
+  await entry(page, "More").click();
   await entry(page, "Tables").click({ button: "right" });
   await page.getByRole("menuitem", { name: "Pin" }).click();
   await expect(page.getByRole("region", { name: "Pinned" })).toContainText("Tables");

@@ -26,6 +26,7 @@ test("a child finds the lab, and leads an agent through the forest", async ({ pa
   await page.getByRole("tab", { name: "专家" }).click();
   await page.locator("article", { hasText: "Agent 实验室" }).getByRole("button", { name: "开始" }).click();
   await press(page, "新标签");
+  await page.locator("[data-app-entry]", { hasText: "更多" }).click();
   await press(page, "森林救援");
   await page.getByRole("textbox", { name: "我的指令" }).last().fill("把小动物带回家");
   await press(page, "放入聊天框");

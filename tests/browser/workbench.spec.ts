@@ -123,7 +123,7 @@ test("somebody with a keyboard starts tasks, finds them again, names and archive
   await page.getByRole("button", { name: "Document", exact: true }).press("Enter");
   await expect(page.getByRole("textbox", { name: "Title" })).toBeFocused();
   await page.keyboard.press("Control+W");
-  await expect(page.getByRole("region", { name: "Start with" }).locator(":focus")).toBeVisible();
+  await expect(page.locator("[data-app-entry]:focus")).toBeVisible();
 });
 
 test("two windows stand at different tasks, and each comes back to its own", async ({

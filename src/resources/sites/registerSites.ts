@@ -1,4 +1,4 @@
-import { PanelsTopLeft } from "lucide-react";
+import { MonitorSmartphone } from "lucide-react";
 import { createElement } from "react";
 import i18n from "#src/services/i18n.ts";
 import { queryClient } from "#src/services/queryClient.ts";
@@ -19,14 +19,14 @@ export function registerSites(): void {
     keepAlive: true,
     renderPane: ({ id }, context) => createElement(SitePane, { key: id, siteId: id, context }),
     getTabLabel: ({ title }) => title || i18n.t("context:appName.kivsite", "站点"),
-    getTabIcon: () => createElement(PanelsTopLeft),
+    getTabIcon: () => createElement(MonitorSmartphone),
     async create(place) {
       const made = await (await import("./createSite.ts")).createSite(place);
       if (made) void queryClient.invalidateQueries({ queryKey: ["sites"] });
       return made;
     },
     quickAction: {
-      icon: createElement(PanelsTopLeft, { size: 16 }),
+      icon: createElement(MonitorSmartphone, { size: 16 }),
       labelKey: "context:site.new",
       shortLabelKey: "context:appName.kivsite",
     },

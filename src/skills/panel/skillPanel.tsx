@@ -1,4 +1,4 @@
-import { Download, Puzzle, Search } from "lucide-react";
+import { Blocks, Download, Search } from "lucide-react";
 import { useDeferredValue, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { SkillRecord } from "#protocol/api/skills.ts";
@@ -233,7 +233,7 @@ function NothingFound({ isSearch, onImport }: { isSearch: boolean; onImport: () 
   return (
     <EmptyState
       className="py-8"
-      icon={<Puzzle size={28} strokeWidth={1.5} aria-hidden />}
+      icon={<Blocks size={28} strokeWidth={1.5} aria-hidden />}
       title={t("skills.panel.empty", "这里还没有 Skill")}
       description={t(
         "skills.panel.emptyDescription",
@@ -249,7 +249,7 @@ function NoOrganization() {
   return (
     <EmptyState
       className="py-16"
-      icon={<Puzzle size={28} strokeWidth={1.5} aria-hidden />}
+      icon={<Blocks size={28} strokeWidth={1.5} aria-hidden />}
       title={t("skillLibrary.emptyNoOrganization", "请先选择或创建一个组织，技能库会按组织展示可用技能。")}
     />
   );

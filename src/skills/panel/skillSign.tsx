@@ -1,5 +1,5 @@
 import {
-  AppWindow,
+  Blocks,
   ChartColumn,
   CodeXml,
   FileText,
@@ -32,10 +32,10 @@ const SIGNS: Record<SkillCategoryGroupId, LucideIcon> = {
 /** Norvane's own are about things that have a sign everywhere. */
 const OF_BUILT_IN: Readonly<Record<string, LucideIcon>> = {
   automations: Timer,
-  nimlets: AppWindow,
+  nimlets: Puzzle,
   slides: Presentation,
   tables: Table2,
-  "writing-skills": Puzzle,
+  "writing-skills": Blocks,
 };
 
 /** What people gave their skill, or the sign of its category. The name stands beside it. */
@@ -43,7 +43,7 @@ export function SkillSign({ skill, className }: { skill: SkillRecord; className?
   const group = getSkillCategoryGroup(skill.category);
   const isBuiltIn = isBuiltInSkill(skill);
   const own = isBuiltIn ? OF_BUILT_IN[skillKeyToLocalSlug(skill.skill_key ?? "")] : undefined;
-  const Sign = own ?? (group ? SIGNS[group] : Puzzle);
+  const Sign = own ?? (group ? SIGNS[group] : Blocks);
   return (
     <span
       aria-hidden

@@ -6,6 +6,7 @@ import { NIMLETS } from "#src/apps/tabTypes.ts";
 import { useIsAppEnabled } from "#src/resources/appSettings.ts";
 import type { TabContext } from "#src/shell/contextRegistry.ts";
 import { openTab } from "#src/shell/openTab.ts";
+import { isSidebarHidden, useUIStore } from "#src/shell/useUIStore.ts";
 import { useNewTabEntries } from "../canvas/newTabMenu.tsx";
 import { DRIVE } from "#src/resources/driveScope.ts";
 import { appHomes } from "./appHomes.tsx";
@@ -19,7 +20,9 @@ export interface SpaceAppEntry {
   label: string;
   icon: ReactNode;
   keys?: string | undefined;
-  groupId: "begin" | "browse" | "apps" | "parts";
+  groupId: "start" | "begin" | "browse" | "apps" | "parts";
+  /** The frame around this page leads there. */
+  isInSight?: boolean;
   open(): unknown;
 }
 
@@ -32,12 +35,15 @@ export interface SpaceAppGroup {
 export function useSpaceAppEntries(context: TabContext): SpaceAppEntry[] {
   const { i18n } = useTranslation("context");
   const isAppEnabled = useIsAppEnabled(context.spaceId);
-  const begin = useNewTabEntries(context).map(({ id, label, icon, shortcut, onSelect }): SpaceAppEntry => ({
+  const offered = useNewTabEntries(context);
+  // any folder where the workspace has none of its own
+  const folder = offered.some(({ id }) => id === "workspace") ? "workspace" : "kivfolder";
+  const begin = offered.map(({ id, label, icon, shortcut, onSelect }): SpaceAppEntry => ({
     id: `new:${id}`,
     label,
     icon,
     keys: shortcut,
-    groupId: "begin",
+    groupId: id === folder || START.has(id) ? "start" : "begin",
     open: onSelect,
   }));
   const browse = appHomes()
@@ -67,20 +73,25 @@ export function useSpaceAppEntries(context: TabContext): SpaceAppEntry[] {
     groupId: "apps",
     open: () => openTab(context.tabScopeKey, { type: NIMLETS, id: NIMLETS }),
   };
+  const isSidebarInSight = !useUIStore(isSidebarHidden);
   // what lies in the Drive is there already
   const parts = windowParts()
     .filter(({ id }) => id !== DRIVE)
-    .map(({ id, icon: Icon, label, open }): SpaceAppEntry => ({
+    .map(({ id, icon: Icon, label, isInRail, open }): SpaceAppEntry => ({
       id: `part:${id}`,
       label: i18n.t(label),
       icon: <Icon />,
       groupId: "parts",
+      isInSight: isInRail === true || isSidebarInSight,
       open,
     }));
   return [...begin, ...browse, ...local, nimlets, ...parts];
 }
 
-const GROUPS = ["begin", "browse", "apps", "parts"] as const;
+/** What people begin most. */
+const START: ReadonlySet<string> = new Set(["kivdoc", "kivdata", "kivslide", "terminal", "kivweb"]);
+
+const GROUPS = ["start", "begin", "browse", "apps", "parts"] as const;
 
 /** What the person has pinned stands first, and nowhere else. */
 export function useSpaceAppGroups(
@@ -91,7 +102,8 @@ export function useSpaceAppGroups(
   const ids = usePinnedApps((state) => state.pinnedAppIds);
   const pinned = ids.flatMap((id) => entries.find((entry) => entry.id === id) ?? []);
   const labels = {
-    begin: t("desktop.group.begin", "开始"),
+    start: t("desktop.group.begin", "开始"),
+    begin: t("desktop.sidebar.moreApps", "更多"),
     browse: spaceId
       ? t("desktop.group.browse", "这个工作空间里的内容")
       : t("sidebar:rail.domains.cloud-docs", "云文档"),
@@ -101,7 +113,7 @@ export function useSpaceAppGroups(
   const groups = GROUPS.map((id) => ({
     id,
     label: labels[id],
-    entries: entries.filter((entry) => entry.groupId === id && !pinned.includes(entry)),
+    entries: entries.filter((entry) => entry.groupId === id && !entry.isInSight && !pinned.includes(entry)),
   }));
   return [{ id: "pinned" as const, label: t("library.pinned", "已置顶"), entries: pinned }, ...groups].filter(
     (group) => group.entries.length > 0,

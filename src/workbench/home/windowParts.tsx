@@ -1,4 +1,4 @@
-import { Blocks, type LucideIcon, Plug, Sparkles } from "lucide-react";
+import { Blocks, GraduationCap, type LucideIcon, Plug } from "lucide-react";
 import type { TextKey } from "#src/locales/textKey.ts";
 import {
   CAPABILITY_PAGE,
@@ -14,11 +14,12 @@ export interface WindowPart {
   id: string;
   icon: LucideIcon;
   label: TextKey;
+  isInRail?: boolean;
   open(): void;
 }
 
 const CAPABILITY_ICONS: Record<CapabilityTab["id"], LucideIcon> = {
-  experts: Sparkles,
+  experts: GraduationCap,
   skills: Blocks,
   connectors: Plug,
 };
@@ -29,6 +30,7 @@ export const windowParts = (): WindowPart[] => [
     id,
     icon,
     label,
+    isInRail: true,
     open: () => useMainNavStore.getState().setCurrentTab(id),
   })),
   ...taskPages()
