@@ -1,12 +1,13 @@
 import { lstat, readlink, rename, symlink } from "node:fs/promises";
-import { basename, dirname, join, resolve } from "node:path";
+import { join, resolve } from "node:path";
 import { messageOf } from "../core/failure.ts";
 import { isInside, lstatNow, statNow } from "../core/files.ts";
 import { listInside, readInside, removeInside, within, writeInside } from "../files/inside.ts";
 import { findHistories, type GuardedFiles } from "../processes/guardedFiles.ts";
-import { COMMON, foldersWithHooks, SETTINGS } from "../processes/histories.ts";
+import { COMMON, SETTINGS } from "../processes/histories.ts";
 import { readHarmless, readSettings } from "./harmless.ts";
 import { holdHistories } from "./holdHistories.ts";
+import { rememberPrograms } from "./namedPrograms.ts";
 
 const LOOK_MS = 500;
 const SEARCH_MS = 2_000;
@@ -33,10 +34,7 @@ export async function guardHistories(
   const likely = folders.map((folder) => join(folder, ".git"));
   const known = new Set([...histories, ...likely].map(numberOf));
   const watched = await Promise.all(open.map((git) => watch(rootOf(git), git)));
-  const missingHooks = histories
-    .filter((git) => basename(git) === ".git")
-    .flatMap((git) => foldersWithHooks(dirname(git)))
-    .filter((folder) => !lstatNow(folder));
+  const findPrograms = rememberPrograms(folders, [...histories, ...likely]);
   const times = new Map<string, number>();
   const states = new Map<string, string>();
   let hasEnded = false;
@@ -72,6 +70,8 @@ export async function guardHistories(
       if (await tame(root, git, all).catch(() => false)) note(git);
       else states.set(git, state);
     }
+    for (const { root, place } of await findPrograms(found))
+      if (await putAside(root, place).catch(() => false)) note(place);
   }
 
   function note(git: string) {
@@ -86,10 +86,6 @@ export async function guardHistories(
     await letGo();
     searchAt = 0;
     await look();
-    for (const folder of missingHooks) {
-      const root = rootOf(dirname(folder));
-      if (root && (await putAside(root, folder).catch(() => false))) note(folder);
-    }
     return [...times.keys()];
   };
 }

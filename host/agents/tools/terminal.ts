@@ -426,7 +426,7 @@ function hintAboutSecrets({ id, run, command: { kept } }: Terminal): string | un
 function hintAboutTamed({ tamed }: RunningCommand): string | undefined {
   if (tamed.length === 0) return undefined;
   const names = tamed.slice(0, MAX_NAMED).join(", ");
-  return `Git would have run programs for ${names}: these hooks lie beside their place now, and settings are comments. Only the person can put them back.`;
+  return `Git or a shell would have run programs for ${names}: these hooks lie beside their place now, and settings are comments. Only the person can put them back.`;
 }
 
 const MAX_NAMED = 5;
