@@ -171,6 +171,25 @@ test("two people and two panes edit at once, and each pane takes back only what 
   await eventually(() => expect(other.words()).toBe("Aims|Bob's budget|Ann's costs"));
 });
 
+test("a page from another deck brings its fonts, which are this deck's own from then on", async () => {
+  const [one, two] = [await create(), await create()];
+  const font = { name: "Brand", style: "bold", format: "truetype" } as const;
+  const ask = async (method: string, path: string, body?: object) =>
+    (await backend.request<SlideProject>(method, path, { token: bob.token, ...(body && { body }) })).data!;
+  await ask("PUT", SLIDE.UPDATE(one), { embedded_fonts: [{ ...font, data_base64: "QUJD" }] });
+  const [from, to] = [await openHere(one, "one"), await openHere(two, "two")];
+  write(from, 0, '<p><span style="font-family: Brand">Aims</span></p>');
+  from.deck.store.getState().copyPage(0);
+  to.deck.store.getState().pastePageAfter(0);
+  await eventually(async () => {
+    const { assets, embedded_fonts } = await ask("GET", SLIDE.DETAIL(two));
+    expect(embedded_fonts).toMatchObject([font]);
+    const [own] = Object.keys(assets);
+    const shown = to.deck.store.getState().presentation!.fonts!.embeddedFonts;
+    expect(shown).toEqual([{ ...font, src: `norvane-file://asset/${own}` }]);
+  });
+});
+
 test("what was done offline comes along later; words that somebody else has replaced or deleted go to the history", async () => {
   const id = await create();
   const other = openForBob(id);

@@ -6,7 +6,14 @@ import {
   pushPageFieldChanges,
   type SlidePageEdits,
 } from "./diff.ts";
-import type { Presentation, SlideElement, SlidePage, SlideTableCell, SlideTheme } from "./model.ts";
+import type {
+  Presentation,
+  SlideElement,
+  SlideFonts,
+  SlidePage,
+  SlideTableCell,
+  SlideTheme,
+} from "./model.ts";
 import { isKnownElementType, withKnownFields } from "./elementFields.ts";
 import { isRecord } from "../values.ts";
 import { isSame } from "./same.ts";
@@ -35,21 +42,6 @@ export function slideDocument(document: Y.Doc) {
 
 type SharedMap = Y.Map<unknown>;
 export type SharedPage = SharedMap;
-
-/** A font's `src` is that of a stored file, as with pictures. */
-export interface SlideFont {
-  name: string;
-  style: "regular" | "bold" | "italic" | "bolditalic";
-  /** As CSS calls it: "truetype". */
-  format: string;
-  src: string;
-}
-
-export interface SlideFonts {
-  embeddedFonts: SlideFont[];
-  /** `ThemeFonts` of the deck's record. */
-  themeFonts: Record<string, string>;
-}
 
 export interface SlideDocumentMeta {
   name?: string;
@@ -146,7 +138,8 @@ export function withStoredFiles(document: Y.Doc, value: unknown): unknown {
   return stored(value);
 }
 
-export const readMeta = (document: Y.Doc): SlideDocumentMeta => slideDocument(document).meta.toJSON();
+export const readMeta = (document: Y.Doc): SlideDocumentMeta =>
+  withStoredFiles(document, slideDocument(document).meta.toJSON());
 
 const plain = (value: unknown): unknown => (value instanceof Y.AbstractType ? value.toJSON() : value);
 

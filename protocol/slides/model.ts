@@ -15,9 +15,26 @@ export interface Presentation {
   preset: SlidePreset;
   theme: SlideTheme;
   pages: SlidePage[];
+  /** That it brings along. */
+  fonts?: SlideFonts;
   thumbnail?: string;
   createdAt?: string;
   updatedAt?: string;
+}
+
+/** A font's `src` is that of a stored file, as with pictures. */
+export interface SlideFont {
+  name: string;
+  style: "regular" | "bold" | "italic" | "bolditalic";
+  /** As CSS calls it: "truetype". */
+  format: string;
+  src: string;
+}
+
+export interface SlideFonts {
+  embeddedFonts: SlideFont[];
+  /** `ThemeFonts` of the deck's record. */
+  themeFonts: Record<string, string>;
 }
 
 export type SlidePreset = "16:9" | "4:3" | "xiaohongshu" | "poster" | "custom";

@@ -38,6 +38,26 @@ export function withPageLinks(before: readonly SlidePage[], after: readonly Slid
   });
 }
 
+/** For another deck, whose pages have nothing to do with those to which it leads. */
+export function withoutPageLinks<Part extends Pick<SlidePage, "elements" | "masterElements">>(
+  part: Part,
+): Part {
+  const unlinked = (element: SlideElement): SlideElement => {
+    const { link, ...rest } = element;
+    return withNames(
+      link?.type === "slide" ? rest : element,
+      (name) => name,
+      (html) => html.replace(/<a\s[^<>]*href="#page-\d+"[^<>]*>(.*?)<\/a>/gs, "$1"),
+    );
+  };
+  const { elements, masterElements } = part;
+  return {
+    ...part,
+    elements: elements.map(unlinked),
+    ...(masterElements && { masterElements: masterElements.map(unlinked) }),
+  };
+}
+
 /** Whatever else somebody has written there stays. */
 export const withPageNumber = (html: string, number: number): string =>
   html.includes(PAGE_NUMBER_MARK)

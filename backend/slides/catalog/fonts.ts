@@ -1,6 +1,6 @@
 import type { EmbeddedFont, ThemeFonts } from "#protocol/api/slide.ts";
 import { ASSET_PREFIX } from "#protocol/docs/nodes.ts";
-import type { SlideFont, SlideFonts } from "#protocol/slides/document.ts";
+import type { SlideFont, SlideFonts } from "#protocol/slides/model.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
 import { FILE_CONTEXT, findProject } from "../schema.ts";

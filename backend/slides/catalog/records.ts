@@ -1,6 +1,6 @@
 import type { EmbeddedFont, SlideAsset, SlideProject } from "#protocol/api/slide.ts";
 import { ASSET_PREFIX } from "#protocol/docs/nodes.ts";
-import type { SlideFonts } from "#protocol/slides/document.ts";
+import type { SlideFonts } from "#protocol/slides/model.ts";
 import { slidePagesToProjectPages } from "#protocol/slides/record.ts";
 import { requireOn, roleAt, standingOn } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";

@@ -55,7 +55,9 @@ export function followEdits(backend: Backend) {
       noteTouched(backend, id, pagesTouched(document, transaction));
       const write = editor ? undefined : (transaction.origin as SlideWrite | null);
       const who: Actor | undefined = editor ?? write?.who;
-      if (transaction.changedParentTypes.has(slideDocument(document).meta as never))
+      const { meta, files } = slideDocument(document);
+      // fonts are files, too
+      if ([meta, files].some((part) => transaction.changedParentTypes.has(part as never)))
         takeMeta(project, document, who);
       if (!who) return;
       takeFiles(project, document, who.userId, transaction);

@@ -1,5 +1,5 @@
 import type { SlideProject } from "#protocol/api/slide.ts";
-import type { SlideFonts } from "#protocol/slides/document.ts";
+import type { SlideFonts } from "#protocol/slides/model.ts";
 import type { Presentation } from "#protocol/slides/model.ts";
 import { isRecord } from "#protocol/values.ts";
 import { readWaitingPicture } from "#src/docs/waitingPictures.ts";
@@ -14,13 +14,10 @@ import { useOwnPictures } from "../store/ownPictures.ts";
 const FIELDS = ["src", "poster", "pattern", "rasterSrc", "thumbnail"];
 const DATA = /^data:((?:image|video|audio)\/([\w.-]+)[\w.+-]*);base64,/i;
 
-/** As files of our own have it, together with the fonts that it brings along. */
-export type WholeDeck = Presentation & { fonts?: SlideFonts };
-
 /** The deck with its files inside, so that it opens anywhere, and how many of them couldn't be had. */
 export async function withFilesInside(
-  presentation: WholeDeck,
-): Promise<{ presentation: WholeDeck; missing: number }> {
+  presentation: Presentation,
+): Promise<{ presentation: Presentation; missing: number }> {
   let missing = 0;
   const whole = await withSources(presentation, async (source) => {
     if (!source.startsWith(STORED_ASSET)) return source;
@@ -56,7 +53,7 @@ export const withStoredFiles = (presentation: Presentation, organizationId: stri
 /** The fonts of such a file, as the server takes them; nothing for none. */
 export function fontsInside({
   fonts,
-}: WholeDeck): Pick<SlideProject, "embedded_fonts" | "theme_fonts"> | undefined {
+}: Presentation): Pick<SlideProject, "embedded_fonts" | "theme_fonts"> | undefined {
   if (!isRecord(fonts)) return undefined;
   const { embeddedFonts, themeFonts } = fonts as Partial<SlideFonts>;
   const given = Array.isArray(embeddedFonts) ? embeddedFonts.filter(isRecord) : [];

@@ -1,5 +1,4 @@
 import { type SlideExportFormat, SLIDE } from "#protocol/api/slide.ts";
-import type { SlideFonts } from "#protocol/slides/document.ts";
 import type { Presentation } from "#protocol/slides/model.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { ApiError, apiService } from "#src/services/api.ts";
@@ -21,8 +20,6 @@ export interface OpenedDeck {
   presentation: () => Presentation | null;
   /** Where the window loads its pictures. */
   addressOf: AssetAddress;
-  /** Those that it brings along. */
-  fonts: SlideFonts;
 }
 
 interface MadeFile {
@@ -104,7 +101,7 @@ const canHelpItself = (error: unknown, format: SlideExportFormat) =>
   (error.code === "DRAWING_UNAVAILABLE" || error.status === 0);
 
 async function makeHere(
-  { presentation: shown, addressOf, fonts }: OpenedDeck,
+  { presentation: shown, addressOf }: OpenedDeck,
   format: SlideExportFormat,
 ): Promise<MadeFile | undefined> {
   const presentation = shown();
@@ -117,7 +114,7 @@ async function makeHere(
   const { exportPresentationToPptx } = await import("./pptx/exportPresentation.ts");
   const missing = new Set<string>();
   // a page may show its stored files, but not read them
-  const { presentation: whole } = await withFilesInside({ ...presentation, fonts });
+  const { presentation: whole } = await withFilesInside(presentation);
   const file = await exportPresentationToPptx(whole, {
     addressOf,
     embeddedFonts: fontsInside(whole)?.embedded_fonts ?? [],

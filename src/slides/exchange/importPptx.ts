@@ -1,5 +1,5 @@
 import type { PptxWarningKind } from "#protocol/api/slide.ts";
-import type { SlideFonts } from "#protocol/slides/document.ts";
+import type { SlideFonts } from "#protocol/slides/model.ts";
 import { createPresentationId } from "#protocol/slides/ids.ts";
 import type { Presentation, SlidePage } from "#protocol/slides/model.ts";
 import { emuToPx, pxToPt } from "#protocol/slides/units.ts";

@@ -1,7 +1,8 @@
 import { expect, it } from "vitest";
+import type { Presentation } from "#protocol/slides/model.ts";
 import { chance, randomDeck } from "#protocol/slides/testing.ts";
 import { defaultThemeColors } from "#protocol/slides/themeColors.ts";
-import { fontsInside, type WholeDeck } from "./deckSources.ts";
+import { fontsInside } from "./deckSources.ts";
 import { parseKivslideFile, serializeKivslideFile } from "./kivslideFile.ts";
 
 const parse = (value: unknown) => parseKivslideFile(JSON.stringify(value));
@@ -17,7 +18,7 @@ it("brings the fonts of a deck along", () => {
   const font = { name: "Mine", style: "bold", format: "truetype" } as const;
   const embeddedFonts = [{ ...font, src: "data:font/ttf;base64,QUJD" }];
   const read = parse({ ...deck, fonts: { embeddedFonts, themeFonts: { minor_latin: "Mine" } } });
-  expect(fontsInside((read as { presentation: WholeDeck }).presentation)).toEqual({
+  expect(fontsInside((read as { presentation: Presentation }).presentation)).toEqual({
     embedded_fonts: [{ ...font, data_base64: "QUJD" }],
     theme_fonts: { minor_latin: "Mine" },
   });

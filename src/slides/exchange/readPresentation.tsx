@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { PPTX_TYPE } from "#protocol/mediaTypes.ts";
-import type { SlideFonts } from "#protocol/slides/document.ts";
+import type { SlideFonts } from "#protocol/slides/model.ts";
 import { toLocalFileUrl } from "#src/files/localFileUrl.ts";
 import type { ReadPresentation } from "#src/files/presentations.ts";
 import { type AssetAddress, dataAddress, SlideAssets, STORED_ASSET } from "../elements/assets.ts";

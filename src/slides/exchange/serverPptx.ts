@@ -1,6 +1,6 @@
 import { type ParsedPptx, SLIDE } from "#protocol/api/slide.ts";
 import { ASSET_PREFIX } from "#protocol/docs/nodes.ts";
-import type { SlideFonts } from "#protocol/slides/document.ts";
+import type { SlideFonts } from "#protocol/slides/model.ts";
 import { projectToPresentation } from "#protocol/slides/record.ts";
 import { apiService } from "#src/services/api.ts";
 import { toBase64 } from "#src/services/base64.ts";

@@ -5,7 +5,6 @@ import { failureText } from "#src/services/failureText.ts";
 import { openMade, watchPlace } from "#src/shell/openTab.ts";
 import { PanePlace } from "#src/shell/panePlace.ts";
 import { message, toast } from "#src/ui/toast.tsx";
-import { DeckFonts } from "../fonts/useDeckFonts.ts";
 import { useDeck } from "../store/deckScope.tsx";
 import { withFilesInside } from "./deckSources.ts";
 import { DECK_FILES, importDeck } from "./importDeck.ts";
@@ -16,7 +15,6 @@ export function useDeckFiles() {
   const { t } = useTranslation("kivslide");
   const place = use(PanePlace);
   const { store } = useDeck();
-  const fonts = use(DeckFonts);
 
   const open = async (file: File) => {
     const organizationId = accounts().organizationId();
@@ -53,7 +51,7 @@ export function useDeckFiles() {
     if (!presentation) return;
     const waiting = message.loading(t("export.exporting"));
     try {
-      const { presentation: whole, missing } = await withFilesInside({ ...presentation, fonts });
+      const { presentation: whole, missing } = await withFilesInside(presentation);
       downloadKivslideFile(whole);
       if (missing > 0) toast.warning(t("export.missingMedia", { count: missing }));
       else toast.success(t("export.success"), { description: t("kivdoc:exportSavedByBrowser") });

@@ -1,12 +1,39 @@
 import type { EmbeddedFont, ThemeFonts } from "#protocol/api/slide.ts";
-import type { SlideFonts } from "#protocol/slides/document.ts";
-import type { Presentation, SlideElement, SlidePage } from "#protocol/slides/model.ts";
+import type { Presentation, SlideElement, SlideFont, SlideFonts, SlidePage } from "#protocol/slides/model.ts";
+import { isRecord } from "#protocol/values.ts";
 import { createLogger } from "#src/services/log.ts";
+import { STORED_ASSET } from "../elements/assets.ts";
 import { deckFaceName, fontStack } from "../elements/fonts.ts";
 
 const log = createLogger("Norvane Slides");
 
 // ---- Fonts that a deck brings along
+
+export const NO_FONTS: SlideFonts = { embeddedFonts: [], themeFonts: {} };
+
+/** Of those that a deck brings along, the ones that are needed here. */
+export function fontsFor(
+  { elements }: Pick<SlidePage, "elements">,
+  { embeddedFonts } = NO_FONTS,
+): SlideFont[] {
+  const names = new Set(namesIn(elements).map((name) => name.toLowerCase()));
+  return embeddedFonts.filter(({ name }) => names.has(normalizeFontName(name).toLowerCase()));
+}
+
+/** With those that it lacks; the same object where there are none. */
+export function withFonts(fonts: SlideFonts, more: readonly SlideFont[]): SlideFonts {
+  const known = new Set(fonts.embeddedFonts.map(keyOf));
+  const missing = more.filter((font) => !known.has(keyOf(font)));
+  return missing.length > 0 ? { ...fonts, embeddedFonts: [...fonts.embeddedFonts, ...missing] } : fonts;
+}
+
+/** Of fonts that somebody else says to be stored. */
+export const projectFonts = (list: unknown): SlideFont[] =>
+  normalizeEmbeddedFonts(
+    Array.isArray(list) ? list.map((font) => isRecord(font) && { ...font, oss_url: font["src"] }) : [],
+  ).flatMap(({ name, style, format, oss_url: src = "" }) =>
+    src.startsWith(STORED_ASSET) ? [{ name, style, format, src }] : [],
+  );
 
 type FontStyle = EmbeddedFont["style"];
 
@@ -133,17 +160,15 @@ export const collectPresentationFonts = ({ pages }: Pick<Presentation, "pages">)
   [...new Set(pages.flatMap(fontsOnPage))].sort(collator.compare);
 
 /** Everything that a deck names, what it brings along first. */
-export function listDocumentFonts(
-  { embeddedFonts, themeFonts }: SlideFonts,
-  presentation: Presentation | null,
-): string[] {
-  const { fontName, headingFontName } = presentation?.theme ?? {};
+export function listDocumentFonts(presentation: Presentation): string[] {
+  const { embeddedFonts, themeFonts } = presentation.fonts ?? NO_FONTS;
+  const { fontName, headingFontName } = presentation.theme;
   const names = [
     ...embeddedFonts.map(({ name }) => name),
     ...Object.values(themeFonts),
     fontName,
     headingFontName,
-    ...(presentation ? collectPresentationFonts(presentation) : []),
+    ...collectPresentationFonts(presentation),
   ];
   return [...new Set(names.map(normalizeFontName).filter(Boolean))];
 }
@@ -154,10 +179,14 @@ const known = new WeakMap<SlidePage, readonly string[]>();
 function fontsOnPage(page: SlidePage): readonly string[] {
   const before = known.get(page);
   if (before) return before;
-  const fonts = [...new Set(page.elements.flatMap(fontsIn).map(normalizeFontName).filter(Boolean))];
+  const fonts = namesIn(page.elements);
   known.set(page, fonts);
   return fonts;
 }
+
+const namesIn = (elements: readonly SlideElement[]) => [
+  ...new Set(elements.flatMap(fontsIn).map(normalizeFontName).filter(Boolean)),
+];
 
 function fontsIn(element: SlideElement): (string | undefined)[] {
   if (element.type === "text") return [element.defaultFontName, ...fontsInHtml(element.content)];

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import type { SlideFont } from "#protocol/slides/document.ts";
+import type { SlideFont } from "#protocol/slides/model.ts";
 import { readStoredFile } from "#src/opening/storedFiles.ts";
 import { STORED_ASSET } from "../elements/assets.ts";
 import { injectEmbeddedFonts } from "./deckFonts.ts";

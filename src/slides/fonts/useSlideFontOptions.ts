@@ -1,4 +1,4 @@
-import { use, useEffect, useMemo, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useSlideEditorStore } from "../store/deckScope.tsx";
 import { listDocumentFonts } from "./deckFonts.ts";
@@ -6,7 +6,6 @@ import { buildFontOptions, type FontOption } from "./fontOptions.ts";
 import { detectLocalFonts } from "./localFonts.ts";
 import type { FontRegistryEntry } from "./registry.ts";
 import { getSharedFonts, loadSharedFont } from "./sharedFonts.ts";
-import { DeckFonts } from "./useDeckFonts.ts";
 
 export interface SlideFontOptions {
   fonts: FontOption[];
@@ -19,7 +18,6 @@ export interface SlideFontOptions {
 /** All fonts to choose from: those of the deck, of this machine and of the build. */
 export function useSlideFontOptions(): SlideFontOptions {
   const { t } = useTranslation();
-  const own = use(DeckFonts);
   const presentation = useSlideEditorStore((deck) => deck.presentation);
   const [local, setLocal] = useState<readonly string[]>([]);
   const [shared, setShared] = useState<readonly FontRegistryEntry[]>([]);
@@ -34,7 +32,7 @@ export function useSlideFontOptions(): SlideFontOptions {
   }, []);
 
   // at a letter the deck is another one, but its fonts are the same
-  const named = listDocumentFonts(own, presentation).join("\n");
+  const named = (presentation ? listDocumentFonts(presentation) : []).join("\n");
   const fonts = useMemo(
     () => buildFontOptions(local, named ? named.split("\n") : [], (key) => t(key), shared),
     [local, named, shared, t],

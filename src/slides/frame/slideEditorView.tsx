@@ -1,6 +1,5 @@
 import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import type { SlideFonts } from "#protocol/slides/document.ts";
 import type { Presentation } from "#protocol/slides/model.ts";
 import type { CollabPeer } from "#src/realtime/collabProvider.ts";
 import { holdTab } from "#src/shell/heldTabs.ts";
@@ -11,7 +10,7 @@ import { PanelErrorBoundary } from "#src/ui/panelErrorBoundary.tsx";
 import { useElementSize } from "#src/ui/useElementSize.ts";
 import type { SlidePeer } from "../canvas/peers.ts";
 import { SlideCanvas, type SlideCanvasProps } from "../canvas/slideCanvas.tsx";
-import { DeckFonts, NO_FONTS, useDeckFonts } from "../fonts/useDeckFonts.ts";
+import { useDeckFonts } from "../fonts/useDeckFonts.ts";
 import { useDeck, useSlideEditorStore } from "../store/deckScope.tsx";
 import type { SlideShowProps } from "../show/slideShow.tsx";
 import { PageList } from "./pages/pageList.tsx";
@@ -34,8 +33,6 @@ export interface SlideEditorViewProps extends Pick<
   overCanvas?: ReactNode;
   /** Others who have the deck open. */
   remotePeers?: readonly CollabPeer[];
-  /** Those that the deck brings along. */
-  fonts?: SlideFonts;
   /** Of the show, such as the screen on which it appears. */
   fullscreenOptions?: FullscreenOptions;
   /** Stays open as long as the deck is shown, whoever deletes it meanwhile. */
@@ -60,7 +57,6 @@ export function SlideEditorView({
   topBarActions,
   overCanvas,
   remotePeers = [],
-  fonts = NO_FONTS,
   fullscreenOptions,
   tabKey,
   className,
@@ -75,63 +71,61 @@ export function SlideEditorView({
     history.getState().clear();
   }, [data, store, history]);
   useChangeReports(onChange);
-  const fontStyle = useDeckFonts(fonts);
+  const fontStyle = useDeckFonts();
   const frame = useRef<HTMLDivElement>(null);
   const { width } = useElementSize(frame);
   const isNarrow = width < ROOM_FOR_PANEL_PX;
   const [show, setShow] = useState<Pick<SlideShowProps, "startIndex" | "speakerWindow">>();
 
   return (
-    <DeckFonts value={fonts}>
-      <div
-        ref={frame}
-        style={{ ...fontStyle, ...style }}
-        className={cx("slide-editor-container flex min-h-0 min-w-0 flex-1 flex-col bg-surface", className)}
-      >
-        <PanelErrorBoundary name="topbar" displayName={t("frame.topBar", "顶部栏")} className={LOW}>
-          <SlideEditorHeader
-            actions={topBarActions}
-            canEdit={canEdit}
-            onStartShow={(fromBeginning, speakerWindow) =>
-              setShow({
-                startIndex: fromBeginning ? undefined : store.getState().currentPageIndex,
-                speakerWindow,
-              })
-            }
-          />
-        </PanelErrorBoundary>
-        <div className="relative flex min-h-0 flex-1 border-t border-line">
-          <div className="relative flex min-w-0 flex-1 flex-col">
-            {overCanvas}
-            <PanelErrorBoundary name="canvas" displayName={t("tab.slide")}>
-              <SlideCanvas {...canvas} isReadOnly={!canEdit} peers={remotePeers.flatMap(toSlidePeer)} />
-            </PanelErrorBoundary>
-            <PanelErrorBoundary name="page-list" displayName={t("page.title")} className={LOW}>
-              <PageList canEdit={canEdit} peers={remotePeers} />
-            </PanelErrorBoundary>
-          </div>
-          {canEdit && width > 0 && (
-            <PanelErrorBoundary
-              name="sidebar"
-              displayName={t("tab.properties")}
-              className="w-66 shrink-0 border-l border-line"
-            >
-              {/* a pane that gets narrow folds it */}
-              <SlideSidebar key={String(isNarrow)} {...canvas} isNarrow={isNarrow} />
-            </PanelErrorBoundary>
-          )}
+    <div
+      ref={frame}
+      style={{ ...fontStyle, ...style }}
+      className={cx("slide-editor-container flex min-h-0 min-w-0 flex-1 flex-col bg-surface", className)}
+    >
+      <PanelErrorBoundary name="topbar" displayName={t("frame.topBar", "顶部栏")} className={LOW}>
+        <SlideEditorHeader
+          actions={topBarActions}
+          canEdit={canEdit}
+          onStartShow={(fromBeginning, speakerWindow) =>
+            setShow({
+              startIndex: fromBeginning ? undefined : store.getState().currentPageIndex,
+              speakerWindow,
+            })
+          }
+        />
+      </PanelErrorBoundary>
+      <div className="relative flex min-h-0 flex-1 border-t border-line">
+        <div className="relative flex min-w-0 flex-1 flex-col">
+          {overCanvas}
+          <PanelErrorBoundary name="canvas" displayName={t("tab.slide")}>
+            <SlideCanvas {...canvas} isReadOnly={!canEdit} peers={remotePeers.flatMap(toSlidePeer)} />
+          </PanelErrorBoundary>
+          <PanelErrorBoundary name="page-list" displayName={t("page.title")} className={LOW}>
+            <PageList canEdit={canEdit} peers={remotePeers} />
+          </PanelErrorBoundary>
         </div>
-        {show && (
-          <DeckShow
-            {...show}
-            tabKey={tabKey}
-            fullscreenOptions={fullscreenOptions}
-            style={fontStyle}
-            onEnd={() => setShow(undefined)}
-          />
+        {canEdit && width > 0 && (
+          <PanelErrorBoundary
+            name="sidebar"
+            displayName={t("tab.properties")}
+            className="w-66 shrink-0 border-l border-line"
+          >
+            {/* a pane that gets narrow folds it */}
+            <SlideSidebar key={String(isNarrow)} {...canvas} isNarrow={isNarrow} />
+          </PanelErrorBoundary>
         )}
       </div>
-    </DeckFonts>
+      {show && (
+        <DeckShow
+          {...show}
+          tabKey={tabKey}
+          fullscreenOptions={fullscreenOptions}
+          style={fontStyle}
+          onEnd={() => setShow(undefined)}
+        />
+      )}
+    </div>
   );
 }
 

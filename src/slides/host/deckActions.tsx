@@ -10,7 +10,6 @@ import { Button } from "#src/ui/button.tsx";
 import { SlideAssets } from "../elements/assets.ts";
 import { exportOpenDeck } from "../exchange/exportDeck.ts";
 import { useDeckFiles } from "../exchange/useDeckFiles.ts";
-import { DeckFonts } from "../fonts/useDeckFonts.ts";
 import { renamePresentation } from "../frame/presentationTitle.tsx";
 import { useDeck } from "../store/deckScope.tsx";
 import type { SlideSession } from "../sync/session.ts";
@@ -27,10 +26,10 @@ export function DeckActions({ session, name, onHistory, onAskAgent }: DeckAction
   const { t } = useTranslation("kivslide");
   const { project, people, canEdit } = useStore(session.store);
   const deck = useDeck();
-  const [addressOf, fonts] = [use(SlideAssets), use(DeckFonts)];
+  const addressOf = use(SlideAssets);
   const exportAs = (format: SlideExportFormat) => () =>
     void exportOpenDeck(
-      { session, presentation: () => deck.store.getState().presentation, addressOf, fonts },
+      { session, presentation: () => deck.store.getState().presentation, addressOf },
       format,
     );
   const { openFile, save } = useDeckFiles();

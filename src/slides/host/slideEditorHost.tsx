@@ -24,7 +24,6 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { useResourceVersionPanel } from "#src/versions/useResourceVersionPanel.tsx";
 import { ToolbarsShown } from "../elements/elementToolbar.tsx";
 import { ensureLatexRendererRegistered } from "../exchange/latexRenderer.ts";
-import { useFontsIn } from "../fonts/useFontsIn.ts";
 import { SlideEditorView } from "../frame/slideEditorView.tsx";
 import { DeckScope, markDeckUsed } from "../store/deckScope.tsx";
 import { addPicture } from "../sync/pictures.ts";
@@ -121,8 +120,7 @@ type OpenedDeckProps = OpenDeck &
 function OpenedDeck({ deck, session, isPaneActive, isVisible, showHistory }: OpenedDeckProps) {
   const { t } = useTranslation(["kivslide", "context"]);
   const presentation = useStore(deck.store, (state) => state.presentation);
-  const { status, failure, project, canEdit, document } = useStore(session.store);
-  const fonts = useFontsIn(document);
+  const { status, failure, project, canEdit } = useStore(session.store);
   const peers = useAwarenessPeers(session.people() ?? null);
   useTabTitle(session.projectId, presentation?.name);
   useEffect(() => {
@@ -171,7 +169,6 @@ function OpenedDeck({ deck, session, isPaneActive, isVisible, showHistory }: Ope
         <SlideEditorView
           canEdit={canEdit}
           tabKey={contextRegistry.buildTabKey("kivslide", projectId)!}
-          fonts={fonts}
           remotePeers={peers}
           onUploadImage={async (...picture) => addPicture(session, ...picture)}
           onImageError={tellMediaError}

@@ -1,5 +1,6 @@
 import type { SlidePage } from "#protocol/slides/model.ts";
 import { normalizeSlideElement } from "#protocol/slides/normalize.ts";
+import { NO_FONTS, withFonts } from "../fonts/deckFonts.ts";
 import {
   DEFAULT_EDITOR_CONFIG,
   INITIAL_STATE,
@@ -14,6 +15,7 @@ type EditingActions = Pick<
   | "selectedElements"
   | "pageCount"
   | "setPresentation"
+  | "bringFonts"
   | "updatePresentationMeta"
   | "reset"
   | "resetStore"
@@ -68,6 +70,11 @@ export function editingActions({ get, set, edit, editPages }: StoreTools): Editi
       };
       const saved = { isDirty: dirty, saveStatus: status, saveError: error };
       set({ ...INITIAL_STATE, presentation, editorConfig, _projectSaveState, ...saved });
+    },
+    bringFonts(more) {
+      const before = get().presentation?.fonts ?? NO_FONTS;
+      const fonts = withFonts(before, more);
+      if (fonts !== before) get().updatePresentationMeta({ fonts });
     },
     updatePresentationMeta(changes) {
       const { presentation } = get();

@@ -6,9 +6,9 @@ import {
   normalizeTurningMode,
 } from "#protocol/slides/normalize.ts";
 import { pageInTheme, withBackground } from "#protocol/slides/pageBackground.ts";
-import { withPageLinks } from "#protocol/slides/pageLinks.ts";
+import { withoutPageLinks, withPageLinks } from "#protocol/slides/pageLinks.ts";
 import { writeOpenTexts } from "../text/flushEvent.ts";
-import { keepCopiedPage, useSlidePageClipboard } from "./clipboard.ts";
+import { copiedFrom, keepCopiedPage, useSlidePageClipboard } from "./clipboard.ts";
 import { copyPage } from "./copies.ts";
 import { NOT_WRITING, type SlideEditorActions, type StoreTools } from "./state.ts";
 
@@ -74,7 +74,7 @@ export function pageActions({ get, set, editPages, editPage }: StoreTools): Page
   function keepPage(index: number) {
     writeOpenTexts();
     const page = pages()[index];
-    if (page) keepCopiedPage(page, get().presentation!.theme);
+    if (page) keepCopiedPage(page, copiedFrom(get().presentation!, page));
   }
 
   return {
@@ -129,9 +129,12 @@ export function pageActions({ get, set, editPages, editPage }: StoreTools): Page
       deletePage(index);
     },
     pastePageAfter(index) {
-      const { page, theme: before } = useSlidePageClipboard.getState();
-      const theme = get().presentation?.theme;
-      if (page && before && theme) insert(copyPage(pageInTheme(page, before, theme)), index + 1);
+      const { page, from } = useSlidePageClipboard.getState();
+      const { presentation, bringFonts } = get();
+      if (!page || !from || !presentation) return;
+      const own = !from.deckId || from.deckId === presentation.id ? page : withoutPageLinks(page);
+      insert(copyPage(pageInTheme(own, from.theme, presentation.theme)), index + 1);
+      bringFonts(from.fonts);
     },
   };
 }

@@ -4,6 +4,7 @@ import type {
   SlideBackground,
   SlideElement,
   SlideElementUpdate,
+  SlideFont,
   SlidePage,
   SlidePageLayout,
 } from "#protocol/slides/model.ts";
@@ -74,6 +75,8 @@ export interface SlideEditorActions {
   pageCount(): number;
 
   setPresentation(presentation: Presentation): void;
+  /** Those of another deck, from which something comes that needs them. */
+  bringFonts(fonts: readonly SlideFont[]): void;
   updatePresentationMeta(changes: Partial<Omit<Presentation, "id" | "pages">>): void;
   reset(): void;
   /** Keeps the settings of the editor. */

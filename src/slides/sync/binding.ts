@@ -123,16 +123,17 @@ function readDeck(document: Doc, projectId: string): Presentation {
   return { ...empty, ...fieldsIn(readMeta(document), empty), pages: readPages(document) };
 }
 
-type DeckFields = Pick<Presentation, "name" | "theme" | "canvasWidth" | "canvasHeight" | "preset">;
+type DeckFields = Pick<Presentation, "name" | "theme" | "canvasWidth" | "canvasHeight" | "preset" | "fonts">;
 
 /** What the deck has beside its pages; the same objects where nothing is different. */
-function fieldsIn({ name, theme, canvas }: SlideDocumentMeta, before: DeckFields): DeckFields {
+function fieldsIn({ name, theme, canvas, fonts }: SlideDocumentMeta, before: DeckFields): DeckFields {
   return {
     name: name ?? before.name,
     theme: !theme || isSame(theme, before.theme) ? before.theme : theme,
     canvasWidth: canvas?.width ?? before.canvasWidth,
     canvasHeight: canvas?.height ?? before.canvasHeight,
     preset: canvas?.preset ?? before.preset,
+    ...(fonts && { fonts: isSame(fonts, before.fonts) ? before.fonts! : fonts }),
   };
 }
 
@@ -146,12 +147,13 @@ function withKnownPages(pages: readonly SlidePage[], before: readonly SlidePage[
 
 function pushDeck(edits: SlideDocumentEdits, before: Presentation, next: Presentation, document: Doc): void {
   pushPages(edits, before.pages, next.pages, document);
-  const { name, theme, canvasWidth: width, canvasHeight: height, preset } = next;
+  const { name, theme, canvasWidth: width, canvasHeight: height, preset, fonts } = next;
   const canvas = { width, height, preset };
   const canvasBefore = { width: before.canvasWidth, height: before.canvasHeight, preset: before.preset };
   edits.updateMeta({
     ...(name !== before.name && { name }),
     ...(theme !== before.theme && { theme }),
+    ...(fonts && fonts !== before.fonts && { fonts }),
     ...(!isSame(canvas, canvasBefore) && { canvas }),
   });
 }

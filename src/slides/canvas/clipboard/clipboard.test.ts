@@ -150,6 +150,47 @@ it("gives what is pasted into another deck the colours of that one, in which it 
   expect(now().currentPage()!.elements).toMatchObject(expected);
 });
 
+it("takes its fonts along into another deck, and no links to pages that aren't there", () => {
+  const web = '<a href="https://example.org/">web</a>';
+  const words = {
+    type: "text",
+    defaultFontName: "Brand",
+    content: `<p>${web} <a href="#page-2">next</a></p>`,
+    link: { type: "slide", target: "page-2" },
+  };
+  const font = (name: string) => ({
+    name,
+    style: "regular" as const,
+    format: "truetype",
+    src: `norvane-file://asset/${name}`,
+  });
+  const open = (id: string, elements: object[], fonts: string[]) =>
+    now().setPresentation({
+      ...projectToPresentation({ id, pages: [{ elements }, { elements: [] }] } as never),
+      fonts: { embeddedFonts: fonts.map(font), themeFonts: {} },
+    });
+  const bring = { all: () => slideClipboard(deck).paste(), page: () => now().pastePageAfter(0) };
+  for (const paste of [bring.all, bring.page]) {
+    open("one", [words], ["Brand", "Other"]);
+    now().selectAll();
+    slideClipboard(deck).copy();
+    now().copyPage(0);
+    const [packed, page] = [packClipboard(), packPage()];
+    useSlideClipboardStore.setState({ id: "" });
+    useSlidePageClipboard.setState({ id: "" });
+    expect([unpackClipboard(packed), unpackPage(page)]).toEqual([true, true]);
+
+    paste();
+    expect(now().currentPage()!.elements.at(-1)).toHaveProperty("link");
+    open("two", [], ["Mine"]);
+    paste();
+    const [pasted] = now().currentPage()!.elements;
+    expect(pasted).toMatchObject({ content: `<p>${web} next</p>`, defaultFontName: "Brand" });
+    expect(pasted).not.toHaveProperty("link");
+    expect(now().presentation!.fonts!.embeddedFonts).toEqual([font("Mine"), font("Brand")]);
+  }
+});
+
 it.each([
   ["", "a<b\n", "<p>a&lt;b</p><p><br></p>"],
   ["<p onclick='x()'>Bold <b>words</b></p>", "Bold words", "<p>Bold <b>words</b></p>"],

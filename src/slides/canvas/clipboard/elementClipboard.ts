@@ -2,15 +2,22 @@ import { useMemo } from "react";
 import { create } from "zustand";
 import { createElementId } from "#protocol/slides/ids.ts";
 import { groundOfPage } from "#protocol/slides/inks.ts";
-import type { SlideAnimation, SlideElement, SlideTheme } from "#protocol/slides/model.ts";
+import type { SlideAnimation, SlideElement } from "#protocol/slides/model.ts";
+import { withoutPageLinks } from "#protocol/slides/pageLinks.ts";
 import { seenOn } from "#protocol/slides/pageBackground.ts";
-import { projectPageToSlidePage, projectThemeToSlideTheme } from "#protocol/slides/record.ts";
+import { projectPageToSlidePage } from "#protocol/slides/record.ts";
 import { isSame } from "#protocol/slides/same.ts";
 import { normalizeHexColor } from "#protocol/slides/themeColors.ts";
 import { inTheme } from "#protocol/slides/themeNames.ts";
 import { isRecord } from "#src/bridge/values.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
-import { keepCopiedPage, useSlidePageClipboard } from "../../store/clipboard.ts";
+import {
+  type CopiedFrom,
+  copiedFrom,
+  keepCopiedPage,
+  readCopiedFrom,
+  useSlidePageClipboard,
+} from "../../store/clipboard.ts";
 import { copyAnimations, copyElements } from "../../store/copies.ts";
 import type { Deck } from "../../store/deck.ts";
 import { editInStep } from "../../store/editInStep.ts";
@@ -19,8 +26,7 @@ import { useDeck } from "../../store/deckScope.tsx";
 const OFFSET = 20;
 
 /** Where it lay: words are written so that they can be read there, and much moves in its turn. */
-interface Origin {
-  theme: SlideTheme;
+interface Origin extends CopiedFrom {
   paper?: string | undefined;
   animations?: readonly SlideAnimation[] | undefined;
 }
@@ -61,8 +67,8 @@ export function packClipboard(words = ""): string {
 
 /** The same for the page that was copied last. */
 export function packPage(words = ""): string {
-  const { id, page, theme } = useSlidePageClipboard.getState();
-  return packed({ id, page, theme }, words);
+  const { id, page, from } = useSlidePageClipboard.getState();
+  return packed({ id, page, ...from }, words);
 }
 
 function packed(content: object, words: string): string {
@@ -74,25 +80,26 @@ function packed(content: object, words: string): string {
 
 /** Makes what was copied in any window the content of this one's clipboard; false where there is nothing of the kind. */
 export function unpackClipboard(html: string): boolean {
-  const { id, items, theme, paper, animations: effects } = readPacked(html);
+  const content = readPacked(html);
+  const { id, items, paper, animations: effects } = content;
   if (typeof id !== "string" || !id || !items) return false;
   if (id === useSlideClipboardStore.getState().id) return true;
   // any page of the web may have written it
   const { elements, animations } = projectPageToSlidePage({ elements: items, animations: effects });
   if (elements.length === 0) return false;
-  const from = isRecord(theme)
-    ? { theme: projectThemeToSlideTheme(theme), paper: normalizeHexColor(paper), animations }
-    : undefined;
+  const deck = readCopiedFrom(content);
+  const from = deck && { ...deck, paper: normalizeHexColor(paper), animations };
   useSlideClipboardStore.setState({ id, items: elements, isCutting: false, pasteOffset: 0, from });
   return true;
 }
 
 /** The same for a page. */
 export function unpackPage(html: string): boolean {
-  const { id, page, theme } = readPacked(html);
-  if (typeof id !== "string" || !id || !isRecord(page)) return false;
-  if (id !== useSlidePageClipboard.getState().id)
-    keepCopiedPage(projectPageToSlidePage(page), projectThemeToSlideTheme(theme), id);
+  const content = readPacked(html);
+  const { id, page } = content;
+  const from = readCopiedFrom(content);
+  if (typeof id !== "string" || !id || !isRecord(page) || !from) return false;
+  if (id !== useSlidePageClipboard.getState().id) keepCopiedPage(projectPageToSlidePage(page), from, id);
   return true;
 }
 
@@ -116,9 +123,9 @@ export function slideClipboard(deck: Deck) {
   const selected = () => deck.store.getState().selectedElements();
   const origin = (): Origin => {
     const { presentation, currentPage } = deck.store.getState();
-    const { theme } = presentation!;
     const page = currentPage()!;
-    return { theme, paper: groundOfPage(page, theme), animations: page.animations };
+    const from = copiedFrom(presentation!, { elements: selected() });
+    return { ...from, paper: groundOfPage(page, from.theme), animations: page.animations };
   };
 
   function copy() {
@@ -141,7 +148,8 @@ export function slideClipboard(deck: Deck) {
     else incrementPasteOffset(OFFSET);
     const { pasteOffset } = clipboard();
     const { copies: made, idOf } = copyElements(items);
-    const copies = made.map((element) => ({
+    const isOwn = !from?.deckId || from.deckId === presentation.id;
+    const copies = (isOwn ? made : withoutPageLinks({ elements: made }).elements).map((element) => ({
       ...element,
       x: element.x + pasteOffset,
       y: element.y + pasteOffset,
@@ -152,9 +160,10 @@ export function slideClipboard(deck: Deck) {
     const isElsewhere = from && from.paper !== groundOfPage(page, theme);
     const seen = isElsewhere ? seenOn(page, own, theme, { beneath: page.elements }) : own;
     const animations = copyAnimations(from?.animations, idOf);
-    editInStep(deck, ({ addElements }) =>
-      addElements(seen, deck.store.getState().currentPageIndex, animations),
-    );
+    editInStep(deck, ({ addElements, bringFonts }) => {
+      addElements(seen, deck.store.getState().currentPageIndex, animations);
+      bringFonts(from?.fonts ?? []);
+    });
   }
 
   return {
