@@ -1,5 +1,15 @@
 import { randomUUID } from "node:crypto";
-import { type BigIntStats, globSync, lstatSync, rmSync, statSync } from "node:fs";
+import {
+  closeSync,
+  constants,
+  globSync,
+  lstatSync,
+  openSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  type BigIntStats,
+} from "node:fs";
 import { chmod, lstat, mkdir, open, readdir, readFile, realpath, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import { nameFromBytes } from "#protocol/diskNames.ts";
@@ -33,6 +43,22 @@ function attempt<Found>(look: () => Found): Found | undefined {
     return look();
   } catch {
     return undefined;
+  }
+}
+
+const MAX_SMALL_BYTES = 1024 * 1024;
+
+/** Nothing of what is missing, large or no file. */
+export function readSmallNow(file: string): string {
+  const found = statNow(file);
+  if (!found?.isFile() || found.size > MAX_SMALL_BYTES) return "";
+  const held = attempt(() => openSync(file, constants.O_RDONLY | constants.O_NONBLOCK));
+  if (held === undefined) return "";
+  try {
+    // a named pipe that has just taken its place would wait for its writer
+    return readFileSync(held, "utf8");
+  } finally {
+    closeSync(held);
   }
 }
 

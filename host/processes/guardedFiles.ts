@@ -47,7 +47,9 @@ export async function findGuardedFiles(folders: readonly string[]): Promise<Guar
   const areOpen = sockets.filter((path) =>
     listening.some((name) => path === name || path.endsWith(`/${name}`)),
   );
-  return { secrets: [...secrets.filter((path) => !published.includes(path)), ...areOpen], ...odd };
+  const kept = [...secrets.filter((path) => !published.includes(path)), ...areOpen];
+  // ripgrep finds them in another order each time, and an agent would be told of them anew
+  return { secrets: kept.toSorted(), ...odd };
 }
 
 /** Ripgrep passes over all but files. */
