@@ -46,10 +46,25 @@ test("Escape drops the edit; blanks close it unsaved or keep it open when asked 
   expect(save).not.toHaveBeenCalled();
 });
 
-test("a failed save answers false and leaves no edit open", async () => {
+test("a failed save answers false and leaves no edit open, and what was typed is there for the next one", async () => {
   vi.spyOn(console, "error").mockImplementation(() => undefined);
   const { edit } = setUp(() => undefined);
-  edit().start("name");
-  expect(await edit().commit(() => Promise.reject(new Error("offline")))).toBe(false);
-  expect(edit().state).toBeNull();
+  const fail = async () => {
+    edit().start("name", "7");
+    edit().setValue("better name");
+    expect(await edit().commit(() => Promise.reject(new Error("offline")))).toBe(false);
+    await vi.waitFor(() => expect(edit().state).toBeNull());
+  };
+  const begin = async (name: string, id: string) => {
+    await fail();
+    edit().start(name, id);
+    await vi.waitFor(() => expect(edit().isActive).toBe(true));
+    return edit().state!.value;
+  };
+  expect(await begin("name", "7")).toBe("better name");
+  edit().cancel();
+  // somebody else has named it meanwhile, or it is another one
+  expect(await begin("new name", "7")).toBe("new name");
+  edit().cancel();
+  expect(await begin("name", "8")).toBe("name");
 });

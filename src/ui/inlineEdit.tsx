@@ -26,13 +26,18 @@ export interface InlineEditState<Meta> {
 /** Receives the trimmed text, never an empty one. */
 export type SaveInlineEdit<Meta> = (value: string, id: string | undefined, meta: Meta | undefined) => unknown;
 
-/** Renaming in place: Enter or leaving the field saves, Escape does not. Its owner reports a failed save. */
+/**
+ * Renaming in place: Enter or leaving the field saves, Escape does not. Its owner reports a failed save and passes the
+ * failure on: whoever begins anew finds what they had typed.
+ */
 export function useInlineEdit<Meta = unknown>() {
   const [state, setState] = useState<InlineEditState<Meta> | null>(null);
   const inputRef = useRef<HTMLInputElement>(null);
   // beside the state, since a blur can follow a key before the page is drawn again
   const edit = useRef<InlineEditState<Meta> | null>(null);
   const isCommitting = useRef(false);
+  const before = useRef("");
+  const unsaved = useRef<{ id: string | undefined; before: string; value: string }>(null);
   const focusTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(focusTimer.current), []);
 
@@ -49,8 +54,13 @@ export function useInlineEdit<Meta = unknown>() {
   };
 
   /** The first `chosen` letters give way to what is typed: of a file all but its ending. */
-  const start = (value = "", id?: string, meta?: Meta, chosen = value.length) => {
+  const start = (name = "", id?: string, meta?: Meta, chosen?: number) => {
     clearTimeout(focusTimer.current);
+    const kept = unsaved.current;
+    unsaved.current = null;
+    before.current = name;
+    const isKept = kept?.id === id && kept?.before === name;
+    const value = isKept ? kept.value : name;
     isCommitting.current = false;
     isEndedByKey.current = false;
     goBack.current = rememberFocus();
@@ -59,7 +69,7 @@ export function useInlineEdit<Meta = unknown>() {
       // a closed menu has led back to what is being renamed
       if (!isFocusLost() && document.activeElement !== inputRef.current) goBack.current = rememberFocus();
       inputRef.current?.focus();
-      if (id) inputRef.current?.setSelectionRange(0, chosen);
+      if (id) inputRef.current?.setSelectionRange(0, isKept ? value.length : (chosen ?? value.length));
     }, FOCUS_DELAY_MS);
   };
 
@@ -77,10 +87,12 @@ export function useInlineEdit<Meta = unknown>() {
     isCommitting.current = true;
     const value = current.value.trim();
     if (!value) return false;
+    const typed = { id: current.id, before: before.current, value };
     try {
       await save(value, current.id, current.meta);
       return true;
     } catch (error) {
+      unsaved.current = typed;
       log.error("commit failed:", error);
       return false;
     }

@@ -39,6 +39,7 @@ export function ChatSessionHeaderBar({ sessionId, actions }: ChatSessionHeaderBa
   const save = (name: string) =>
     renameSession(sessionId, name).catch((error) => {
       toast.error(failureText(error, t("session.renameFailed", "重命名失败，请重试")));
+      throw error;
     });
 
   return (

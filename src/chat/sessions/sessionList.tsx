@@ -148,6 +148,7 @@ function Items({ organizationId, items, title, actions, Header, onShowWhole, cla
       await renameSession(sessionId!, name);
     } catch (error) {
       toast.error(failureText(error, t("session.renameFailed", "重命名失败，请重试")));
+      throw error;
     }
   };
 

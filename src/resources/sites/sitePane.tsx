@@ -67,6 +67,7 @@ function SitePane({ site, context }: { site: SiteRecord; context: TabContext }) 
       useSpaceContextTabsStore.getState().syncOpenResourceTabTitle({ type: "kivsite", id, title: next });
     } catch (error) {
       toastFailureWithReason(error, t("settings.updateFailed", "设置失败"));
+      throw error;
     }
   };
   const publish = async () => {

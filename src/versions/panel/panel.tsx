@@ -75,6 +75,8 @@ export default function VersionPanel({
       await refetch();
     } catch (error) {
       toast.error(failureText(error, failed));
+      // the field keeps what was typed
+      if (changes.name) throw error;
     }
   };
   const restore = async ({ id }: VersionRecord) => {

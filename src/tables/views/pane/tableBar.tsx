@@ -49,9 +49,10 @@ export function TableBar({ onOpen, onHistory }: TableBarProps) {
   const canManage = table?.current_user_role === "manager";
 
   const saveName = (next: string) =>
-    renameTable(session, next).catch((error: unknown) =>
-      toast.error(failureText(error, t("pane.renameFailed", "重命名失败"))),
-    );
+    renameTable(session, next).catch((error: unknown) => {
+      toast.error(failureText(error, t("pane.renameFailed", "重命名失败")));
+      throw error;
+    });
   const archive = async (isArchived: boolean) => {
     try {
       await archiveTable(session, isArchived);

@@ -46,11 +46,11 @@ export function useViewActions() {
       };
       tell(made.then(open), t("switcher.createFailedTitle", "新建视图失败"));
     },
-    rename: (name: string, id: string) =>
-      tell(
-        changeView(session, id, () => ({ name })),
-        t("switcher.renameFailedTitle", "重命名视图失败"),
-      ),
+    async rename(name: string, id: string) {
+      const change = changeView(session, id, () => ({ name }));
+      tell(change, t("switcher.renameFailedTitle", "重命名视图失败"));
+      await change;
+    },
     duplicate({ name, ...view }: TableView) {
       const made = createView(session, { ...copied(view), name: freeName(name, views) });
       tell(made.then(show), t("switcher.duplicateFailedTitle", "复制视图失败"));
