@@ -22,8 +22,13 @@ const WINDOW: Stage[] = [
   // the overlay's page needs a part of what the first screen does
   { name: "shared", modules: ["src/boot/start/application.ts"], sharedWith: "src/boot/overlay.tsx" },
   { name: "application", modules: ["src/boot/start/application.ts"] },
+  // what no first screen shows: the overlay would otherwise run the whole workbench a second time
+  { name: "over", modules: ["src/boot/overlay.tsx"] },
   { name: "workbench", modules: ["src/workbench/layout/signedInFrame.tsx"] },
 ];
+
+/** They stay by themselves: whoever needs a module beside one must not start it. */
+const ENTRIES = ["src/boot/main.tsx", "src/boot/overlay.tsx"].map(resolve);
 
 export const STAGES_OF_FIRST_SCREEN = ["shared", "application"];
 
@@ -49,9 +54,7 @@ function findStages(stages: Stage[], graph: Graph): Map<string, string> {
   for (const { name, modules, sharedWith } of stages) {
     const shared = sharedWith && reach([sharedWith], graph);
     for (const id of reach(modules, graph)) {
-      // an entry stays by itself: whoever needs a module beside it must not start it
-      const isEntry = id === resolve("src/boot/main.tsx");
-      if (!isEntry && !stageOf.has(id) && (!shared || shared.has(id))) stageOf.set(id, name);
+      if (!ENTRIES.includes(id) && !stageOf.has(id) && (!shared || shared.has(id))) stageOf.set(id, name);
     }
   }
   return stageOf;
@@ -68,4 +71,6 @@ function reach(modules: string[], graph: Graph): Set<string> {
   return reached;
 }
 
-const resolve = (module: string) => normalizePath(join(import.meta.dirname, "../..", module));
+function resolve(module: string): string {
+  return normalizePath(join(import.meta.dirname, "../..", module));
+}

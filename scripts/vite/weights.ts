@@ -5,6 +5,7 @@ import type { Plugin, Rolldown } from "vite";
 const LIMITS = [
   { what: "the first screen", chunks: ["boot", "shared", "application"], limit: 250 },
   { what: "the signed-in window", chunks: ["boot", "shared", "application", "workbench"], limit: 600 },
+  { what: "the page over it", chunks: ["overlay"], limit: 220 },
 ];
 
 /** Holds what every start carries within its limits, whatever rooms come. */
