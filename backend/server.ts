@@ -24,6 +24,7 @@ import { openDatabase } from "./core/database.ts";
 import { createEvents } from "./core/events.ts";
 import { failure } from "./core/failure.ts";
 import { createGatewayDesk } from "./core/gatewayDesk.ts";
+import { hearOut } from "./core/hearOut.ts";
 import { createHiddenPages } from "./core/hiddenPages.ts";
 import { createHooks } from "./core/hooks.ts";
 import { answerFailure } from "./core/http.ts";
@@ -234,6 +235,7 @@ function assemble(
 function guard(app: Hono, admission: Admission, { sessions }: Backend) {
   app.onError(answerFailure);
   app.notFound((c) => answerFailure(failure("NOT_FOUND"), c));
+  app.use(hearOut);
   app.use(async (c, next) => {
     const [host, origin] = [c.req.header("Host"), c.req.header("Origin")];
     if (!admission.isWelcome({ host, origin, path: c.req.path })) return c.body(null, 403);

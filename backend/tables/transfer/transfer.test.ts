@@ -209,6 +209,14 @@ describe("files that other programs wrote", () => {
   ])("refuses %s with its reason", async (_, file, code) => {
     expect(await bringIn(file() as File, { name: "file.json" })).toMatchObject({ success: false, code });
   });
+
+  it("refuses a request that isn't JSON with its reason", async () => {
+    for (const [request, code] of [
+      ["Town\nBath\n", "FILE_DAMAGED"],
+      ["null", "FILE_KIND_UNSUPPORTED"],
+    ] as const)
+      expect(await post(IMPORT_EXPORT.IMPORT_CSV, new Blob([request]))).toMatchObject({ code });
+  });
 });
 
 it("takes a form as pages send it, with the columns where the person has put them", async () => {

@@ -5,7 +5,7 @@ import { type FileCell, type FileFacts, type TakeRow, UnreadFile } from "./rows.
  * that keep their cells in `fields`, as tables themselves are told.
  */
 export function readJson(text: string, take: TakeRow): FileFacts {
-  const records = recordsIn(parse(text));
+  const records = recordsIn(parseJson(text));
   const places = new Map<string, number>();
   for (const record of records)
     for (const name of Object.keys(record)) if (!places.has(name)) places.set(name, places.size);
@@ -18,7 +18,7 @@ export function readJson(text: string, take: TakeRow): FileFacts {
   return { sheetNames: [], sheetName: null, problems: [], hasTypes: true };
 }
 
-function parse(text: string): unknown {
+export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text.replace(/^\uFEFF/, ""));
   } catch (error) {
@@ -40,5 +40,5 @@ function recordsIn(value: unknown): JsonRecord[] {
   return records;
 }
 
-const isObject = (value: unknown): value is JsonRecord =>
+export const isObject = (value: unknown): value is JsonRecord =>
   typeof value === "object" && value !== null && !Array.isArray(value);

@@ -1,5 +1,7 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { type RequestBody, unpackForm } from "../../../core/unpackForm.ts";
+import { isObject, parseJson } from "./json.ts";
+import { UnreadFile } from "./rows.ts";
 
 export interface RequestToUnpack extends RequestBody {
   /** Where the file is laid that it carries. */
@@ -23,7 +25,8 @@ export async function unpackRequest({
   filePath,
 }: RequestToUnpack): Promise<UnpackedRequest> {
   if (!contentType.startsWith("multipart/")) {
-    const members = JSON.parse(await readFile(path, "utf8")) as Record<string, unknown>;
+    const members = parseJson(await readFile(path, "utf8"));
+    if (!isObject(members)) throw new UnreadFile("FILE_KIND_UNSUPPORTED");
     for (const [name, fileName] of Object.entries(TEXTS)) {
       const { [name]: content, ...others } = members;
       if (typeof content !== "string") continue;
