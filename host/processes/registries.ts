@@ -14,6 +14,9 @@ const QUESTIONS: [command: string, answer: RegExp][] = [
   ["gem sources --list", /^(\S+)$/gm],
 ];
 
+/** This one only lists its packages. Where their files lie, nobody can leave anything. */
+const FILES_OF: Record<string, string> = { "pypi.org:443": "files.pythonhosted.org:443" };
+
 const PATIENCE_MS = 30_000;
 
 let asking: Promise<readonly string[]> | undefined;
@@ -29,7 +32,8 @@ async function askManagers(): Promise<string[]> {
       return [...(await ask(program, args, env)).matchAll(answer)].map(([, address = ""]) => address);
     }),
   );
-  return [...new Set(answers.flat().flatMap(hostIn))];
+  const hosts = [...new Set(answers.flat().flatMap(hostIn))];
+  return [...hosts, ...hosts.flatMap((host) => FILES_OF[host] ?? [])];
 }
 
 /** Nothing from a manager that isn't there. */
