@@ -3,6 +3,7 @@ import { join, resolve } from "node:path";
 import { messageOf } from "../core/failure.ts";
 import { isInside, lstatNow, statNow } from "../core/files.ts";
 import { listInside, readInside, removeInside, within, writeInside } from "../files/inside.ts";
+import type { HistoryGuard } from "../processes/command.ts";
 import { findHistories, type GuardedFiles } from "../processes/guardedFiles.ts";
 import { COMMON, SETTINGS } from "../processes/histories.ts";
 import { readHarmless, readSettings } from "./harmless.ts";
@@ -19,15 +20,14 @@ const MOST_TIMES = 4;
 /**
  * For as long as a boxed command is at work, which may write into the `open` ones of the histories. Repositories that come
  * meanwhile have git run nothing: whoever brought them, their settings that could name programs are comments now, and
- * their hooks lie beside them under another name. `end` is called for a command that insists on them. The answer ends all
- * this, and says which repositories had something.
+ * their hooks lie beside them under another name. `end` is called for a command that insists on them.
  */
 export async function guardHistories(
   folders: readonly string[],
   { histories, areAllFound }: Pick<GuardedFiles, "histories" | "areAllFound">,
   open: readonly string[],
   end: () => void,
-): Promise<() => Promise<string[]>> {
+): Promise<HistoryGuard> {
   const rootOf = (git: string) => folders.find((folder) => isInside(folder, git));
   const letGo = await holdHistories(folders, open);
   // one that is moved keeps its number, and one that is put in its place has another
@@ -79,14 +79,20 @@ export async function guardHistories(
     if (times.get(git)! >= MOST_TIMES && !hasEnded) end();
   }
 
-  return async () => {
-    hasEnded = true;
-    clearTimeout(timer);
-    await looking;
-    await letGo();
-    searchAt = 0;
-    await look();
-    return [...times.keys()];
+  return {
+    look() {
+      searchAt = 0;
+      return (looking = looking.then(look));
+    },
+    async end() {
+      hasEnded = true;
+      clearTimeout(timer);
+      await looking;
+      await letGo();
+      searchAt = 0;
+      await look();
+      return [...times.keys()];
+    },
   };
 }
 

@@ -39,15 +39,41 @@ export function watchDescendants(pid: number) {
       clearTimeout(timer);
       looks = -Infinity;
       for (const { pid: own, startedAt } of await note()) {
-        if (known.get(own) !== startedAt) continue;
-        try {
-          process.kill(own, "SIGKILL");
-        } catch {
-          // ended by itself
-        }
+        if (known.get(own) === startedAt) send(own, "SIGKILL");
       }
     },
   };
+}
+
+/** Has a program and all that it has started stand still, for as long as somebody wants that. */
+export function createPause(pid: number) {
+  const held = new Set<number>();
+  let holders = 0;
+  return async (): Promise<() => void> => {
+    holders++;
+    // who was started while others were stopped has one of these for a parent
+    for (let before = -1; before !== held.size;) {
+      before = held.size;
+      for (const { pid: own, parent } of await listProcesses().catch(() => [])) {
+        if (held.has(own) || (own !== pid && !held.has(parent))) continue;
+        held.add(own);
+        send(own, "SIGSTOP");
+      }
+    }
+    return () => {
+      if (--holders > 0) return;
+      for (const own of held) send(own, "SIGCONT");
+      held.clear();
+    };
+  };
+}
+
+function send(pid: number, signal: NodeJS.Signals) {
+  try {
+    process.kill(pid, signal);
+  } catch {
+    // ended by itself
+  }
 }
 
 async function listProcesses(): Promise<Process[]> {
