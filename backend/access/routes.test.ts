@@ -40,6 +40,7 @@ const TABLE: Row[] = [
     POST /kivdata/sql
     GET /kivdata/tables
     POST /kivdoc/import/files
+    POST /kivdoc/import/text
     GET /kivdoc/imported
     GET /kivdoc/shared-with-me
     POST /kivslide/parse-pptx

@@ -259,7 +259,8 @@ export function createWebPages(options: WebPagesOptions) {
       onScriptCall(instanceId, call) {
         // one window answers
         const [window] = watching;
-        const told: PageScriptCall = { instanceId, viewId, call, url: page.state().url };
+        const { spaceId } = request;
+        const told: PageScriptCall = { instanceId, viewId, spaceId, call, url: page.state().url };
         if (window) pages.emitTo(window, "nimlets:onCall", told);
       },
     });

@@ -13,6 +13,8 @@ export interface NimletOperations {
 export interface PageScriptCall {
   instanceId: string;
   viewId: string;
+  /** In which it is installed. */
+  spaceId: string | undefined;
   /** Null when it has just begun there. */
   call: NimletCall | null;
   url: string;

@@ -1,6 +1,7 @@
 import { AppWindow, LayoutGrid, Puzzle } from "lucide-react";
 import { createElement } from "react";
 import { NIMLET_EVENT } from "#protocol/api/nimlet.ts";
+import { norvane } from "#src/bridge/host.ts";
 import { text } from "#src/bridge/values.ts";
 import { registerWebPanel } from "#src/browser/webPanels.ts";
 import { registerToolCards } from "#src/chat/runtime/toolCards.tsx";
@@ -71,6 +72,9 @@ export function start(): void {
       ({ registerLearning }) => registerLearning(),
       (error) => log.error("the agent lab did not start:", error),
     );
+  norvane()?.nimlets?.onCall?.(
+    (call) => void import("./nimlets/pageScripts.ts").then(({ answerPageScript }) => answerPageScript(call)),
+  );
   getGateway().on(NIMLET_EVENT.CHANGED, () => void refreshNimlets());
   registerResetAction("nimlets", "reconnected", () => refreshNimlets());
 }

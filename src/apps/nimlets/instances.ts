@@ -25,6 +25,10 @@ const instancesQuery = (spaceId: string | null) =>
 /** What the person has installed in a workspace. */
 export const useNimletInstances = (spaceId: string | null) => useQuery(instancesQuery(spaceId));
 
+/** Afterwards `findInstance` knows them, unless there is no connection. */
+export const loadInstances = (spaceId: string): Promise<unknown> =>
+  queryClient.ensureQueryData(instancesQuery(spaceId)).catch(() => undefined);
+
 /** As this window knows it now. */
 export const findInstance = (instanceId: string): InstalledNimlet | undefined =>
   queryClient

@@ -1,35 +1,17 @@
-import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { isAtWork, isOnSites } from "#protocol/api/nimlet.ts";
-import { norvane } from "#src/bridge/host.ts";
 import { useShownPagesStore } from "#src/browser/webPanels.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
-import { answerNimlet } from "./answerNimlet.ts";
-import { noteEvent, useNimletInstances } from "./instances.ts";
+import { useNimletInstances } from "./instances.ts";
 import { NimletSandboxView } from "./nimletSandboxView.tsx";
 import { useNimletStore } from "./useNimletStore.ts";
 
-/** What works behind the panels: background scripts, answers for scripts in web pages, and questions to the person. */
+/** What works behind the panels: background scripts, and questions to the person. */
 export default function NimletsAtWork() {
   const openPanels = useNimletStore((state) => state.openPanels);
   const pages = useShownPagesStore();
   const shown = Object.values(pages).filter((page) => page !== undefined);
   const spaces = new Set([...openPanels, ...shown.flatMap(({ spaceId }) => spaceId ?? [])]);
-  useEffect(() => {
-    const noted = new Set<string>();
-    return norvane()?.nimlets?.onCall?.(({ instanceId, viewId, call, url }) => {
-      if (call) {
-        const tell = norvane()?.nimlets?.tell;
-        return void answerNimlet(instanceId, call).then((word) => tell?.({ instanceId, viewId, word }));
-      }
-      // where it works, once for each start of this window
-      const site = URL.parse(url)?.host ?? "";
-      const key = `${instanceId} ${site}`;
-      if (!noted.has(key))
-        noteEvent({ extension_id: instanceId, event_type: "page", status: "done", detail: site });
-      noted.add(key);
-    });
-  }, []);
   return (
     <>
       {[...spaces].map((spaceId) => (

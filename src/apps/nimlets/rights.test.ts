@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { queryClient } from "#src/services/queryClient.ts";
 import { answerNimlet } from "./answerNimlet.ts";
+import { answerPageScript } from "./pageScripts.ts";
 import { useNimletStore } from "./useNimletStore.ts";
 
 afterEach(() => void delete window.Norvane);
@@ -44,4 +45,21 @@ test("a Nimlet gets back only what it has kept, and hears when that is too much"
   expect(await call("get", "seen")).toEqual({ at: "1970-01-01T00:00:00.000Z" });
   // three bytes for each sign
   expect(await call("set", "text", "茶".repeat(100_000))).toBe("This Nimlet keeps too much.");
+});
+
+test("a script in a web page is answered though its Nimlet isn't known in this window yet", async () => {
+  const tell = vi.fn();
+  const instance = { id: "early", nimlet: { status: "active" }, is_enabled: true, variables: { seen: 3 } };
+  window.Norvane = {
+    apiRequest: async () => ({
+      status: 200,
+      headers: {},
+      data: { success: true, data: { instances: [instance] } },
+    }),
+    nimlets: { tell },
+  } as never;
+  const call = { nimlet: 1, name: "get" as const, args: ["seen"] };
+  const page = { viewId: "v", spaceId: "market", url: "http://shop.example/" };
+  await answerPageScript({ instanceId: "early", call, ...page });
+  expect(tell).toHaveBeenCalledWith({ instanceId: "early", viewId: "v", word: { answer: 1, value: 3 } });
 });
