@@ -12,6 +12,7 @@ import { IS_PLAN_OFFERED } from "./deviceModels.ts";
 import { followGateway } from "./run/gatewayFollower.ts";
 import { followCodeRoots, hydrateShownCodeRoots } from "./sessionCodeRoots.ts";
 import { getSessionController } from "./sessionController.ts";
+import { onSessionInView, sessionInView } from "./sessionInView.ts";
 import { followSessionShares } from "./sessionShares.ts";
 import { hearRun } from "./sessionStreams.ts";
 import { conversationsWithSubagents } from "./subagents.ts";
@@ -50,13 +51,7 @@ export function start(): void {
     void useModelStore.getState().refreshModelsIfStale();
     void hydrateShownCodeRoots();
   });
-  setOpenSession({
-    id: () => useChatStore.getState().currentSessionId,
-    onChange: (listener) =>
-      useChatStore.subscribe((state, before) => {
-        if (state.currentSessionId !== before.currentSessionId) listener();
-      }),
-  });
+  setOpenSession({ id: sessionInView, onChange: onSessionInView });
 }
 
 async function hearAgentsAtWork(): Promise<void> {

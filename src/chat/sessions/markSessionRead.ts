@@ -1,6 +1,7 @@
 import { CHAT, type ReadPosition } from "#protocol/api/chat.ts";
 import { onAttention } from "#src/accounts/connectionRecovery.ts";
 import { unseenEndOf } from "#src/chat/runtime/sessionRecord.ts";
+import { onSessionInView, sessionInView } from "#src/chat/runtime/sessionInView.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { notificationEmitter } from "#src/notifications/notificationEmitter.ts";
 import { apiService } from "#src/services/api.ts";
@@ -46,12 +47,12 @@ function report(sessionId: string, position: ReadPosition): Promise<void> {
 /** An answer counts as read once its session is on screen and somebody looks at the window. */
 export function followReading(): void {
   const readShown = () => {
-    const { currentSessionId } = useChatStore.getState();
-    if (currentSessionId && document.hasFocus()) void markSessionRead(currentSessionId);
+    const sessionId = sessionInView();
+    if (sessionId && document.hasFocus()) void markSessionRead(sessionId);
   };
+  onSessionInView(readShown);
   useChatStore.subscribe((state, before) => {
-    const isNews = state.currentSessionId !== before.currentSessionId || state.sessions !== before.sessions;
-    if (isNews) readShown();
+    if (state.sessions !== before.sessions) readShown();
   });
   onAttention(readShown);
 }

@@ -7,6 +7,7 @@ import { applySessionRunStateEvent } from "#src/chat/runtime/serverRunState.ts";
 import { handleApprovalResolved, handleApprovalRequested } from "#src/chat/runtime/sessionQuestions.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
+import { useMainNavStore } from "#src/shell/navigation.ts";
 import { markSessionRead } from "./markSessionRead.ts";
 import { followWaiting, tellRunEnd } from "./runNotices.ts";
 
@@ -33,6 +34,10 @@ test("the bell names whoever waits out of sight, for as long as they do", () => 
   expect(told()).toEqual(["b"]);
   look("b");
   expect(told()).toEqual(["a"]);
+  for (const isThere of [false, true]) {
+    useMainNavStore.getState().setCurrentTab(isThere ? "agent" : "drive");
+    expect(told().toSorted()).toEqual(isThere ? ["a"] : ["a", "b"]);
+  }
   look(null);
   expect(told().toSorted()).toEqual(["a", "b"]);
   handleApprovalResolved("a", "an earlier one");

@@ -1,5 +1,6 @@
 import { CHAT, isActiveRun, isOfNoList, type RunState } from "#protocol/api/chat.ts";
 import { projectionOf } from "#src/chat/runtime/runState.ts";
+import { onSessionInView, sessionInView } from "#src/chat/runtime/sessionInView.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { onWaitingChange, waitingSessions } from "#src/chat/runtime/waitingSessions.ts";
 import { notificationEmitter } from "#src/notifications/notificationEmitter.ts";
@@ -52,9 +53,7 @@ export async function tellRunEnd(sessionId: string, run: RunState): Promise<void
 /** The bell names each agent that waits out of sight, for as long as it does. */
 export function followWaiting(): void {
   onWaitingChange(tellWaiting);
-  useChatStore.subscribe((state, before) => {
-    if (state.currentSessionId !== before.currentSessionId) tellWaiting();
-  });
+  onSessionInView(tellWaiting);
   window.addEventListener("focus", tellWaiting);
   window.addEventListener("blur", tellWaiting);
 }
@@ -99,8 +98,7 @@ function waitingNotice(sessionId: string) {
   return { title, body, sessionId, organizationId: session?.organization_id };
 }
 
-const isWatched = (sessionId: string) =>
-  useChatStore.getState().currentSessionId === sessionId && document.hasFocus();
+const isWatched = (sessionId: string) => sessionInView() === sessionId && document.hasFocus();
 
 function endOf(status: RunState["status"]): string | null {
   switch (status) {
