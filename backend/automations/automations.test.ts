@@ -1,7 +1,14 @@
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { reportIn } from "#protocol/agent/messages.ts";
 import { AGENT, type AgentRecord, ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
 import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
-import { CHAT, type RunState, type SessionList } from "#protocol/api/chat.ts";
+import {
+  CHAT,
+  type ChatSession,
+  type MessagePage,
+  type RunState,
+  type SessionList,
+} from "#protocol/api/chat.ts";
 import { DEVICE, type DeviceOrder, type DeviceRecord, type OrderAnswer } from "#protocol/api/device.ts";
 import { NOTIFICATIONS, type NotificationList } from "#protocol/api/notifications.ts";
 import {
@@ -182,6 +189,47 @@ describe("an automation", () => {
     expect(await ada.now()).toMatchObject({ success_runs: 1, fail_runs: 0 });
     const sessions = await ada.ask<SessionList>("GET", `${CHAT.SESSIONS}?space_id=${ada.workspace.id}`);
     expect(sessions.data!.sessions).toEqual([]);
+    device.close();
+  });
+
+  it("tells what came of it in the conversation in which it was made, the last that nobody has read", async () => {
+    const ada = await newPerson();
+    const device = await connect(ada, begins);
+    const { organization_id, id: workspace_id } = ada.workspace;
+    const made = await ada.ask<ChatSession>("POST", CHAT.CREATE, { organization_id, workspace_id });
+    const sessionId = made.data!.id;
+    const idle = { run_id: "r", sequence: 1, queue_depth: 0, state_changed_at: isoTime(backend.now()) };
+    await ada.ask("PUT", CHAT.RUN_STATE(sessionId), { ...idle, revision: 2, status: "completed" });
+    const told = async () =>
+      (await ada.ask<MessagePage>("GET", CHAT.MESSAGES(sessionId))).data!.messages.map(
+        (message) => message.content || reportIn(message),
+      );
+    const read = () => ada.ask<ChatSession>("GET", CHAT.SESSION(sessionId)).then(({ data }) => data!);
+    const look = async () => {
+      const { latest_completed_terminal_revision: terminal_revision } = (await read()).read_state!;
+      await ada.ask("PUT", CHAT.READ(sessionId), { run_sequence: 1, terminal_revision });
+    };
+    await look();
+    await ada.create({ from_session_id: sessionId });
+    for (const [run, words] of ["", "One link.", "Two links."].entries()) {
+      await ada.pass(HOUR + SECOND);
+      const order = await device.order(run + 1);
+      const created_at = isoTime(backend.now());
+      if (words)
+        await ada.ask("PUT", CHAT.PUT_MESSAGE(order.session_id, "answer"), {
+          id: "answer",
+          role: "assistant",
+          created_at,
+          content: words,
+        });
+      await device.report(order, runOf(order), words ? "completed" : "failed");
+      expect(await read()).toMatchObject({ has_unread_reply: true, message_count: run === 2 ? 2 : 1 });
+      if (run === 1) await look();
+    }
+    expect(await told()).toEqual(["One link.", "Two links."]);
+
+    const other = await newPerson();
+    expect(await other.create({ from_session_id: sessionId })).toMatchObject({ code: "NOT_FOUND" });
     device.close();
   });
 

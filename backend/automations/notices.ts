@@ -27,8 +27,9 @@ export function tellPerson(
   { sessionId, body = "" }: { sessionId: string | null; body?: string | null },
 ): void {
   const isOver = about === "completed" || about === "failed";
-  // whoever has its conversation before them sees how it ends
-  if (isOver && sessionId && backend.gateway.sessionsInView(tracker.user_id).includes(sessionId))
+  const inView = isOver ? backend.gateway.sessionsInView(tracker.user_id) : [];
+  // whoever has its conversation before them, or the one that it reports to, sees how it ends
+  if (inView.some((id) => id === sessionId || id === tracker.from_session_id))
     return takeBackNotice(backend, tracker);
   const metadata: TrackerNoticeMetadata = {
     about,

@@ -29,6 +29,7 @@ export interface TrackerRow {
   missed_count: number;
   last_missed_at: string | null;
   enabled_at: string | null;
+  from_session_id: string | null;
   created_at: string;
   updated_at: string;
 }

@@ -1,10 +1,12 @@
 import type { Context } from "hono";
 import { z } from "zod";
+import { isOfNoList } from "#protocol/api/chat.ts";
 import { TRACKER, type TrackerStatus } from "#protocol/api/tracker.ts";
 import { newId } from "#protocol/ids.ts";
 import { readAgent } from "../agents/records.ts";
 import { deleteSession } from "../chat/deletion.ts";
 import { readSession } from "../chat/records.ts";
+import { requireOwnSession } from "../chat/rights.ts";
 import type { BackendPart } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
@@ -63,6 +65,7 @@ const requests = {
     workspace_id: id.optional(),
     activate_on_create: z.boolean().default(false),
     intent_snapshot: z.record(z.string(), z.unknown()).refine(isShort).optional(),
+    from_session_id: id.optional(),
   }),
   update: z.object({ ...fields, expected_edition: z.string().max(200) }).partial(),
   trigger: z.object({ trigger_context: z.record(z.string(), z.unknown()).refine(isShort).optional() }),
@@ -107,14 +110,16 @@ export const automations: BackendPart = (backend) => {
     requireRole(backend, organization_id, userId);
     const workspace_id = request.workspace_id ?? place.space_id;
     requirePlace(userId, { organization_id, workspace_id, agent_id: request.agent_id });
+    const from = request.from_session_id ? listedSession(userId, request.from_session_id) : null;
     const trigger = readTrigger(request.trigger_type, request.trigger_config);
     const [trackerId, time] = [newId(now()), isoTime(now())];
     db.transaction(() => {
       db.run`INSERT INTO trackers (id, organization_id, user_id, workspace_id, agent_id, name, description, status,
-          trigger_type, schedule_config, instructions, intent_snapshot, created_at, updated_at)
+          trigger_type, schedule_config, instructions, intent_snapshot, from_session_id, created_at, updated_at)
         VALUES (${trackerId}, ${organization_id}, ${userId}, ${workspace_id}, ${request.agent_id}, ${request.name},
           ${request.description}, 'draft', ${trigger.type}, ${JSON.stringify(trigger.config)},
-          ${request.skill_params.instructions}, ${JSON.stringify(request.intent_snapshot ?? null)}, ${time}, ${time})`;
+          ${request.skill_params.instructions}, ${JSON.stringify(request.intent_snapshot ?? null)},
+          ${from}, ${time}, ${time})`;
       const tracker = findTracker(backend, trackerId)!;
       if (request.activate_on_create) enable(tracker);
       tellChange(backend, tracker, "created");
@@ -287,6 +292,12 @@ export const automations: BackendPart = (backend) => {
     const agent = readAgent(backend, userId, agent_id);
     if (agent.organization_id !== organization_id) throw failure("NOT_FOUND");
     if (!agent.is_active) throw automationFailure("AGENT_RESTS");
+  }
+
+  /** Nothing where its person wouldn't find what is told there. */
+  function listedSession(userId: string, sessionId: string): string | null {
+    requireOwnSession(backend, userId, sessionId);
+    return isOfNoList(readSession(backend, sessionId)) ? null : sessionId;
   }
 
   /** From now on it begins by itself, and what went wrong before doesn't count. */

@@ -3,6 +3,7 @@ import type { TrackerRunStatus } from "#protocol/api/tracker.ts";
 import { newId } from "#protocol/ids.ts";
 import { insertSession } from "../chat/create.ts";
 import { lastAnswerIn } from "../chat/messages.ts";
+import { bringReport } from "../chat/reports.ts";
 import type { Backend } from "../core/backend.ts";
 import { ApiFailure } from "../core/failure.ts";
 import { HOUR, isoTime, MINUTE, SECOND } from "../core/time.ts";
@@ -292,6 +293,7 @@ export function createRuns(backend: Backend) {
     if (mustPause)
       db.run`UPDATE trackers SET status = 'paused', next_run_at = NULL, updated_at = ${isoTime(now())}
         WHERE id = ${tracker.id}`;
+    if (status !== "cancelled") tellConversation(tracker, run);
     if (status === "completed") tellPerson(backend, tracker, "completed", { sessionId, body: run.report });
     else if (status === "failed")
       tellPerson(backend, tracker, mustPause ? "paused" : "failed", { sessionId, body: run.error });
@@ -299,6 +301,18 @@ export function createRuns(backend: Backend) {
     tellChange(backend, tracker, mustPause ? "updated" : "run");
     const place = placeOf(tracker);
     if (place) db.afterCommit(() => sendNext(place));
+  }
+
+  /** Where it was made, its person goes on with what came of it. */
+  function tellConversation({ id, name, user_id, from_session_id }: TrackerRow, run: RunRow) {
+    if (from_session_id)
+      bringReport(backend, user_id, from_session_id, {
+        tracker_id: id,
+        tracker_name: name,
+        session_id: run.session_id,
+        has_failed: run.status === "failed",
+        words: run.report ?? "",
+      });
   }
 
   /** Since somebody has last switched it on. */

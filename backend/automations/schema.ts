@@ -47,4 +47,6 @@ export const AUTOMATION_MIGRATIONS = [
   CREATE INDEX tracker_runs_at_work ON tracker_runs (tracker_id)
     WHERE status IN ('pending', 'running', 'waiting_device');`,
   `ALTER TABLE tracker_runs ADD COLUMN error_class TEXT;`,
+  `ALTER TABLE trackers ADD COLUMN from_session_id TEXT REFERENCES chat_sessions (id) ON DELETE SET NULL;
+  CREATE INDEX trackers_by_origin ON trackers (from_session_id) WHERE from_session_id IS NOT NULL;`,
 ];

@@ -33,14 +33,12 @@ import {
   questionsForGuests,
   requireReader,
   sessionForGuests,
-  tellGuests,
-  tellGuestsEdited,
   tellGuestsRewound,
 } from "./sharing/guests.ts";
 import { dropGivenFiles, keepGivenFiles } from "./givenFiles.ts";
 import { tellMessageLive } from "./sharing/live.ts";
 import { serveShares } from "./sharing/routes.ts";
-import { tellSessionChanged } from "./tellSession.ts";
+import { tellMessages, tellSessionChanged } from "./tellSession.ts";
 import { addTimeline } from "./timeline.ts";
 import { forgetPendingTitles, forgetTitleOfNothing, generateTitle, publishTitle } from "./title.ts";
 
@@ -372,7 +370,7 @@ export const chat: BackendPart = (backend) => {
 
   serveOtherDevices(backend, { admit, tellRunState });
   serveShares(backend, {
-    tellEdited: tellMessages,
+    tellEdited: (userId, sessionId, editedId) => tellMessages(backend, userId, sessionId, editedId),
   });
 
   // a page that closes or reloads takes leave of its device; what the host runs goes on
@@ -402,16 +400,8 @@ export const chat: BackendPart = (backend) => {
     const { userId, sessionId } = admit(c);
     const before = readSession(backend, sessionId);
     const changed = change(sessionId);
-    if (changed.revision !== before.revision) tellMessages(userId, sessionId);
+    if (changed.revision !== before.revision) tellMessages(backend, userId, sessionId);
     return changed;
-  }
-
-  function tellMessages(userId: string, sessionId: string, editedId?: string) {
-    const { revision = 0, organization_id } = readSession(backend, sessionId);
-    const payload = { session_id: sessionId, revision, ...(editedId && { edited_message_id: editedId }) };
-    tell("chat.session.messages_updated", payload, { userId }, organization_id);
-    tellGuests(backend, sessionId);
-    if (editedId) tellGuestsEdited(backend, sessionId, editedId);
   }
 
   function create(userId: string, request: z.infer<typeof requests.create>): string {

@@ -236,8 +236,23 @@ interface MessageMetadata {
   system_fact?: string;
   compacted_up_to_message_id?: string;
   aborted?: boolean;
+  /** Nobody has asked for it just now: `tracker_run` says what came of an automation that was made here. */
+  proactive_report?: boolean;
+  tracker_run?: BroughtReport;
   [key: string]: unknown;
 }
+
+/** What an agent brings by itself, from a conversation of its own. */
+export interface BroughtReport {
+  tracker_id: string;
+  tracker_name: string;
+  session_id: string | null;
+  has_failed: boolean;
+}
+
+/** Nothing for what was said in the conversation itself. */
+export const reportIn = ({ metadata }: Pick<StoredMessage, "metadata">): BroughtReport | undefined =>
+  metadata?.proactive_report ? metadata.tracker_run : undefined;
 
 /** Of a message that only has the agent go on with what it was asked before. */
 export const goesOn = (triggeredBy: string | undefined): boolean =>

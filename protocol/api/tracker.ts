@@ -99,6 +99,8 @@ export interface TrackerRequest {
   expected_edition?: string;
   /** Of a new one. */
   activate_on_create?: boolean;
+  /** The conversation in which it was made: what comes of it is told there, too. */
+  from_session_id?: string;
   intent_snapshot?: Record<string, unknown>;
 }
 

@@ -86,6 +86,15 @@ test("what an agent shall do later, the person reads whole before it counts", as
   await norvane.backend.request("PUT", TRACKER.UPDATE(data!.events[0]!.id), { token, body });
   await press(page, "返回自动化列表");
   await expect(page.getByRole("listitem").filter({ hasText: "Morning" })).toContainText("待你确认");
+
+  // what came of it stands where it was agreed upon
+  demo.models.play([[{ text: "The shop is in the **news**." }]]);
+  demo.norvane.backend.skip(4 * DAY);
+  await page.reload();
+  await press(page, "运行已完成，未读 A scripted task");
+  await expect(page.getByRole("article", { name: "自动化「Morning」执行完成" })).toContainText(
+    "in the news.",
+  );
 });
 
 test("two windows that edit one automation overwrite nothing, and show both wordings", async ({

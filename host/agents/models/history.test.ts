@@ -64,6 +64,15 @@ const partsOf = ({ content }: LanguageModelV4Message): string[] =>
       });
 
 const FAILED = says("", { error_info_json: { error_class: "NETWORK_ERROR" } });
+const REPORT: StoredMessage = {
+  ...says(""),
+  content: "Sold out.",
+  content_blocks_json: undefined,
+  metadata: {
+    proactive_report: true,
+    tracker_run: { tracker_id: "t", tracker_name: "News", session_id: "s", has_failed: false },
+  },
+} as StoredMessage;
 const REFUSED = says("", { stop_reason: "refusal" });
 const SUMMARY = says("Notes", {
   id: "summary",
@@ -88,6 +97,15 @@ it.each<[string, StoredMessage[], (string | RegExp)[]]>([
     "a summary in one message with the question behind it",
     [asks("Old"), asks("New"), SUMMARY],
     [/^user: <summary>[^]*Notes[^]*<\/summary> \| New$/],
+  ],
+  [
+    "what an automation has said elsewhere, as nobody's order",
+    [asks("One"), says("1"), REPORT, asks("Two")],
+    [
+      "user: One",
+      "assistant: 1",
+      /^user: <context type="automation-report">[^]*“News”: it is done[^]*Sold out\.\n<\/context> \| Two$/,
+    ],
   ],
   [
     "nothing of what was refused",

@@ -36,7 +36,7 @@ export function createAutomationTool(
   return {
     name: "create_automation",
     description:
-      "Has you work by yourself at set times, in a new conversation each time. Agree with the person on the times first.",
+      "Has you work by yourself at set times, in a new conversation each time; what comes of it is told in this one, too. Agree with the person on the times first.",
     input,
     access: () => [{ kind: "object", name: "automations", writes: true, asks: "always" }],
     async run({ name, instructions, ...times }, { run, signal }) {
@@ -50,6 +50,7 @@ export function createAutomationTool(
         skill_params: { instructions },
         agent_id: agentId,
         activate_on_create: true,
+        from_session_id: run.session.sessionId,
         trigger_type: trigger.type,
         trigger_config: trigger.config,
       };

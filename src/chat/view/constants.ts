@@ -1,7 +1,7 @@
 /** Pixels from the list's upper edge at which older messages are fetched: a screenful before they are needed. */
 export const LOAD_MORE_PX = 800;
 /** What a row is taken to measure before it was drawn. Turns differ a lot; this is the middle of many. */
-export const ROW_PX = { person: 96, notice: 36, turn: 260 } as const;
+export const ROW_PX = { person: 96, notice: 36, report: 160, turn: 260 } as const;
 /** Of so many folds and long texts the page remembers whether they were open. */
 export const KEPT_CHOICES = 500;
 /** Of a message that is quoted in an answer to it. */

@@ -30,6 +30,7 @@ import {
   type ViewportController,
 } from "#src/ui/reading.ts";
 import { AssistantTurn, AwaitedTurn } from "../bubbles/assistantTurn.tsx";
+import { ReportRow } from "../bubbles/reportRow.tsx";
 import { SystemNoticeRow } from "../bubbles/systemNoticeRow.tsx";
 import { UserMessageBubble } from "../bubbles/userMessage.tsx";
 import { LOAD_MORE_PX, ROW_PX } from "../constants.ts";
@@ -336,6 +337,7 @@ function MessageRenderErrorFallback({ row }: { row: MessageRow }) {
 function RowContent({ row, isLast, isContinued, ...rest }: MessageListRowProps) {
   if (row.kind === "person") return <UserMessageBubble message={row.message} {...rest} />;
   if (row.kind === "notice") return <SystemNoticeRow message={row.message} {...rest} />;
+  if (row.kind === "report") return <ReportRow message={row.message} {...rest} />;
   const { messages, earlier } = row;
   return <AssistantTurn {...{ messages, earlier, isLast, isContinued }} {...rest} />;
 }

@@ -1,4 +1,4 @@
-import { isNobodysWord } from "#protocol/agent/messages.ts";
+import { isNobodysWord, reportIn } from "#protocol/agent/messages.ts";
 import {
   isCompactionSummary,
   isEmptyInterruptedMessage,
@@ -16,6 +16,8 @@ export type MessageRow =
   | { kind: "person"; key: string; message: ChatMessage }
   /** Work in the background has ended, or earlier messages were condensed: one line. */
   | { kind: "notice"; key: string; message: ChatMessage }
+  /** What its agent has done elsewhere. */
+  | { kind: "report"; key: string; message: ChatMessage }
   | {
       kind: "turn";
       key: string;
@@ -37,6 +39,11 @@ export function buildMessageRows(
   let isCut = false;
   for (const message of messages) {
     if (!isShown(message) || message.subagent_run_id) continue;
+    if (reportIn(message)) {
+      turn = undefined;
+      rows.push({ kind: "report", key: message.id, message });
+      continue;
+    }
     if (message.role === "assistant") {
       if (turn && !isCut && !known.has(message.id)) turn.push(message);
       else {
