@@ -3,7 +3,7 @@ import type { HostBack } from "#protocol/host/desktop.ts";
 import { apiService } from "#src/services/api.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { submitApprovalDecisionsForSession } from "./answerApproval.ts";
-import { isSessionBusy } from "./runState.ts";
+import { applyRunSyncPayload, isSessionBusy } from "./runState.ts";
 import { getSessionController } from "./sessionController.ts";
 import { setSessionMessageSource } from "./sessionMessages.ts";
 import { handleAgentEvent } from "./events/handleEvent.ts";
@@ -153,7 +153,10 @@ test("a run is heard to its end without a panel, and a refused one leaves no ear
   expect(unwatch).toHaveBeenCalledTimes(3);
 });
 
-test("a host that crashed leaves no answer hanging", async () => {
+test.each([
+  ["", undefined],
+  [", also when the next one says first that nothing runs", "completed" as const],
+])("a host that crashed leaves no answer hanging%s", async (_name, status) => {
   vi.spyOn(console, "warn").mockReturnValue();
   const { send } = openSession({ scriptFor: () => questionTurn });
   await send("ask me");
@@ -172,7 +175,10 @@ test("a host that crashed leaves no answer hanging", async () => {
     queue_depth: 0,
     state_changed_at: "now",
   };
-  vi.spyOn(apiService, "call").mockResolvedValue({ run_state });
+  vi.spyOn(apiService, "call").mockImplementation(async () => {
+    if (status) applyRunSyncPayload("s", { run_id: "r1", status, seq: Date.now(), queued_run_ids: [] });
+    return { run_state };
+  });
   for (const listener of hostBack) listener({ isNew: true });
   await vi.waitUntil(() => !isSessionBusy("s"));
   expect(useChatRuntimeStore.getState().statusLineBySessionId).toEqual({});

@@ -16,6 +16,7 @@ import { hearElsewhere } from "./elsewhere.ts";
 import { handleAgentEvent } from "./events/handleEvent.ts";
 import { followGuestSession } from "./guestSessions.ts";
 import { endSessionRun, forgetOpenParts } from "./run/endRun.ts";
+import { hasRunEnded } from "./run/runPhase.ts";
 import { createEventQueue } from "./run/eventQueue.ts";
 import { requestRunStateReconcile } from "./run/reconcileRun.ts";
 import { isSessionBusy, projectionOf } from "./runState.ts";
@@ -250,10 +251,11 @@ async function hearAgainOf(stream: SessionStreamHandle): Promise<void> {
   const wasAtWork = isSessionBusy(sessionId);
   await watch(stream);
   queue.flush();
-  // a host that was started anew tells of the messages in line, and so that nothing works on them
-  if (wasAtWork && !isSessionBusy(sessionId)) endSessionRun(sessionId, { status: "cancelled" });
   await checkRun(stream, "host-back");
+  queue.flush();
   if (isSessionBusy(sessionId)) return;
+  // a host that was started anew tells that nothing works on the messages in line, and not how the last run ended
+  if (wasAtWork && !hasRunEnded(sessionId)) endSessionRun(sessionId, { status: "cancelled" });
   // how far the run came that ended with its host
   await reconcileSessionMessages(sessionId, { force: true, silentOnError: true, reason: "host-back" });
 }

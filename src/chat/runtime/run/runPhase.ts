@@ -20,6 +20,9 @@ export const endPhases = (
     ...(lastError && { lastError }),
   });
 
+export const hasRunEnded = (sessionId: string): boolean =>
+  ["done", "error", "cancelled"].includes(phaseOf(sessionId).phase);
+
 export const noteToolStart = (sessionId: string): void =>
   writePhase(sessionId, { ...phaseOf(sessionId), phase: "tool_calls" });
 
