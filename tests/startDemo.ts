@@ -54,12 +54,15 @@ export async function startDemo({
   };
 }
 
-/** Fills a backend, and the data folder of a host that hasn't started yet. With colleagues, all is in their team. */
+/**
+ * Fills a backend, and the data folder of a host that hasn't started yet. With colleagues, all is in their team, where
+ * each connects a model of their own.
+ */
 export async function prepareDemo(
   backend: TestBackend,
   modelsUrl: string,
   dataDir: string,
-  team?: { id: string; owner: TestPerson },
+  team?: { id: string; owner: TestPerson; nickname?: string },
 ) {
   const person = team?.owner ?? (await backend.signUp());
   const ask = async <Data>(method: string, path: string, body?: object): Promise<Data> => {
@@ -67,11 +70,13 @@ export async function prepareDemo(
     if (!answer.success) throw new Error(`The demonstration can't be prepared: ${answer.message}`);
     return answer.data as Data;
   };
-  const user = await ask<AccountUser>("PATCH", AUTH.UPDATE_PROFILE, { nickname: "Ada" });
+  const user = await ask<AccountUser>("PATCH", AUTH.UPDATE_PROFILE, {
+    nickname: team?.nickname ?? "Ada",
+  });
   const { id: organizationId } = team ?? (await ask<OrganizationRecord>("GET", ORGANIZATION.DEFAULT));
   await ask("POST", LLM_ORGANIZATION.CREATE_PROVIDER(organizationId), {
     provider_name: "openai_compatible",
-    provider_key: "scripted",
+    provider_key: `scripted-${person.phone}`,
     display_name: "Demo",
     base_url: modelsUrl,
     discover_models: true,
