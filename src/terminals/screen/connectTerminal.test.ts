@@ -33,7 +33,6 @@ beforeEach(() => {
   requests = [];
   listeners = {};
   shown = "";
-  vi.stubGlobal("requestAnimationFrame", (draw: () => void) => setTimeout(draw));
   vi.stubGlobal("Norvane", {
     pty: {
       attach: async (request: TerminalAttachRequest) => {

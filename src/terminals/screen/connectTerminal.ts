@@ -5,10 +5,7 @@ import { norvane } from "#src/bridge/host.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 
-/** As much as one frame has time for. */
-const FRAME_LENGTH = 64 * 1024;
-const FRAME_MS = 16;
-/** Between them the screen lets a frame pass: the first ones of a flood take long. */
+/** After each the screen reads the clock, and lets a frame pass once it has drawn for 12 ms. */
 const PIECE_LENGTH = 4 * 1024;
 /** The host hears of what was drawn in steps: it only needs to know roughly. */
 const TOLD_LENGTH = 16 * 1024;
@@ -27,8 +24,8 @@ export interface TerminalConnectionOptions {
 }
 
 /**
- * Between a screen and its terminal, which belongs to the host. The screen draws what comes frame by frame, says how far
- * it is, and asks for whatever it has missed: after a reload, out of sight, or when the host was started anew.
+ * Between a screen and its terminal, which belongs to the host. The screen draws what comes, says how far it is, and asks
+ * for whatever it has missed: after a reload, out of sight, or when the host was started anew.
  */
 export function connectTerminal(options: TerminalConnectionOptions) {
   const { sessionId, terminal, place, onOutput, onRestored } = options;
@@ -36,9 +33,6 @@ export function connectTerminal(options: TerminalConnectionOptions) {
   let received: number | undefined;
   let drawn: number | undefined;
   let told = 0;
-  let waiting: { text: string; position?: number }[] = [];
-  let frame: number | undefined;
-  let drewAt = 0;
   /** Comes while the host still answers. */
   let early: TerminalOutput[] = [];
   let attaching: Promise<TerminalAttached | undefined> | undefined;
@@ -51,24 +45,6 @@ export function connectTerminal(options: TerminalConnectionOptions) {
   const pty = () => norvane()?.pty ?? {};
   const size = (): TerminalSize => ({ cols: terminal.cols, rows: terminal.rows });
 
-  function draw(length = FRAME_LENGTH) {
-    if (frame !== undefined) cancelAnimationFrame(frame);
-    frame = undefined;
-    drewAt = performance.now();
-    let text = "";
-    let position: number | undefined;
-    while (waiting.length > 0 && text.length < length) {
-      const next = waiting.shift()!;
-      text += next.text;
-      position = next.position ?? position;
-    }
-    for (let at = 0; at < text.length; at += PIECE_LENGTH) {
-      const isLast = at + PIECE_LENGTH >= text.length;
-      terminal.write(text.slice(at, at + PIECE_LENGTH), isLast ? () => hasDrawn(position) : undefined);
-    }
-    if (waiting.length > 0) frame = requestAnimationFrame(() => draw());
-  }
-
   function hasDrawn(position: number | undefined) {
     if (position === undefined || isClosed) return;
     drawn = position;
@@ -78,13 +54,13 @@ export function connectTerminal(options: TerminalConnectionOptions) {
   }
 
   function show(text: string, position?: number) {
-    waiting.push({ text, ...(position !== undefined && { position }) });
     onOutput();
-    // out of sight there are no frames
-    if (document.hidden) draw(Infinity);
-    // a typed letter shows with the next frame, not with the one after it
-    else if (frame === undefined && performance.now() - drewAt > FRAME_MS) draw();
-    else frame ??= requestAnimationFrame(() => draw());
+    drawInPieces(text, () => hasDrawn(position));
+  }
+
+  function drawInPieces(text: string, done: () => void) {
+    for (let at = 0; at < text.length; at += PIECE_LENGTH) terminal.write(text.slice(at, at + PIECE_LENGTH));
+    terminal.write("", done);
   }
 
   function receive({ data, position }: TerminalOutput) {
@@ -157,8 +133,11 @@ export function connectTerminal(options: TerminalConnectionOptions) {
 
   /** Whatever the screen shows is older than what the host still has. */
   async function begin({ snapshot }: TerminalAttached) {
-    if (received !== undefined) terminal.reset();
-    waiting = [];
+    if (received !== undefined) {
+      // what still waits to be drawn would come after it
+      await new Promise<void>((resolve) => terminal.write("", resolve));
+      terminal.reset();
+    }
     if (!snapshot) return;
     const own = size();
     terminal.resize(snapshot.cols, snapshot.rows);
@@ -171,16 +150,13 @@ export function connectTerminal(options: TerminalConnectionOptions) {
     if (!text) return Promise.resolve();
     isReplaying = true;
     onOutput();
-    return new Promise((resolve) => {
-      // in pieces, so that the screen can draw in between
-      for (let at = 0; at < text.length; at += FRAME_LENGTH)
-        terminal.write(text.slice(at, at + FRAME_LENGTH));
-      terminal.write("", () => {
+    return new Promise((resolve) =>
+      drawInPieces(text, () => {
         isReplaying = false;
         hasDrawn(position);
         resolve();
-      });
-    });
+      }),
+    );
   }
 
   function tellFailure(code: string | undefined, error = "") {
@@ -205,16 +181,12 @@ export function connectTerminal(options: TerminalConnectionOptions) {
     // the other window answers what programs ask
     if (!isInUse && !document.hasFocus()) return;
     if (!isInUse) claim();
-    // whoever types into a flood waits for what stands behind it
-    if (waiting.length > 0) draw(Infinity);
     void pty().write?.(sessionId, data);
   }
 
   const followSight = () => {
     if (received === undefined) return;
     if (!document.hidden) return void attach();
-    // a window that can't draw must not hold back a build
-    draw(Infinity);
     void pty().detach?.(sessionId);
   };
   document.addEventListener("visibilitychange", followSight);
@@ -256,8 +228,6 @@ export function connectTerminal(options: TerminalConnectionOptions) {
     drawn: () => drawn,
     close() {
       isClosed = true;
-      if (frame !== undefined) cancelAnimationFrame(frame);
-      waiting = [];
       for (const end of subscriptions) end?.();
       void pty().detach?.(sessionId);
     },
