@@ -1,3 +1,4 @@
+import type { FieldChoice } from "../tables/model.ts";
 import type { FailureReason } from "./envelope.ts";
 import { get, patch, post, remove } from "./path.ts";
 
@@ -430,11 +431,18 @@ export interface ResourceCard {
   name: string;
   description: string;
   preview_table?: {
-    columns: { key: string; label: string }[];
+    columns: PreviewColumn[];
     rows: Record<string, unknown>[];
     total_rows?: number;
   };
   current_user_role?: ResourceRole;
+}
+
+export interface PreviewColumn {
+  key: string;
+  label: string;
+  /** Those in these rows, with their colours. */
+  choices?: FieldChoice[];
 }
 
 // ---- What windows hear, on `RESOURCE_TOPIC`

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { withColors } from "./choiceColors.ts";
+import { choicesNamed, withColors } from "./choiceColors.ts";
 
 test("choices without a colour keep the one they had, and else get one that no other has", () => {
   // red is the last of the soft ones: it looks like an alarm
@@ -16,4 +16,12 @@ test("choices without a colour keep the one they had, and else get one that no o
     { value: "Busy", label: "Busy", color: first },
     { value: "Late", label: "Late", color: third },
   ]);
+});
+
+test("the next field of a table begins with other colours, and none with red", () => {
+  const colorsOf = (before: number) =>
+    choicesNamed("abcdefghi".split(""), [], before).map(({ color }) => color);
+  expect(colorsOf(1)).toEqual([...colorsOf(0).slice(4, 8), ...colorsOf(0).slice(0, 4), "#FFD0CF"]);
+  const [first, second] = choicesNamed(["a", "b"], [], 1);
+  expect(choicesNamed(["b"], [first!])).toEqual([second]);
 });

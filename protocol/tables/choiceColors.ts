@@ -60,14 +60,12 @@ export const CHOICE_PALETTE =
     " ",
   );
 
-/**
- * In this order choices get their colours by themselves. Most lists name states, from the first to the last: red, which
- * looks like an alarm, comes only when all others are taken.
- */
-const BY_ITSELF = [
-  ..."#E0DEDA #C3E2FF #ECDDB5 #C5E9CB #E0D7FF #B4EAE9 #FCD5BC #FAD0E6 #FFD0CF".split(" "),
-  ...CHOICE_PALETTE.slice(9),
-];
+/** In this order choices get their colours by themselves: most lists name states, from the first to the last. */
+const SOFT = "#E0DEDA #C3E2FF #ECDDB5 #C5E9CB #E0D7FF #B4EAE9 #FCD5BC #FAD0E6".split(" ");
+/** Only when all others are taken. The first, red, looks like an alarm. */
+const LAST = ["#FFD0CF", ...CHOICE_PALETTE.slice(9)];
+/** So much further the next field of a table begins, so that two in a row don't look alike. */
+const STEP = 4;
 
 /**
  * Choices for which nobody has picked colours: other ones than those that stand there already have, as long as there
@@ -76,13 +74,19 @@ const BY_ITSELF = [
 export function choicesNamed(
   labels: readonly string[],
   known: readonly Partial<Pick<FieldChoice, "color">>[] = [],
+  /** How many fields with choices the table has before this one. */
+  before = 0,
 ): FieldChoice[] {
   const taken = new Set(known.map(({ color }) => color));
-  const free = BY_ITSELF.filter((color) => !taken.has(color));
+  // a field goes on from where it has begun
+  const own = SOFT.indexOf(known[0]?.color ?? "");
+  const start = own < 0 ? (before * STEP) % SOFT.length : own;
+  const order = [...SOFT.slice(start), ...SOFT.slice(0, start), ...LAST];
+  const free = order.filter((color) => !taken.has(color));
   return labels.map((label, index) => ({
     value: label,
     label,
-    color: free[index] ?? BY_ITSELF[(known.length + index) % BY_ITSELF.length]!,
+    color: free[index] ?? order[(known.length + index) % order.length]!,
   }));
 }
 
@@ -90,6 +94,7 @@ export function choicesNamed(
 export function withColors(
   choices: readonly FieldChoice[],
   before: readonly FieldChoice[] = [],
+  fieldsBefore = 0,
 ): FieldChoice[] {
   const kept = choices.map(({ color, ...choice }) => ({
     ...choice,
@@ -99,6 +104,7 @@ export function withColors(
   const fresh = choicesNamed(
     kept.flatMap(({ label, color }) => (color ? [] : [label])),
     known,
+    fieldsBefore,
   );
   return kept.map((choice) => ({ ...choice, color: choice.color ?? fresh.shift()!.color! }));
 }

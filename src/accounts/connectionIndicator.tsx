@@ -8,7 +8,7 @@ import { DetailsPanel } from "./connectionStatus/detailsPanel.tsx";
 import { StatusDot } from "./connectionStatus/statusDot.tsx";
 import { useConnectionNotice } from "./connectionStatus/useConnectionNotice.ts";
 
-/** A quiet dot while all is well; otherwise what is wrong, in words. Either opens the details. */
+/** Nothing while all is well, but a dot for whoever looks for it there; otherwise what is wrong, in words. Either opens the details. */
 export function ConnectionStatusIndicator() {
   const { t } = useTranslation("common");
   const notice = useConnectionNotice();
@@ -25,7 +25,9 @@ export function ConnectionStatusIndicator() {
             title={summary}
             className={cx(
               "flex h-7 items-center justify-center gap-2 rounded-control text-sm transition-colors",
-              isQuiet ? "w-7 hover:bg-hover" : cx(BESIDE_SEARCH, LOOKS[notice.tone]),
+              isQuiet
+                ? "w-7 opacity-0 hover:bg-hover hover:opacity-100 focus-visible:opacity-100 data-[state=open]:opacity-100"
+                : cx(BESIDE_SEARCH, LOOKS[notice.tone]),
             )}
           >
             {isQuiet ? (

@@ -12,7 +12,7 @@ import { Age } from "#src/ui/age.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
-import { SidebarHeading, SidebarRow } from "#src/ui/sidebarRow.tsx";
+import { SidebarHeading, SidebarNote, SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { Skeleton } from "#src/ui/skeleton.tsx";
 import { formatAge, formatMoment } from "#src/ui/times.ts";
 import { useMayCreateAgents } from "./rights.ts";
@@ -133,7 +133,7 @@ function AgentList() {
         />
       )}
       {agents.length === 0 && !loading && !loadError && (
-        <EmptyState size="sm" description={t("myAgents.empty", "还没有 AI 分身，先开一个新分身。")} />
+        <SidebarNote>{t("myAgents.empty", "还没有 AI 分身，先开一个新分身。")}</SidebarNote>
       )}
       {agents.map((agent, index) => (
         <AgentListRow key={agent.id} agent={agent} onKeyDown={(event) => moveBy(event, index)} />

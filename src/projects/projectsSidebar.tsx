@@ -8,7 +8,7 @@ import { useMainNavStore } from "#src/shell/navigation.ts";
 import { ensureProjectWorkspace } from "#src/spaces/projectWorkspaces.ts";
 import { openProject } from "#src/spaces/useProjectStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
-import { SidebarHeading, SidebarRow } from "#src/ui/sidebarRow.tsx";
+import { SidebarHeading, SidebarNote, SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { CreateProjectDialog } from "./createProjectDialog.tsx";
 import { useProjects } from "./projectGallery.tsx";
@@ -34,6 +34,7 @@ export function ProjectSidebarSection({ organizationId }: { organizationId: stri
       >
         {t("sidebar:rail.domains.projects", "协作")}
       </SidebarHeading>
+      {projects.length === 0 && <SidebarNote>{t("gallery.empty", "还没有Project")}</SidebarNote>}
       {projects.map(({ id, name }) => (
         <SidebarRow key={id} label={name} leading={<Layers />} onClick={() => openProject(id)} />
       ))}

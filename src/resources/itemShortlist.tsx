@@ -1,10 +1,9 @@
 import { Fragment, type ReactNode, useMemo, useState, useSyncExternalStore } from "react";
 import { useTranslation } from "react-i18next";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
-import { EmptyState } from "#src/ui/emptyState.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
-import { SidebarRow, type SidebarRowProps } from "#src/ui/sidebarRow.tsx";
+import { SidebarNote, SidebarRow, type SidebarRowProps } from "#src/ui/sidebarRow.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
 import { describeResourcePreview, formatRelativeTime } from "./library/details.ts";
 import { endEntryDrag, startEntryDrag } from "./library/dragEntries.ts";
@@ -59,15 +58,13 @@ export function ItemShortlist(props: ItemShortlistProps) {
   if (total === undefined) return <Spinner late className="mx-auto mt-6 text-muted" />;
   if (total === 0)
     return (
-      <EmptyState
-        size="sm"
-        className="mx-auto mt-6"
-        description={
-          props.view === "recent"
+      <div className="px-2">
+        <SidebarNote>
+          {props.view === "recent"
             ? t("library.recentEmpty", "你打开过的内容会显示在这里。")
-            : t("library.sharedEmpty", "别人与你共享的内容会显示在这里。")
-        }
-      />
+            : t("library.sharedEmpty", "别人与你共享的内容会显示在这里。")}
+        </SidebarNote>
+      </div>
     );
   return (
     <>

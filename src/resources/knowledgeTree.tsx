@@ -1,14 +1,13 @@
-import { FileText } from "lucide-react";
 import { type DragEvent, type KeyboardEvent, type MouseEvent, useId, useMemo, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { KnowledgeTreeNode } from "#protocol/api/resource.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
-import { EmptyState } from "#src/ui/emptyState.tsx";
 import { typedKey } from "#src/ui/ime.ts";
 import { useInlineEdit } from "#src/ui/inlineEdit.tsx";
 import { ContextMenuEntries, type MenuAction, type MenuEntry } from "#src/ui/menuEntries.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
+import { SidebarNote } from "#src/ui/sidebarRow.tsx";
 import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
 import { draggedItems, draggedSpaces, endEntryDrag, startEntryDrag } from "./library/dragEntries.ts";
 import { type Entry, itemEntry } from "./library/entries.ts";
@@ -188,15 +187,9 @@ export function KnowledgeTree({ place, activeKey, isInSight }: KnowledgeTreeProp
   if (!roots) return <Spinner late className="mx-auto mt-6 text-muted" />;
   if (roots.length === 0)
     return (
-      <EmptyState
-        size="sm"
-        className="mx-auto mt-6"
-        icon={<FileText size={20} strokeWidth={1.5} aria-hidden />}
-        description={t(
-          "library.treeEmpty",
-          "你的文档和表格会显示在这里，可以拖动排序、分层。演示文稿和文件在右侧列表中。",
-        )}
-      />
+      <div className="px-2">
+        <SidebarNote>{t("library.treeEmpty", "还没有文档和表格")}</SidebarNote>
+      </div>
     );
   return (
     <>

@@ -34,6 +34,7 @@ export interface ComboboxSelectProps<Value extends string> {
   /** Pixels, or a width as the stylesheet writes it. */
   popoverWidth?: number | string;
   popoverAlign?: PopoverContentProps["align"];
+  popoverSide?: PopoverContentProps["side"];
   /** Where the list opens; without it in the overlay container, with nothing at document level. */
   portalContainer?: HTMLElement | null;
   size?: ButtonProps["size"];
@@ -58,6 +59,7 @@ export function ComboboxSelect<Value extends string>({
   disabled,
   popoverWidth = 200,
   popoverAlign = "start",
+  popoverSide,
   portalContainer,
   size,
   variant,
@@ -122,6 +124,7 @@ export function ComboboxSelect<Value extends string>({
       <PopoverContent
         id={listId}
         align={popoverAlign}
+        side={popoverSide}
         {...(portalContainer !== undefined && { container: portalContainer })}
         aria-label={rest["aria-label"] ?? searchLabel}
         className="flex flex-col overflow-hidden p-0"

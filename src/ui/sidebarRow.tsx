@@ -104,6 +104,11 @@ export function SidebarRow({
   );
 }
 
+/** Says that there is nothing yet, on the line of the rows' texts. */
+export const SidebarNote = ({ children }: { children: ReactNode }) => (
+  <p className="py-1 pr-2 pl-8 text-muted">{children}</p>
+);
+
 /** Names a group of rows; at its end the buttons that sort it or add to it. */
 export function SidebarHeading({ actions, children }: { actions?: ReactNode; children: ReactNode }) {
   return (

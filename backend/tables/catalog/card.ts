@@ -34,7 +34,15 @@ export function cardFor(backend: Backend, who: Actor, id: string): ResourceCard 
     name: table.name,
     description: table.description,
     preview_table: {
-      columns: fields.map(({ id: key, name: label }) => ({ key, label })),
+      columns: fields.map(({ id: key, name: label, options }) => ({
+        key,
+        label,
+        ...(options.choices && {
+          choices: options.choices.filter(({ value }) =>
+            records.some(({ fields: cells }) => [cells[key]].flat().includes(value)),
+          ),
+        }),
+      })),
       rows: records.map(({ fields: cells }) =>
         Object.fromEntries(fields.map((field) => [field.id, cellText(field, cells[field.id])])),
       ),

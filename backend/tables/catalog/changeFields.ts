@@ -31,8 +31,12 @@ export function createFields(
   const { who, table } = admitted;
   const created: string[] = [];
   changeSchema(backend, who, table, "created", () => {
+    let withChoices = fieldsOf(db, table.id).filter(({ options }) => options.choices).length;
     const fields = requests.flatMap(({ insert_position = "after", reference_field_id, ...request }) => {
-      const field = request.options ? { ...request, options: colored(request.options) } : request;
+      const field = request.options
+        ? { ...request, options: colored(request.options, undefined, withChoices) }
+        : request;
+      if (request.options?.choices) withChoices++;
       const standing =
         field.id && db.get<{ table_id: string }>`SELECT table_id FROM table_fields WHERE id = ${field.id}`;
       if (standing) {
@@ -60,8 +64,10 @@ export type FieldChanges = Pick<UpdateFieldRequest, "name" | "is_primary" | "exp
   FieldSettingsInput;
 
 /** Agents and other programs name choices without thinking of colours, and people tell them apart by these. */
-const colored = (options: FieldOptions, before?: FieldOptions): FieldOptions =>
-  options.choices ? { ...options, choices: withColors(options.choices, before?.choices) } : options;
+const colored = (options: FieldOptions, before?: FieldOptions, fieldsBefore?: number): FieldOptions =>
+  options.choices
+    ? { ...options, choices: withColors(options.choices, before?.choices, fieldsBefore) }
+    : options;
 
 /** Resolves when also the cells of renamed choices have their new values. */
 export async function updateField(

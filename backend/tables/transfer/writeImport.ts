@@ -108,10 +108,10 @@ async function writePlan(
     fields: new Map(),
   };
 
-  const made = plan.newFields.map((field) => ({
-    ...field,
-    options: { ...field.options, ...choicesFor(plan.newChoices[field.id]) },
-  }));
+  const made = plan.newFields.map((field) => {
+    const choices = plan.newChoices[field.id]?.map((value) => ({ value, label: value }));
+    return { ...field, options: { ...field.options, ...(choices && { choices }) } };
+  });
   if (made.length > 0) {
     await inSlices(makeSlots(db, table, made.length));
     createFields(backend, admitted, made, { groupId, via: "import" });

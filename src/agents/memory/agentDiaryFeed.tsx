@@ -9,6 +9,7 @@ import {
   emotionOf,
   formatDiaryRelativeTime,
   ImportanceStars,
+  MemoryText,
   memoryTypeLabel,
   plainTagsOf,
 } from "./agentMemoryShared.tsx";
@@ -97,7 +98,7 @@ function DiaryEntryCard({ memo, agent, busy, onLike, onCorrect, onForget }: Diar
           <MemoryEditForm {...edit} />
         ) : (
           <>
-            <p className="break-words whitespace-pre-wrap">{memo.content}</p>
+            <MemoryText content={memo.content} />
             <p className="flex flex-wrap gap-2 text-sm text-faint empty:hidden">
               {tags.map((tag) => (
                 <span key={tag}>#{tag}</span>

@@ -10,6 +10,7 @@ import { AgentDiaryFeed } from "./agentDiaryFeed.tsx";
 import {
   formatDiaryRelativeTime,
   ImportanceStars,
+  MemoryText,
   memoryTypeLabel,
   plainTagsOf,
 } from "./agentMemoryShared.tsx";
@@ -152,25 +153,27 @@ function MemoryRecordCard({
         <MemoryEditForm {...edit} />
       ) : (
         <>
-          <p className="min-w-0 flex-1 break-words whitespace-pre-wrap">
-            {memo.content}
-            {tags.map((tag) => (
-              <span key={tag} className="ml-2 text-sm text-faint">
-                #{tag}
-              </span>
-            ))}{" "}
-            <ImportanceStars importance={memo.importance} />
-          </p>
+          <div className="min-w-0 flex-1">
+            <MemoryText content={memo.content} />
+            <p className="flex flex-wrap gap-x-2 text-sm text-faint empty:hidden">
+              {tags.map((tag) => (
+                <span key={tag}>#{tag}</span>
+              ))}
+            </p>
+          </div>
           <span
             title={memoryTypeLabel(memo.memory_type)}
-            className="mt-px max-w-40 shrink-0 truncate text-sm text-muted"
+            className="mt-0.5 w-32 shrink-0 truncate text-xs text-muted"
           >
             {memoryTypeLabel(memo.memory_type)}
+          </span>
+          <span className="mt-0.5 flex w-11 shrink-0">
+            <ImportanceStars importance={memo.importance} />
           </span>
           <Age
             time={memo.created_at}
             words={formatDiaryRelativeTime}
-            className="mt-0.5 w-24 text-right group-focus-within:invisible group-hover:invisible"
+            className="mt-0.5 w-18 text-right group-focus-within:invisible group-hover:invisible"
           />
           <span className="absolute top-1.5 right-2 flex opacity-0 group-focus-within:opacity-100 group-hover:opacity-100">
             <MemoryActionBar

@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import { MEMORY, type MemoryQuery, type MemoryRecord, type MemoryType } from "#protocol/api/memory.ts";
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
+import { Markdown } from "#src/ui/markdown.tsx";
 import { formatAge } from "#src/ui/times.ts";
 import { memoryKeys, type MemoryScope } from "./memoryQueries.ts";
 
@@ -59,6 +60,11 @@ export function ImportanceStars({ importance }: { importance: number }) {
     )
   );
 }
+
+/** What it notes, whose lines end where the agent ended them. */
+export const MemoryText = ({ content }: { content: string }) => (
+  <Markdown text={content.replaceAll(/(?<!\n)\n(?!\n)/g, "  \n")} />
+);
 
 /** Those that people see as such. */
 export const plainTagsOf = (tags: readonly string[]): string[] =>

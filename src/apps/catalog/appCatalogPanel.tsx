@@ -209,7 +209,7 @@ function AppCatalogCard({ app, canManage, isBusy, onInstall, onUninstall }: AppC
           {app.name}
           {app.version && <span className="ml-1 text-sm font-normal text-faint">v{app.version}</span>}
         </p>
-        <p className="line-clamp-2 text-sm text-muted">{app.description}</p>
+        <p className="line-clamp-3 text-sm text-muted">{app.description}</p>
       </div>
     </li>
   );

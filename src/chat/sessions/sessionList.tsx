@@ -37,7 +37,7 @@ import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { ContextMenuEntries, MenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
-import { SidebarHeading, SidebarRow } from "#src/ui/sidebarRow.tsx";
+import { SidebarHeading, SidebarNote } from "#src/ui/sidebarRow.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
 import { useExternalArchives } from "./imports/queries.ts";
@@ -173,9 +173,7 @@ function Items({ organizationId, items, title, actions, Header, onShowWhole, cla
       case "space_header":
         return <Header item={item} onToggle={toggle} onMenu={menu.openForSpace} />;
       case "no_sessions":
-        return (
-          <SidebarRow label={<span className="text-muted">{t("sessionList.noTasks", "还没有任务")}</span>} />
-        );
+        return <SidebarNote>{t("sessionList.noTasks", "还没有任务")}</SidebarNote>;
       case "archive":
         return <ArchiveRow organizationId={organizationId} archive={item.archive} />;
       case "load_more":

@@ -1,9 +1,9 @@
 import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { Button } from "#src/ui/button.tsx";
-import { EmptyState } from "#src/ui/emptyState.tsx";
 import { LoadFailure } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
+import { SidebarNote } from "#src/ui/sidebarRow.tsx";
 import { message } from "#src/ui/toast.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
 import { useConversations } from "../useConversations.ts";
@@ -73,17 +73,14 @@ export function IMConversationList({ organizationId }: { organizationId: string 
 function Nothing() {
   const { t } = useTranslation("kivchat");
   const isFiltered = useIMStore((state) => state.activeLabelFilters.length > 0);
-  if (!isFiltered) return <EmptyState className="mt-8" title={t("noConversations", "暂无会话")} />;
+  if (!isFiltered) return <SidebarNote>{t("noConversations", "暂无会话")}</SidebarNote>;
   return (
-    <EmptyState
-      className="mt-8"
-      title={t("noMatchingConversations", "没有匹配的会话")}
-      action={
-        <Button onClick={() => useIMStore.getState().setLabelFilters([])}>
-          {t("labelFilterAll", "全部")}
-        </Button>
-      }
-    />
+    <SidebarNote>
+      {t("noMatchingConversations", "没有匹配的会话")}{" "}
+      <Button variant="link" onClick={() => useIMStore.getState().setLabelFilters([])}>
+        {t("labelFilterAll", "全部")}
+      </Button>
+    </SidebarNote>
   );
 }
 

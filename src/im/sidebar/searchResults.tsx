@@ -8,11 +8,11 @@ import { buildHighlightedSnippet, hasAll, termsOf } from "#protocol/search/terms
 import { useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import { apiService } from "#src/services/api.ts";
 import { Button } from "#src/ui/button.tsx";
-import { EmptyState } from "#src/ui/emptyState.tsx";
 import { HighlightedText } from "#src/ui/highlightedText.tsx";
 import { LoadFailure } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
+import { SidebarNote } from "#src/ui/sidebarRow.tsx";
 import { jumpToMessage } from "../actions/jump.ts";
 import { IMTime } from "../list/time.tsx";
 import type { IMConversation } from "../model/conversations.ts";
@@ -45,7 +45,7 @@ export function SearchResults({ organizationId, words }: SearchResultsProps) {
       {hits.map((hit) => (
         <ConversationHits key={hit.conversation.id} {...hit} organizationId={organizationId} words={words} />
       ))}
-      {isEmpty && <EmptyState className="mt-8" title={t("searchNoResults", "没有匹配的消息")} />}
+      {isEmpty && <SidebarNote>{t("searchNoResults", "没有匹配的消息")}</SidebarNote>}
       {search.isError && (
         <LoadFailure
           title={t("searchError", "搜索失败，请稍后重试")}

@@ -1,10 +1,12 @@
 import { useQuery } from "@tanstack/react-query";
 import { useState } from "react";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
-import { type ContextItem, RESOURCE_CARD } from "#protocol/api/resource.ts";
+import { type ContextItem, type PreviewColumn, RESOURCE_CARD } from "#protocol/api/resource.ts";
 import { type PreviewKind, resolvePreviewKind } from "#src/files/previewKinds.ts";
+import { fetchAttachmentBuffer } from "#src/files/attachmentBuffer.ts";
 import { useAttachmentBuffer } from "#src/files/useAttachmentBuffer.ts";
 import { apiService } from "#src/services/api.ts";
+import { choiceChipStyle } from "#src/ui/colors.ts";
 import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import { fieldNamesOf } from "./details.ts";
@@ -19,6 +21,8 @@ export function Cover({ item }: { item: ContextItem }) {
     if (PICTURES.test(String(item.metadata["file_type"]))) return <PictureCover item={item} />;
     const kind = resolvePreviewKind({ filename: item.title })?.previewKind;
     if (kind && TEXTS.includes(kind)) return <TextCover item={item} />;
+    if (kind === "pdf" && Number(item.metadata["file_size"]) <= MAX_FILE_BYTES)
+      return <PdfCover item={item} />;
   }
   if (item.item_type === "kivdata" && fieldNamesOf(item).length > 0) return <TableCoverPreview item={item} />;
   if (item.item_type === "kivslide")
@@ -34,7 +38,7 @@ export function Cover({ item }: { item: ContextItem }) {
 /** What every browser draws and can't act by itself. */
 const PICTURES = /^image\/(png|jpe?g|gif|webp|avif|bmp)$/;
 /** A larger one takes longer to fetch and draw than a tile is worth. */
-const MAX_PICTURE_BYTES = 12_000_000;
+const MAX_FILE_BYTES = 12_000_000;
 
 function PictureCover({ item }: { item: ContextItem }) {
   const { id, organization_id } = item;
@@ -43,7 +47,7 @@ function PictureCover({ item }: { item: ContextItem }) {
     queryKey: ["library-cover", id, item.updated_at],
     queryFn: () =>
       apiService.call(ORGANIZATION.FILE_DOWNLOAD_URL(organization_id, id), {
-        query: { preview_max_bytes: MAX_PICTURE_BYTES },
+        query: { preview_max_bytes: MAX_FILE_BYTES },
       }),
     retry: false,
     // addresses end after a while
@@ -59,6 +63,34 @@ function PictureCover({ item }: { item: ContextItem }) {
       draggable={false}
       onError={() => setBroken(true)}
       className="size-full object-cover dark:brightness-88"
+    />
+  ) : null;
+}
+
+/** Twice as wide as a tile is at the least, for sharp screens. */
+const PDF_PX = 560;
+
+function PdfCover({ item }: { item: ContextItem }) {
+  const { resource_id: fileId } = item;
+  const { data, isError } = useQuery({
+    queryKey: ["pdf-cover", fileId],
+    queryFn: async ({ signal }) => {
+      const [file, { drawFirstPage }] = await Promise.all([
+        fetchAttachmentBuffer({ url: "", fileId, signal }),
+        import("#src/files/pdfCover.ts"),
+      ]);
+      return drawFirstPage(file, PDF_PX);
+    },
+    staleTime: Infinity,
+    retry: false,
+  });
+  if (isError) return <SignCover item={item} />;
+  return data ? (
+    <img
+      src={data}
+      alt=""
+      draggable={false}
+      className="size-full object-cover object-top dark:brightness-88"
     />
   ) : null;
 }
@@ -115,7 +147,14 @@ function TableCoverPreview({ item }: { item: ContextItem }) {
         return (
           <p key={at} className="flex h-7.25 items-center gap-3 border-b border-line px-3">
             <span className="min-w-0 flex-1 truncate">{title}</span>
-            <span className="max-w-1/2 shrink-0 truncate text-muted">{next}</span>
+            {next && (
+              <span
+                className="max-w-1/2 shrink-0 truncate rounded-control px-1.5 leading-5 text-muted"
+                style={chipOf(table?.columns[1], next)}
+              >
+                {next}
+              </span>
+            )}
           </p>
         );
       })}
@@ -124,6 +163,11 @@ function TableCoverPreview({ item }: { item: ContextItem }) {
 }
 
 const SHOWN_ROWS = 5;
+
+function chipOf(column: PreviewColumn | undefined, text: string) {
+  const choice = column?.choices?.find(({ label }) => label === text);
+  return choice && choiceChipStyle(choice);
+}
 
 /** Nothing stands in them yet. */
 function FieldsCover({ item }: { item: ContextItem }) {

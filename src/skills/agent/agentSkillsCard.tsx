@@ -25,9 +25,14 @@ import { CarriedSkillRow } from "./carriedSkillRow.tsx";
 
 const log = createLogger("AgentSkills");
 
+/** So many show at first. */
+const FEW = 6;
+const ROW_PX = 44;
+const MORE_PX = 32;
+
 /** The skills that an agent carries. */
 export default function AgentSkillsCard({ agent }: AgentCardProps) {
-  const { t } = useTranslation(["context", "settings"]);
+  const { t } = useTranslation(["context", "settings", "space"]);
   const userId = useAuthStore((state) => state.user?.id);
   const { data: carried, isError, refetch } = useAgentSkillsQuery(agent.id);
   const { skills = [] } = useSkillsQuery(useSkillLibraryContextSpaceId(), agent.id);
@@ -35,6 +40,7 @@ export default function AgentSkillsCard({ agent }: AgentCardProps) {
   const pending = usePendingSwitches();
   const changed = useSkillLocalChanges(agent.organization_id, skills);
   const [detached, setDetached] = useState<CarriedSkill | null>(null);
+  const [isWhole, setWhole] = useState(false);
   const known = new Map(skills.map((skill) => [skillKeyOf(skill), skill]));
 
   const skillOf = (link: CarriedSkill) => known.get(link.skill_canonical_key) ?? recordOf(link);
@@ -63,11 +69,12 @@ export default function AgentSkillsCard({ agent }: AgentCardProps) {
     >
       {carried?.length ? (
         <VirtualList
+          inPage
           role="list"
-          items={carried}
+          items={isWhole ? carried : carried.slice(0, FEW)}
           keyOf={(link) => link.skill_canonical_key}
-          rowHeight={44}
-          className="max-h-96 py-1"
+          rowHeight={ROW_PX}
+          className="py-1"
         >
           {(link) => {
             const skill = skillOf(link);
@@ -92,7 +99,11 @@ export default function AgentSkillsCard({ agent }: AgentCardProps) {
           }}
         </VirtualList>
       ) : (
-        <div className="flex items-center gap-2 px-4 py-3 text-muted">
+        <div
+          // the cards below stay where they are: Norvane's own skills fill the few rows at the least
+          style={carried || isError ? undefined : { height: FEW * ROW_PX + 8 + MORE_PX }}
+          className="flex items-center gap-2 px-4 py-3 text-muted"
+        >
           {carried ? (
             t("skills.agentSkills.empty", "它还没有携带 Skill")
           ) : isError ? (
@@ -105,6 +116,13 @@ export default function AgentSkillsCard({ agent }: AgentCardProps) {
           ) : (
             <Spinner late size={14} />
           )}
+        </div>
+      )}
+      {!isWhole && carried && carried.length > FEW && (
+        <div style={{ height: MORE_PX }} className="px-2">
+          <Button variant="quiet" size="small" onClick={() => setWhole(true)}>
+            {t("space:mcpConnections.tools.showAll", "显示全部 {{count}} 个", { count: carried.length })}
+          </Button>
         </div>
       )}
       {overlays}

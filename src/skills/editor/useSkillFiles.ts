@@ -5,6 +5,7 @@ import type { SkillFileContent } from "#protocol/host/skills.ts";
 import { SKILL_MD } from "#protocol/skills/files.ts";
 import { applySkillDisplayName } from "#protocol/skills/frontmatter.ts";
 import { norvane } from "#src/bridge/host.ts";
+import { compareNames } from "#src/services/names.ts";
 import { skillQueryKeys } from "../catalog/keys.ts";
 import { skillKeyOf } from "../catalog/records.ts";
 import { keepDraft, readDraft, type SkillDraft } from "./drafts.ts";
@@ -117,5 +118,5 @@ export function useSkillFiles(organizationId: string, skill: SkillRecord) {
 /** The skill's own text first, then files before folders. */
 function byPlace(one: string, other: string): number {
   const rank = (path: string) => (path === SKILL_MD ? 0 : path.includes("/") ? 2 : 1);
-  return rank(one) - rank(other) || one.localeCompare(other);
+  return rank(one) - rank(other) || compareNames(one, other);
 }

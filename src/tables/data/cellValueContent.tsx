@@ -17,6 +17,8 @@ interface CellValueContentProps {
 }
 
 const MOST_STARS = 10;
+/** In one line. */
+const MOST_CHIPS = 2;
 
 /** A cell as cards, lists and the history show it: to be read, not to be edited. */
 export function CellValueContent({ field, value, words, isSingleLine = false }: CellValueContentProps) {
@@ -28,14 +30,22 @@ export function CellValueContent({ field, value, words, isSingleLine = false }: 
     return <Stars count={Math.floor(Number(value))} label={text} />;
   switch (classOfField(type)) {
     case "select":
-    case "multi_select":
+    case "multi_select": {
+      const chosen = [value].flat().map(String);
+      const shown = isSingleLine ? chosen.slice(0, MOST_CHIPS) : chosen;
       return (
-        <span className={cx("flex min-w-0 gap-1", isSingleLine ? "overflow-hidden" : "flex-wrap")}>
-          {[value].flat().map((item) => (
-            <ChoiceChip key={String(item)} field={field} value={String(item)} />
+        <span className={cx("flex min-w-0 gap-1", isSingleLine ? "[&>*]:shrink" : "flex-wrap")}>
+          {shown.map((item) => (
+            <ChoiceChip key={item} field={field} value={item} />
           ))}
+          {chosen.length > shown.length && (
+            <span title={text} className="min-w-fit text-muted tabular-nums">
+              +{chosen.length - shown.length}
+            </span>
+          )}
         </span>
       );
+    }
     case "attachment":
       return (
         <Words

@@ -99,6 +99,7 @@ export function RecordCommentCountBadge({ recordId, className }: { recordId: str
   return (
     <button
       type="button"
+      data-comments=""
       aria-label={label}
       title={label}
       onClick={(event) => {

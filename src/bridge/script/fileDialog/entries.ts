@@ -1,5 +1,6 @@
 import type { FolderEntry } from "#protocol/host/fileDialog.ts";
 import type { FileFilter } from "#protocol/host/files.ts";
+import { language } from "./texts.ts";
 
 export type DialogKind = "save" | "file" | "folder";
 
@@ -13,7 +14,7 @@ export function visibleEntries(
     .sort(
       (one, other) =>
         Number(other.isFolder) - Number(one.isFolder) ||
-        one.name.localeCompare(other.name, undefined, { numeric: true, sensitivity: "base" }),
+        one.name.localeCompare(other.name, language(), { numeric: true, sensitivity: "base" }),
     );
 }
 

@@ -115,7 +115,8 @@ export function PermissionModeMenu({ scopeKey, spaceId, sessionId }: PermissionM
         aria-label={labelled(t("input.permissionSettings", "管理 Agent 权限"), shown)}
         searchPlaceholder={t("input.permissionSettings", "管理 Agent 权限")}
         searchFrom={Infinity}
-        popoverWidth={300}
+        popoverWidth={380}
+        popoverSide="top"
         footer={
           isElsewhere
             ? AGENT_MODES.some(isFreedThere) && (

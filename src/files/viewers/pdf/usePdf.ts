@@ -22,19 +22,7 @@ export function usePdf(file: PdfFile): LoadedPdf {
   /** Whoever comes back to the pane has said it already. */
   const known = useRef<{ file: PdfFile; password: string }>(null);
   useEffect(() => {
-    const port = takeWorker();
-    const task = getDocument({
-      // its types know none
-      worker: new PDFWorker({ port } as object),
-      // the worker takes the bytes away
-      ...(typeof file === "string" ? { url: file } : { data: new Uint8Array(file) }),
-      cMapUrl: beside("./cmaps/"),
-      cMapPacked: true,
-      standardFontDataUrl: beside("./standard_fonts/"),
-      wasmUrl: beside("./wasm/"),
-      iccUrl: beside("./iccs/"),
-      useSystemFonts: hasUsualFonts(),
-    });
+    const { task, port, close } = openPdf(file);
     let isOver = false;
     const note = (next: LoadedPdf) => {
       if (!isOver) setLoaded({ file, ...next });
@@ -55,11 +43,29 @@ export function usePdf(file: PdfFile): LoadedPdf {
     );
     return () => {
       isOver = true;
-      void task.destroy().finally(() => port.terminate());
+      close();
       prepareWorker();
     };
   }, [file]);
   return loaded.file === file ? loaded : {};
+}
+
+/** In a worker of its own, which ends with `close`. */
+export function openPdf(file: PdfFile) {
+  const port = takeWorker();
+  const task = getDocument({
+    // its types know none
+    worker: new PDFWorker({ port } as object),
+    // the worker takes the bytes away
+    ...(typeof file === "string" ? { url: file } : { data: new Uint8Array(file) }),
+    cMapUrl: beside("./cmaps/"),
+    cMapPacked: true,
+    standardFontDataUrl: beside("./standard_fonts/"),
+    wasmUrl: beside("./wasm/"),
+    iccUrl: beside("./iccs/"),
+    useSystemFonts: hasUsualFonts(),
+  });
+  return { task, port, close: () => void task.destroy().finally(() => port.terminate()) };
 }
 
 /** Without them, letters of another width would lie on each other: PDF.js brings its own then. */

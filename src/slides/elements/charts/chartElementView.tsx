@@ -22,7 +22,12 @@ export function ChartElementView({ element, mode }: ChartElementViewProps) {
   const isSettled = useSettled(mode);
   const charts = useCharts(isSettled && hasData);
   if (!hasData) return <EmptyChart element={element} />;
-  if (!charts) return mode === "small" ? <ChartThumbnail element={element} /> : null;
+  if (!charts)
+    return mode !== "small" ? null : BARS.has(element.chartType) ? (
+      <ChartThumbnail element={element} />
+    ) : (
+      <div className="size-full bg-black/5" />
+    );
   return (
     <div className="kivslide-chart" style={boxStyle(element)}>
       {mode === "edit" || mode === "show" ? (
@@ -36,6 +41,9 @@ export function ChartElementView({ element, mode }: ChartElementViewProps) {
     </div>
   );
 }
+
+/** Which the bars of a thumbnail resemble. */
+const BARS: ReadonlySet<string> = new Set(["bar", "column"]);
 
 const boxStyle = (element: SlideChartElement) =>
   ({

@@ -18,12 +18,14 @@ import { moved } from "../query/ruleList.tsx";
 export interface ChoiceListEditorProps {
   choices: readonly FieldChoice[];
   onChange: (choices: FieldChoice[]) => void;
+  /** How many fields of the table have some before this one. */
+  fieldsBefore: number;
   /** In place of "Choices". */
   label?: string;
 }
 
 /** What a field offers to choose from, in the order in which it does. */
-export function ChoiceListEditor({ choices, onChange, label }: ChoiceListEditorProps) {
+export function ChoiceListEditor({ choices, onChange, fieldsBefore, label }: ChoiceListEditorProps) {
   const { t } = useTranslation("field");
   const list = useRef<HTMLDivElement>(null);
   const heading = label ?? t("editFieldDialog.choicesLabel", "选项");
@@ -34,7 +36,7 @@ export function ChoiceListEditor({ choices, onChange, label }: ChoiceListEditorP
 
   const add = () => {
     if (choices.length >= TABLE_LIMITS.choices) return;
-    onChange([...choices, ...choicesNamed([""], choices)]);
+    onChange([...choices, ...choicesNamed([""], choices, fieldsBefore)]);
     focus(choices.length);
   };
   const remove = (index: number) => onChange(choices.toSpliced(index, 1));

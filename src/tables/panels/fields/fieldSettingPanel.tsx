@@ -249,11 +249,16 @@ interface TypeSettingsProps {
 /** What only fields of this type have. */
 function TypeSettings({ draft: { type, options }, isNew, problem, onChange }: TypeSettingsProps) {
   const { t } = useTranslation("field");
+  const fieldsBefore = useTable((state) => state.fields.filter(({ options }) => options.choices).length);
   const set = (changes: Partial<FieldDraft["options"]>) => onChange({ options: { ...options, ...changes } });
   if (takesChoices(type))
     return (
       <div>
-        <ChoiceListEditor choices={options.choices ?? []} onChange={(choices) => set({ choices })} />
+        <ChoiceListEditor
+          choices={options.choices ?? []}
+          onChange={(choices) => set({ choices })}
+          fieldsBefore={fieldsBefore}
+        />
         <p aria-live="polite" className="text-sm text-danger">
           {problem("sameChoices")}
         </p>

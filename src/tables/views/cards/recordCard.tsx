@@ -33,7 +33,10 @@ export function RecordCard({ record, scene, handle, coverClassName, className, .
   const title = titled && getRecordTitle(record, [titled], words);
   const about = description && getRecordTitle(record, [description], words);
   // the one that serves as the title doesn't stand there twice
-  const shown = facts.filter((field) => field !== titled && !isEmptyValue(record.fields[field.id]));
+  const shown = facts.filter(({ id, field_type }) => {
+    const value = record.fields[id];
+    return id !== titled?.id && !isEmptyValue(value) && !(field_type === "rating" && value === 0);
+  });
   return (
     <article
       {...rest}
@@ -43,7 +46,13 @@ export function RecordCard({ record, scene, handle, coverClassName, className, .
       )}
     >
       {cover && <Cover record={record} field={cover} className={coverClassName} />}
-      <div className="flex flex-col gap-1 p-2">
+      <div
+        className={cx(
+          "flex flex-col gap-1 p-2",
+          // what stands last gives way to the sign of comments
+          "in-[article:has([data-comments])]:[&_dd:last-of-type]:pr-9 in-[article:has([data-comments])]:[&>:last-child:not(dl)]:pr-9",
+        )}
+      >
         <button
           type="button"
           data-open-record

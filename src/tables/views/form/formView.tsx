@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useReducer, useState } from "react";
+import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useTableMemberDisplayNames } from "#src/tables/data/members.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
@@ -14,13 +14,10 @@ import { windowFormSource } from "./windowFormSource.ts";
 
 /** A form that makes records: to be designed, shared, and filled in. */
 export function FormView({ isEmbedded = false }: ViewBodyProps) {
-  const { t, i18n } = useTranslation("view");
+  const { t } = useTranslation("view");
   const form = useFormView();
-  const { rows } = useTableSurface();
   const rights = useTable((state) => state.rights);
   const [mode, setMode] = useState<"edit" | "fill">("edit");
-  const [, redraw] = useReducer((count: number) => count + 1, 0);
-  useEffect(() => rows.subscribe(redraw), [rows]);
   if (!form) return null;
   const mayDesign = rights.views && !form.view.is_locked && !isEmbedded;
   const isDesigned = mayDesign && mode === "edit";
@@ -39,9 +36,6 @@ export function FormView({ isEmbedded = false }: ViewBodyProps) {
               ]}
             />
           )}
-          <span className="min-w-0 truncate text-muted tabular-nums @max-[480px]/form:hidden">
-            {t("form.totalSubmissions", "提交次数")} {rows.count.toLocaleString(i18n.language)}
-          </span>
           <span className="flex-1" />
           {isDesigned && <FormSettingsMenu form={form} />}
           {rights.records && <FormShareMenu viewId={form.view.id} />}

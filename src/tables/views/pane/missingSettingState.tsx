@@ -40,7 +40,7 @@ export function MissingSettingState({ view, setting }: MissingSettingStateProps)
     <EmptyState
       className="m-auto"
       icon={<ViewTypeIcon type={view.view_type} size={28} />}
-      title={t(setting.placeholder)}
+      title={t(setting.label)}
       description={able.length === 0 && setting.hint && t(setting.hint)}
       action={
         able.length === 0

@@ -45,7 +45,10 @@ export function SortableViewList({ hidden, onMenu }: SortableViewListProps) {
           title={label}
           aria-label={hidden ? undefined : label}
           onContextMenu={(event) => hidden && onMenu(event, hidden)}
-          className={hidden ? "max-w-40 min-w-0 bg-selected" : "shrink-0 px-1.5"}
+          className={
+            // the other views give way to the open one's name
+            hidden ? "max-w-40 min-w-0 shrink-0 bg-selected @max-[400px]/bar:shrink" : "shrink-0 px-1.5"
+          }
         >
           {hidden && (
             <>

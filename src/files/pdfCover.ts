@@ -1,0 +1,38 @@
+import { openPdf } from "./viewers/pdf/usePdf.ts";
+
+/** A hostile file may hold up its reader for ever. */
+const MAX_MS = 10_000;
+
+let last: Promise<unknown> = Promise.resolve();
+
+/** The first page as a picture. One after another: each reader takes some memory. */
+export function drawFirstPage(file: Uint8Array, width: number): Promise<string> {
+  const next = last.then(() => draw(file, width));
+  last = next.catch(() => undefined);
+  return next;
+}
+
+async function draw(file: Uint8Array, width: number): Promise<string> {
+  const { task, port, close } = openPdf(file);
+  const failed = new Promise<never>((_, reject) => {
+    const fail = (why: string) => () => reject(new Error(why));
+    setTimeout(fail("the file takes too long"), MAX_MS);
+    port.addEventListener("error", fail("the reader of PDFs can't be loaded"));
+    task.onPassword = fail("the file wants a password");
+  });
+  const paint = async () => {
+    const page = await (await task.promise).getPage(1);
+    const viewport = page.getViewport({ scale: width / page.getViewport({ scale: 1 }).width });
+    const canvas = document.createElement("canvas");
+    canvas.width = Math.floor(viewport.width);
+    // a tile shows its upper part
+    canvas.height = Math.min(Math.floor(viewport.height), width);
+    await page.render({ canvas, viewport }).promise;
+    return canvas.toDataURL("image/webp", 0.85);
+  };
+  try {
+    return await Promise.race([paint(), failed]);
+  } finally {
+    close();
+  }
+}
