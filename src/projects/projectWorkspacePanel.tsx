@@ -13,7 +13,7 @@ import { IconButton } from "#src/ui/button.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
-import { FLAT_TAB } from "#src/ui/tabs.tsx";
+import { FLAT_TAB } from "#src/ui/tabLooks.ts";
 import { Tag } from "#src/ui/tag.tsx";
 import { ProjectActivityTab } from "./activity/activityTab.tsx";
 import { ProjectAssetsTab } from "./assets/assetsTab.tsx";

@@ -3,7 +3,7 @@ import type { ComponentProps, ComponentType, ReactNode } from "react";
 import { cx } from "./className.ts";
 import { useKitTexts } from "./kitTexts.ts";
 import { moveFocusByArrows } from "./rovingFocus.ts";
-import { FLAT_TAB, FLAT_TABS } from "./tabs.tsx";
+import { FLAT_TAB, FLAT_TABS } from "./tabLooks.ts";
 
 interface ChipTab<Value extends string> {
   value: Value;

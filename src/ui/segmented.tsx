@@ -2,7 +2,7 @@ import { RadioGroup as Primitive } from "radix-ui";
 import type { ReactNode } from "react";
 import { cx } from "./className.ts";
 import { useFieldControl, useFieldLabelId } from "./field.tsx";
-import { FLAT_TAB, FLAT_TABS, SEGMENT, SEGMENTS } from "./tabs.tsx";
+import { FLAT_TAB, FLAT_TABS, SEGMENT, SEGMENTS } from "./tabLooks.ts";
 
 interface SegmentOption<Value extends string> {
   value: Value;

@@ -1,5 +1,5 @@
 import i18n, { getCurrentLanguage } from "#src/services/i18n.ts";
-import { toWallClock } from "./dateFormats.ts";
+import { toWallClock } from "./date/wallClock.ts";
 
 /** How people read when something was or will be. For the values of date fields see dateFormats.ts. */
 

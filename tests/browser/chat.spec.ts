@@ -309,9 +309,7 @@ test("steps that came to nothing are not counted as done", async ({ demo, page }
 });
 
 test("files go along, and a message that waits can be taken back", async ({ demo, page }) => {
-  demo.models.play((_request, number) =>
-    number === 0 ? [{ text: "I read" }, { wait: 3_000 }] : [{ text: "Next." }],
-  );
+  demo.models.play([[{ text: "I read" }, "hang"]]);
   await open(page, demo);
   await page.locator("input[type=file]").setInputFiles({
     name: "receipts.csv",

@@ -1,6 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { cx } from "#src/ui/className.ts";
-import { SEGMENT, SEGMENTS } from "#src/ui/tabs.tsx";
+import { SEGMENT, SEGMENTS } from "#src/ui/tabLooks.ts";
 import type { LoginMethod } from "./useLoginForm.ts";
 
 interface MethodSwitchProps {

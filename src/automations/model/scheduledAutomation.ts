@@ -1,6 +1,5 @@
 import type { TrackerRecord } from "#protocol/api/tracker.ts";
-import { formatDateStoredValue, systemTimeZone } from "#src/ui/dateFormats.ts";
-import { formatTime } from "#src/ui/times.ts";
+import { dateText, formatTime } from "#src/ui/times.ts";
 
 /** When automations run, in the words and times that every list of them shows. */
 
@@ -24,8 +23,12 @@ export const trackerNextRunAt = ({
   status === "active" ? next_run_at : null;
 
 /** "2027-01-04 07:30", in this computer's time; empty for what is no time. */
-export const formatScheduleTime = (time: string | null | undefined): string =>
-  time ? formatDateStoredValue(time, { date: "YYYY-MM-DD", time: "HH:mm", timeZone: systemTimeZone() }) : "";
+export function formatScheduleTime(time: string | null | undefined): string {
+  const date = new Date(time ?? "");
+  if (Number.isNaN(+date)) return "";
+  const clock = [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, "0"));
+  return `${dateText(date)} ${clock.join(":")}`;
+}
 
 /** How long ago a run was; older ones, and times to come, with their day. */
 export function formatRelativeRunTime(

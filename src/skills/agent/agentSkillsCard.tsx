@@ -17,7 +17,7 @@ import { VirtualList } from "#src/ui/virtualList.tsx";
 import { useSkillLibraryContextSpaceId } from "../catalog/contextSpace.ts";
 import { refreshSkills } from "../catalog/keys.ts";
 import { useAgentSkillsQuery, useSkillLocalChanges, useSkillsQuery } from "../catalog/queries.ts";
-import { getSkillDisplayName, skillKeyOf } from "../catalog/records.ts";
+import { getSkillDisplayName, isBuiltInSkill, skillKeyOf } from "../catalog/records.ts";
 import { usePendingSwitches, pendingKey } from "../catalog/switches.ts";
 import { openCapabilities } from "../marketTabs.ts";
 import { useSkillList } from "../panel/useSkillList.tsx";
@@ -34,7 +34,7 @@ const MORE_PX = 32;
 export default function AgentSkillsCard({ agent }: AgentCardProps) {
   const { t } = useTranslation(["context", "settings", "space"]);
   const userId = useAuthStore((state) => state.user?.id);
-  const { data: carried, isError, refetch } = useAgentSkillsQuery(agent.id);
+  const { data, isError, refetch } = useAgentSkillsQuery(agent.id);
   const { skills = [] } = useSkillsQuery(useSkillLibraryContextSpaceId(), agent.id);
   const { statusOf, show, overlays } = useSkillList(agent.organization_id, skills);
   const pending = usePendingSwitches();
@@ -44,6 +44,9 @@ export default function AgentSkillsCard({ agent }: AgentCardProps) {
   const known = new Map(skills.map((skill) => [skillKeyOf(skill), skill]));
 
   const skillOf = (link: CarriedSkill) => known.get(link.skill_canonical_key) ?? recordOf(link);
+  // what people have added themselves stands before what every agent has
+  const isBuiltIn = (link: CarriedSkill) => isBuiltInSkill(skillOf(link));
+  const carried = data?.toSorted((one, other) => Number(isBuiltIn(one)) - Number(isBuiltIn(other)));
 
   const detach = async (link: CarriedSkill) => {
     const key = link.skill_canonical_key;
