@@ -11,6 +11,7 @@ import {
   IM_LIMITS,
   type MessageMentions,
   MESSAGE_TYPE,
+  type PersonalIMEvents,
 } from "#protocol/api/im.ts";
 import { newId } from "#protocol/ids.ts";
 import { IM_CHANNEL } from "#protocol/im.ts";
@@ -47,6 +48,7 @@ const update = z.object({
   content: z.string().max(IM_LIMITS.content),
   status: z.enum(["working", "failed", "succeeded"]),
   failure: z.enum(AGENT_REPLY_FAILURES).optional(),
+  suggests_task: z.boolean().optional(),
 });
 
 /** What a device tells of an answer. */
@@ -234,7 +236,11 @@ export function createAgentReplies(backend: Backend) {
    */
   function end(
     { ref, attempt }: AgentReplyRow,
-    { content = "", failure: why }: { content?: string; failure?: AgentReplyFailure | undefined },
+    {
+      content = "",
+      failure: why,
+      suggests_task: suggestsTask = false,
+    }: Partial<Pick<AgentReplyUpdate, "content" | "failure" | "suggests_task">>,
   ) {
     db.transaction(() => {
       const reply = db.get<AgentReplyRow>`UPDATE im_agent_replies SET status = 'failed'
@@ -270,11 +276,19 @@ export function createAgentReplies(backend: Backend) {
       // its own conversation says what helps
       if (reason === "model") tellOwner(reply, modelNoticeOf(reply));
       else if (!reason) withdraw(backend, reply.owner_id, modelNoticeOf(reply));
+      if (suggestsTask && question && !question.recalled_at) suggestTask(reply, name);
       db.afterCommit(() => {
         progress.delete(ref);
         sendNext(reply);
       });
     });
+  }
+
+  function suggestTask({ no, source_seq: message_id, asker_id: userId }: AgentReplyRow, agent_name: string) {
+    const type: keyof PersonalIMEvents = "im.ai.suggest_task";
+    const conversation_id = findConversation(db, no)!.id;
+    const payload = { agent_name, conversation_id, message_id };
+    db.afterCommit(() => events.publish({ type, payload, audience: { userId } }));
   }
 
   function takeOutEarlier({ ref, no }: AgentReplyRow): MessageRow | undefined {

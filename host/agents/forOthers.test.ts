@@ -236,6 +236,18 @@ it.each([
   expect(content).not.toMatch(/hunter2|Dear John/);
 });
 
+it("may say that a request deserves a task of its own, which whoever has asked hears", async () => {
+  const heard = new Array<unknown>();
+  const stop = work.test.backend.events.subscribe(({ type, payload, audience }) => {
+    if (type === "im.ai.suggest_task") heard.push([audience, payload["message_id"]]);
+  });
+  await answerTo(ben, "hello");
+  expect(heard).toEqual([]);
+  const { metadata } = await answerTo(ben, use("suggest_task", {}));
+  expect(heard).toEqual([[{ userId: ben.id }, metadata.source_message_id]]);
+  stop();
+});
+
 it("its person is asked before it changes anything for others, and reads who wants that", async () => {
   await ask(ben, use("delete_file", { path: "offer.txt" }));
   const reply = await waiting();

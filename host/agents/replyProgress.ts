@@ -2,6 +2,7 @@ import type { AgentStreamEvent, EngineStreamMessage, RunErrorClass } from "#prot
 import type { ContentBlock } from "#protocol/agent/messages.ts";
 import { isBlock } from "#protocol/agent/messages.ts";
 import type { AgentReplyStage, AgentStep } from "#protocol/api/im.ts";
+import { suggestTaskTool } from "./tools/suggestTask.ts";
 
 /** How far an agent's answer to a group is: its words since the last step, or what kind of step it takes. */
 export interface ReplyProgress {
@@ -11,6 +12,8 @@ export interface ReplyProgress {
   content: string;
   /** The next try would fail in the same way. */
   needsModel?: true;
+  /** The agent thinks that the request deserves a task of its own. */
+  suggestsTask?: true;
   end?: "completed" | "failed" | "stopped";
 }
 
@@ -60,7 +63,13 @@ const CHANGES: Partial<Record<string, Change>> = {
     const begun = block as ContentBlock;
     if (isBlock(begun, "text")) return { stage: "responding", summary: "", content: content + begun.text };
     // what it said on the way isn't the answer
-    if (isBlock(begun, "tool_use")) return { stage: "tool", summary: stepOf(begun.name), content: "" };
+    if (isBlock(begun, "tool_use"))
+      return {
+        stage: "tool",
+        summary: stepOf(begun.name),
+        content: "",
+        ...(begun.name === suggestTaskTool.name && { suggestsTask: true }),
+      };
     return isBlock(begun, "tool_result") ? { stage: "working", summary: "" } : {};
   },
   "agent.stream.content_block_delta"({ delta }, { content }) {

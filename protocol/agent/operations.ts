@@ -159,6 +159,8 @@ export interface RunOptions {
   isUnattended?: boolean;
   /** Only narrows what the agent may do and know. */
   asker?: Asker;
+  /** The asker has a window in which they could begin one themselves. */
+  maySuggestTask?: boolean;
   replyTo?: { messageId: string; preview: string };
   contextBlocks?: ContentBlock[];
   userMessageBlocks?: ContentBlock[];

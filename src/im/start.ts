@@ -1,4 +1,6 @@
+import { MessageCirclePlus } from "lucide-react";
 import { text } from "#src/bridge/values.ts";
+import { registerToolCards } from "#src/chat/runtime/toolCards.tsx";
 import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
 import { registerNotificationTarget } from "#src/notifications/useNotificationStore.ts";
 import { registerResourceSender } from "#src/sharing/shareDialogHost.tsx";
@@ -36,6 +38,9 @@ export function start(): void {
     order: 30,
     label: "project:navigation.discussion",
     Page: preloadable(() => import("./panel/projectDiscussion.tsx")),
+  });
+  registerToolCards({
+    suggest_task: { icon: MessageCirclePlus, labelKey: "kivchat:aiSuggestTaskTitle", isWholeInLine: true },
   });
   registerSharedTasks();
   followMessages();

@@ -72,6 +72,7 @@ test("a colleague asks an agent in a group, and its owner says no to what it wan
 
   const read = Promise.withResolvers<void>();
   models.play([
+    [{ call: "suggest_task", input: {} }],
     [{ text: "Both cost the same" }, { until: read.promise }, { text: ", but **the first** comes sooner." }],
     [{ call: "write_file", input: { path: "order.txt", contents: "Ten of the first" } }],
     [{ text: "Ann doesn't want that." }],
@@ -88,6 +89,8 @@ test("a colleague asks an agent in a group, and its owner says no to what it wan
   await expect(log(bens).getByText("Both cost the same")).toBeVisible();
   read.resolve();
   await expect(log(bens).getByText("the first comes sooner.")).toBeVisible();
+  await expect(bens.getByText("Better as a task of its own")).toBeVisible();
+  await press(bens, "Go to message");
   await expect(log(bens).getByText("Answering…")).toBeHidden();
 
   await talk.say(ben, id, `[@${agent!.name}](mention:agent/${agent!.id}) order ten`, {

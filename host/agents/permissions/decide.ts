@@ -168,9 +168,9 @@ function decideByMode(access: AccessFacts, { agentMode }: Rules): Decision | und
   return deny({ type: "plan_blocked", mode: agentMode });
 }
 
-/** What the agent keeps for its own work. */
+/** What the agent keeps for its own work, or only says. */
 const isOfRun = (access: AccessFacts): boolean =>
-  access.kind === "object" && ["todo", "plan", "mode"].includes(access.name);
+  access.kind === "object" && ["todo", "plan", "mode", "suggestion"].includes(access.name);
 
 function decideByLimit({ from, name, action }: NonNullable<CallFacts["limit"]>): Decision {
   if (from === "device" && action === "ask")

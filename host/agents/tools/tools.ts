@@ -26,6 +26,7 @@ import type { Confirmations } from "../automations.ts";
 import type { RescueGames } from "../rescueGames.ts";
 import { agentTool } from "./agent.ts";
 import { createAutomationTool } from "./automations.ts";
+import { suggestTaskTool } from "./suggestTask.ts";
 import { changeFileTools } from "./changeFiles.ts";
 import type { CarriedBy } from "./connectors.ts";
 import { documentTools } from "./documents.ts";
@@ -185,6 +186,7 @@ export function createTools(options: ToolOptions) {
           ...((await ofSkills?.of(run)) ?? []),
           ...memoryTools(options.requests, await surroundings.memoryOf(run)),
           ...projectTools(options.requests, run),
+          ...(run.options.maySuggestTask ? [suggestTaskTool] : []),
           ...(await forLearning(run)),
         ];
         const first = MOST_NEEDED.flatMap((name) => own.filter((tool) => tool.name === name));

@@ -61,6 +61,8 @@ export interface AgentReplyUpdate {
   content: string;
   status: Exclude<AgentReplyStatus, "queued">;
   failure?: AgentReplyFailure;
+  /** With the answer: whoever has asked should rather make it a task of their own. */
+  suggests_task?: boolean;
 }
 
 /** Somebody in a group has asked an agent, which works on the device of whoever brought it. */

@@ -57,6 +57,8 @@ export interface PersonalIMEvents {
   "im.conversation.new": ConversationRecord;
   "im.conversation.updated": ConversationUpdate;
   "im.mention": MentionNote;
+  /** An agent in a group thinks that this person's request deserves a task of its own. */
+  "im.ai.suggest_task": TaskSuggestion;
   /** People of other organisations, or invitations to know them. */
   "im.contacts.changed": object;
   /** Also when somebody who was there is another now: its members are read again. */
@@ -100,6 +102,13 @@ export interface MentionNote {
   sender_name: string;
   content_preview: string;
   is_muted: boolean;
+}
+
+export interface TaskSuggestion {
+  agent_name: string;
+  conversation_id: string;
+  /** The request. */
+  message_id: number;
 }
 
 export interface MembershipChange {

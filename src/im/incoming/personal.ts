@@ -8,6 +8,7 @@ import { accounts } from "#src/services/accountsPort.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { tellProjectGone } from "#src/spaces/useProjectStore.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { openConversationOrTell } from "../openMessages.ts";
 import { reloadExternalContacts } from "../people/externalContacts.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { log } from "./log.ts";
@@ -38,6 +39,23 @@ const REACTIONS: {
   "im.conversation.updated": (update) => im().onConversationUpdated(update),
   "im.contacts.changed": reloadExternalContacts,
   "im.member.joined": (change) => im().onMembershipChange(change),
+
+  async "im.ai.suggest_task"({ agent_name, conversation_id: conversationId, message_id: messageId }) {
+    await loadTexts(["kivchat"]);
+    toast({
+      title: i18n.t("kivchat:aiSuggestTaskTitle", "建议交给 Agent 单独处理"),
+      description: i18n.t(
+        "kivchat:aiSuggestTaskDescription",
+        "{{name}} 认为这条请求更适合单独处理，请在频道消息上点击「询问 Agent」。",
+        { name: agent_name || "AI" },
+      ),
+      // whoever has gone on to something else decides by themselves when to look
+      action: {
+        label: i18n.t("kivchat:viewMessage", "查看消息"),
+        onClick: () => void openConversationOrTell(conversationId, messageId),
+      },
+    });
+  },
 
   async "im.member.left"(change) {
     const { conversation_id: conversationId, user_id } = change;
