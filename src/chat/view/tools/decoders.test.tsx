@@ -220,6 +220,30 @@ test("a list in any tool's answer shows as rows", () => {
   expect(screen.getByRole("cell").textContent).toBe("Prices");
 });
 
+test("what a connector says of a screen or a film shows as such, and of anything else as its fields", async () => {
+  const answer = async (name: string, said: object) => {
+    const data = { success: true, data: { connector: "Phone", text: JSON.stringify(said) } };
+    const card = <GenericToolCard call={callOf(name, data)} sessionId="s" tabScopeKey={null} />;
+    const { container } = render(<LateParts>{card}</LateParts>);
+    await waitFor(() => expect(container.textContent).not.toBe(""));
+    return container;
+  };
+  const size = { screen_width: 1080, screen_height: 2400 };
+  const shot = await answer("phone__look", { ...size, ui_tree: "Button “Pay”", elementCount: 1 });
+  expect(shot.textContent).toContain("1080 × 2400");
+  fireEvent.click(screen.getByRole("button", { name: /UI 元素树 \(1/ }));
+  expect(shot.textContent).toContain("Button “Pay”");
+  const scenes = [
+    { name: "Beach", isMain: true, tracks: [{ type: "audio", elementCount: 2 }] },
+    { tracks: [] },
+  ];
+  const film = await answer("film__read", { total_duration_sec: 65, fps: 30, scenes });
+  for (const words of ["1:05", "30 fps", "片段：2", "Beach", "audio", "片段 2"])
+    expect(film.textContent).toContain(words);
+  const product = await answer("shop__read", { width: 3, image_url: "https://a.com/chair.png" });
+  expect(product.querySelector("dl")).not.toBeNull();
+});
+
 test("of the tabs that an agent has found, those that are still open can be shown", async () => {
   openTab("s", { type: "note", id: "a", title: "Prices" });
   openTab("s", { type: "note", id: "c", title: "Later" });

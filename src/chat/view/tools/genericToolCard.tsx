@@ -1,11 +1,13 @@
 import { useTranslation } from "react-i18next";
 import { isRecord, text } from "#src/bridge/values.ts";
 import { CodeBlock } from "#src/ui/code.tsx";
+import { late } from "#src/ui/late.ts";
 import type { ToolCardProps } from "#src/chat/runtime/toolCards.tsx";
 import { answerOf } from "./answers.ts";
 import { layOut } from "./changes.ts";
 import { DataView, readData } from "./dataView.tsx";
 import { proposedChanges } from "./proposedChanges.ts";
+import { readMedia } from "./readMedia.ts";
 import { tableOf } from "./recordResults.ts";
 
 /** Any tool's arguments and answer, as they are. */
@@ -21,6 +23,7 @@ export function GenericToolCard({ call: { id, name, input, data, error } }: Tool
     error?.message || told || written(isRecord(answer) ? answer : data),
   ];
   const records = error ? null : told ? readData(told) : isRecord(answer) && hasList(answer) ? answer : null;
+  const media = told && records ? readMedia(name, records) : null;
   if (!params && !result) return <p className="ml-6 text-muted">{t("card.generic_no_content", "无内容")}</p>;
   return (
     <div className="flex flex-col gap-2">
@@ -37,7 +40,9 @@ export function GenericToolCard({ call: { id, name, input, data, error } }: Tool
           <CodeBlock wrap className={SCROLLING} title={t("card.generic_params", "参数")} text={params} />
         )
       )}
-      {records ? (
+      {media ? (
+        <MediaView id={id} media={media} hasPicture={"picture" in data} />
+      ) : records ? (
         <DataView id={id} data={records} />
       ) : (
         result && (
@@ -52,6 +57,8 @@ export function GenericToolCard({ call: { id, name, input, data, error } }: Tool
     </div>
   );
 }
+
+const MediaView = late(async () => ({ default: (await import("./mediaViews.tsx")).MediaView }));
 
 const WRITING = ["write_file", "edit_file", "create_document", "edit_document"];
 
