@@ -39,10 +39,11 @@ function withTitles(node: DocumentNode): DocumentNode {
   const { type, attrs, content } = node;
   const sign = SIGNS[type];
   if (sign) {
-    const text = `${sign} ${String(attrs?.title ?? "")}`.trim();
-    return { type: "paragraph", content: [{ type: "text", text }] };
+    const text = String(attrs?.title ?? "").trim() || sign;
+    return { type: "paragraph", content: [{ type: "text", text, marks: [{ type: "bold" }] }] };
   }
   return content ? { ...node, content: content.map(withTitles) } : node;
 }
 
+/** For those without a title. */
 const SIGNS: Record<string, string> = { kivdataBlock: "▦", kivwhiteboard: "▧", htmlBlock: "▤" };

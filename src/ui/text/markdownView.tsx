@@ -1,4 +1,4 @@
-import { Square, SquareCheck } from "lucide-react";
+import { Check } from "lucide-react";
 import { type ComponentProps, type MouseEvent, use, useEffect, useRef } from "react";
 import ReactMarkdown, { type Components, defaultUrlTransform } from "react-markdown";
 import rehypeSanitize, { defaultSchema } from "rehype-sanitize";
@@ -176,14 +176,17 @@ const CELL =
 /** A task that is done or open: nobody can tick it here. */
 function TaskSign({ checked }: ComponentProps<"input">) {
   const t = useKitTexts();
-  const Icon = checked ? SquareCheck : Square;
   return (
-    <Icon
-      size={14}
+    <span
       role="img"
       aria-label={t(checked ? "markdown.taskDone" : "markdown.taskOpen")}
-      className={cx("my-0 inline align-[-2px]", checked ? "text-success" : "text-muted")}
-    />
+      className={cx(
+        "inline-flex size-3.5 items-center justify-center rounded-[4px] border align-[-2px]",
+        checked ? "border-transparent bg-primary text-on-primary" : "border-faint",
+      )}
+    >
+      {checked && <Check size={11} strokeWidth={3} aria-hidden />}
+    </span>
   );
 }
 
