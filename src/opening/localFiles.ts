@@ -3,6 +3,8 @@ import i18n from "#src/services/i18n.ts";
 import { fileNameOf, isAbsolutePath, normalizeSlashPath } from "#src/services/paths.ts";
 import { contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
 import { openTab } from "#src/shell/openTab.ts";
+import { tabScope } from "#src/shell/useSpaceContextTabsStore.ts";
+import { isWritingIn } from "#src/ui/lastInput.ts";
 import { resolveSpaceTabScopeKey } from "./tabScopes.ts";
 import { resolveWorkFolder } from "./workFolder.ts";
 
@@ -104,9 +106,15 @@ export async function openLocalFileInSpace(
     ...(part && { part }),
   };
   const tab = localFileTab(target, facts);
-  openTab(scopeKey, { ...tab, title: title || tab.title, silent, isAskedFor });
-  return { ok: true, in: "tab", tabKey: contextRegistry.buildTabKey(tab.type, tab.id) };
+  const tabKey = contextRegistry.buildTabKey(tab.type, tab.id);
+  const leadsOn = line !== undefined || part !== undefined;
+  // whoever is in that file stays where they are
+  if (!silent || !isOpen(scopeKey, tabKey) || (leadsOn && !isWritingIn("[role=tabpanel]")))
+    openTab(scopeKey, { ...tab, title: title || tab.title, silent, isAskedFor });
+  return { ok: true, in: "tab", tabKey };
 }
+
+const isOpen = (scopeKey: string, tabKey: string) => Object.hasOwn(tabScope(scopeKey).items, tabKey);
 
 /** The tab that shows a file of this computer. */
 export function localFileTab(path: string, facts: Pick<LocalFileMeta, "working_dir" | "line" | "part"> = {}) {

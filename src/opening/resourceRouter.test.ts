@@ -84,6 +84,18 @@ test("a tab bears the name that its resource has now, whatever the link calls it
   expect(api).toHaveBeenCalledOnce();
 });
 
+test("an agent that has changed an open file leaves its person where they are in it", async () => {
+  const open = (link: string, registerOnly: boolean) =>
+    resourceRouter.open("space1", parseResourcePointer(link), { tabScopeKey: SCOPE, registerOnly });
+  await open("a.ts", false);
+  const before = activeTab();
+  await vi.waitFor(() => expect(Date.now()).toBeGreaterThan(Number(before?.meta?.["opened_at"])));
+  await open("a.ts", true);
+  expect(activeTab()).toBe(before);
+  await open("a.ts:12", true);
+  expect(activeTab()?.meta?.["line"]).toBe(12);
+});
+
 test("web pages and folders open outside of the window", async () => {
   expect(await openResourceUrlInSpace("https://example.com/a?b=1", SCOPE)).toEqual({
     outcome: "opened_outside",

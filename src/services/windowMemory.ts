@@ -23,6 +23,15 @@ export function readFromWindow(name: string): unknown {
   }
 }
 
+/** What was kept below one place is found below another one from now on. */
+export function moveInWindow(from: string, to: string): void {
+  for (const key of Object.keys(sessionStorage)) {
+    if (!key.startsWith(PREFIX + from)) continue;
+    keepInWindow(to + key.slice(PREFIX.length + from.length), readFromWindow(key.slice(PREFIX.length)));
+    sessionStorage.removeItem(key);
+  }
+}
+
 // half-written words are among it: only who didn't leave by themselves finds them again
 registerResetAction("window-memory", "reset", (reason) => {
   if (reason === "token_refresh_failed") return;

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
+import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { contextRegistry } from "./contextRegistry.ts";
 import { reportSaved, reportUnsaved } from "./unsavedResources.ts";
 import {
@@ -107,8 +108,9 @@ test("a renamed resource keeps its place, stays active and remembers its first k
   expect(item("file:b3")).toMatchObject({ id: "b3", originTabKey: "file:b" });
 });
 
-test("the tabs of a new task follow it into its conversation", () => {
+test("the tabs of a new task follow it into its conversation, with the places where somebody was in them", () => {
   const draft = "conversation:draft:space1";
+  keepInWindow(`${draft}/file:a/isSource`, true);
   tabs().openResourceTab(draft, { type: "file", id: "a" });
   tabs().openResourceTab(draft, { type: "file", id: "b", title: "from the draft" });
   tabs().openResourceTab(SCOPE, { type: "file", id: "b", title: "its own" });
@@ -122,6 +124,8 @@ test("the tabs of a new task follow it into its conversation", () => {
   expect(item("file:b")?.title).toBe("its own");
   expect(tabs().getActiveKey(SCOPE)).toBe("file:b");
   expect(order(draft)).toEqual([]);
+  expect(readFromWindow(`${SCOPE}/file:a/isSource`)).toBe(true);
+  expect(readFromWindow(`${draft}/file:a/isSource`)).toBeUndefined();
   expect(tabs().rehomeScopeTabs(draft, SCOPE)).toBe(false);
 });
 

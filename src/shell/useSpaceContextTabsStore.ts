@@ -4,6 +4,7 @@ import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { type ById, without as withoutKey } from "#src/services/byId.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
+import { moveInWindow } from "#src/services/windowMemory.ts";
 import { type ContextTabItem, contextRegistry } from "./contextRegistry.ts";
 import { draftScopeKey, isDraftScopeKey } from "./conversationScopes.ts";
 import { resize, type SplitSide } from "./splits.ts";
@@ -322,6 +323,8 @@ export const useSpaceContextTabsStore = create<TabsState>()((set, get) => {
       if (!from || !to || from === to) return false;
       // what belongs to the scope moves, too, if its tabs have been closed or not
       for (const listener of scopeMovedListeners) listener(from, to);
+      // where somebody was in each tab, and how it showed
+      moveInWindow(`${from}/`, `${to}/`);
       const source = tabScope(from);
       if (isEmpty(source) && source.closed.length === 0) return false;
       change(to, (target) => joined(target, source));
