@@ -4,10 +4,10 @@ import { moveFileTabs } from "./moveFileTabs.ts";
 
 test("tabs follow a file or folder that gets another name", () => {
   const { openResourceTab } = useSpaceContextTabsStore.getState();
-  const open = (path: string) =>
-    openResourceTab("s", { type: "file", id: path, meta: { path, working_dir: "/work", line: 3 } });
-  open("/work/old/a.ts");
-  open("/work/older.ts");
+  const open = (path: string, title: string) =>
+    openResourceTab("s", { type: "file", id: path, title, meta: { path, working_dir: "/work", line: 3 } });
+  open("/work/old/a.ts", "The plan");
+  open("/work/older.ts", "older.ts");
   openResourceTab("s", { type: "kivdoc", id: "d1", meta: { path: 7 } });
 
   moveFileTabs("/work/old", "/work/new");
@@ -16,8 +16,10 @@ test("tabs follow a file or folder that gets another name", () => {
   expect(order).toEqual(["file:/work/new/a.ts", "file:/work/young.ts", "kivdoc:d1"]);
   expect(items["file:/work/new/a.ts"]).toMatchObject({
     id: "/work/new/a.ts",
+    title: "The plan",
     meta: { path: "/work/new/a.ts", working_dir: "/work", line: 3 },
   });
+  expect(items["file:/work/young.ts"]?.title).toBe("young.ts");
   moveFileTabs("/work", "/home");
   expect(tabScope("s").items["file:/home/young.ts"]?.meta?.["working_dir"]).toBe("/home");
 });

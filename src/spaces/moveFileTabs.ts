@@ -1,4 +1,4 @@
-import { isSamePath, normalizeSlashPath, pathBelow } from "#src/services/paths.ts";
+import { fileNameOf, isSamePath, normalizeSlashPath, pathBelow } from "#src/services/paths.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 
 /** Where tabs name files and folders of this computer. */
@@ -6,7 +6,7 @@ const PATHS = ["path", "working_dir", "file_path"];
 
 /** Tabs name their files by whole paths: those of a file or folder that was renamed or moved follow it. */
 export function moveFileTabs(from: string, to: string): void {
-  const { scopes, replaceTabKey } = useSpaceContextTabsStore.getState();
+  const { scopes, replaceTabKey, syncOpenResourceTabTitle } = useSpaceContextTabsStore.getState();
   const target = normalizeSlashPath(to);
   const moved = (value: unknown) => {
     if (typeof value !== "string") return value;
@@ -15,7 +15,7 @@ export function moveFileTabs(from: string, to: string): void {
     return isSamePath(from, value) ? target : value;
   };
   for (const [scopeKey, { items }] of Object.entries(scopes))
-    for (const { tabKey, type, meta = {} } of Object.values(items)) {
+    for (const { tabKey, type, title, meta = {} } of Object.values(items)) {
       const path = moved(meta["path"]);
       if (typeof path !== "string" || path === meta["path"]) continue;
       const next = Object.entries(meta).map(([name, value]) => [
@@ -23,6 +23,9 @@ export function moveFileTabs(from: string, to: string): void {
         PATHS.includes(name) ? moved(value) : value,
       ]);
       replaceTabKey(scopeKey, tabKey, `${type}:${path}`, path, Object.fromEntries(next));
+      // it may have been opened under a name of its own
+      if (title === fileNameOf(String(meta["path"])))
+        syncOpenResourceTabTitle({ type, id: path, title: fileNameOf(path) });
     }
 }
 
