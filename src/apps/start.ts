@@ -63,6 +63,7 @@ export function start(): void {
       doing: "nimlets:tool.creating",
       done: "nimlets:tool.created",
       compactSummary: ({ name }) => text(name),
+      outlastsRewind: true,
       inWords: nimletInWords,
       View: CreatedNimletView,
     },

@@ -58,6 +58,7 @@ export function start(): void {
       doing: "kivtracker:tool.creating",
       done: "kivtracker:tool.created",
       compactSummary: ({ name }) => text(name),
+      outlastsRewind: true,
       inWords: automationInWords,
       View: late(async () => ({
         default: (await import("./elsewhere/createdAutomation.tsx")).CreatedAutomation,

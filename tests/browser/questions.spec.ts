@@ -49,6 +49,11 @@ test("a question is answered by keyboard alone", async ({ demo, page }) => {
   await page.keyboard.press("Enter");
   await expect(page.getByRole("radio", { name: "Deno" })).toBeVisible();
   await page.keyboard.press("Control+.");
+  // the third is room for one's own words, which may begin with a digit
+  await page.keyboard.press("3");
+  await page.keyboard.type("2 or 1");
+  await expect(page.getByLabel("Your answer", { exact: true })).toHaveValue("2 or 1");
+  await page.keyboard.press("Shift+Tab");
   await page.keyboard.press("2");
   await expect(page.getByRole("radio", { name: "Deno" })).toBeFocused();
   // it takes no answer before a person can have seen it

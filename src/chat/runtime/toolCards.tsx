@@ -32,6 +32,8 @@ export interface ToolCardDefinition {
   isWholeInLine?: boolean;
   /** It writes into documents, tables or decks, and below the turn it is offered to take that back. */
   changesRecords?: boolean;
+  /** What it makes works on by itself, also once the conversation has gone back to before it. */
+  outlastsRewind?: boolean;
   /** The step opens by itself while the person follows it. */
   isOpenFirst?: boolean;
   /** Its View shows by itself, without the step's line, unless the call has failed. */

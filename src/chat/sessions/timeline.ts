@@ -1,6 +1,6 @@
 /** Going back in a conversation, with what its agent did. */
 export { findQuestion } from "./timeline/findQuestion.ts";
-export { goingMessages, hasChangedFiles, isOwnWord } from "./timeline/goingMessages.ts";
+export { goingMessages, hasChangedFiles, isOwnWord, namesOfOutlasting } from "./timeline/goingMessages.ts";
 export { resendMessage } from "./timeline/resendMessage.ts";
 export {
   cancelRewindPreview,

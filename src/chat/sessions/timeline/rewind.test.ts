@@ -1,12 +1,15 @@
+import { Timer } from "lucide-react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { Rewind, RewindPreview } from "#protocol/agent/timeline.ts";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { composerContent } from "#src/chat/runtime/composerState.ts";
+import { registerToolCards } from "#src/chat/runtime/toolCards.tsx";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
+import { namesOfOutlasting } from "./goingMessages.ts";
 import { cancelRewindPreview, confirmRewindPreview, requestRewindPreview } from "./rewind.ts";
 import { useTimelineStore } from "./useTimelineStore.ts";
 
@@ -69,6 +72,48 @@ test("where another window has gone back first, nobody is asked to do so again",
   await confirmRewindPreview({ preview: { ...back, revision: 1, messages: 2 }, leave: [], filesToo: true });
   expect(await going).toBe(true);
   expect(useTimelineStore.getState().rewindPreview).toBeNull();
+});
+
+test("who sends a message anew is asked first where an automation that it led to would go on", async () => {
+  registerToolCards({
+    create_automation: {
+      icon: Timer,
+      labelKey: "kivtracker:tool.create",
+      compactSummary: ({ name }) => String(name),
+      outlastsRewind: true,
+    },
+  });
+  const created_at = "2027-01-01T00:00:00Z";
+  const make = (id: string, name: string) => ({
+    type: "tool_use",
+    id,
+    name: "create_automation",
+    input: { name },
+  });
+  const end = (tool_use_id: string, is_error: boolean) => ({
+    type: "tool_result",
+    tool_use_id,
+    content: "",
+    is_error,
+  });
+  const blocks = [make("a", "Sums"), make("b", "Refused"), end("a", false), end("b", true)];
+  const messages = [
+    { id: "m", role: "user", content: "Each morning", created_at },
+    { id: "answer", role: "assistant", content_blocks_json: blocks, created_at },
+  ] as ChatMessage[];
+  const preview: RewindPreview = { revision: 1, messages: 2, files: [], records: [] };
+  const rewindSession = vi.fn();
+  window.Norvane = {
+    agentEngine: { previewRewind: async () => ({ success: true, ...preview }), rewindSession },
+  };
+  useChatStore.getState().applyLoadedMessages("s", messages, false);
+  const request = { sessionId: "s", targetMessageId: "m", keep: "before", intent: "resend" } as const;
+  const going = requestRewindPreview(request);
+  await vi.waitFor(() => expect(useTimelineStore.getState().rewindPreview).toMatchObject(request));
+  expect(rewindSession).not.toHaveBeenCalled();
+  expect(namesOfOutlasting(messages)).toEqual(["Sums"]);
+  cancelRewindPreview();
+  expect(await going).toBe(false);
 });
 
 test("whoever edits a message far up is asked before all that came after it goes for good", async () => {

@@ -19,7 +19,7 @@ import { reloadMessages } from "../messageLoading.ts";
 import { loadUpTo } from "../messageNavigation.ts";
 import { isTaskRunOver } from "../taskRunOver.ts";
 import { refreshSession } from "../sessionLists.ts";
-import { goingMessages, hasChangedFiles, isOwnWord } from "./goingMessages.ts";
+import { goingMessages, hasChangedFiles, isOwnWord, namesOfOutlasting } from "./goingMessages.ts";
 import {
   type ConfirmRewindOptions,
   type RewindPreviewRequest,
@@ -47,7 +47,8 @@ export async function requestRewindPreview(request: RewindPreviewRequest): Promi
       !isSeen ||
       !preview.success ||
       preview.files.length + preview.records.length > 0 ||
-      (!preview.hasCopied && leavesFiles(request));
+      (!preview.hasCopied && leavesFiles(request)) ||
+      namesOfOutlasting(goingIn(request)).length > 0;
     if (preview.success && !isMore && ownWordsIn(request).length <= 1)
       return executeRewind(request, { preview, leave: [], filesToo: true });
   }
@@ -278,8 +279,7 @@ async function withRecords(sessionId: string, work: () => Promise<void>): Promis
 }
 
 /** What the agent has changed there stays, unless the preview names it. */
-const leavesFiles = ({ sessionId, targetMessageId, keep }: RewindPreviewRequest) =>
-  goingMessages(messagesOf(sessionId), targetMessageId, keep).some(hasChangedFiles);
+const leavesFiles = (request: RewindPreviewRequest) => goingIn(request).some(hasChangedFiles);
 
 /** What the person has read of it. */
 const impactOf = ({ files, records }: RewindPreview) => JSON.stringify([files, records]);
@@ -289,8 +289,10 @@ const unsavedPaths = () => listUnsavedResources().flatMap(({ type, id }) => (typ
 
 const messagesOf = (sessionId: string) => useChatStore.getState().messagesBySessionId[sessionId] ?? [];
 
-const ownWordsIn = ({ sessionId, targetMessageId, keep }: RewindPreviewRequest) =>
-  goingMessages(messagesOf(sessionId), targetMessageId, keep).filter(isOwnWord);
+const ownWordsIn = (request: RewindPreviewRequest) => goingIn(request).filter(isOwnWord);
+
+const goingIn = ({ sessionId, targetMessageId, keep }: RewindPreviewRequest) =>
+  goingMessages(messagesOf(sessionId), targetMessageId, keep);
 
 type Operations = "previewRewind" | "readFileChange" | "rewindSession" | "undoRewind";
 

@@ -127,9 +127,11 @@ function CollapsibleMessage({ id, text, title }: { id: string; text: string; tit
           onClick={() => setOpen(!isOpen)}
           className="mt-1 -ml-2"
         >
-          {isFolded
-            ? t("message.expandFull", "展开全文 ({{lines}} 行)", { lines })
-            : t("message.collapse", "收起")}
+          {!isFolded
+            ? t("message.collapse", "收起")
+            : lines > LONG_MESSAGE.lines
+              ? t("message.expandFull", "展开全文 ({{lines}} 行)", { lines })
+              : t("message.expandLong", "展开全文")}
         </Button>
       )}
     </div>

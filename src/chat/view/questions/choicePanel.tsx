@@ -1,3 +1,5 @@
+import { type Ref, useRef } from "react";
+import { flushSync } from "react-dom";
 import { useTranslation } from "react-i18next";
 import type { ChoiceQuestion } from "#protocol/agent/interactions.ts";
 import { submitAskUserAnswerForSession } from "#src/chat/runtime/answerQuestion.ts";
@@ -37,6 +39,7 @@ export function ChoicePanel({ question }: { question: Extract<PendingAskUser, { 
   const hasOwnWords = !question.accessBarrierMeta;
   const ids = numbered?.options.map(({ id }) => id) ?? [];
   const keys = (numbered && hasOwnWords ? [...ids, OWN_WORDS] : ids).slice(0, 9);
+  const answers = useRef<HTMLDivElement>(null);
   useShortcut({
     id: "chat.chooseAnswer",
     keys: keys.map((_, place) => String(place + 1)),
@@ -44,9 +47,12 @@ export function ChoicePanel({ question }: { question: Extract<PendingAskUser, { 
       const place = Number(event?.key) - 1;
       const chosen = keys[place];
       if (!numbered || !chosen) return;
-      give(numbered, { ...(given[numbered.id] ?? NOTHING), chosen: [chosen] });
-      const list = document.activeElement?.closest("[role=radiogroup]");
-      list?.querySelectorAll<HTMLElement>("[role=radio]")[place]?.focus();
+      flushSync(() => give(numbered, { ...(given[numbered.id] ?? NOTHING), chosen: [chosen] }));
+      if (!document.activeElement?.closest("[role=radiogroup]")) return;
+      const field = answers.current?.querySelector<HTMLElement>("input:not([type=radio])");
+      const radio = answers.current?.querySelectorAll<HTMLElement>("[role=radio]")[place];
+      // what they write may begin with a digit, too
+      (chosen === OWN_WORDS ? field : radio)?.focus();
     },
   });
 
@@ -65,6 +71,7 @@ export function ChoicePanel({ question }: { question: Extract<PendingAskUser, { 
         {questions.map((one) => (
           <Choices
             key={one.id}
+            ref={one === numbered ? answers : undefined}
             question={one}
             isTitled={one.prompt !== heading && one.prompt !== message}
             hasOwnWords={hasOwnWords}
@@ -79,6 +86,7 @@ export function ChoicePanel({ question }: { question: Extract<PendingAskUser, { 
 }
 
 interface ChoicesProps {
+  ref?: Ref<HTMLDivElement> | undefined;
   question: ChoiceQuestion;
   isTitled: boolean;
   isNumbered: boolean;
@@ -87,14 +95,14 @@ interface ChoicesProps {
   onGive: (given: Given) => void;
 }
 
-function Choices({ question, isTitled, isNumbered, hasOwnWords, given, onGive }: ChoicesProps) {
+function Choices({ ref, question, isTitled, isNumbered, hasOwnWords, given, onGive }: ChoicesProps) {
   const { t } = useTranslation("chat");
   const { prompt, allow_multiple: isMultiple, options } = question;
   const own = { id: OWN_WORDS, label: t("askUser.ownWords", "其他…"), description: undefined };
   const all = hasOwnWords ? [...options, own] : options;
   const isShort = options.every(({ description }) => !description);
   return (
-    <div role="group" aria-label={prompt}>
+    <div ref={ref} role="group" aria-label={prompt}>
       {(isTitled || isMultiple) && (
         <p className="mb-1.5">
           {isTitled && <span className="mr-2 font-semibold">{prompt}</span>}

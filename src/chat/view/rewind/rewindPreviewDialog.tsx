@@ -10,6 +10,7 @@ import {
   goingMessages,
   hasChangedFiles,
   isOwnWord,
+  namesOfOutlasting,
   cancelRewindPreview,
   confirmRewindPreview,
   fetchRewindPreview,
@@ -17,6 +18,7 @@ import {
   textOfFailure,
   type RewindPreviewRequest,
 } from "#src/chat/sessions/timeline.ts";
+import { listed } from "#src/services/phrases.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import {
   Dialog,
@@ -207,6 +209,13 @@ function WhatStays({ going, preview }: WhatStaysProps) {
       ? t("rewind.filesOnOtherDevice", "这个对话的文件在另一台设备上，会保持现状。")
       : t("rewind.filesNotKept", "这台电脑上已没有文件的早期版本，文件会保持现状。");
   };
-  const explanation = explain();
-  return explanation && <StatusNotice size="sm" description={explanation} />;
+  const names = namesOfOutlasting(going);
+  const explanations = [
+    explain(),
+    names.length > 0 &&
+      t("rewind.helpersStay", "自动化和 Nimlet 会保持现状：{{names}}", { names: listed(names) }),
+  ];
+  return explanations
+    .filter(Boolean)
+    .map((explanation) => <StatusNotice key={String(explanation)} size="sm" description={explanation} />);
 }
