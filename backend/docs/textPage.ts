@@ -64,6 +64,7 @@ p { margin: 0.6em 0; min-height: 1.7em; }
 li > p, td > p, th > p, li > div > p { margin: 0.2em 0; }
 li:dir(ltr) > p, li:dir(ltr) > div > p { text-align: left; }
 li:dir(rtl) > p, li:dir(rtl) > div > p { text-align: right; }
+ol ol { list-style: lower-alpha; } ol ol ol { list-style: lower-roman; }
 a { color: var(--fill); }
 main img { max-width: 100%; height: auto; border-radius: 6px; }
 hr { margin: 2em 0; border: 0; border-top: 1px solid var(--line); }

@@ -33,7 +33,7 @@ export async function withFilesInside(
 }
 
 /** What this window has put in may still be on its way to the server, or wait for one. */
-async function readAsset(id: string): Promise<Blob> {
+export async function readAsset(id: string): Promise<Blob> {
   const own = useOwnPictures.getState().addresses[id];
   if (own) return (await fetch(own)).blob();
   return (await readWaitingPicture(id)) ?? readStoredFile(id);

@@ -57,3 +57,30 @@ it("lines are as high as what stands in them, and a table or picture as wide as 
   const drawn = Number(/<wp:extent cx="(\d+)"/.exec(text!)?.[1]) / 635;
   expect(drawn).toBeLessThan(outer / 2);
 });
+
+it("a column is as wide as its longest word, beside merged cells too", async () => {
+  const row = (...cells: [text: string, attrs?: object][]): DocumentNode => ({
+    type: "tableRow",
+    content: cells.map(([text, attrs]) => ({
+      type: "tableCell",
+      ...(attrs && { attrs }),
+      content: [{ type: "paragraph", content: [{ type: "text", text }] }],
+    })),
+  });
+  const widthsOf = async (...content: DocumentNode[]) => {
+    const document = { type: "doc", content: [{ type: "table", content }] };
+    const files = unzipSync(await documentToWord(document, "", new Map()));
+    const text = strFromU8(files["word/document.xml"]!);
+    return [...text.matchAll(/<w:gridCol w:w="(\d+)"/g)].map(([, width]) => Number(width));
+  };
+  const short = await widthsOf(row(["a"], ["b"], ["c"], ["d"], ["e"]));
+  expect(new Set(short).size).toBe(1);
+  const [first, name, ...others] = await widthsOf(
+    row(["Berths", { rowspan: 2 }], ["Name"], ["No"], ["No"], ["No"]),
+    row(["Hafenmeisterstellvertreter"], ["1"], ["2"], ["3"]),
+  );
+  expect(name).toBeGreaterThan(2 * first!);
+  expect(name! + first! + others.reduce((sum, width) => sum + width, 0)).toBeLessThanOrEqual(
+    short.reduce((sum, width) => sum + width, 0),
+  );
+});

@@ -25,6 +25,7 @@ import { isLinkTarget, youtubeEmbedAddress } from "#protocol/docs/addresses.ts";
 import type { DocumentMark, DocumentNode } from "#protocol/docs/nodes.ts";
 import { textOf } from "#protocol/docs/toMarkdown.ts";
 import { isRightToLeft } from "#protocol/rightToLeft.ts";
+import { columnsOf, columnWidths, spanOf } from "./columnWidths.ts";
 import { formulaOf } from "./fromLatex.ts";
 
 export interface WordPicture {
@@ -62,6 +63,8 @@ const TEXT_WIDTH = A4.width - 2 * 1440;
 const STEP = 500;
 const CELL_MARGIN = 100;
 const MIN_WIDTH = 300;
+/** A table with more has smaller words. */
+const MANY_COLUMNS = 5;
 const PIXEL = 15;
 /** In pixels: most of a page. */
 const MAX_PICTURE_HEIGHT = 800;
@@ -111,6 +114,8 @@ const STYLES = {
       basedOn: "TableText",
       run: { bold: true },
     },
+    { id: "TableTextSmall", name: "Table Text Small", basedOn: "TableText", run: { size: 17 } },
+    { id: "TableHeadingSmall", name: "Table Heading Small", basedOn: "TableHeading", run: { size: 17 } },
     {
       id: "SourceCode",
       name: "Source Code",
@@ -259,37 +264,43 @@ class Writer {
 
   private table({ content = [] }: DocumentNode): (Paragraph | Table)[] {
     const rows = content.map((row) => row.content ?? []);
-    const span = (cell: DocumentNode, name: string) => Math.max(1, Number(cell.attrs?.[name]) || 1);
-    const columns = (rows[0] ?? []).reduce((sum, cell) => sum + span(cell, "colspan"), 0);
-    if (columns === 0) return [];
+    const count = (rows[0] ?? []).reduce((sum, cell) => sum + spanOf(cell, "colspan"), 0);
+    if (count === 0) return [];
     const whole = this.width;
-    const width = Math.floor(whole / columns);
+    const isDense = count > MANY_COLUMNS;
+    const letter = isDense ? 95 : 120;
+    const widths = columnWidths(rows, count, { whole, letter, margins: 2 * CELL_MARGIN });
+    const columns = columnsOf(rows);
     let isTop = true;
     const table = new Table({
       width: { size: whole, type: WidthType.DXA },
-      columnWidths: Array.from({ length: columns }, () => width),
+      columnWidths: widths,
       margins: { top: 60, bottom: 60, left: CELL_MARGIN, right: CELL_MARGIN },
       borders: Object.fromEntries(
         ["top", "bottom", "left", "right", "insideHorizontal", "insideVertical"].map((side) => [side, LINE]),
       ),
-      rows: rows.map((cells) => {
+      rows: rows.map((cells, row) => {
         const isHead = cells.length > 0 && cells.every(({ type }) => type === "tableHeader");
         isTop &&= isHead;
         return new TableRow({
           // also written as "false" it counts as one for some programs
           ...(isHead && isTop && { tableHeader: true }),
-          children: cells.map((cell) => {
+          children: cells.map((cell, at) => {
+            const start = columns[row]![at]!;
+            const width = widths
+              .slice(start, start + spanOf(cell, "colspan"))
+              .reduce((sum, each) => sum + each, 0);
             const isHeader = cell.type === "tableHeader";
             const alignment = ALIGNMENTS[String(cell.attrs?.align)];
-            this.width = Math.max(MIN_WIDTH, width * span(cell, "colspan") - 2 * CELL_MARGIN);
+            this.width = Math.max(MIN_WIDTH, width - 2 * CELL_MARGIN);
             const inner = this.blocks(cell.content, {
-              style: isHeader ? "TableHeading" : "TableText",
+              style: `${isHeader ? "TableHeading" : "TableText"}${isDense ? "Small" : ""}`,
               ...(alignment && { alignment }),
             });
             return new TableCell({
-              columnSpan: span(cell, "colspan"),
-              rowSpan: span(cell, "rowspan"),
-              width: { size: width * span(cell, "colspan"), type: WidthType.DXA },
+              columnSpan: spanOf(cell, "colspan"),
+              rowSpan: spanOf(cell, "rowspan"),
+              width: { size: width, type: WidthType.DXA },
               ...(isHeader && { shading: { type: ShadingType.CLEAR, fill: "F5F3F0" } }),
               // a cell ends with a paragraph, or the file counts as damaged
               children: inner.at(-1) instanceof Paragraph ? inner : [...inner, new Paragraph({})],

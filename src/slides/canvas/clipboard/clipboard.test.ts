@@ -10,7 +10,9 @@ import {
   unpackPage,
   useSlideClipboardStore,
 } from "./elementClipboard.ts";
+import { htmlOf } from "./forOthers.ts";
 import { pasteText } from "./pasteText.ts";
+import { picturesIn } from "./storedPictures.ts";
 
 let deck: Deck;
 const now = () => deck.store.getState();
@@ -201,4 +203,20 @@ it.each([
     { type: "text", content, x: 320, width: 640, defaultFontSize: 24 },
   ]);
   expect(pasteText(deck, "", " \n")).toBe(false);
+});
+
+it("gives documents its cells and pictures, and makes a pasted table as high as its words", () => {
+  const row = ["Harbour master", "A long address that needs several lines", "x", "y", "z", "w"];
+  const cells = `<tr>${row.map((text) => `<td>${text}</td>`).join("")}</tr>`;
+  const html = `<table data-norvane-cells="[]">${cells.repeat(3)}</table>`;
+  expect(pasteText(deck, html, [row, row, row].map((words) => words.join("\t")).join("\n"))).toBe(true);
+  const [table] = now().selectedElements();
+  expect(table).toMatchObject({ type: "table", theme: { headerRow: false } });
+  expect(table!.height).toBeGreaterThan(3 * 60);
+
+  const picture = { type: "image", src: "norvane-file://asset/ship", altText: 'A "ship"' };
+  const [image] = projectPageToSlidePage({ elements: [picture] } as never).elements;
+  const copied = htmlOf([table!, image!]);
+  expect(copied).toContain(`<table>${cells.repeat(3)}</table>`);
+  expect(picturesIn(copied)).toEqual(["ship"]);
 });

@@ -3,6 +3,7 @@ import { SLIDE_LIMITS } from "#protocol/api/slide.ts";
 import { createElementId } from "#protocol/slides/ids.ts";
 import { groundOfPage, inkOn } from "#protocol/slides/inks.ts";
 import type { SlideTextElement } from "#protocol/slides/model.ts";
+import { withRoomForWords } from "#protocol/slides/tables.ts";
 import { wordsOfHtml } from "#protocol/slides/words.ts";
 import type { Deck } from "../../store/deck.ts";
 import { editInStep } from "../../store/editInStep.ts";
@@ -19,7 +20,8 @@ const FONT_SIZE = 24;
 export function pasteText(deck: Deck, html: string, text: string): boolean {
   const { presentation, currentPage } = deck.store.getState();
   const rows = pastedTable({ html, text });
-  if (rows && pasteTable(deck, rows)) return true;
+  // cells of a smart table come without the names of their columns
+  if (rows && pasteTable(deck, rows, !html.includes("data-norvane-cells"))) return true;
   const clean = html ? cleanPastedHtml(html).trim() : "";
   const content = wordsOfHtml(clean) ? clean : text.trim() ? plainTextToHtml(text) : "";
   if (!presentation || !content) return false;
@@ -47,20 +49,21 @@ export function pasteText(deck: Deck, html: string, text: string): boolean {
 }
 
 /** False for one that is too large for a page. */
-function pasteTable(deck: Deck, rows: readonly string[][]): boolean {
+function pasteTable(deck: Deck, rows: readonly string[][], headerRow: boolean): boolean {
   const { presentation, currentPage } = deck.store.getState();
   const page = currentPage();
   const columns = rows[0]?.length ?? 0;
   if (!presentation || !page || rows.length * columns > SLIDE_LIMITS.cellsOfTable) return false;
   const color = lightInkOf(deckOnPage(presentation, page).theme);
   const table = createTableElement(rows.length, columns, {}, undefined, color);
-  const filled = {
+  const filled = withRoomForWords({
     ...table,
+    theme: { ...table.theme!, headerRow },
     width: Math.min(table.width, presentation.canvasWidth - 2 * MARGIN),
     data: table.data.map((cells, row) =>
       cells.map((cell, column) => ({ ...cell, text: rows[row]![column]! })),
     ),
-  };
+  });
   const place = placeFor(filled, presentation, page.elements);
   editInStep(deck, ({ addElement }) => addElement({ ...filled, ...place }));
   return true;

@@ -1,6 +1,4 @@
 import { useEffect, useEffectEvent } from "react";
-import type { SlideElement } from "#protocol/slides/model.ts";
-import { wordsOfElement } from "#protocol/slides/words.ts";
 import type { CanvasTools } from "../canvasTools.ts";
 import { insertImages, isImageFile, type SlideImageOptions } from "../images/insertImages.ts";
 import { isCanvasUsed, isWriting } from "../keys/isCanvasUsed.ts";
@@ -15,7 +13,9 @@ import {
   unpackPage,
   useSlideClipboardStore,
 } from "./elementClipboard.ts";
-import { pasteText, plainTextToHtml } from "./pasteText.ts";
+import { htmlOf, wordsOf } from "./forOthers.ts";
+import { pasteText } from "./pasteText.ts";
+import { picturesIn, readPictures } from "./storedPictures.ts";
 
 /**
  * Copying, cutting and pasting on the canvas, all by the events of the clipboard: only so it is sure what the person has
@@ -33,10 +33,19 @@ export function useSlidePaste(
     if (pasteOwn(tools.deck, html)) return event.preventDefault();
     // office programs add a picture of the words that somebody has copied
     if (file && !text.trim()) void once(tools, () => insertImages(tools, [file], options));
-    else if (html || text) pasteText(tools.deck, html, text);
+    else if (html || text) pasteContent(html, text);
     else return;
     event.preventDefault();
   });
+  /** Of a document its pictures come along, beside its words. */
+  const pasteContent = (html: string, text: string): boolean => {
+    const pictures = picturesIn(html);
+    if (pictures.length === 0) return pasteText(tools.deck, html, text);
+    pasteText(tools.deck, html, "");
+    const insert = async () => insertImages(tools, await readPictures(pictures, options.onError), options);
+    void once(tools, insert);
+    return true;
+  };
 
   useEffect(() => {
     const isMeant = (event: ClipboardEvent) => {
@@ -74,7 +83,7 @@ export function useSlidePaste(
   };
   const tryPasteClipboardText = async () => {
     const { html, text } = await readClipboardText();
-    return pasteText(tools.deck, html, text);
+    return pasteContent(html, text);
   };
   return {
     tryPasteClipboardImage,
@@ -135,8 +144,8 @@ interface Copied {
 function takeSelection(deck: Deck, how: "copy" | "cut"): Copied | undefined {
   if (deck.store.getState().selectedElementIds.length === 0) return undefined;
   slideClipboard(deck)[how]();
-  const words = wordsOf(useSlideClipboardStore.getState().items);
-  return { words, html: packClipboard(plainTextToHtml(words)) };
+  const { items } = useSlideClipboardStore.getState();
+  return { words: wordsOf(items), html: packClipboard(htmlOf(items)) };
 }
 
 function takePage(deck: Deck, how: "copy" | "cut"): Copied | undefined {
@@ -144,8 +153,8 @@ function takePage(deck: Deck, how: "copy" | "cut"): Copied | undefined {
   if (!presentation || (how === "cut" && presentation.pages.length < 2)) return undefined;
   if (how === "copy") copyPage(index);
   else editInStep(deck, ({ cutPage }) => cutPage(index));
-  const words = wordsOf(useSlidePageClipboard.getState().page!.elements);
-  return { words, html: packPage(plainTextToHtml(words)) };
+  const { elements } = useSlidePageClipboard.getState().page!;
+  return { words: wordsOf(elements), html: packPage(htmlOf(elements)) };
 }
 
 /** Elements go onto the page that shows, a page behind it; false for what comes from elsewhere. */
@@ -184,7 +193,3 @@ async function readClipboardText(): Promise<{ html: string; text: string }> {
     return { html: "", text: "" };
   }
 }
-
-/** What other programs get of copied elements. */
-const wordsOf = (elements: readonly SlideElement[]): string =>
-  elements.map(wordsOfElement).filter(Boolean).join("\n");

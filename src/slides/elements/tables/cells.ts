@@ -1,3 +1,4 @@
+import { escapeHtml } from "#protocol/docs/escape.ts";
 import type { SlideTableCell } from "#protocol/slides/model.ts";
 
 export type CellPosition = [row: number, column: number];
@@ -6,6 +7,21 @@ type Rows = readonly (readonly SlideTableCell[])[];
 /** Cells beneath a merged one aren't there for people. */
 export const isOpenCell = (cell: SlideTableCell | undefined): cell is SlideTableCell =>
   cell !== undefined && (cell.colspan ?? 1) > 0 && (cell.rowspan ?? 1) > 0;
+
+/** For the clipboard. */
+export function htmlOfCells(rows: Rows, hasHeader = false): string {
+  const html = rows.map((cells, row) => {
+    const tag = hasHeader && row === 0 ? "th" : "td";
+    return `<tr>${cells
+      .filter(isOpenCell)
+      .map((cell) => htmlOfCell(cell, tag))
+      .join("")}</tr>`;
+  });
+  return `<table>${html.join("")}</table>`;
+}
+
+const htmlOfCell = ({ text, colspan = 1, rowspan = 1 }: SlideTableCell, tag: string) =>
+  `<${tag}${colspan > 1 ? ` colspan="${colspan}"` : ""}${rowspan > 1 ? ` rowspan="${rowspan}"` : ""}>${escapeHtml(text)}</${tag}>`;
 
 /** From this place on, which counts itself; nothing when there is none left. */
 export function findNextTableCell(

@@ -10,7 +10,6 @@ import {
 } from "react";
 import { useTranslation } from "react-i18next";
 import { SLIDE_LIMITS } from "#protocol/api/slide.ts";
-import { escapeHtml } from "#protocol/docs/escape.ts";
 import type { SlideCellStyle, SlideTableCell, SlideTableElement } from "#protocol/slides/model.ts";
 import { readCellStyle } from "#protocol/slides/tables.ts";
 import { writeTsv } from "#src/services/pastedRows.ts";
@@ -23,7 +22,7 @@ import { pastedTable } from "../../text/pastedHtml.ts";
 import { useSavedWords } from "../../text/useSavedWords.ts";
 import { ElementToolbar } from "../elementToolbar.tsx";
 import { CellEditor } from "./cellEditor.tsx";
-import { type CellPosition, cellAt, findNextTableCell, isOpenCell } from "./cells.ts";
+import { type CellPosition, cellAt, findNextTableCell, htmlOfCells, isOpenCell } from "./cells.ts";
 import {
   cellsIn,
   changeCells,
@@ -175,11 +174,8 @@ export function TableEditor({ element }: TableEditorProps) {
     event.preventDefault();
     event.stopPropagation();
     const rows = data.slice(range.top, range.bottom + 1).map((row) => row.slice(range.left, range.right + 1));
-    const html = rows.map(
-      (row) => `<tr>${row.map(({ text }) => `<td>${escapeHtml(text)}</td>`).join("")}</tr>`,
-    );
     event.clipboardData.setData("text/plain", writeTsv(rows.map((row) => row.map(({ text }) => text))));
-    event.clipboardData.setData("text/html", `<table>${html.join("")}</table>`);
+    event.clipboardData.setData("text/html", htmlOfCells(rows));
     if (event.type === "cut") empty();
   };
   const tools = <TableTools table={element} range={range} onChange={change} onStyle={style} />;
