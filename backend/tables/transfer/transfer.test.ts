@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { encode } from "iconv-lite";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
-import { strToU8, zipSync } from "fflate";
+import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import { RESOURCE_SHARING } from "#protocol/api/resource.ts";
@@ -415,6 +415,15 @@ it("takes out what somebody may see, in the order and with the fields they want"
 
   await client.send(ann, "PUT", FIELD.UPDATE(amount.id), { visibility_roles: ["editor"] });
   expect(await csv({ field_ids: [amount.id] })).not.toContain("Amount");
+});
+
+it("lines of a cell stand below each other in a workbook", async () => {
+  await client.fill(ann, table, { 名称: "Quay 1\n2nd floor" });
+  const parts = unzipSync(await takeOut(IMPORT_EXPORT.EXPORT_EXCEL));
+  const [sheet, styles] = ["worksheets/sheet1", "styles"].map((name) => strFromU8(parts[`xl/${name}.xml`]!));
+  const style = Number(/s="(\d+)"><is><t[^>]*>Quay 1/.exec(sheet!)?.[1]);
+  const looks = /<cellXfs.*<\/cellXfs>/s.exec(styles!)![0].split("<xf ").slice(1);
+  expect(looks[style]).toContain('wrapText="1"');
 });
 
 it("prints a table, but no more than a PDF holds", async () => {

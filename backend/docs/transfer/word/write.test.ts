@@ -59,7 +59,7 @@ it("lines are as high as what stands in them, and a table or picture as wide as 
 });
 
 it("a column is as wide as its longest word, beside merged cells too", async () => {
-  const row = (...cells: [text: string, attrs?: object][]): DocumentNode => ({
+  const row = (...cells: [text: string, attrs?: Record<string, unknown>][]): DocumentNode => ({
     type: "tableRow",
     content: cells.map(([text, attrs]) => ({
       type: "tableCell",

@@ -33,19 +33,10 @@ export function useSlidePaste(
     if (pasteOwn(tools.deck, html)) return event.preventDefault();
     // office programs add a picture of the words that somebody has copied
     if (file && !text.trim()) void once(tools, () => insertImages(tools, [file], options));
-    else if (html || text) pasteContent(html, text);
+    else if (html || text) pasteContent(tools, options, { html, text });
     else return;
     event.preventDefault();
   });
-  /** Of a document its pictures come along, beside its words. */
-  const pasteContent = (html: string, text: string): boolean => {
-    const pictures = picturesIn(html);
-    if (pictures.length === 0) return pasteText(tools.deck, html, text);
-    pasteText(tools.deck, html, "");
-    const insert = async () => insertImages(tools, await readPictures(pictures, options.onError), options);
-    void once(tools, insert);
-    return true;
-  };
 
   useEffect(() => {
     const isMeant = (event: ClipboardEvent) => {
@@ -83,7 +74,7 @@ export function useSlidePaste(
   };
   const tryPasteClipboardText = async () => {
     const { html, text } = await readClipboardText();
-    return pasteContent(html, text);
+    return pasteContent(tools, options, { html, text });
   };
   return {
     tryPasteClipboardImage,
@@ -100,6 +91,20 @@ export function useSlidePaste(
       if (!isPasted) slideClipboard(tools.deck).paste();
     },
   };
+}
+
+/** Of a document its pictures come along, beside its words. */
+function pasteContent(
+  tools: CanvasTools,
+  options: SlideImageOptions,
+  { html, text }: { html: string; text: string },
+): boolean {
+  const pictures = picturesIn(html);
+  if (pictures.length === 0) return pasteText(tools.deck, html, text);
+  pasteText(tools.deck, html, "");
+  const insert = async () => insertImages(tools, await readPictures(pictures, options.onError), options);
+  void once(tools, insert);
+  return true;
 }
 
 const busy = new WeakSet<CanvasTools>();
