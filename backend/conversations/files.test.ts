@@ -67,6 +67,20 @@ it("belong to one message, and to whoever uploaded them", async () => {
   expect((await send(ann)).code).toBe("UPLOAD_NOT_FOUND");
 });
 
+it("bring a conversation with Codex, whose card no message has without them", async () => {
+  const id = await talk.group(ann, ben);
+  const card = { type: "codex_session", codex_session_id: "c", codex_session_name: "Prices", name: "Prices" };
+  const file_id = await upload(ann, "prices.jsonl");
+  const send = (message: object) =>
+    talk.as(ann, "POST", IM.SEND(id), { client_request_id: newId(), ...message });
+  expect((await send({ message_type: MESSAGE_TYPE.CARD, metadata: { card } })).status).toBe(400);
+  const contact = { type: "contact", user_id: ben.id };
+  expect((await send(fileMessage({ file_id, card: contact }))).status).toBe(400);
+  expect((await send(fileMessage({ file_id, card }))).status).toBe(200);
+  const { messages } = await talk.read(ben, id);
+  expect(messages.at(-1)!.metadata).toMatchObject({ file_id, card });
+});
+
 it("go on as copies when a message is forwarded, by those who may read it, and with the words that were said", async () => {
   const [id, elsewhere] = [await talk.group(ann, ben), await talk.group(ben, eve)];
   const said = await talk.say(ann, id, "the plan", fileMessage({ file_id: await upload(ann, "plan.txt") }));

@@ -14,12 +14,14 @@ export function previewOf(
 }
 
 export const cardTypeOf = ({ type, metadata }: Pick<MessageRow, "type" | "metadata">): string =>
-  type === MESSAGE_TYPE.CARD ? ((JSON.parse(metadata) as Partial<MessageMetadata>).card?.type ?? "") : "";
+  type === MESSAGE_TYPE.CARD || type === MESSAGE_TYPE.FILE
+    ? ((JSON.parse(metadata) as Partial<MessageMetadata>).card?.type ?? "")
+    : "";
 
 /** Of the file or card that it brings. */
 export function nameOf(type: number, metadata: string): string {
   const { file_name: file = "", card } = JSON.parse(metadata) as Partial<MessageMetadata>;
-  if (type !== MESSAGE_TYPE.CARD) return file;
+  if (type !== MESSAGE_TYPE.CARD && !card) return file;
   // tasks have a title
   const name = card?.["name"] ?? card?.["title"];
   return typeof name === "string" ? name : "";

@@ -1,4 +1,5 @@
 import {
+  CODEX_SESSION,
   type EditMessageRequest,
   IM_LIMITS,
   MEMBER_ROLE,
@@ -227,7 +228,12 @@ interface Content {
 function written(backend: Backend, seat: Seat, request: SendMessageRequest): Content {
   const { content = "", message_type: type = MESSAGE_TYPE.TEXT, metadata = {} } = request;
   const isFile = type === MESSAGE_TYPE.IMAGE || type === MESSAGE_TYPE.FILE;
-  const card = type === MESSAGE_TYPE.CARD ? cardOf(metadata.card) : undefined;
+  const card =
+    type === MESSAGE_TYPE.CARD || (type === MESSAGE_TYPE.FILE && metadata.card)
+      ? cardOf(metadata.card)
+      : undefined;
+  if (card && type !== (card.type === CODEX_SESSION ? MESSAGE_TYPE.FILE : MESSAGE_TYPE.CARD))
+    throw failure("VALIDATION_ERROR");
   if (isFile !== Boolean(metadata.file_id)) throw failure("VALIDATION_ERROR");
   if (type === MESSAGE_TYPE.TEXT && !content.trim()) throw failure("VALIDATION_ERROR");
   return {

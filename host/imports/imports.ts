@@ -56,6 +56,18 @@ export function createImports({
     cancel: async ({ jobId }) => (await jobOf(jobId))?.cancel(),
     discard: async ({ jobId }) => ({ deleted: (await (await jobOf(jobId))?.discard()) ?? 0 }),
 
+    async keepReceived({ organizationId, workspaceId, sourceSessionId, title, messages }) {
+      const place = { accountId: await accountId(), organizationId };
+      const name = { source: "colleague", sourceSessionId } as const;
+      const ref = { ...name, workspaceId };
+      await archives.write(place, ref, messages);
+      const importedAt = new Date().toISOString();
+      const updatedAt = messages.at(-1)?.created_at || importedAt;
+      await archives.add(place, [
+        { ...ref, title, messageCount: messages.length, importedAt, updatedAt, cwd: "" },
+      ]);
+      return (await archives.find(place.accountId, { ...name, organizationId }))!;
+    },
     listArchives: async (organizationId) => archives.list({ accountId: await accountId(), organizationId }),
     async getArchive(name) {
       const place = { accountId: await accountId(), organizationId: name.organizationId };

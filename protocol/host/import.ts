@@ -11,6 +11,8 @@ export interface ImportOperations {
   /** Removes what a job has brought, once it has ended; what somebody goes on from stays. */
   discard(request: { jobId: string }): Promise<{ deleted: number }>;
 
+  /** Keeps a conversation that somebody has sent. The same again takes its place. */
+  keepReceived(request: ReceivedConversation): Promise<ExternalArchiveRef>;
   listArchives(organizationId: string): Promise<ExternalArchiveRef[]>;
   /** Null when it isn't on this computer. */
   getArchive(archive: ArchiveName): Promise<ExternalArchive | null>;
@@ -104,6 +106,15 @@ export interface ExternalArchiveRef {
   workspaceId: string;
   /** Conversations that go on from it, the newest last. */
   openedSessionIds: string[];
+}
+
+export interface ReceivedConversation {
+  organizationId: string;
+  /** Where the person goes on with it. */
+  workspaceId: string;
+  sourceSessionId: string;
+  title: string;
+  messages: readonly ExternalArchiveMessage[];
 }
 
 interface ExternalArchive {

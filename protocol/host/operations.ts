@@ -190,6 +190,7 @@ export const OPERATIONS = {
     status: "secret",
     cancel: "call",
     discard: "call",
+    keepReceived: "secret",
     listArchives: "secret",
     getArchive: "secret",
     bindOpenedSession: "call",

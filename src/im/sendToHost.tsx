@@ -1,41 +1,62 @@
 import { create } from "zustand";
+import type { MessageCard } from "#protocol/api/im.ts";
 import type { ResourceType } from "#protocol/api/resource.ts";
 import type { SharedResource } from "#src/sharing/shareDialogHost.tsx";
+import { resourceCard } from "./model/cards.ts";
 import { AccessQuestion } from "./pickers/accessQuestion.tsx";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import { useLastGiven } from "#src/ui/useLastGiven.ts";
 
-export type ResourceToSend = Omit<SharedResource, "canManage">;
+export interface CardToSend {
+  organizationId: string;
+  title: string;
+  /** Nothing for what conversations have no card for. */
+  card: MessageCard | undefined;
+  /** Each conversation gets one of its own. */
+  file?: () => Promise<File>;
+}
 
 const SendToDialog = late(async () => ({
-  default: (await import("./sendTo/sendToDialog.tsx")).SendResourceToIMDialog,
+  default: (await import("./sendTo/sendToDialog.tsx")).SendToIMDialog,
 }));
 
-const useSendTo = create<{ resource: ResourceToSend | null }>()(() => ({ resource: null }));
+const useSendTo = create<{ sent: CardToSend | null }>()(() => ({ sent: null }));
 
 registerStoreReset("im-send-to", useSendTo);
 
 /** Asks to whom, and sends it there. */
-export const openSendTo = (resource: ResourceToSend): void => useSendTo.setState({ resource });
+export const openSendTo = (sent: CardToSend): void => useSendTo.setState({ sent });
+
+export const openSendResourceTo = ({
+  organizationId,
+  resourceType,
+  resourceId,
+  resourceTitle,
+}: Omit<SharedResource, "canManage">): void =>
+  openSendTo({
+    organizationId,
+    title: resourceTitle,
+    card: resourceCard(resourceType, resourceId, resourceTitle),
+  });
 
 /** Conversations have cards for these. */
 export const canBeSent = (type: ResourceType): boolean => type === "kivdoc" || type === "kivdata";
 
 /** Stands in the window's frame, since lists and panes open it alike. */
 export function SendToHost() {
-  const { resource } = useSendTo();
-  const shown = useLastGiven(resource);
+  const { sent } = useSendTo();
+  const shown = useLastGiven(sent);
   return (
     <>
       {shown && (
         <LateParts>
           <SendToDialog
-            key={`${shown.resourceType}/${shown.resourceId}`}
-            resource={shown}
-            isOpen={resource !== null}
-            onClose={() => useSendTo.setState({ resource: null })}
+            key={JSON.stringify(shown.card)}
+            sent={shown}
+            isOpen={sent !== null}
+            onClose={() => useSendTo.setState({ sent: null })}
           />
         </LateParts>
       )}

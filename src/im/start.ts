@@ -2,6 +2,7 @@ import { MessageCirclePlus } from "lucide-react";
 import { text } from "#src/bridge/values.ts";
 import { registerToolCards } from "#src/chat/runtime/toolCards.tsx";
 import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
+import { registerHistorySender } from "#src/chat/sessions/sentHistory.ts";
 import { registerNotificationTarget } from "#src/notifications/useNotificationStore.ts";
 import { registerResourceSender } from "#src/sharing/shareDialogHost.tsx";
 import { registerProjectTab } from "#src/shell/projectTabs.ts";
@@ -9,7 +10,8 @@ import { preloadable } from "#src/ui/preloadable.tsx";
 import { followMessages } from "./incoming/followMessages.ts";
 import { openConversationOrTell } from "./openMessages.ts";
 import { openContacts } from "./people/contactsView.ts";
-import { canBeSent, openSendTo } from "./sendToHost.tsx";
+import { codexSessionCard } from "./model/cards.ts";
+import { canBeSent, openSendResourceTo, openSendTo } from "./sendToHost.tsx";
 import { registerSharedTasks } from "./shares/registerSharedTasks.ts";
 
 /** Called once, when the window starts. */
@@ -32,7 +34,10 @@ export function start(): void {
     const sessionId = text(metadata["session_id"]);
     if (sessionId) void enterChatSession(null, sessionId, { organizationId, verifySessionExists: true });
   });
-  registerResourceSender({ canSend: canBeSent, send: openSendTo });
+  registerResourceSender({ canSend: canBeSent, send: openSendResourceTo });
+  registerHistorySender(({ organizationId, id, name, file }) =>
+    openSendTo({ organizationId, title: name, card: codexSessionCard(id, name), file }),
+  );
   registerProjectTab({
     id: "discussion",
     order: 30,

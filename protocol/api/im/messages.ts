@@ -103,7 +103,18 @@ export interface MessageMentions {
 export type MessageCard = { type: string } & Record<string, unknown>;
 
 /** People send these. Cards of shares and handed-over tasks come from the server alone. */
-export const SENT_CARDS = ["contact", "prompt", "space", "agent_space", "table", "document"] as const;
+export const SENT_CARDS = [
+  "contact",
+  "prompt",
+  "space",
+  "agent_space",
+  "table",
+  "document",
+  "codex_session",
+] as const;
+
+/** A conversation with another program's agent. It lies in the file that comes along. */
+export const CODEX_SESSION = "codex_session" satisfies (typeof SENT_CARDS)[number];
 
 interface ForwardedFrom {
   original_message_id: number;

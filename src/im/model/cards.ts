@@ -1,4 +1,4 @@
-import type { MessageCard } from "#protocol/api/im.ts";
+import { CODEX_SESSION, type MessageCard } from "#protocol/api/im.ts";
 import { RESOURCE_ALIASES } from "#protocol/api/resource.ts";
 import type { OrganizationMember } from "#src/accounts/memberApi.ts";
 
@@ -17,6 +17,7 @@ const REQUIRED: Record<string, readonly string[] | undefined> = {
   contact: ["user_id"],
   handoff: ["handoff_id"],
   prompt: ["prompt_text"],
+  codex_session: ["codex_session_id", "codex_session_name"],
   session_share: ["share_id"],
   session_share_v2: ["object_id"],
   session_continuation: ["object_id"],
@@ -50,6 +51,14 @@ export const contactCard = ({ user_id, user }: OrganizationMember): MessageCard 
   user_id,
   name: user.nickname || user.username || "",
   username: user.username ?? "",
+});
+
+export const codexSessionCard = (id: string, name: string): MessageCard => ({
+  type: CODEX_SESSION,
+  schema_version: SCHEMA_VERSION,
+  codex_session_id: id,
+  codex_session_name: name,
+  name,
 });
 
 /** Its first line names it. */

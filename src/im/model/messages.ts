@@ -40,7 +40,10 @@ export type AgentProgress = Partial<Omit<AgentReplyRecord["agent_progress"], "su
 };
 
 /** Tells a message from all others, for rows and what is remembered of them. */
-export const getIMMessageKey = ({ conversation_id, metadata }: IMMessage): string =>
+export const getIMMessageKey = ({
+  conversation_id,
+  metadata,
+}: Pick<IMMessage, "conversation_id"> & { metadata: { message_ref: string } }): string =>
   `${conversation_id}:${metadata.message_ref}`;
 
 export const isSameIMMessage = (one: IMMessage, other: IMMessage): boolean =>
@@ -135,6 +138,7 @@ export function previewOf(
 }
 
 const CARD_KINDS: Partial<Record<string, TextKey>> = {
+  codex_session: "kivchat:codexSessionShare.kind",
   table: "kivchat:resourceCardTable",
   document: "kivchat:resourceCardDocument",
   contact: "kivchat:contactCard",
@@ -149,10 +153,10 @@ export const summaryOf = (message: IMMessage): string =>
 /** A message in a few words, for lists and notices. Its names must have loaded ("kivchat"). */
 export function buildIMPreviewText(messageType: number, preview: string, card = ""): string {
   if (messageType === MESSAGE_TYPE.IMAGE) return i18n.t("kivchat:imageMessage", "[图片]");
-  if (messageType === MESSAGE_TYPE.FILE)
-    return `${i18n.t("kivchat:fileMessage", "[文件]")} ${preview}`.trim();
   const kind = CARD_KINDS[card];
   if (kind) return `[${i18n.t(kind)}] ${preview}`.trim();
+  if (messageType === MESSAGE_TYPE.FILE)
+    return `${i18n.t("kivchat:fileMessage", "[文件]")} ${preview}`.trim();
   // only an agent's answer that has failed says nothing
   if (messageType === MESSAGE_TYPE.TEXT && !preview)
     return i18n.t("kivchat:agentReplyFailed", "助手未能完成回复");

@@ -35,14 +35,14 @@ test("who has everything gets nothing again, and a second try sends only what is
   });
   const places = () => sent.map(({ convId, content }) => `${convId}: ${content ?? "card"}`);
 
-  const first = await sendToTargets([ben, launch], card, " Look ", { organizationId: "o" });
+  const first = await sendToTargets([ben, launch], { card }, " Look ", { organizationId: "o" });
   expect(places()).toEqual(["with-ben: card", "with-ben: Look", "launch: card", "launch: Look"]);
   expect(first.map(({ status }) => status)).toEqual(["success", "partial"]);
 
   const note = sent.pop()!.clientRequestId;
   sent.length = 0;
   refused = () => false;
-  const second = await sendToTargets([ben, launch], card, "Look", {
+  const second = await sendToTargets([ben, launch], { card }, "Look", {
     organizationId: "o",
     previous: first,
   });

@@ -1,5 +1,6 @@
 import { MESSAGE_TYPE, type MessageCard } from "#protocol/api/im.ts";
 import { newId } from "#protocol/ids.ts";
+import { uploadIMAttachment } from "#src/services/directUpload.ts";
 import { createLogger } from "#src/services/log.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { sendOnce } from "./sendOnce.ts";
@@ -29,10 +30,15 @@ interface Sending {
 
 const log = createLogger("KivChat");
 
+export interface Brought {
+  card: MessageCard;
+  file?: (() => Promise<File>) | undefined;
+}
+
 /** The same card to several people and groups, one after another, each with the note behind it. */
 export async function sendToTargets(
   targets: readonly SendToIMTarget[],
-  card: MessageCard,
+  brought: Brought,
   note: string,
   { organizationId, previous = [], onChange }: Sending,
 ): Promise<readonly SendToIMResult[]> {
@@ -49,14 +55,14 @@ export async function sendToTargets(
   for (const [place, result] of results.entries()) {
     if (result.status === "success") continue;
     change(place, { status: "sending" });
-    change(place, await sendTo(result, card, note.trim(), organizationId));
+    change(place, await sendTo(result, brought, note.trim(), organizationId));
   }
   return results;
 }
 
 async function sendTo(
   { target, requestIds, isCardSent: wasSent }: SendToIMResult,
-  card: MessageCard,
+  { card, file }: Brought,
   note: string,
   organizationId: string,
 ): Promise<Pick<SendToIMResult, "status" | "isCardSent">> {
@@ -74,8 +80,8 @@ async function sendTo(
           });
     isCardSent ||= await sendOnce({
       convId,
-      messageType: MESSAGE_TYPE.CARD,
-      metadata: { card },
+      messageType: file ? MESSAGE_TYPE.FILE : MESSAGE_TYPE.CARD,
+      metadata: { card, ...(file && (await factsOf(await file(), convId))) },
       clientRequestId: requestIds.card,
     });
     if (!isCardSent) return { status: "failed", isCardSent };
@@ -85,4 +91,9 @@ async function sendTo(
     log.error("Sending to a conversation failed:", error);
     return { status: isCardSent ? "partial" : "failed", isCardSent };
   }
+}
+
+async function factsOf(file: File, conversationId: string) {
+  const { access_url: _address, cdn_url: _cdn, ...facts } = await uploadIMAttachment(file, conversationId);
+  return facts;
 }

@@ -1,4 +1,4 @@
-import { FileText, Search, Table2 } from "lucide-react";
+import { FileText, History, Search, Table2 } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { IM_LIMITS } from "#protocol/api/im.ts";
@@ -16,29 +16,31 @@ import { Input, Textarea } from "#src/ui/input.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { useForwardTargets } from "../actions/forwardTargets.ts";
-import { resourceCard } from "../model/cards.ts";
 import { isGroup } from "../model/conversations.ts";
 import { offerAccess } from "../pickers/accessQuestion.tsx";
 import { IMAvatar } from "../people/avatar.tsx";
-import type { ResourceToSend } from "../sendToHost.tsx";
+import type { CardToSend } from "../sendToHost.tsx";
 import { useIMStore } from "../useIMStore.ts";
 import { type SendToIMResult, sendToTargets, type SendToIMTarget } from "./sendToConversations.ts";
 
 interface SendToDialogProps {
-  resource: ResourceToSend;
+  sent: CardToSend;
   isOpen: boolean;
   onClose: () => void;
 }
 
-/** A document or table to several people and groups at once. */
-export function SendResourceToIMDialog({ resource, isOpen, onClose }: SendToDialogProps) {
+/** A card to several people and groups at once. */
+export function SendToIMDialog({
+  sent: { card, title, organizationId, file },
+  isOpen,
+  onClose,
+}: SendToDialogProps) {
   const { t } = useTranslation("kivchat");
   const [search, setSearch] = useState("");
   const [chosen, setChosen] = useState<readonly SendToIMTarget[]>([]);
   const [note, setNote] = useState("");
   const [results, setResults] = useState<readonly SendToIMResult[] | null>(null);
   const [isSending, setSending] = useState(false);
-  const card = resourceCard(resource.resourceType, resource.resourceId, resource.resourceTitle);
 
   const close = () => {
     setSearch("");
@@ -54,13 +56,16 @@ export function SendResourceToIMDialog({ resource, isOpen, onClose }: SendToDial
   const offer = (targets: readonly SendToIMTarget[]) => {
     const idsOf = (kind: SendToIMTarget["kind"]) =>
       targets.filter((target) => target.kind === kind).map(({ id }) => id);
-    return card && offerAccess(card, { conversationIds: idsOf("group"), userIds: idsOf("contact") });
+    // what goes along needs no leave
+    return file
+      ? true
+      : card && offerAccess(card, { conversationIds: idsOf("group"), userIds: idsOf("contact") });
   };
   const send = async (targets: readonly SendToIMTarget[]) => {
     if (!card || targets.length === 0) return;
     setSending(true);
-    const sent = await sendToTargets(targets, card, note, {
-      organizationId: resource.organizationId,
+    const sent = await sendToTargets(targets, { card, file }, note, {
+      organizationId,
       previous: results ?? [],
       onChange: setResults,
     });
@@ -79,7 +84,7 @@ export function SendResourceToIMDialog({ resource, isOpen, onClose }: SendToDial
     setSending(true);
     try {
       const id = await useIMStore.getState().createConversationAndActivate({
-        organizationId: resource.organizationId,
+        organizationId,
         kind: "group",
         memberIds: people.map((person) => person.id),
         activate: false,
@@ -92,7 +97,7 @@ export function SendResourceToIMDialog({ resource, isOpen, onClose }: SendToDial
       setSending(false);
     }
   };
-  const Icon = card?.type === "table" ? Table2 : FileText;
+  const Icon = file ? History : card?.type === "table" ? Table2 : FileText;
 
   return (
     <WritingDialog
@@ -116,7 +121,7 @@ export function SendResourceToIMDialog({ resource, isOpen, onClose }: SendToDial
         <Icon size={16} aria-hidden className="shrink-0 text-muted" />
         <span className="min-w-0 flex-1 truncate font-semibold">
           {card
-            ? resource.resourceTitle || t("common:share.dialog.untitled", "未命名")
+            ? title || t("common:share.dialog.untitled", "未命名")
             : t("sendToIMUnsupportedResource", "此内容无法通过消息发送")}
         </span>
       </div>
@@ -133,7 +138,7 @@ export function SendResourceToIMDialog({ resource, isOpen, onClose }: SendToDial
             onChange={({ target }) => setSearch(target.value)}
           />
           <Targets
-            organizationId={resource.organizationId}
+            organizationId={organizationId}
             search={search}
             chosen={chosen}
             onToggle={toggle}

@@ -13,7 +13,7 @@ import {
 } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { ContextItem } from "#protocol/api/resource.ts";
-import { canBeSent, openSendTo } from "#src/im/sendToHost.tsx";
+import { canBeSent, openSendResourceTo } from "#src/im/sendToHost.tsx";
 import { openShareDialog, type SharedResource } from "#src/sharing/shareDialogHost.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { addItemToChat } from "./addToChat.ts";
@@ -61,7 +61,7 @@ export function useResourceContextMenu(
         canBeSent(item.item_type) && {
           label: t("kivchat:shareToConversation", "分享到会话"),
           icon: <Send />,
-          onSelect: () => openSendTo(sharedItem(item)),
+          onSelect: () => openSendResourceTo(sharedItem(item)),
         },
       "separator",
       // others' things would be pinned for them

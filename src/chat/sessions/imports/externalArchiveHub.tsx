@@ -1,4 +1,4 @@
-import { Search, Trash2 } from "lucide-react";
+import { Search, Send, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ExternalArchiveRef } from "#protocol/host/import.ts";
@@ -16,6 +16,7 @@ import { PanelLoadingState } from "#src/ui/skeleton.tsx";
 import { formatMoment } from "#src/ui/times.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
+import { canSendHistory, sendHistory } from "../sentHistory.ts";
 import { openExternalArchiveAsConversation } from "./openExternalArchiveAsConversation.ts";
 import { useExternalArchives } from "./queries.ts";
 import { externalSourceLabel } from "./sourceLabels.ts";
@@ -87,6 +88,7 @@ export function ExternalArchiveHub({ organizationId }: { organizationId: string 
               archive={archive}
               onOpen={() => openExternalArchiveAsConversation(organizationId, archive)}
               onDelete={() => setDeleted(archive)}
+              organizationId={organizationId}
             />
           )}
         </VirtualList>
@@ -108,9 +110,10 @@ interface ArchiveRowProps {
   archive: ExternalArchiveRef;
   onOpen: () => Promise<void>;
   onDelete: () => void;
+  organizationId: string;
 }
 
-function ArchiveRow({ archive, onOpen, onDelete }: ArchiveRowProps) {
+function ArchiveRow({ archive, onOpen, onDelete, organizationId }: ArchiveRowProps) {
   const { t, i18n } = useTranslation(["import", "common"]);
   const [isOpening, setOpening] = useState(false);
   const workspace = useSpaceStore((state) => state.spaces.find(({ id }) => id === archive.workspaceId)?.name);
@@ -119,6 +122,7 @@ function ArchiveRow({ archive, onOpen, onDelete }: ArchiveRowProps) {
     await onOpen();
     setOpening(false);
   };
+  const title = archive.title || externalSourceLabel(archive.source);
   const about = [
     externalSourceLabel(archive.source),
     workspace,
@@ -134,9 +138,17 @@ function ArchiveRow({ archive, onOpen, onDelete }: ArchiveRowProps) {
         onClick={() => void open()}
         className="min-w-0 flex-1 rounded-control text-left hover:underline"
       >
-        <span className="block truncate">{archive.title || externalSourceLabel(archive.source)}</span>
+        <span className="block truncate">{title}</span>
         <span className="block truncate text-sm text-muted">{about.filter(Boolean).join(" · ")}</span>
       </button>
+      {canSendHistory(archive) && (
+        <IconButton
+          label={t("conversations.send", "发送给联系人或群组")}
+          onClick={() => sendHistory(organizationId, archive, title)}
+        >
+          <Send size={16} />
+        </IconButton>
+      )}
       <IconButton label={t("common:delete")} onClick={onDelete}>
         <Trash2 size={16} />
       </IconButton>

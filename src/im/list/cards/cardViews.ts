@@ -5,6 +5,7 @@ import { CollaborationCardView } from "../../shares/collaborationCard.tsx";
 import { ContinuationCardView } from "../../shares/handoffCard.tsx";
 import { PromptCard } from "../../shares/promptCard.tsx";
 import { SpaceCard } from "../../shares/spaceCard.tsx";
+import { CodexSessionCard } from "./codexSessionCard.tsx";
 import { IMContactCard } from "./contactCard.tsx";
 import { ResourceCard } from "./resourceCard.tsx";
 
@@ -20,6 +21,7 @@ export const CARD_VIEWS: Partial<Record<string, ComponentType<CardViewProps>>> =
   document: ResourceCard,
   contact: IMContactCard,
   prompt: PromptCard,
+  codex_session: CodexSessionCard,
   space: SpaceCard,
   agent_space: SpaceCard,
   session_share: CollaborationCardView,
