@@ -1,8 +1,10 @@
 import type { ConversationEvents, IMEvents, MessageChange, MessageRecord } from "#protocol/api/im.ts";
 import type { IMPublication } from "#protocol/im.ts";
+import { useResourceLightboxStore } from "#src/files/useResourceLightboxStore.ts";
 import { onNextFrame } from "#src/services/nextFrame.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import type { Change } from "../model/log.ts";
+import { getIMMessageKey } from "../model/messages.ts";
 import { withReaction } from "../store/reactions.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { agentReplyStage, handleAgentReplyEvent } from "./agentReplies.ts";
@@ -62,6 +64,12 @@ const toPart = ({ revision, message_id }: MessageChange, message: Change["messag
   message,
 });
 
+/** Whoever looks through pictures doesn't come upon one that was taken back. */
+function takeFromPreview({ conversation_id, message_ref }: MessageChange): void {
+  const { generation, removeResource } = useResourceLightboxStore.getState();
+  removeResource(getIMMessageKey({ conversation_id, metadata: { message_ref } }), generation);
+}
+
 type NumberedEvent = {
   [Type in keyof ConversationEvents]: ConversationEvents[Type] extends { revision: number } ? Type : never;
 }[keyof ConversationEvents];
@@ -74,8 +82,9 @@ const CHANGES: { [Type in NumberedEvent]: (data: ConversationEvents[Type]) => Ch
     toPart(data, (held) => ({ ...held, reply_count, last_reply_at })),
   "im.message.changed": ({ revision }) => ({ revision, messageId: 0, message: null }),
   "im.message.unpinned": (data) => toPart(data, (held) => ({ ...held, is_pinned: false, pinned_at: null })),
-  "im.message.deleted": ({ recalled_by, ...data }) =>
-    toPart(data, (held) => ({
+  "im.message.deleted"({ recalled_by, ...data }) {
+    takeFromPreview(data);
+    return toPart(data, (held) => ({
       ...held,
       content: "",
       is_deleted: true,
@@ -84,7 +93,8 @@ const CHANGES: { [Type in NumberedEvent]: (data: ConversationEvents[Type]) => Ch
       reactions: {},
       reaction_counts: {},
       metadata: { message_ref: held.metadata.message_ref, ...(recalled_by && { recalled_by }) },
-    })),
+    }));
+  },
   "im.reaction.added": (data) =>
     toPart(data, (held) => withReaction(held, data.emoji, data.user_id, true, data.count)),
   "im.reaction.removed": (data) =>
