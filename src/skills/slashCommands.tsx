@@ -41,8 +41,8 @@ export function commandsOf(
       // what can't be used gets no name of its own
       if (!token || (!isUsed(skill) && token !== names[0])) return [];
       given.add(token);
-      const { description } = skill;
+      const { description, tags: terms } = skill;
       const label = getSkillDisplayName(skill);
-      return { token, label, description, source: sourceOf(skill), isOff: !isUsed(skill) };
+      return { token, label, description, terms, source: sourceOf(skill), isOff: !isUsed(skill) };
     });
 }

@@ -9,6 +9,7 @@ import type { ChatAttachment, ComposerContextRef } from "#src/chat/runtime/types
 import { SlideSnapshot } from "#src/chat/view/slideSnapshot.tsx";
 import { openerOfReference } from "#src/chat/view/openReference.ts";
 import { tryOpenPreviewableDirectUrl } from "#src/files/openPreview.ts";
+import { resolveTabScopeSpaceId } from "#src/opening/tabScopes.ts";
 import { openStoredFile } from "#src/opening/storedFiles.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import { labelled, listed } from "#src/services/phrases.ts";
@@ -22,6 +23,7 @@ import { ContextRefIcon } from "../view/contextRefIcon.tsx";
 export function ComposerParts({ scopeKey }: { scopeKey: string }) {
   const attachments = useComposerContent(scopeKey, (content) => content.attachments);
   const contextRefs = useComposerContent(scopeKey, (content) => content.contextRefs);
+  const spaceId = resolveTabScopeSpaceId(scopeKey);
   const names = [...contextRefs.map(({ label }) => label), ...attachments.map(({ filename }) => filename)];
   const removeRef = (id: string) =>
     changeComposer(scopeKey, (content) => ({
@@ -36,6 +38,7 @@ export function ComposerParts({ scopeKey }: { scopeKey: string }) {
           sign={<ContextRefIcon type={ref.type} />}
           label={ref.label}
           explanation={explanationOf(ref)}
+          remark={ref.spaceId !== spaceId && ref.spaceName && `· ${ref.spaceName}`}
           onPress={openerOfReference(ref, scopeKey)}
           onRemove={() => removeRef(ref.id)}
         />
@@ -147,7 +150,7 @@ export function AttachedChip({
     <>
       {sign}
       <span className="truncate">{label}</span>
-      {remark && <span className="tabular-nums">{remark}</span>}
+      {remark && <span className="max-w-24 truncate tabular-nums">{remark}</span>}
     </>
   );
   const look = "flex min-w-0 items-center gap-1.5 pl-2 [&_svg]:shrink-0";

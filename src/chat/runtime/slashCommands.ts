@@ -8,6 +8,8 @@ export interface SlashOption {
   token: string;
   label: string;
   description?: string | undefined;
+  /** What else it is looked for by. */
+  terms?: readonly string[] | undefined;
   /** Where it comes from. */
   source?: string | undefined;
   /** It is there, but not for this agent: who types it is told so. */

@@ -2,6 +2,8 @@ import { Bot, Plus } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
+import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
+import { AgentAvatar } from "#src/spaces/agentAvatar.tsx";
 import { Choice } from "./choices/choice.tsx";
 import { late } from "#src/ui/late.ts";
 import { LateParts } from "#src/ui/lateParts.tsx";
@@ -17,6 +19,7 @@ export function AgentChoice(place: AgentPlace) {
   const isBusy = useSessionBusy(place.sessionId);
   const { organizationId, agents, currentAgent, canCreate, isUpdating, selectIdentity, reloadAgents } =
     useAgentIdentity(place);
+  const models = useModelStore((state) => state.availableModels);
   const [isCreating, setIsCreating] = useState(false);
   const hasChoice = canCreate || agents.some((agent) => agent !== currentAgent);
   if (!organizationId || agents.length === 0) return null;
@@ -38,6 +41,8 @@ export function AgentChoice(place: AgentPlace) {
         entries={[
           ...agents.map((agent) => ({
             label: agent.name,
+            icon: <AgentAvatar avatar={agent.avatar} size={16} />,
+            suffix: models.find(({ id }) => id === agent.preferred_model_id)?.display_name,
             checked: agent === currentAgent,
             exclusive: true,
             onSelect: () => void selectIdentity(agent),

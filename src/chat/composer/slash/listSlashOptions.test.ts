@@ -4,7 +4,7 @@ import { listSlashOptions, slashAt, tokensIn, tokenToRemove } from "./listSlashO
 const commands = [
   { token: "/weekly-report", label: "Reports" },
   { token: "/compact", label: "Condense" },
-  { token: "/tables", label: "Compare" },
+  { token: "/tables", label: "Compare", terms: ["Invoices"] },
   { token: "/off", label: "Off", isOff: true },
 ];
 
@@ -15,6 +15,7 @@ test.each([
   // within a word only what is long enough
   ["po", []],
   ["por", ["/weekly-report"]],
+  ["invo", ["/tables"]],
   ["off", []],
 ])("“/%s” finds %j", (query, found) =>
   expect(listSlashOptions(commands, query).map(({ token }) => token)).toEqual(found),

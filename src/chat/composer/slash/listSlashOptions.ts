@@ -28,13 +28,14 @@ export function listSlashOptions(commands: readonly SlashOption[], query: string
 /** Shorter ones stand in half of all names. */
 const SHORTEST_WITHIN = 3;
 
-function scoreSlashOption({ token, label }: SlashOption, sought: string): number | null {
+function scoreSlashOption({ token, label, terms = [] }: SlashOption, sought: string): number | null {
   const [slug, name] = [token.slice(1).toLowerCase(), label.trim().toLowerCase()];
   if (!sought || slug === sought) return 0;
   if (slug.startsWith(sought)) return 1;
   if (name.startsWith(sought) || slug.split("-").some((part) => part.startsWith(sought))) return 2;
-  const isWithin = sought.length >= SHORTEST_WITHIN && (slug.includes(sought) || name.includes(sought));
-  return isWithin ? 3 : null;
+  if (sought.length < SHORTEST_WITHIN) return null;
+  if (slug.includes(sought) || name.includes(sought)) return 3;
+  return terms.some((term) => term.toLowerCase().includes(sought)) ? 4 : null;
 }
 
 export interface Span {
