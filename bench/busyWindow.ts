@@ -2,14 +2,17 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "@playwright/test";
 import type { Measure } from "../scripts/bench.ts";
 import { startDemo } from "../tests/startDemo.ts";
+import { prepareImport } from "./beside.ts";
 import { composer, open } from "../tests/browser/demo.ts";
 import type { Turn } from "../tests/models/scriptedServer.ts";
 
 const TASKS = 6;
 const KEYS = 60;
+/** Rows of 40 cells; they come in for about as long as somebody types. */
+const IMPORTED = 100_000;
 const BETWEEN_KEYS_MS = 90;
 
-/** How soon a letter shows while everything works at once: six agents answer, and a terminal is flooded. */
+/** How soon a letter shows while everything works at once: six agents answer, a terminal is flooded, and at last a file comes in. */
 const measureBusyWindow: Measure = async ({ browser }) => {
   const demo = await startDemo();
   const page = await browser.newPage({ locale: "en-US", viewport: { width: 1440, height: 900 } });
@@ -35,10 +38,17 @@ const measureBusyWindow: Measure = async ({ browser }) => {
       .locator("[role=tabpanel]:not([data-behind]) canvas")
       .first()
       .click({ position: { x: 120, y: 50 }, force: true });
+    const inCell = await type(page);
+    const { token } = demo.person;
+    const importing = prepareImport(demo.norvane.backend, token, demo.workspace.organization_id, IMPORTED)();
+    await composer(page).click();
+    const besideImport = await type(page);
+    await importing;
     return {
       [`busy window: a letter in a message, ${TASKS} agents at work`]: inMessage,
       "busy window: a letter in a document then": inDocument,
-      "busy window: a letter in a table's cell then": await type(page),
+      "busy window: a letter in a table's cell then": inCell,
+      "busy window: a letter in a message while a file comes in": besideImport,
     };
   } finally {
     await page.close();

@@ -40,7 +40,9 @@ async function measureOpening(page: Page) {
     return taken;
   }, MESSAGES);
   const [middle] = times.toSorted((a, b) => a - b).slice(2);
-  return { [`chat: ${MESSAGES.toLocaleString("en")} messages open in`]: `${Math.round(middle!)} ms` };
+  return {
+    [`chat: ${MESSAGES.toLocaleString("en")} messages in memory show in`]: `${Math.round(middle!)} ms`,
+  };
 }
 
 async function measureScrolling(page: Page) {

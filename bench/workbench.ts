@@ -35,7 +35,7 @@ const measureWorkbench: Measure = async ({ browser }) => {
     const figures = {
       [`workbench: opens with ${TABS} tabs and 200 conversations in`]: `${Math.round(times[RUNS >> 1]!)} ms`,
       "workbench: scripts until then, compressed": `${Math.round(runs[0]!.weight / 1_000)} kB`,
-      "workbench: another conversation shows after": `${await measureSwitching(page)} ms`,
+      "workbench: another conversation shows after": `${await measureSwitching(browser)} ms`,
       "workbench: from the search's key to its first entries": `${await measureSearchKey(page)} ms`,
       "workbench: frames while 5,000 conversations scroll": await measureScrolling(page),
     };
@@ -122,29 +122,56 @@ async function openWindow(context: BrowserContext, { norvane }: Demo) {
       .getByRole("tab")
       .nth(TABS - 1)
       .waitFor({ state: "attached" }),
+    pane(page).first().waitFor(),
   ]);
   const time = performance.now() - startedAt;
   const sizes = await Promise.all(scripts.map((request) => request.sizes()));
   return { time, weight: sizes.reduce((sum, { responseBodySize }) => sum + responseBodySize, 0) };
 }
 
-/** From the press to the frame that shows it. */
-async function measureSwitching(page: Page): Promise<number> {
-  const times = await page.evaluate(async () => {
+const ENDINGS = ["So much about the shade.", "So much about the sun."];
+
+/** Two conversations with something to read in them. */
+async function haveAnswered(page: Page, { models }: Demo): Promise<void> {
+  const part =
+    "## A part\n\nSome **words** about it, and `code`:\n\n- one thing\n- another\n\n```ts\nconst a = 1;\n```\n\n";
+  for (const ending of ENDINGS) {
+    models.play(() => [{ text: part.repeat(30) + ending }]);
+    await page.keyboard.press("Control+N");
+    await page.locator("[data-chat-input-textarea]").fill("What grows there?");
+    await page.keyboard.press("Enter");
+    await page.getByText(ending).waitFor();
+  }
+}
+
+/** From the press to the frame that shows its words. */
+async function measureSwitching(browser: Browser): Promise<number> {
+  const demo = await startDemo();
+  const page = await browser.newPage({ locale: "en-US" });
+  await page.goto(demo.norvane.address());
+  await haveAnswered(page, demo);
+  const times = await page.evaluate(async (endings) => {
     const frame = () => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)));
+    const shown = () =>
+      endings.find((ending) =>
+        Array.from(document.querySelectorAll("[data-message-id]")).some(
+          (message) => message.checkVisibility() && message.textContent.includes(ending),
+        ),
+      );
     const taken: number[] = [];
     for (let round = 0; round < 10; round++) {
-      const rows = document.querySelectorAll<HTMLElement>("[data-list-row]:not([aria-expanded])");
-      const row = rows[round % 2 ? 2 : 4]!;
+      const before = shown();
       const startedAt = performance.now();
-      row.click();
-      while (!row.matches("[aria-current]")) await frame();
+      document.querySelector<HTMLElement>("[data-list-row]:not([aria-expanded], [aria-current])")!.click();
+      while (!shown() || shown() === before) await frame();
       await frame();
       taken.push(performance.now() - startedAt);
       await new Promise((rested) => setTimeout(rested, 200));
     }
     return taken.toSorted((a, b) => a - b);
-  });
+  }, ENDINGS);
+  await page.close();
+  await demo.close();
   return Math.round(times[times.length >> 1]!);
 }
 
