@@ -5,8 +5,9 @@ import type { McpCatalogEntry } from "#protocol/connectors/catalog.ts";
 import { applyAppCredentials, applyCredentialToTransport } from "#protocol/connectors/credentials.ts";
 import type { McpConnection, McpTransport } from "#protocol/connectors/records.ts";
 import { norvane } from "#src/bridge/host.ts";
+import { WritingDialog } from "#src/shell/writingDialog.tsx";
 import { Button } from "#src/ui/button.tsx";
-import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
+import { DialogFooter, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { connectorErrorText } from "../data/errors.ts";
@@ -65,65 +66,70 @@ export function CredentialDialog({ entry, connection, onClose, onConnected }: Cr
       );
   };
   return (
-    <Dialog open onOpenChange={(isOpen) => !isOpen && !isBusy && onClose(isSaved)}>
-      <DialogContent aria-describedby={undefined} className="max-w-[440px]">
-        <DialogHeader>
-          <DialogTitle>
-            {t("mcpConnections.marketplace.credentialDialog.title", "接入「{{name}}」", {
-              name: serviceName(entry),
-            })}
-          </DialogTitle>
-        </DialogHeader>
+    <WritingDialog
+      onClose={() => onClose(isSaved)}
+      // the second key has taken the first one's place in the clipboard
+      isWritten={!isSaved && secret !== ""}
+      isBusy={isBusy}
+      aria-describedby={undefined}
+      className="max-w-[440px]"
+    >
+      <DialogHeader>
+        <DialogTitle>
+          {t("mcpConnections.marketplace.credentialDialog.title", "接入「{{name}}」", {
+            name: serviceName(entry),
+          })}
+        </DialogTitle>
+      </DialogHeader>
+      <Field
+        label={
+          isApp ? t("mcpConnections.marketplace.credentialDialog.clientId", "应用 Client ID") : "API Key"
+        }
+        required
+        aside={
+          <Button
+            variant="link"
+            size="small"
+            icon={<ExternalLink size={14} />}
+            onClick={() => void norvane()?.openExternal?.(entry.credentialUrl)}
+          >
+            {t("mcpConnections.marketplace.credentialDialog.getKey", "去获取")}
+          </Button>
+        }
+      >
+        <Input
+          type={isApp ? "text" : "password"}
+          autoComplete="off"
+          spellCheck={false}
+          value={key}
+          onChange={({ target }) => setKey(target.value)}
+          onEnter={() => void submit()}
+        />
+      </Field>
+      {isApp && (
         <Field
-          label={
-            isApp ? t("mcpConnections.marketplace.credentialDialog.clientId", "应用 Client ID") : "API Key"
-          }
+          label={t("mcpConnections.marketplace.credentialDialog.clientSecret", "应用 Client Secret")}
           required
-          aside={
-            <Button
-              variant="link"
-              size="small"
-              icon={<ExternalLink size={14} />}
-              onClick={() => void norvane()?.openExternal?.(entry.credentialUrl)}
-            >
-              {t("mcpConnections.marketplace.credentialDialog.getKey", "去获取")}
-            </Button>
-          }
         >
           <Input
-            type={isApp ? "text" : "password"}
+            type="password"
             autoComplete="off"
             spellCheck={false}
-            value={key}
-            onChange={({ target }) => setKey(target.value)}
+            value={secret}
+            onChange={({ target }) => setSecret(target.value)}
             onEnter={() => void submit()}
           />
         </Field>
-        {isApp && (
-          <Field
-            label={t("mcpConnections.marketplace.credentialDialog.clientSecret", "应用 Client Secret")}
-            required
-          >
-            <Input
-              type="password"
-              autoComplete="off"
-              spellCheck={false}
-              value={secret}
-              onChange={({ target }) => setSecret(target.value)}
-              onEnter={() => void submit()}
-            />
-          </Field>
-        )}
-        <DialogFooter>
-          <Button disabled={isBusy} onClick={() => onClose(isSaved)}>
-            {t("common:cancel", "取消")}
-          </Button>
-          <Button variant="primary" loading={isBusy} disabled={!isReady} onClick={() => void submit()}>
-            {t("mcpConnections.marketplace.connectAction", "接入")}
-          </Button>
-        </DialogFooter>
-      </DialogContent>
-    </Dialog>
+      )}
+      <DialogFooter>
+        <Button disabled={isBusy} onClick={() => onClose(isSaved)}>
+          {t("common:cancel", "取消")}
+        </Button>
+        <Button variant="primary" loading={isBusy} disabled={!isReady} onClick={() => void submit()}>
+          {t("mcpConnections.marketplace.connectAction", "接入")}
+        </Button>
+      </DialogFooter>
+    </WritingDialog>
   );
 }
 

@@ -252,6 +252,7 @@ function DisputeDialog({ organizationId, transaction, onSent, onClose }: Dispute
       submitText={t("wallet.dispute.submit", "提交")}
       onSubmit={submit}
       onClose={onClose}
+      isWritten={typed.trim() !== ""}
     >
       <p className="text-muted">
         {about} credits · {formatMoment(transaction.created_at, i18n.language)}

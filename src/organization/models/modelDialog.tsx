@@ -45,7 +45,8 @@ const TYPING_PAUSE_MS = 300;
 
 export function ModelDialog({ organizationId, provider, model, onClose }: ModelDialogProps) {
   const { t, i18n } = useTranslation("organization");
-  const [draft, setDraft] = useState(() => draftOf(model, provider));
+  const [begun] = useState(() => draftOf(model, provider));
+  const [draft, setDraft] = useState(begun);
   const change = (changes: Partial<Draft>) => setDraft((now) => ({ ...now, ...changes }));
 
   const save = async () => {
@@ -81,6 +82,7 @@ export function ModelDialog({ organizationId, provider, model, onClose }: ModelD
       submitText={model ? t("common:save") : t("llm.models.add")}
       onSubmit={save}
       onClose={onClose}
+      isWritten={draft !== begun}
     >
       {!model && (
         <ModelSearch

@@ -3,15 +3,9 @@ import { useTranslation } from "react-i18next";
 import { type SkillConfig, type SkillRecord, SKILLS } from "#protocol/api/skills.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { WritingDialog } from "#src/shell/writingDialog.tsx";
 import { Button } from "#src/ui/button.tsx";
-import {
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-} from "#src/ui/dialog.tsx";
+import { DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { refreshSkills } from "../catalog/keys.ts";
@@ -46,7 +40,8 @@ export function SkillConfigDialog({
   const [credentialId, setCredentialId] = useState(config?.credential_id ?? null);
   const [manualKey, setManualKey] = useState("");
   // as it was shown, a value stays what it is
-  const [values, setValues] = useState<Record<string, string>>(config?.env ?? {});
+  const [begun] = useState<Record<string, string>>(config?.env ?? {});
+  const [values, setValues] = useState(begun);
   const [isSaving, setIsSaving] = useState(false);
 
   const save = async () => {
@@ -79,49 +74,47 @@ export function SkillConfigDialog({
   };
 
   return (
-    <Dialog open onOpenChange={(isOpen) => !isOpen && !isSaving && onClose()}>
-      <DialogContent>
-        <DialogHeader>
-          <DialogTitle>{getSkillDisplayName(skill)}</DialogTitle>
-          <DialogDescription>
-            {t("skills.configHint", "只有这个 Skill 的脚本会得到这些值，且使用前会先问你。")}
-          </DialogDescription>
-        </DialogHeader>
-        {primaryEnv && (
-          <EnvCredentialPicker
-            primaryEnv={primaryEnv}
-            mode={mode}
-            onModeChange={setMode}
-            selectedCredentialId={credentialId}
-            onSelectedCredentialIdChange={setCredentialId}
-            manualKey={manualKey}
-            onManualKeyChange={setManualKey}
-            onLeave={() => {
-              onClose();
-              onLeave();
-            }}
+    <WritingDialog onClose={onClose} isWritten={manualKey !== "" || values !== begun} isBusy={isSaving}>
+      <DialogHeader>
+        <DialogTitle>{getSkillDisplayName(skill)}</DialogTitle>
+        <DialogDescription>
+          {t("skills.configHint", "只有这个 Skill 的脚本会得到这些值，且使用前会先问你。")}
+        </DialogDescription>
+      </DialogHeader>
+      {primaryEnv && (
+        <EnvCredentialPicker
+          primaryEnv={primaryEnv}
+          mode={mode}
+          onModeChange={setMode}
+          selectedCredentialId={credentialId}
+          onSelectedCredentialIdChange={setCredentialId}
+          manualKey={manualKey}
+          onManualKeyChange={setManualKey}
+          onLeave={() => {
+            onClose();
+            onLeave();
+          }}
+        />
+      )}
+      {others.map((name) => (
+        <Field key={name} label={<code className="font-mono">{name}</code>}>
+          <Input
+            type={values[name] === config?.env?.[name] ? "text" : "password"}
+            autoComplete="off"
+            spellCheck={false}
+            value={values[name] ?? ""}
+            onChange={(event) => setValues({ ...values, [name]: event.target.value })}
           />
-        )}
-        {others.map((name) => (
-          <Field key={name} label={<code className="font-mono">{name}</code>}>
-            <Input
-              type={values[name] === config?.env?.[name] ? "text" : "password"}
-              autoComplete="off"
-              spellCheck={false}
-              value={values[name] ?? ""}
-              onChange={(event) => setValues({ ...values, [name]: event.target.value })}
-            />
-          </Field>
-        ))}
-        <DialogFooter>
-          <Button disabled={isSaving} onClick={onClose}>
-            {t("skills.categoryDialog.cancel", "取消")}
-          </Button>
-          <Button variant="primary" loading={isSaving} onClick={() => void save()}>
-            {t("skills.categoryDialog.save", "保存")}
-          </Button>
-        </DialogFooter>
-      </DialogContent>
-    </Dialog>
+        </Field>
+      ))}
+      <DialogFooter>
+        <Button disabled={isSaving} onClick={onClose}>
+          {t("skills.categoryDialog.cancel", "取消")}
+        </Button>
+        <Button variant="primary" loading={isSaving} onClick={() => void save()}>
+          {t("skills.categoryDialog.save", "保存")}
+        </Button>
+      </DialogFooter>
+    </WritingDialog>
   );
 }

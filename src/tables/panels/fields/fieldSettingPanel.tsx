@@ -4,6 +4,7 @@ import type { ResourceRole } from "#protocol/api/resource.ts";
 import { isConvertible } from "#protocol/tables/convertCell.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { useUnsavedQuestion } from "#src/shell/useUnsavedQuestion.tsx";
 import { addField } from "#src/tables/data/addField.ts";
 import { updateField } from "#src/tables/data/fields.ts";
 import { freeName } from "#src/tables/data/freeName.ts";
@@ -118,12 +119,13 @@ export function FieldSettingPanel({ at, ...request }: FieldSettingsRequest & { a
     ? t("contextMenu.editFieldConfig", "编辑字段")
     : t("contextMenu.createField", "新建字段");
   const isChanged = draft !== begun;
+  const unsaved = useUnsavedQuestion(() => isMoreThanNamed(begun, draft), close);
   const anchor = { current: { getBoundingClientRect: () => rectAt(at) } };
   return (
     <>
       <Popover
         open={!conversion.previewOpen}
-        onOpenChange={(isOpen) => !isOpen && !conversion.previewOpen && close()}
+        onOpenChange={(isOpen) => !isOpen && !conversion.previewOpen && unsaved.leave()}
       >
         <PopoverAnchor virtualRef={anchor} />
         <PopoverContent
@@ -229,12 +231,16 @@ export function FieldSettingPanel({ at, ...request }: FieldSettingsRequest & { a
               {opened ? t("common:save", "保存") : title}
             </Button>
           </div>
+          {unsaved.question}
         </PopoverContent>
       </Popover>
       <ConversionPreviewDialog conversion={conversion} />
     </>
   );
 }
+
+const isMoreThanNamed = (begun: FieldDraft, { name: _, ...draft }: FieldDraft) =>
+  Object.entries(draft).some(([key, value]) => value !== begun[key as keyof FieldDraft]);
 
 /** Links belong to two tables, and what a record knows of itself nobody can write. */
 const mayConvert = (field: TableField) => isConvertible(field, "text");

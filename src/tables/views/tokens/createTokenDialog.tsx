@@ -10,12 +10,11 @@ import {
 import { useSelectedOrganizationId } from "#src/accounts/organizationStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { WritingDialog } from "#src/shell/writingDialog.tsx";
 import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Checkbox, RadioGroup } from "#src/ui/choice.tsx";
 import {
-  Dialog,
-  DialogContent,
   DialogDescription,
   DialogFooter,
   DialogHeader,
@@ -95,87 +94,90 @@ export function CreateTokenDialog({ onClose, onCreated }: CreateTokenDialogProps
     description: descriptions[value],
   }));
   return (
-    <Dialog open onOpenChange={(isOpen) => !isOpen && onClose()}>
-      <DialogContent className="flex flex-col overflow-hidden">
-        <DialogHeader>
-          <DialogTitle>{t("apiToken.create.title", "创建 API Token")}</DialogTitle>
-          <DialogDescription>
-            {t(
-              "apiToken.create.description",
-              "Token 用于通过 Open API 访问你被授权的工作空间数据入口。创建后请妥善保管密钥。",
-            )}
-          </DialogDescription>
-        </DialogHeader>
-        <DialogScrollBody className="flex flex-col gap-4">
-          <Field
-            label={t("apiToken.create.name", "名称")}
-            error={error === "name" && t("apiToken.toast.nameRequired", "请输入 Token 名称")}
-          >
-            <Input
-              value={name}
-              maxLength={100}
-              placeholder={t("apiToken.create.namePlaceholder", "例如：报表同步")}
-              onChange={(event) => setName(event.target.value)}
+    <WritingDialog
+      onClose={onClose}
+      isWritten={description.trim() !== "" || chosen !== SCOPE_PRESETS.readonly}
+      isBusy={isCreating}
+      className="flex flex-col overflow-hidden"
+    >
+      <DialogHeader>
+        <DialogTitle>{t("apiToken.create.title", "创建 API Token")}</DialogTitle>
+        <DialogDescription>
+          {t(
+            "apiToken.create.description",
+            "Token 用于通过 Open API 访问你被授权的工作空间数据入口。创建后请妥善保管密钥。",
+          )}
+        </DialogDescription>
+      </DialogHeader>
+      <DialogScrollBody className="flex flex-col gap-4">
+        <Field
+          label={t("apiToken.create.name", "名称")}
+          error={error === "name" && t("apiToken.toast.nameRequired", "请输入 Token 名称")}
+        >
+          <Input
+            value={name}
+            maxLength={100}
+            placeholder={t("apiToken.create.namePlaceholder", "例如：报表同步")}
+            onChange={(event) => setName(event.target.value)}
+          />
+        </Field>
+        <Field label={t("apiToken.create.descriptionLabel", "说明")}>
+          <Input
+            value={description}
+            maxLength={500}
+            placeholder={t("apiToken.create.descriptionPlaceholder", "这个 Token 用来做什么？（可选）")}
+            onChange={(event) => setDescription(event.target.value)}
+          />
+        </Field>
+        <Field
+          label={t("apiToken.create.permissions", "权限")}
+          error={error === "scopes" && t("apiToken.toast.scopeRequired", "至少选择一个权限")}
+        >
+          <RadioGroup<Preset>
+            look="rows"
+            value={preset}
+            onValueChange={(next) => {
+              // one's own choice begins with what was there
+              if (next === "custom") setChosen(scopes);
+              setPreset(next);
+            }}
+            options={[...presets, { value: "custom", label: t("apiToken.create.custom", "自定义") }]}
+          />
+        </Field>
+        {preset === "custom" && <ScopeChoice chosen={chosen} onChange={setChosen} />}
+        <div className="grid grid-cols-2 gap-4">
+          <Field label={t("apiToken.create.scopeTargetTitle", "默认授权范围")}>
+            <Select
+              value={spaceId}
+              onValueChange={setSpaceId}
+              options={[
+                { value: EVERYWHERE, label: t("apiToken.row.globalScoped", "全局") },
+                ...workspaces.map((space) => ({ value: space.id, label: space.name })),
+              ]}
             />
           </Field>
-          <Field label={t("apiToken.create.descriptionLabel", "说明")}>
-            <Input
-              value={description}
-              maxLength={500}
-              placeholder={t("apiToken.create.descriptionPlaceholder", "这个 Token 用来做什么？（可选）")}
-              onChange={(event) => setDescription(event.target.value)}
+          <Field label={t("apiToken.create.expiryLabel", "有效期")}>
+            <Select
+              value={days}
+              onValueChange={setDays}
+              options={[
+                ...DAYS.map((value) => ({
+                  value,
+                  label: t("apiToken.create.expiryDays", "{{days}} 天", { days: value }),
+                })),
+                { value: NEVER, label: t("apiToken.create.expiryNever", "永不过期") },
+              ]}
             />
           </Field>
-          <Field
-            label={t("apiToken.create.permissions", "权限")}
-            error={error === "scopes" && t("apiToken.toast.scopeRequired", "至少选择一个权限")}
-          >
-            <RadioGroup<Preset>
-              look="rows"
-              value={preset}
-              onValueChange={(next) => {
-                // one's own choice begins with what was there
-                if (next === "custom") setChosen(scopes);
-                setPreset(next);
-              }}
-              options={[...presets, { value: "custom", label: t("apiToken.create.custom", "自定义") }]}
-            />
-          </Field>
-          {preset === "custom" && <ScopeChoice chosen={chosen} onChange={setChosen} />}
-          <div className="grid grid-cols-2 gap-4">
-            <Field label={t("apiToken.create.scopeTargetTitle", "默认授权范围")}>
-              <Select
-                value={spaceId}
-                onValueChange={setSpaceId}
-                options={[
-                  { value: EVERYWHERE, label: t("apiToken.row.globalScoped", "全局") },
-                  ...workspaces.map((space) => ({ value: space.id, label: space.name })),
-                ]}
-              />
-            </Field>
-            <Field label={t("apiToken.create.expiryLabel", "有效期")}>
-              <Select
-                value={days}
-                onValueChange={setDays}
-                options={[
-                  ...DAYS.map((value) => ({
-                    value,
-                    label: t("apiToken.create.expiryDays", "{{days}} 天", { days: value }),
-                  })),
-                  { value: NEVER, label: t("apiToken.create.expiryNever", "永不过期") },
-                ]}
-              />
-            </Field>
-          </div>
-        </DialogScrollBody>
-        <DialogFooter>
-          <Button onClick={onClose}>{t("apiToken.create.cancel", "取消")}</Button>
-          <Button variant="primary" loading={isCreating} onClick={() => void create()}>
-            {t("apiToken.create.submit", "创建")}
-          </Button>
-        </DialogFooter>
-      </DialogContent>
-    </Dialog>
+        </div>
+      </DialogScrollBody>
+      <DialogFooter>
+        <Button onClick={onClose}>{t("apiToken.create.cancel", "取消")}</Button>
+        <Button variant="primary" loading={isCreating} onClick={() => void create()}>
+          {t("apiToken.create.submit", "创建")}
+        </Button>
+      </DialogFooter>
+    </WritingDialog>
   );
 }
 
