@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import { pathBelow } from "#src/services/paths.ts";
 import { Command, CommandEmpty, CommandGroup, CommandInput, CommandList } from "#src/ui/command.tsx";
 import { Dialog, DialogContent, DialogTitle } from "#src/ui/dialog.tsx";
+import { typedKey } from "#src/ui/ime.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { childOf } from "../tree/treeRows.ts";
 import { FileItem } from "./fileItem.tsx";
@@ -72,7 +73,7 @@ function Search({ open, rootPath, recentFiles, onSelect, onClose }: QuickOpenDia
       value={selected ?? ""}
       onValueChange={(file) => setChosen({ results, file })}
       onKeyDown={(event) => {
-        const isEnter = event.key === "Enter" && !event.nativeEvent.isComposing;
+        const isEnter = typedKey(event) === "Enter";
         setDecided(isEnter);
         // the list finds what is selected only after it has drawn it
         if (isEnter) event.preventDefault();

@@ -65,7 +65,7 @@ export function MentionField(props: MentionFieldProps) {
 
   return (
     <Suggestions
-      entries={filterComposerMentionCandidates(candidates, mentions.query, onMentionQuery !== undefined).map(
+      entries={filterComposerMentionCandidates(candidates, mentions.query).map(
         ({ userId, displayName, avatar, isOutside }) => ({
           id: userId,
           label: displayName,
@@ -111,13 +111,8 @@ export function MentionField(props: MentionFieldProps) {
 
 const MAX_SUGGESTIONS = 50;
 
-/** Those that the server has found for the words fit already. */
-function filterComposerMentionCandidates(
-  candidates: readonly MentionCandidate[],
-  query: string | null,
-  isFound: boolean,
-) {
+/** Enter takes the first one, and what the server has found may still answer earlier words. */
+function filterComposerMentionCandidates(candidates: readonly MentionCandidate[], query: string | null) {
   if (query === null) return [];
-  const fits = (candidate: MentionCandidate) => isNamedBy(candidate, query);
-  return (isFound ? candidates : candidates.filter(fits)).slice(0, MAX_SUGGESTIONS);
+  return candidates.filter((candidate) => isNamedBy(candidate, query)).slice(0, MAX_SUGGESTIONS);
 }

@@ -4,6 +4,7 @@ import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
 import { FindSteps } from "#src/ui/findSteps.tsx";
+import { typedKey } from "#src/ui/ime.ts";
 import { Input } from "#src/ui/input.tsx";
 import { getTerminalSearchAddon } from "../screen/terminalCache.ts";
 
@@ -65,7 +66,7 @@ export function TerminalSearchBar({ sessionId, onClose }: { sessionId: string; o
           search("next", target.value);
         }}
         onKeyDown={(event) => {
-          if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+          if (typedKey(event) !== "Enter") return;
           event.preventDefault();
           search(event.shiftKey ? "previous" : "next");
         }}

@@ -4,6 +4,7 @@ import { type KeyboardEvent, type RefObject, useEffect, useEffectEvent, useState
 import { useTranslation } from "react-i18next";
 import { createLogger } from "#src/services/log.ts";
 import { FindSteps } from "#src/ui/findSteps.tsx";
+import { typedKey } from "#src/ui/ime.ts";
 import { Input } from "#src/ui/input.tsx";
 import { clearMarks, findWords, markWords, type PdfHit } from "./findWords.ts";
 
@@ -55,9 +56,9 @@ export function PdfFindBar({ pdf, pages, onShow, onClose }: PdfFindBarProps) {
 
   const step = (by: number) => setChosen((chosen + by + hits.length) % (hits.length || 1));
   const readKeys = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return;
-    if (event.key === "Escape") onClose();
-    else if (event.key === "Enter") step(event.shiftKey ? -1 : 1);
+    const key = typedKey(event);
+    if (key === "Escape") onClose();
+    else if (key === "Enter") step(event.shiftKey ? -1 : 1);
     else return;
     event.preventDefault();
     event.stopPropagation();

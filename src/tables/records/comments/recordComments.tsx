@@ -4,7 +4,6 @@ import { useTranslation } from "react-i18next";
 import type { CreateCommentRequest, ThreadStatus } from "#protocol/api/comment.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { CommentsSection } from "#src/sharing/commentsSection.tsx";
-import { isNamedBy } from "#src/sharing/mentionCandidate.ts";
 import { useCommentWork } from "#src/sharing/useCommentWork.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { followComments, tellComments } from "#src/tables/data/commentChanges.ts";
@@ -45,13 +44,11 @@ export function RecordComments({ recordId, commentId }: RecordCommentsProps) {
     queryKey: [...key, "count"],
     queryFn: async () => (await api.listCounts(session.tableId, [recordId]))[recordId] ?? 0,
   });
-  const { data: found = [], isPlaceholderData: areOfOtherWords } = useQuery({
+  const { data: candidates = [] } = useQuery({
     queryKey: ["record-mentions", session.tableId, mentionQuery],
     queryFn: () => api.listMentionCandidates(record, mentionQuery),
     placeholderData: (before) => before,
   });
-  // Enter takes the first one
-  const candidates = areOfOtherWords ? found.filter((one) => isNamedBy(one, mentionQuery)) : found;
 
   const readAgain = useEffectEvent(() => void client.invalidateQueries({ queryKey: key }));
   useEffect(
