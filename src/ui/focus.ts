@@ -1,4 +1,4 @@
-import { wasPointerUsedLast } from "./lastInput.ts";
+import { opensUnasked, wasPointerUsedLast } from "./lastInput.ts";
 
 /**
  * Remembers where the focus is. The function it returns brings it back there, or as near as possible when that
@@ -22,6 +22,12 @@ export function isFocusInUse(): boolean {
   const focused = document.activeElement;
   return focused instanceof HTMLElement && (focused.isContentEditable || focused.closest(IN_USE) !== null);
 }
+
+/**
+ * For what comes late, or opens by itself: it takes the keyboard from nobody who has begun something else by now. What
+ * follows a press at once may always have it.
+ */
+export const mayTakeFocus = (): boolean => !isFocusInUse() || !opensUnasked();
 
 const IN_USE =
   "input, textarea, select, [role=separator], [role=dialog], [role=listbox], [role=menu], [role=combobox], [data-radix-popper-content-wrapper]";

@@ -46,19 +46,22 @@ export function isAmongWords(): boolean {
 
 function note(event: Event): void {
   const now = performance.now();
-  if (event instanceof KeyboardEvent && HELD_WITH_OTHERS.includes(event.key)) return;
-  if (event instanceof KeyboardEvent && isWritten(event)) {
+  if (isKey(event) && HELD_WITH_OTHERS.includes(event.key)) return;
+  if (isKey(event) && isWritten(event)) {
     writtenAt = now;
     letters++;
   } else pressedAt = now;
 }
+
+/** Also of another page, which has classes of its own. */
+const isKey = (event: Event): event is KeyboardEvent => event.type === "keydown";
 
 /** A letter, or the way to another one; also where the text has just vanished from under their hands. */
 function isWritten(event: KeyboardEvent): boolean {
   const { key, ctrlKey, metaKey, altKey, target } = event;
   const isShortcut = (ctrlKey || metaKey || altKey) && !event.getModifierState("AltGraph");
   if (isShortcut || NO_LETTER.test(key)) return false;
-  return (target instanceof Element && target.matches(TEXT)) || isWriting();
+  return (target as Partial<Element> | null)?.matches?.(TEXT) || isWriting();
 }
 
 let enterPlace: EventTarget | null = null;
@@ -73,13 +76,17 @@ function keepToItsPlace(event: KeyboardEvent): void {
   }
 }
 
-// heard before everyone else, for as long as the page lives
-for (const type of ["pointerdown", "mousedown", "keydown"])
-  globalThis.addEventListener?.(type, () => (isByPointer = type !== "keydown"), true);
-for (const type of ["pointerdown", "click", "keydown"]) globalThis.addEventListener?.(type, note, true);
-globalThis.addEventListener?.("keydown", keepToItsPlace, true);
-globalThis.addEventListener?.(
-  "input",
-  ({ target }) => (lastText = { at: performance.now(), element: target as Element }),
-  true,
-);
+/** Heard before everyone else, for as long as the page lives. A frame over a page also heeds what is done there. */
+export function heedInput(page: Pick<EventTarget, "addEventListener">): void {
+  for (const type of ["pointerdown", "mousedown", "keydown"])
+    page.addEventListener(type, () => (isByPointer = type !== "keydown"), true);
+  for (const type of ["pointerdown", "click", "keydown"]) page.addEventListener(type, note, true);
+  page.addEventListener("keydown", (event) => keepToItsPlace(event as KeyboardEvent), true);
+  page.addEventListener(
+    "input",
+    ({ target }) => (lastText = { at: performance.now(), element: target as Element }),
+    true,
+  );
+}
+
+if ("addEventListener" in globalThis) heedInput(globalThis);

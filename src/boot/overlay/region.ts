@@ -1,4 +1,5 @@
 import { useUIStore } from "#src/shell/useUIStore.ts";
+import { heedInput } from "#src/ui/lastInput.ts";
 
 /** The part of the window in which the overlay shows and takes clicks; everywhere else the main page does. */
 
@@ -6,6 +7,9 @@ import { useUIStore } from "#src/shell/useUIStore.ts";
 const MARGIN = 24;
 
 const frame = window.frameElement as HTMLElement | null;
+
+// whoever writes below answers no question by the next blank
+if (frame) heedInput(window.parent);
 
 export function showNowhere(): void {
   setRegion("none", "inset(100%)");
@@ -42,7 +46,8 @@ export function takeFocus(): () => void {
   const before = frame?.ownerDocument.activeElement;
   window.focus();
   return () => {
-    if (before instanceof (frame?.ownerDocument.defaultView ?? window).HTMLElement) before.focus();
+    if (before instanceof (frame?.ownerDocument.defaultView ?? window).HTMLElement)
+      before.focus({ preventScroll: true });
     else window.parent.focus();
   };
 }

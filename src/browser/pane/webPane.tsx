@@ -26,6 +26,7 @@ import { IconButton } from "#src/ui/button.tsx";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { copyText } from "#src/ui/copy.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
+import { mayTakeFocus } from "#src/ui/focus.ts";
 import { isOnMac, matchesKeys } from "#src/ui/keys.tsx";
 import { LateParts } from "#src/ui/lateParts.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
@@ -124,7 +125,7 @@ export default function WebPane({ tab, context }: WebPaneProps) {
   // a tab that the person has just made waits for an address, also where it begins with their home page
   const isFresh = isEmpty || tab.title === "";
   useEffect(() => {
-    if (context.isPaneActive && isFresh) addressRef.current?.focus();
+    if (context.isPaneActive && isFresh && mayTakeFocus()) addressRef.current?.focus();
   }, [context.isPaneActive, isFresh]);
 
   const KEYS: [string, () => void][] = [

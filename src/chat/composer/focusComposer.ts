@@ -1,8 +1,9 @@
-import { isFocusInUse } from "#src/ui/focus.ts";
+import { isFocusInUse, mayTakeFocus } from "#src/ui/focus.ts";
 
-/** The person's next words go there; null for a new task. */
-export const focusComposer = (sessionId: string | null): void =>
-  findField("session-id", sessionId ?? "")?.focus();
+/** The person's next words go there, unless they write elsewhere by now; null for a new task. */
+export function focusComposer(sessionId: string | null): void {
+  if (mayTakeFocus()) findField("session-id", sessionId ?? "")?.focus();
+}
 
 /**
  * Puts a text in the place of what stands in the composer of this scope, so that undo takes it back: in one step with the

@@ -30,6 +30,7 @@ import { startTransition, useEffect, useEffectEvent, useLayoutEffect, useRef, us
 import { resolveCodeLanguage } from "#src/files/codeLanguage.ts";
 import type { TextRequest } from "#src/files/textEditor.ts";
 import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
+import { mayTakeFocus } from "#src/ui/focus.ts";
 import { fileDocument } from "../documents/openFiles.ts";
 import { compareWith } from "./comparison.ts";
 import { FindBar } from "./findBar.tsx";
@@ -166,7 +167,7 @@ export function TextView(props: TextViewProps) {
     const highlighter = new FindMatchHighlighter(view);
     if (request.find) highlighter.apply(request.find);
     else if (request.line) highlighter.revealLine(request.line, request.endLine);
-    if (request.takesFocus) view.focus();
+    if (request.takesFocus && mayTakeFocus()) view.focus();
   }, [view, request]);
   useEffect(() => view?.dispatch({ effects: setBaseline.of(baseline ?? null) }), [view, baseline]);
   useEffect(

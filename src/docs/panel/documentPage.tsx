@@ -11,8 +11,7 @@ import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts
 import { DocumentVersionPreview } from "#src/versions/documentVersionPreview.tsx";
 import { useResourceVersionPanel } from "#src/versions/useResourceVersionPanel.tsx";
 import { Button } from "#src/ui/button.tsx";
-import { isFocusInUse } from "#src/ui/focus.ts";
-import { opensUnasked } from "#src/ui/lastInput.ts";
+import { mayTakeFocus } from "#src/ui/focus.ts";
 import { printable } from "#src/ui/print.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { takeTypedAhead } from "#src/ui/typedAhead.ts";
@@ -216,7 +215,7 @@ function Body({ session, focusTitle, canEdit, canComment, scrollerRef, titleRef 
     const isNew = editor.isEmpty && !session.store.getState().document?.title;
     if (!canEdit || !(focusTitle || isNew)) return;
     // one that only comes back with the window takes the keyboard from nobody
-    if (!focusTitle && isFocusInUse() && opensUnasked()) return;
+    if (!focusTitle && !mayTakeFocus()) return;
     titleRef.current?.focus();
     writeTypedAhead(editor);
   });

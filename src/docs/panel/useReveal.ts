@@ -1,6 +1,7 @@
 import type { Editor } from "@tiptap/core";
 import type { Node } from "@tiptap/pm/model";
 import { useEffect } from "react";
+import { mayTakeFocus } from "#src/ui/focus.ts";
 import { markRevealed } from "../editor/find/revealed.ts";
 import { findTextMatches } from "../editor/find/findTextMatches.ts";
 import { type DocumentReveal, useKivDocRevealStore } from "../useKivDocRevealStore.ts";
@@ -14,7 +15,7 @@ export function useReveal(documentId: string, editor: Editor): void {
     if (!place) return;
     editor.commands.setTextSelection(place.to);
     markRevealed(editor, place);
-    if (reveal.takesKeyboard) editor.view.focus();
+    if (reveal.takesKeyboard && mayTakeFocus()) editor.view.focus();
     const { node } = editor.view.domAtPos(place.from);
     const element = node instanceof Element ? node : node.parentElement;
     element?.scrollIntoView({ block: "center" });

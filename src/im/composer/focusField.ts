@@ -1,3 +1,7 @@
+import { mayTakeFocus } from "#src/ui/focus.ts";
+
 /** For whoever has just made a conversation by a dialog, or whose place has gone: now they write. */
-export const focusField = (): void =>
-  document.querySelector<HTMLElement>("[data-im-composer] [contenteditable=true]")?.focus();
+export function focusField(): void {
+  if (mayTakeFocus())
+    document.querySelector<HTMLElement>("[data-im-composer] [contenteditable=true]")?.focus();
+}

@@ -63,7 +63,7 @@ export function OnboardingStepCard({ step, onContinue, onSkip }: OnboardingStepC
   );
 }
 
-const TEXT_FIELDS = "input, textarea";
+const TEXT_FIELDS = "input, textarea, [contenteditable=true]";
 const CHOICES = "[role=menu], [role=dialog]";
 
 /** A new one with each step, so that the keyboard finds the way on. */

@@ -9,7 +9,7 @@ import type { TerminalSize } from "#protocol/host/pty.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { createLogger } from "#src/services/log.ts";
 import { traceWorkspaceEvent } from "#src/shell/trace.ts";
-import { isWriting } from "#src/ui/lastInput.ts";
+import { mayTakeFocus } from "#src/ui/focus.ts";
 import { isForWindow } from "../pane/terminalKeys.ts";
 import { useTerminalSessionsStore } from "../sessions/useTerminalSessionsStore.ts";
 import { blinkCaret } from "./blinkCaret.ts";
@@ -132,7 +132,7 @@ export function showTerminal(sessionId: string, pane: HTMLElement, onRestored: (
     if (session?.source === "user" && Date.now() - session.createdAt < JUST_OPENED_MS) terminal.focus();
     void connection.attach().then((answer) => {
       // somebody has just opened it, and types nowhere else by now; what a start brings back leaves the focus where it is
-      if (answer?.isNew && !answer.output && !answer.snapshot && !isWriting()) terminal.focus();
+      if (answer?.isNew && !answer.output && !answer.snapshot && mayTakeFocus()) terminal.focus();
     });
   }
   return () => {

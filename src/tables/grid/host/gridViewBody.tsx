@@ -47,6 +47,7 @@ import {
 } from "#src/tables/records/cellFiles.ts";
 import { isFirstLed, openLedRecord, openLinkedRecord, openRecord } from "#src/tables/records/openRecord.ts";
 import { useFieldSettingsPanel } from "#src/tables/panels/panelsStore.ts";
+import { mayTakeFocus } from "#src/ui/focus.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 import { useIsDark } from "#src/ui/useIsDark.ts";
@@ -164,7 +165,7 @@ export function GridViewBody({ ref, recordId, openedAt, found, onSelectionChange
     if (!wanted || rows.indexOf(wanted.id) === undefined) return;
     awaited.current = null;
     grid.current?.reveal(wanted.id, wanted.fieldId ?? fields[0]?.id);
-    grid.current?.focus();
+    if (mayTakeFocus()) grid.current?.focus();
   });
   const show = (id: string, fieldId?: string) => {
     awaited.current = { id, fieldId };
