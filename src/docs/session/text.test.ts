@@ -3,6 +3,7 @@ import { TextSelection, type Transaction } from "@tiptap/pm/state";
 import { expect, test, vi } from "vitest";
 import { Doc, XmlElement, XmlText, applyUpdate, encodeStateAsUpdate } from "yjs";
 import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
+import { noteInBlock } from "../blocks/noteInBlock.ts";
 import { openText } from "./text.ts";
 
 const line = (text: string): DocumentNode => ({
@@ -263,6 +264,17 @@ test("what several people wrote into the same empty line while apart stands ther
       ["Plan", ...words, ..."xxxxyyyy"].toSorted(),
     );
   }
+});
+
+test("what a block notes by itself is no step of the person's", () => {
+  const { here } = openTwo("Plan");
+  const steps = yUndoPluginKey.getState(here.editor.state)!.undoManager;
+  steps.stopCapturing();
+  here.editor.commands.insertContentAt(5, "s");
+  steps.stopCapturing();
+  noteInBlock({ editor: here.editor as never, getPos: () => 0 }, { blockId: "named" });
+  here.editor.commands.undo();
+  expect(textOf(here)).toBe("Plan");
 });
 
 test("undoing takes an empty line back", () => {

@@ -12,6 +12,7 @@ import { toast } from "#src/ui/toast.tsx";
 import { BlockHead } from "../blockHead.tsx";
 import { scopeOf } from "../documentScope.ts";
 import { HeightHandle } from "../heightHandle.tsx";
+import { noteInBlock } from "../noteInBlock.ts";
 import { useResizeHandle } from "../useResizeHandle.ts";
 import { sanitizeHtmlBlockSrc } from "./htmlBlock.ts";
 import { canOpenHtmlArtifact, openHtmlArtifactInBrowser } from "./openHtmlArtifact.ts";
@@ -19,7 +20,7 @@ import { useHtmlArtifactSource } from "./useHtmlArtifactSource.ts";
 import { CanEdit } from "../paneState.ts";
 
 /** A page that stands in the document and runs by itself: a chart, a report, a small app. */
-export function HtmlBlockView({ node, editor, updateAttributes, deleteNode }: ReactNodeViewProps) {
+export function HtmlBlockView({ node, editor, getPos, updateAttributes, deleteNode }: ReactNodeViewProps) {
   const { t } = useTranslation("kivdoc");
   const canEdit = use(CanEdit);
   const { blockId, fileId, src, height } = node.attrs;
@@ -36,7 +37,7 @@ export function HtmlBlockView({ node, editor, updateAttributes, deleteNode }: Re
   });
 
   // the browser is led to it by this name
-  const giveName = useEffectEvent(() => updateAttributes({ blockId: newId() }));
+  const giveName = useEffectEvent(() => noteInBlock({ editor, getPos }, { blockId: newId() }));
   const isNameless = !blockId && canEdit;
   useEffect(() => {
     if (isNameless) giveName();

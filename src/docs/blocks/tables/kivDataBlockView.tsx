@@ -9,6 +9,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { scopeOf } from "../documentScope.ts";
 import { HeightHandle } from "../heightHandle.tsx";
+import { noteInBlock } from "../noteInBlock.ts";
 import { openResource } from "../openResource.ts";
 import { CanEdit, PaneState } from "../paneState.ts";
 import { KIVDATA_DEFAULT_HEIGHT, KIVDATA_MIN_HEIGHT, useResizeHandle } from "../useResizeHandle.ts";
@@ -42,17 +43,8 @@ export function KivDataBlockView({ node, editor, getPos, updateAttributes, delet
       toast.error(failed, { title: failed, description: messageOf(error) });
     });
   };
-  /** Its name follows the table's by itself: that is nothing to take back. */
   const update = (attributes: Record<string, unknown>) =>
-    "title" in attributes
-      ? editor.commands.command(({ tr }) => {
-          const at = getPos();
-          if (at === undefined) return false;
-          for (const [name, value] of Object.entries(attributes)) tr.setNodeAttribute(at, name, value);
-          tr.setMeta("addToHistory", false);
-          return true;
-        })
-      : updateAttributes(attributes);
+    "title" in attributes ? noteInBlock({ editor, getPos }, attributes) : updateAttributes(attributes);
   const documentId = scopeOf(editor)?.documentId ?? null;
   const loading = (
     <Frame height={resize.currentHeight}>
