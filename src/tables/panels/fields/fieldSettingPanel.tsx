@@ -239,8 +239,8 @@ export function FieldSettingPanel({ at, ...request }: FieldSettingsRequest & { a
   );
 }
 
-const isMoreThanNamed = (begun: FieldDraft, { name: _, ...draft }: FieldDraft) =>
-  Object.entries(draft).some(([key, value]) => value !== begun[key as keyof FieldDraft]);
+const isMoreThanNamed = (begun: FieldDraft, draft: FieldDraft) =>
+  (Object.keys(draft) as (keyof FieldDraft)[]).some((key) => key !== "name" && draft[key] !== begun[key]);
 
 /** Links belong to two tables, and what a record knows of itself nobody can write. */
 const mayConvert = (field: TableField) => isConvertible(field, "text");
