@@ -94,7 +94,7 @@ export async function importFile(
       mapping: columns,
       database: backend.db.path,
       people: peopleOf(backend, table),
-      readableLinks: fields.filter((field) => mayReadOther(backend, who.userId, field)).map(({ id }) => id),
+      readableLinks: fields.filter((field) => mayReadOther(backend, who, field)).map(({ id }) => id),
       skipsErrors: options.skip_errors === true,
       keyFieldId: options.update_existing ? keyIn(options.primary_key_field, fields, columns) : undefined,
     };
@@ -178,7 +178,7 @@ function keyIn(
 const peopleOf = ({ db, sessions }: Backend, table: TableRow) =>
   [...namesIn(db, table)].filter(([id]) => sessions.roleIn(table.organization_id, id));
 
-function mayReadOther(backend: Backend, userId: string, { link, options }: StoredField): boolean {
+function mayReadOther(backend: Backend, who: Actor, { link, options }: StoredField): boolean {
   const other = link === null ? undefined : findTable(backend.db, options.foreignTableId ?? "");
-  return other !== undefined && roleOn(backend, userId, placeOf(other)) !== null;
+  return other !== undefined && roleFor(backend, who, other) !== null;
 }

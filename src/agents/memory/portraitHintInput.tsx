@@ -1,10 +1,12 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { HINT_LENGTH } from "#protocol/api/memory.ts";
+import { useTyped } from "#src/shell/useTyped.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Field, Textarea } from "#src/ui/input.tsx";
 
 interface PortraitHintInputProps {
+  agentId: string;
   agentName: string;
   /** Fails when nothing was taken: what was typed stays then. */
   onSubmit: (text: string) => Promise<void>;
@@ -12,9 +14,10 @@ interface PortraitHintInputProps {
 }
 
 /** The person says what the agent shall remember or forget about them. */
-export function PortraitHintInput({ agentName, onSubmit, disabled }: PortraitHintInputProps) {
+export function PortraitHintInput({ agentId, agentName, onSubmit, disabled }: PortraitHintInputProps) {
   const { t } = useTranslation("space");
-  const [text, setText] = useState("");
+  const { values, change, forget } = useTyped(`portrait-hint:${agentId}`, { text: "" });
+  const { text } = values;
   const [isSending, setIsSending] = useState(false);
   const hint = text.trim();
   const isTooLong = hint.length > HINT_LENGTH.most;
@@ -24,7 +27,7 @@ export function PortraitHintInput({ agentName, onSubmit, disabled }: PortraitHin
     setIsSending(true);
     try {
       await onSubmit(hint);
-      setText("");
+      forget();
     } catch {
       // a notice has said why
     } finally {
@@ -44,7 +47,7 @@ export function PortraitHintInput({ agentName, onSubmit, disabled }: PortraitHin
         invalid={isTooLong}
         disabled={isSending || disabled}
         placeholder={t("userPortrait.hintInput.placeholder")}
-        onChange={({ target }) => setText(target.value)}
+        onChange={({ target }) => change({ text: target.value })}
         onKeyDown={(event) => {
           if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return;
           event.preventDefault();

@@ -139,7 +139,13 @@ export function UserPortraitSection({ agent, onShowRecords }: { agent: Agent; on
           </div>
         )}
       </div>
-      <PortraitHintInput agentName={name} onSubmit={submitHint} disabled={!portrait || isDistilling} />
+      <PortraitHintInput
+        key={agent.id}
+        agentId={agent.id}
+        agentName={name}
+        onSubmit={submitHint}
+        disabled={!portrait || isDistilling}
+      />
     </div>
   );
 }

@@ -11,7 +11,7 @@ import { useMayChangeAgent } from "../rights.ts";
 import type { SectionProps } from "./agentSettingsSheet.tsx";
 import { SettingsSectionForm } from "./settingsSectionForm.tsx";
 import { useSheetAgent } from "./useSheetAgent.ts";
-import { useTyped } from "./useTyped.ts";
+import { useTyped } from "#src/shell/useTyped.ts";
 
 interface MemoryForm {
   strategy: "auto_condense" | "prune_only";

@@ -6,7 +6,7 @@ import { NumberField } from "#src/ui/numberField.tsx";
 import { Switch } from "#src/ui/switch.tsx";
 import type { SectionProps } from "./agentSettingsSheet.tsx";
 import { SettingsSectionForm } from "./settingsSectionForm.tsx";
-import { useTyped } from "./useTyped.ts";
+import { useTyped } from "#src/shell/useTyped.ts";
 
 interface Limits {
   enabled: boolean;

@@ -5,7 +5,7 @@ import { Button } from "#src/ui/button.tsx";
 import { Field, Input, Textarea } from "#src/ui/input.tsx";
 import type { SectionProps } from "./agentSettingsSheet.tsx";
 import { SettingsSectionForm } from "./settingsSectionForm.tsx";
-import { useTyped } from "./useTyped.ts";
+import { useTyped } from "#src/shell/useTyped.ts";
 
 const NAME_LENGTH = 100;
 const DESCRIPTION_LENGTH = 500;

@@ -3,6 +3,8 @@ import { type FormEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { useTyped } from "#src/shell/useTyped.ts";
+import { NewerText } from "#src/spaces/newerText.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { Field, Input, Textarea } from "#src/ui/input.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
@@ -15,23 +17,21 @@ const DESCRIPTION_LENGTH = 500;
 /** That a new logo still has to be saved is no longer true once it is. */
 const NOTICE = "organization-profile";
 
-/** What somebody has changed and not saved yet. */
-interface Changes {
-  name?: string;
-  description?: string;
+interface Profile {
+  name: string;
+  description: string;
   /** Empty: none any more. */
-  logoUrl?: string;
+  logoUrl: string;
 }
 
 /** Name, description and logo. A personal account has no name of its own, only the logo in the rail. */
 export function ProfileForm({ organization }: { organization: Organization }) {
   const { t } = useTranslation(["organization", "settings"]);
-  // apart from the organisation, which somebody else may change meanwhile
-  const [typed, setTyped] = useState<Changes>({});
   const [isSaving, setIsSaving] = useState(false);
   const [failure, setFailure] = useState("");
   const saved = profileOf(organization);
-  const { name, description, logoUrl } = { ...saved, ...typed };
+  const { values, change, forget, newer } = useTyped(`organization-profile:${organization.id}`, saved);
+  const { name, description, logoUrl } = values;
   const isTeam = organization.type === "team";
   const isChanged = name !== saved.name || description !== saved.description || logoUrl !== saved.logoUrl;
 
@@ -45,7 +45,7 @@ export function ProfileForm({ organization }: { organization: Organization }) {
         ...(isTeam && { name: name.trim(), description: description.trim() }),
         ...(logoUrl !== saved.logoUrl && { settings: { logo_url: logoUrl } }),
       });
-      setTyped({});
+      forget();
       toast.success(t("settings.actions.saved"), { id: NOTICE });
     } catch (error) {
       setFailure(
@@ -57,7 +57,7 @@ export function ProfileForm({ organization }: { organization: Organization }) {
     setIsSaving(false);
   };
   const changeLogo = (next: string, whatFollows: string) => {
-    setTyped((before) => ({ ...before, logoUrl: next }));
+    change({ logoUrl: next });
     toast.info(whatFollows, { id: NOTICE });
   };
   return (
@@ -93,9 +93,10 @@ export function ProfileForm({ organization }: { organization: Organization }) {
               maxLength={NAME_LENGTH}
               readOnly={isSaving}
               placeholder={t("settings.fields.namePlaceholder")}
-              onChange={({ target }) => setTyped({ ...typed, name: target.value })}
+              onChange={({ target }) => change({ name: target.value })}
             />
           </Field>
+          <NewerText text={newer.name} />
           <Field
             label={t("settings.fields.description")}
             aside={t("settings.fields.descriptionHint", { count: description.length })}
@@ -105,9 +106,10 @@ export function ProfileForm({ organization }: { organization: Organization }) {
               maxLength={DESCRIPTION_LENGTH}
               readOnly={isSaving}
               placeholder={t("settings.fields.descriptionPlaceholder")}
-              onChange={({ target }) => setTyped({ ...typed, description: target.value })}
+              onChange={({ target }) => change({ description: target.value })}
             />
           </Field>
+          <NewerText text={newer.description} />
         </>
       )}
       {failure && <StatusNotice tone="danger" description={failure} />}
@@ -118,7 +120,7 @@ export function ProfileForm({ organization }: { organization: Organization }) {
   );
 }
 
-function profileOf({ name, description = "", settings }: Organization): Required<Changes> {
+function profileOf({ name, description = "", settings }: Organization): Profile {
   const logo = settings?.["logo_url"];
   return { name, description, logoUrl: typeof logo === "string" ? logo : "" };
 }

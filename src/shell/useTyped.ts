@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { isRecord } from "#src/bridge/values.ts";
 import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 
@@ -22,7 +22,10 @@ export function useTyped<Values extends object>(name: string, stored: Values): T
   const [typed, setTyped] = useState<Some>(() => read(name));
   /** What stood there when the person began to write. */
   const [bases, setBases] = useState<Some>(() => read(`${name}:before`));
+  /** For whoever began before that was drawn, as an upload. */
+  const latest = useRef({ typed, bases });
   const keep = (next: Some, before: Some) => {
+    latest.current = { typed: next, bases: before };
     setTyped(next);
     setBases(before);
     keepInWindow(name, next);
@@ -33,10 +36,13 @@ export function useTyped<Values extends object>(name: string, stored: Values): T
   return {
     values: { ...stored, ...typed },
     change: (change) =>
-      keep({ ...typed, ...change }, { ...pick(stored, (field) => field in change), ...bases }),
+      keep(
+        { ...latest.current.typed, ...change },
+        { ...pick(stored, (field) => field in change), ...latest.current.bases },
+      ),
     forget() {
-      const latest = read(name);
-      const left = pick(latest, (field) => latest[field] !== typed[field]);
+      const now = latest.current.typed;
+      const left = pick(now, (field) => now[field] !== typed[field]);
       keep(
         left,
         pick(typed, (field) => field in left),

@@ -22,3 +22,11 @@ test("what was typed while the form was saved stays, and what was saved is forgo
   act(forget);
   expect(result.current.values).toEqual({ name: "Old", rules: "Be brief" });
 });
+
+test("what an upload brings later leaves what was typed meanwhile", () => {
+  const { result } = renderHook(() => useTyped("uploading", { name: "", logo: "" }));
+  const { change } = result.current;
+  act(() => result.current.change({ name: "Harbour" }));
+  act(() => change({ logo: "logo.png" }));
+  expect(result.current.values).toEqual({ name: "Harbour", logo: "logo.png" });
+});
