@@ -7,16 +7,16 @@ import {
   type ImportStage,
   TABLE_EVENT,
 } from "#protocol/api/table.ts";
-import { roleOn } from "../../access/roles.ts";
 import { canBeKey } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { Backend } from "../../core/backend.ts";
+import type { Actor } from "../../core/resourceDesk.ts";
 import { SECOND } from "../../core/time.ts";
 import { tellTable } from "../events.ts";
 import { tableFailure } from "../failures.ts";
 import type { StoredField } from "../fields.ts";
 import { namesIn } from "../query/people.ts";
-import { type Admitted, fieldsFor, placeOf } from "../rights.ts";
+import { type Admitted, fieldsFor, roleFor } from "../rights.ts";
 import { findTable, type TableRow } from "../schema.ts";
 import type { FileReader } from "./fileReader.ts";
 import { issueText, roomIssues } from "./reading/issues.ts";
