@@ -76,6 +76,7 @@ export function SessionList({ organizationId, className }: { organizationId: str
       organizationId={organizationId}
       items={useItems(organizationId, whole)}
       title={t("sessionList.spaceSectionTitle", "工作空间")}
+      none={t("sessionList.noTasks", "还没有任务")}
       actions={<WorkspacesActions />}
       Header={SpaceGroupHeader}
       onShowWhole={showWhole}
@@ -101,6 +102,7 @@ export function ProjectSessionList({ project, tasks, actions, className }: Proje
       organizationId={project.organization_id}
       items={useProjectItems(project, tasks, whole)}
       title={t("session.list", "对话")}
+      none={t("kivchat:noConversations", "暂无会话")}
       actions={actions}
       Header={TaskRow}
       onShowWhole={showWhole}
@@ -120,6 +122,8 @@ interface ItemsProps {
   organizationId: string;
   items: readonly SessionListItem[];
   title: string;
+  /** Stands where a group, or the whole list, has no row. */
+  none: string;
   actions: ReactNode;
   /** The name of a group. */
   Header: typeof SpaceGroupHeader;
@@ -127,7 +131,7 @@ interface ItemsProps {
   className?: string | undefined;
 }
 
-function Items({ organizationId, items, title, actions, Header, onShowWhole, className }: ItemsProps) {
+function Items({ organizationId, items, title, none, actions, Header, onShowWhole, className }: ItemsProps) {
   const { t } = useTranslation("chat");
   useListedWorktrees(items);
   const listRef = useRef<VirtualListHandle>(null);
@@ -173,7 +177,7 @@ function Items({ organizationId, items, title, actions, Header, onShowWhole, cla
       case "space_header":
         return <Header item={item} onToggle={toggle} onMenu={menu.openForSpace} />;
       case "no_sessions":
-        return <SidebarNote>{t("sessionList.noTasks", "还没有任务")}</SidebarNote>;
+        return <SidebarNote>{none}</SidebarNote>;
       case "archive":
         return <ArchiveRow organizationId={organizationId} archive={item.archive} />;
       case "load_more":
@@ -312,7 +316,7 @@ function useProjectItems(
   );
   return useMemo(() => {
     const { groups, sessionsByGroupId } = groupByTask({ id: project.id, name }, sessions ?? [], tasks);
-    return buildSessionListItems({
+    const items = buildSessionListItems({
       spaces: groups,
       sessionsBySpaceId: sessionsByGroupId,
       hasMoreBySpaceId: { [project.id]: hasMore },
@@ -322,6 +326,9 @@ function useProjectItems(
       whole,
       wanted: currentId ? [currentId] : [],
     });
+    const last = items.at(-1)!;
+    const isNothing = sessions !== undefined && last.type === "workspaces_header" && !last.isCollapsed;
+    return isNothing ? [...items, { type: "no_sessions", spaceId: project.id }] : items;
   }, [project.id, name, sessions, tasks, hasMore, collapsed, whole, currentId]);
 }
 

@@ -136,7 +136,7 @@ export function DocumentPage({
                       />
                     )}
                     {canEdit && (
-                      <div className="-ml-2 flex gap-1 opacity-0 transition-opacity duration-(--motion-fast) focus-within:opacity-100 group-hover/head:opacity-100 has-data-[state=open]:opacity-100">
+                      <div className="-ml-2 flex flex-wrap gap-1 opacity-0 transition-opacity duration-(--motion-fast) focus-within:opacity-100 group-hover/head:opacity-100 has-data-[state=open]:opacity-100">
                         {!document.icon && (
                           <DocumentIcon icon="" canEdit onChange={(icon) => change({ icon })} />
                         )}
