@@ -100,12 +100,14 @@ test("a link without a name leaves the open resource its own", () => {
 
 test("a renamed resource keeps its place, stays active and remembers its first key", () => {
   open("a", "b", "c");
+  keepInWindow(`${SCOPE}/file:b/isSource`, true);
   tabs().setActiveKey(SCOPE, "file:b");
   tabs().replaceTabKey(SCOPE, "file:b", "file:b2", "b2");
   tabs().replaceTabKey("elsewhere", "file:b2", "file:b3", "b3");
   expect(order()).toEqual(["file:a", "file:b3", "file:c"]);
   expect(tabs().getActiveKey(SCOPE)).toBe("file:b3");
   expect(item("file:b3")).toMatchObject({ id: "b3", originTabKey: "file:b" });
+  expect(readFromWindow(`${SCOPE}/file:b3/isSource`)).toBe(true);
 });
 
 test("the tabs of a new task follow it into its conversation, with the places where somebody was in them", () => {

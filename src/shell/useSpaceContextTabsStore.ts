@@ -298,7 +298,9 @@ export const useSpaceContextTabsStore = create<TabsState>()((set, get) => {
       if (oldKey === newKey) return;
       const holds = (key: string) => Object.hasOwn(tabScope(key).items, oldKey);
       const holder = [scopeKey, ...Object.keys(get().scopes)].find(holds);
-      if (holder) change(holder, (scope) => withRenamedTab(scope, oldKey, newKey, newId, meta));
+      if (!holder) return;
+      moveInWindow(`${holder}/${oldKey}/`, `${holder}/${newKey}/`);
+      change(holder, (scope) => withRenamedTab(scope, oldKey, newKey, newId, meta));
     },
 
     syncOpenResourceTabTitle({ type, id, title }) {
