@@ -91,7 +91,7 @@ test("what an agent shall do later, the person reads whole before it counts", as
   demo.models.play([[{ text: "The shop is in the **news**." }]]);
   demo.norvane.backend.skip(4 * DAY);
   await page.reload();
-  await press(page, "运行已完成，未读 A scripted task");
+  await page.getByRole("button", { name: /A scripted task$/ }).click();
   await expect(page.getByRole("article", { name: "自动化「Morning」执行完成" })).toContainText(
     "in the news.",
   );
