@@ -107,6 +107,7 @@ const EVENTS: ((world: World) => Promise<unknown>)[] = [
   agentGone: "agents work in their person's name",
   messageRecalled: "tasks alone are offered by a message",
   runChanged: "agents work in their person's name",
+  workspaceMoved: "a device works in its person's name",
   deviceOnLine: "a device works in its person's name",
   devicesSilent: "a device works in its person's name",
 }) satisfies Record<keyof Hooks | ResourceChange["change"], string>;

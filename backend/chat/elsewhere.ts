@@ -65,6 +65,16 @@ export function serveOtherDevices(backend: Backend, { admit, tellRunState }: Sur
 
   backend.hooks.on("deviceOnLine", (device) => void withdraw(device).catch(console.error));
 
+  backend.hooks.on("workspaceMoved", ({ workspaceId, userId, deviceId }) =>
+    db.afterCommit(() => {
+      const input = { session_ids: conversationsIn(workspaceId, userId) };
+      const last = { userId, deviceId };
+      askDevice(backend, last, "chat.follow_workspace", input, { within: PATIENCE }).catch((error) => {
+        if (!isAway(error)) console.error(error);
+      });
+    }),
+  );
+
   api.post(route(CHAT.REMOTE, "id"), async (c) => {
     const { share_id, ...call } = await readBody(c, requests.call, MAX_CALL_BYTES);
     if (!share_id)
@@ -138,10 +148,13 @@ export function serveOtherDevices(backend: Backend, { admit, tellRunState }: Sur
     if (!workspace) throw failure("NOT_FOUND");
     const { device_id: deviceId } = workspace;
     if (!deviceId || !isOnLine(backend, { userId, deviceId })) return { names: [] };
-    const session_ids = db.all<{ id: string }>`SELECT id FROM chat_sessions
-      WHERE workspace_id = ${workspaceId} AND user_id = ${userId}`.map(({ id }) => id);
-    const input = { session_ids, ends };
+    const input = { session_ids: conversationsIn(workspaceId, userId), ends };
     return askDevice(backend, { userId, deviceId }, "chat.left_work", input, { within: PATIENCE });
+  }
+
+  function conversationsIn(workspaceId: string, userId: string): string[] {
+    return db.all<{ id: string }>`SELECT id FROM chat_sessions
+      WHERE workspace_id = ${workspaceId} AND user_id = ${userId}`.map(({ id }) => id);
   }
 
   function leave(userId: string, sessionId: string) {
@@ -155,7 +168,8 @@ export function serveOtherDevices(backend: Backend, { admit, tellRunState }: Sur
     if (!deviceId) throw deviceFailure("DEVICE_OFFLINE");
     const patience = ABOUT_FILES.includes(call.kind) ? FILES_PATIENCE : PATIENCE;
     try {
-      return await order(who, deviceId, call, patience, asker);
+      const placed = call.kind === "start" ? toFolder(sessionId, call) : call;
+      return await order(who, deviceId, placed, patience, asker);
     } catch (error) {
       const isWithdrawn = call.kind === "cancel_queued" && codeOf(error) === "DEVICE_OFFLINE";
       const runId = isWithdrawn && id.safeParse(call.input.runId).data;
@@ -164,6 +178,14 @@ export function serveOtherDevices(backend: Backend, { admit, tellRunState }: Sur
           VALUES (${sessionId}, ${runId}, ${deviceId})`;
       throw error;
     }
+  }
+
+  /** What has waited names the folder of the device from which the workspace has come. */
+  function toFolder(sessionId: string, call: CallElsewhere & { kind: "start" }): CallElsewhere {
+    const folder = db.get<{ working_dir: string | null }>`SELECT working_dir FROM workspaces
+      WHERE id = (SELECT workspace_id FROM chat_sessions WHERE id = ${sessionId})`?.working_dir;
+    const options = { ...call.input.options, ...(folder && { workingDir: folder }) };
+    return { ...call, input: { ...call.input, options } };
   }
 
   /** The person has these words back since the device was last heard of. */

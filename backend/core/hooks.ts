@@ -27,6 +27,8 @@ export interface Hooks {
   memberRoleChanged: { organizationId: string; userId: string };
   /** Somebody left an organisation, or was put out. */
   memberGone: { organizationId: string; userId: string };
+  /** Its agents worked on this device until now. */
+  workspaceMoved: { workspaceId: string; userId: string; deviceId: string };
   /** A workspace or project is deleted; what lies in it stays. It still stands while this runs. */
   spaceGone: { spaceId: string };
   /** Somebody has joined a project or left it, or has another role there. */

@@ -230,6 +230,7 @@ export const workspaces: BackendPart = (backend) => {
     db.run`UPDATE workspaces SET device_id = ${device_id}, is_home = ${hasHome ? 0 : workspace.is_home},
       working_dir = ${working_dir}, working_dir_type = ${working_dir_type},
       config_version = config_version + 1, updated_at = ${isoTime(now())} WHERE id = ${workspace.id}`;
+    if (last) hooks.run("workspaceMoved", { workspaceId: workspace.id, userId, deviceId: last });
     if (last && workspace.agent_id)
       events.publish({
         type: DEVICE_EVENT.DEVICE_UNBOUND,

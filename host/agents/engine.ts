@@ -1,3 +1,5 @@
+import type { CallElsewhere } from "#protocol/agent/elsewhere.ts";
+import type { StartRunAnswer } from "#protocol/agent/operations.ts";
 import { ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
 import { CHAT } from "#protocol/api/chat.ts";
 import { LLM_ORGANIZATION } from "#protocol/api/llm.ts";
@@ -338,6 +340,15 @@ export function createEngine({
         openStream,
         chooseWorker,
         claim: (runId, beginsItself) => claim(ref, runId, beginsItself),
+        async passOn({ record, isHeld }) {
+          // no other device has that model; and the message may come back some day, as another one
+          const { subagentModelId: _, ...others } = record.options;
+          const options = { ...others, clientMessageId: record.runId };
+          const body: CallElsewhere = { kind: "start", input: { message: record.message, options, isHeld } };
+          const passed = requests.call(ref.userId, CHAT.REMOTE(ref.sessionId), { method: "POST", body });
+          const answer = (await passed) as StartRunAnswer;
+          if (!answer.success) throw new Error(answer.error);
+        },
         async openModel(run: RunRef) {
           const { options, runId, child } = run;
           const model = await models.open({

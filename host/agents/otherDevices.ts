@@ -50,6 +50,12 @@ export function answerOtherDevices({ link, engine, requests, ...around }: Surrou
     return { names };
   });
 
+  link.on("chat.follow_workspace", async ({ session_ids: ids }, userId) => {
+    const sessions = ids.flatMap((id) => engine.find(id) ?? []).filter(({ ref }) => ref.userId === userId);
+    await Promise.all(sessions.map((session) => session.followWorkspace()));
+    return null;
+  });
+
   async function perform(ref: SessionRef, { call, overrides, asker }: ChatOrder) {
     if (asker && !OF_COLLEAGUES.includes(call.kind))
       throw new HostFailure("FOR_OWNER_ONLY", "Only the person whose agent this is can do that.");
@@ -58,13 +64,14 @@ export function answerOtherDevices({ link, engine, requests, ...around }: Surrou
     const ask = createAgentOperations({ ...around, engine, accountId: async () => userId, page });
     switch (call.kind) {
       case "start": {
-        const { message, options } = call.input;
+        const { message, options, isHeld = false } = call.input;
         await admit(ref, options.agentMode);
         engine.context.change(sessionId, { overrides });
         const { approvalMode: _, ...given } = options;
         return ask.startRun({
           sessionId,
           message,
+          isHeld,
           options: { ...given, organizationId, isFromElsewhere: true, ...(asker && { asker }) },
         });
       }
@@ -127,6 +134,9 @@ export function answerOtherDevices({ link, engine, requests, ...around }: Surrou
       engine.unwatch(window, sessionId);
       if (windows.get(watcher) === window) windows.delete(watcher);
     });
+    // of a queue that is empty by now, nothing else would tell
+    const payload = { queued_run_ids: engine.find(sessionId)?.state().queuedRunIds ?? [] };
+    window.tell({ sessionId, event: { type: "agent.stream.run_sync", payload } });
     engine.watch(window, sessionId);
     return { isHeard: true };
   }

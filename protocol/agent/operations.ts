@@ -118,6 +118,8 @@ export interface StartRunRequest {
   /** The text for the agent. */
   message: string;
   options: RunOptions;
+  /** It has waited on another device, and waits on until somebody sends it. */
+  isHeld?: boolean;
 }
 
 /** Who gets the agent's answer besides its person, and mostly has asked for it. */

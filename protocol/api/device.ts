@@ -41,6 +41,8 @@ export interface DeviceOrders {
   "chat.call": { input: ChatOrder; answer: unknown };
   /** What goes on by itself in these conversations, where no agent is at work. */
   "chat.left_work": { input: { session_ids: string[]; ends: boolean }; answer: { names: string[] } };
+  /** The workspace of these conversations has gone to another device. */
+  "chat.follow_workspace": { input: { session_ids: string[] }; answer: null };
   "task.files": { input: TaskFilesOrder; answer: TaskFiles };
   "task.send_file": { input: SendFileOrder; answer: { version: string; size_bytes: number } };
   "task.continue": { input: ContinueOrder; answer: { session_id: string } };

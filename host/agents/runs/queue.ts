@@ -1,7 +1,7 @@
 import type { RunRecord } from "./journal.ts";
 
 /** A message that waits until the agent has time for it. */
-interface Waiting {
+export interface Waiting {
   record: RunRecord;
   /** The agent doesn't begin with it by itself: somebody has to send it. */
   isHeld: boolean;
@@ -14,7 +14,10 @@ export type Queue = readonly Waiting[];
 export const queueAfterRestart = (runs: readonly RunRecord[]): Queue =>
   runs.filter(({ state }) => state === "queued").map((record) => ({ record, isHeld: true }));
 
-export const addLast = (queue: Queue, record: RunRecord): Queue => [...queue, { record, isHeld: false }];
+export const addLast = (queue: Queue, record: RunRecord, isHeld = false): Queue => [
+  ...queue,
+  { record, isHeld },
+];
 export const addFirst = (queue: Queue, record: RunRecord): Queue => [{ record, isHeld: false }, ...queue];
 
 /** Somebody sends it now: it comes before all others. */

@@ -39,7 +39,9 @@ import {
   nextOf,
   positionOf,
   promote,
+  type Queue,
   queueAfterRestart,
+  type Waiting,
   withoutRun,
 } from "./queue.ts";
 import { recoverRuns } from "./recovery.ts";
@@ -60,6 +62,8 @@ export interface SessionSurroundings
    * workspace has gone.
    */
   claim(runId: string, beginsItself: boolean): Promise<void>;
+  /** Has the device of its workspace take over a message that waits here. */
+  passOn(waiting: Waiting): Promise<void>;
 }
 
 export type Session = Awaited<ReturnType<typeof openSession>>;
@@ -147,8 +151,10 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     async abort({ withdraw = false, entirely = false } = {}): Promise<boolean> {
       const wasActive = active !== undefined || children.isAtWork();
       if (entirely) {
+        const waiting = queue;
         await this.pause();
         await tools.endSession(ref);
+        await followWorkspace(waiting);
         return wasActive;
       }
       if (!active) return false;
@@ -175,12 +181,16 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
 
     async cancelQueued(runId: string): Promise<boolean> {
       if (positionOf(queue, runId) === 0) return false;
-      queue = withoutRun(queue, runId);
-      stream.emit({ type: "agent.stream.message_dequeued", payload: { run_id: runId } });
-      queueChanged();
-      await noting("the journal can't be written", journal.change({ runId, state: "cancelled" }));
+      await dequeue(runId);
       await settleWhenIdle();
       return true;
+    },
+
+    /** Its workspace may have gone to another device: then what waits goes there, too. */
+    async followWorkspace() {
+      if (active) return;
+      await followWorkspace(queue);
+      await settleWhenIdle();
     },
 
     /** What the agent may do at all, from its next step on. What it asked for under the old mode is dropped. */
@@ -280,20 +290,24 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     },
   };
 
-  async function start({ message, options }: Omit<StartRunRequest, "sessionId">): Promise<StartRunAnswer> {
+  async function start({
+    message,
+    options,
+    isHeld = false,
+  }: Omit<StartRunRequest, "sessionId">): Promise<StartRunAnswer> {
     const earlier = journal.runs().find((run) => run.options.clientMessageId === options.clientMessageId);
     if (earlier) return answerOf(earlier);
     const createdAt = new Date().toISOString();
     const record: RunRecord = { runId: randomUUID(), createdAt, message, options, state: "queued" };
-    if (!active) await around.claim(record.runId, options.triggeredBy === NEWS);
+    if (!active && !isHeld) await around.claim(record.runId, options.triggeredBy === NEWS);
     await journal.add(record);
-    if ((!active && !condensing) || line.canPassOver()) {
+    if (!isHeld && ((!active && !condensing) || line.canPassOver())) {
       queue = addFirst(queue, record);
       if (active) goOnWithout(active.turn);
       else next();
       return { success: true, runDisposition: "started", runId: record.runId };
     }
-    queue = addLast(queue, record);
+    queue = addLast(queue, record, isHeld);
     stream.emit(queuedEvent(record, queue.length));
     queueChanged();
     return answerOf(record);
@@ -337,6 +351,40 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     active.ended = turn.perform().then((end) => finish(turn, end));
   }
 
+  async function followWorkspace(waiting: Queue) {
+    const [first] = waiting;
+    if (!first || isResting || (await mayBegin(first.record.runId))) return;
+    try {
+      // there nobody begins while the last run seems to go on here
+      await transcript?.synced();
+      for (const one of waiting) {
+        const { runId } = one.record;
+        if (positionOf(queue, runId) === 0) continue;
+        await around.passOn(one);
+        await dequeue(runId);
+      }
+    } catch (error) {
+      queue = hold(queue);
+      log.write("warn", "agents", `messages wait where their workspace was: ${messageOf(error)}`, {
+        session: ref.sessionId,
+      });
+    }
+  }
+
+  function mayBegin(runId: string): Promise<boolean> {
+    return around.claim(runId, true).then(
+      () => true,
+      () => false,
+    );
+  }
+
+  async function dequeue(runId: string) {
+    queue = withoutRun(queue, runId);
+    stream.emit({ type: "agent.stream.message_dequeued", payload: { run_id: runId } });
+    queueChanged();
+    await noting("the journal can't be written", journal.change({ runId, state: "cancelled" }));
+  }
+
   async function condenseNow({
     focus,
     modelId,
@@ -376,6 +424,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
         : { reason: end.state === "completed" ? "completed" : "aborted" },
     );
     wasStopped = end.state === "cancelled";
+    await followWorkspace(queue.filter(({ isHeld }) => !isHeld));
     next();
     await tellNews();
     // a long conversation weighs too much to be held for ever

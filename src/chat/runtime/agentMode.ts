@@ -1,10 +1,8 @@
 import { type AgentMode, isFreerMode } from "#protocol/agent/operations.ts";
 import { CHAT } from "#protocol/api/chat.ts";
-import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
-import { askAgent, belongsElsewhere } from "./elsewhere.ts";
-import { useChatRuntimeStore } from "./useChatRuntimeStore.ts";
+import { askAgent, useBelongsElsewhere } from "./elsewhere.ts";
 import { useChatStore } from "./useChatStore.ts";
 
 /**
@@ -25,9 +23,7 @@ export async function switchAgentMode(sessionId: string, toMode: AgentMode): Pro
 /** Whether only the device on which its agent works can give the conversation this mode: it may do more there than now. */
 export function useIsFreedThere(sessionId: string | null): (mode: AgentMode) => boolean {
   const session = useChatStore((state) => (sessionId ? state.getSessionById(sessionId) : undefined));
-  // both say where it belongs
-  useDeviceStore(() => sessionId && belongsElsewhere(sessionId));
-  const isElsewhere = useChatRuntimeStore(() => sessionId !== null && belongsElsewhere(sessionId));
+  const isElsewhere = useBelongsElsewhere(sessionId);
   // what nobody has begun yet begins as is chosen here
   const isBound = isElsewhere && Boolean(session?.message_count);
   return (mode) => isBound && isFreerMode(mode, session?.agent_mode ?? "agent");

@@ -1,5 +1,5 @@
 import i18n, { getCurrentLanguage } from "#src/services/i18n.ts";
-import { worksElsewhere } from "./elsewhere.ts";
+import { belongsElsewhere } from "./elsewhere.ts";
 import { getStreamingSessionIds, projectionOf } from "./runState.ts";
 import { conversationOf, conversationsWithSubagents } from "./subagents.ts";
 import { useChatStore } from "./useChatStore.ts";
@@ -10,7 +10,7 @@ const MOST_NAMED = 5;
 /** The conversations whose agents work on this computer now. */
 export function agentsAtWork(): string[] {
   const streaming = getStreamingSessionIds().filter((id) => projectionOf(id)?.runtimeBusy);
-  const withSubagents = conversationsWithSubagents().filter((id) => !worksElsewhere(id));
+  const withSubagents = conversationsWithSubagents().filter((id) => !belongsElsewhere(id));
   return [...new Set([...streaming.map(conversationOf), ...withSubagents])];
 }
 

@@ -3,9 +3,8 @@ import { create } from "zustand";
 import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { holdsUpAgent } from "./answerApproval.ts";
 import { isBlank, useComposerContent } from "./composerState.ts";
-import { useWorksElsewhere } from "./elsewhere.ts";
+import { useBelongsElsewhere } from "./elsewhere.ts";
 import { useSessionBusy } from "./runState.ts";
-import { guestShareOf } from "./sharedSessionAccess.ts";
 import { useChatStore } from "./useChatStore.ts";
 
 /** What the person wants for one approval, or has begun to write during it. The next one is another matter. */
@@ -18,15 +17,14 @@ const useChoice = create<{ batchId: string; isShown: boolean }>()(() => ({ batch
 export function useComposerRoom(sessionId: string): { isShown: boolean; toggle?: () => void } {
   const approval = useChatStore((state) => state.pendingApprovalBySessionId[sessionId]);
   const isBusy = useSessionBusy(sessionId);
-  const isElsewhere = useWorksElsewhere(sessionId);
+  const isElsewhere = useBelongsElsewhere(sessionId);
   const hasDraft = useComposerContent(
     conversationScopeKey(sessionId),
     (content) => !isBlank(content) || content.replyTo !== undefined || content.returned.length > 0,
   );
   const choice = useChoice();
   const batchId = approval?.batchId;
-  const canHide =
-    batchId !== undefined && holdsUpAgent(approval, isBusy) && !isElsewhere && !guestShareOf(sessionId);
+  const canHide = batchId !== undefined && holdsUpAgent(approval, isBusy) && !isElsewhere;
   const hasChosen = choice.batchId === batchId;
   useEffect(() => {
     // it stays when the last letter is deleted again

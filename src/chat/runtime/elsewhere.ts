@@ -15,6 +15,7 @@ import { CHAT } from "#protocol/api/chat.ts";
 import { GUEST_TOPIC_PREFIX } from "#protocol/api/sessionShare.ts";
 import { GATEWAY_TOPIC } from "#protocol/gateway.ts";
 import type { Unsubscribe } from "#protocol/host/envelope.ts";
+import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { subscribeGatewayTopic } from "#src/realtime/topics.ts";
 import { accounts } from "#src/services/accountsPort.ts";
@@ -42,9 +43,6 @@ export const worksElsewhere = (sessionId: string): boolean => {
   return run?.busy === true && !run.runtimeBusy;
 };
 
-export const useWorksElsewhere = (sessionId: string): boolean =>
-  useChatRuntimeStore(() => worksElsewhere(sessionId));
-
 /** An agent works in it on another device; or nobody does, and its files are there. */
 export function belongsElsewhere(sessionId: string): boolean {
   if (guestShareOf(sessionId)) return true;
@@ -52,6 +50,14 @@ export function belongsElsewhere(sessionId: string): boolean {
   const session = useChatStore.getState().getSessionById(sessionId);
   const spaceId = session?.workspace_id ?? session?.space_id;
   return resolveRunLocation({ targetDeviceId: session?.target_device_id, spaceId }) === "remote";
+}
+
+export function useBelongsElsewhere(sessionId: string | null): boolean {
+  const read = () => sessionId !== null && belongsElsewhere(sessionId);
+  // each of them says where it belongs
+  useDeviceStore(read);
+  useSpaceStore(read);
+  return useChatRuntimeStore(read);
 }
 
 /**
@@ -107,7 +113,8 @@ export async function askElsewhere<Kind extends keyof CallsElsewhere>(
 
 /**
  * Tells what an agent says and does while it works on another device, until the returned function is called. With the
- * end of its run it falls silent, before that run is closed here. Where nobody works, it still tells what waits there.
+ * end of its run it falls silent, before that run is closed here, and once the conversation belongs here. Where nobody
+ * works, it still tells what waits there.
  */
 export function hearElsewhere(
   sessionId: string,
@@ -124,14 +131,14 @@ export function hearElsewhere(
     heard = next;
     endHearing?.();
     endHearing = undefined;
-    if (last === "run") onSilence();
+    if (last === "run" || !next) onSilence();
     if (next)
       endHearing = watch(sessionId, (message) => {
         if (next === "run" || isOfRest(message)) receive(message);
       });
   };
   follow();
-  const ends = [useChatRuntimeStore.subscribe(follow), useSpaceStore.subscribe(follow)];
+  const ends = [useChatRuntimeStore, useSpaceStore, useDeviceStore].map((store) => store.subscribe(follow));
   return () => {
     for (const end of ends) end();
     endHearing?.();

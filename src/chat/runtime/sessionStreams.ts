@@ -12,7 +12,7 @@ import {
   SILENCE_MS,
   WATCH_PATIENCE_MS,
 } from "./constants.ts";
-import { hearElsewhere } from "./elsewhere.ts";
+import { belongsElsewhere, hearElsewhere } from "./elsewhere.ts";
 import { handleAgentEvent } from "./events/handleEvent.ts";
 import { followGuestSession } from "./guestSessions.ts";
 import { endSessionRun, forgetOpenParts } from "./run/endRun.ts";
@@ -77,8 +77,9 @@ export function attachMainStream(sessionId: string, { shareId }: { shareId?: str
     if (isAttached)
       endElsewhere = hearElsewhere(sessionId, receiveFromElsewhere, () => {
         queue.flush();
-        // what goes on there, nobody tells this window any more
+        // what goes on and waits there, nobody tells this window any more
         forgetSubagentsAtWork(sessionId);
+        if (!belongsElsewhere(sessionId)) void forgetWaitingElsewhere(sessionId);
       });
     return doubtServer(stream);
   });
@@ -90,6 +91,15 @@ export function attachMainStream(sessionId: string, { shareId }: { shareId?: str
     stream.panels--;
     releaseUnused(stream);
   };
+}
+
+/** The workspace has come here: what waited there waits here by now, if at all. */
+async function forgetWaitingElsewhere(sessionId: string): Promise<void> {
+  const { hostPendingSendsBySessionId: waiting, removeHostPendingSend } = useChatStore.getState();
+  const here = await norvane()?.agentEngine?.getState?.({ sessionId });
+  if (belongsElsewhere(sessionId)) return;
+  for (const { runId } of waiting[sessionId] ?? [])
+    if (here && !here.queuedRunIds?.includes(runId)) removeHostPendingSend(sessionId, runId);
 }
 
 /** Conversations and subagents, also those beside the one that the person works in. */
@@ -217,6 +227,7 @@ function receiveFromElsewhere(message: EngineStreamMessage): void {
   stream.lastHeard = Date.now();
   if ("control" in message) void catchUp(stream);
   else if ("event" in message && message.event.type === "agent.stream.run_sync") {
+    queue.flush();
     const runIds = strings(message.event.payload["queued_run_ids"]);
     useChatStore.getState().keepHostPendingSends(stream.sessionId, runIds);
   } else if ("event" in message && message.event.type !== "agent.stream.background_commands")

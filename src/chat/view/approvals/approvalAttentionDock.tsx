@@ -5,7 +5,7 @@ import { useTranslation } from "react-i18next";
 import { submitApprovalDecisionsForSession } from "#src/chat/runtime/answerApproval.ts";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { useComposerRoom } from "#src/chat/runtime/composerRoom.ts";
-import { useWorksElsewhere } from "#src/chat/runtime/elsewhere.ts";
+import { useBelongsElsewhere } from "#src/chat/runtime/elsewhere.ts";
 import type { PendingApproval } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { pathBelow } from "#src/services/paths.ts";
@@ -20,7 +20,7 @@ export function ApprovalAttentionDock({ approval }: { approval: PendingApproval 
   const { t } = useTranslation("chat");
   const { sessionId } = approval;
   const isSubmitting = useChatStore((state) => state.approvalSubmittingBySessionId[sessionId] === true);
-  const isElsewhere = useWorksElsewhere(sessionId);
+  const isElsewhere = useBelongsElsewhere(sessionId);
   const [isOpen, setOpen] = useState(true);
   const box = useRef<HTMLDivElement>(null);
   const toggle = () => {

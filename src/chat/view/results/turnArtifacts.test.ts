@@ -41,6 +41,8 @@ test("a file stands there once, whoever names it how, and what was deleted or on
     { file: "/work/out/chart.png", status: "added" },
   ];
   expect(titles(message(said, files))).toEqual(["a.md", "chart.png", "new.ts"]);
+  const afterMove = artifactsOfTurn([message(said, files)], "/moved").own;
+  expect(afterMove.map(({ path }) => path)).toEqual(["/work/a.md", "/work/out/chart.png", "/work/new.ts"]);
   // the same turn has gone on with what it had made
   const later = message([], [{ file: "/work/new.ts", status: "modified" }]);
   expect(titles(message(said, files), later)).toContain("new.ts");

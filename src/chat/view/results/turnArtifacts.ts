@@ -38,7 +38,13 @@ export interface TurnArtifacts {
 /** What the messages of one turn have made. `folder` is the one in which the agent works. */
 export function artifactsOfTurn(messages: readonly ChatMessage[], folder: string | undefined): TurnArtifacts {
   const found = new Map<string, TurnArtifact>();
-  const add = (artifact: TurnArtifact | null) => addTurnArtifact(found, artifact, folder);
+  const changed = messages.flatMap(({ diff_summary }) => diff_summary?.files ?? []);
+  const add = (artifact: TurnArtifact | null) => {
+    const { path } = artifact ?? {};
+    // the workspace may lie in another folder by now, or on another device
+    const whole = path && changed.find(({ file }) => normalizeSlashPath(file).endsWith(`/${path}`))?.file;
+    addTurnArtifact(found, artifact && whole ? { ...artifact, path: whole } : artifact, folder);
+  };
   const entries = messages.flatMap((message) => blocksOf(message).map(({ block }) => ({ block, message })));
   const results = new Map(
     entries.flatMap(({ block }) => (isBlock(block, "tool_result") ? [[block.tool_use_id, block]] : [])),
@@ -54,7 +60,7 @@ export function artifactsOfTurn(messages: readonly ChatMessage[], folder: string
   }
   // commands write files, too
   const made = new Set<string>();
-  for (const { file, status } of messages.flatMap(({ diff_summary }) => diff_summary?.files ?? [])) {
+  for (const { file, status } of changed) {
     const key = keyOfFile(file, folder);
     if (status === "added") made.add(key);
     // a change of code is read line by line, from the turn's footer

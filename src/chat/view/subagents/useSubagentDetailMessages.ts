@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from "react";
 import { subagentSessionId } from "#protocol/agent/subagents.ts";
 import { messageOf } from "#src/bridge/values.ts";
-import { belongsElsewhere } from "#src/chat/runtime/elsewhere.ts";
+import { useBelongsElsewhere } from "#src/chat/runtime/elsewhere.ts";
 import { attachMainStream } from "#src/chat/runtime/sessionStreams.ts";
 import {
   isSubagentAtWork,
@@ -41,8 +41,8 @@ export function useSubagentDetailMessages(subagentRunId: string, parentSessionId
   }, [load, sessionId, subagentRunId, parentSessionId]);
 
   // this computer's engine tells nothing of one on another device
-  const isFar =
-    useChatRuntimeStore(() => belongsElsewhere(parentSessionId)) && isSubagentAtWork(subagentRunId);
+  const isElsewhere = useBelongsElsewhere(parentSessionId);
+  const isFar = useChatRuntimeStore(() => isElsewhere && isSubagentAtWork(subagentRunId));
   useEffect(() => {
     if (!isFar) return undefined;
     const read = () => void loadSubagentSession(subagentRunId).catch(() => undefined);
