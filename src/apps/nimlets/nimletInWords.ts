@@ -11,10 +11,13 @@ export function nimletInWords({
   content_script,
   background_script,
   agent_instructions,
+  replaces,
   ...rest
 }: Readonly<Record<string, unknown>>): Record<string, unknown> {
   const parts = {
     name,
+    // the other one is known by its number, and has the same name
+    [i18n.t("nimlets:tool.replaces", "替换现有的")]: replaces && name,
     [i18n.t("nimlets:editor.description", "说明")]: description,
     [i18n.t("nimlets:editor.tabs.sites")]:
       strings(sites).length > 0 && i18n.t("nimlets:install.sites", { sites: listed(strings(sites)) }),

@@ -1,3 +1,4 @@
+import { changeComposer, composerContent } from "#src/chat/runtime/composerState.ts";
 import { isFocusInUse, mayTakeFocus } from "#src/ui/focus.ts";
 
 /** The person's next words go there, unless they write elsewhere by now; null for a new task. */
@@ -16,6 +17,13 @@ export function writeAsTyped(scopeKey: string, text: string, isCorrected = false
   if (isCorrected) document.execCommand("undo");
   field.select();
   return document.execCommand("insertText", false, text);
+}
+
+/** Puts these behind what the person has written, with `gap` between them. */
+export function writeBehind(scopeKey: string, words: string, gap = "\n\n"): void {
+  const { text } = composerContent(scopeKey);
+  const next = [text.trimEnd(), words].filter(Boolean).join(gap);
+  if (!writeAsTyped(scopeKey, next)) changeComposer(scopeKey, { text: next });
 }
 
 const findField = (name: "session-id" | "scope-key", value: string) =>

@@ -9,7 +9,7 @@ import { draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { registerSettingsSections } from "#src/shell/settingsSections.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
-import { focusComposer } from "./focusComposer.ts";
+import { focusComposer, writeBehind } from "./focusComposer.ts";
 import { installComposerPresetApi } from "./presets/presetEvents.ts";
 import { sendMessage } from "./send/sendMessage.ts";
 import { stopFromComposer } from "./send/stopFromComposer.ts";
@@ -19,7 +19,7 @@ export function start(): void {
   followArrivals();
   installComposerPresetApi();
   if (buildEnvironment.BUILD_FIRST_TASK) offerTask(buildEnvironment.BUILD_FIRST_TASK as TextKey);
-  registerChatActions({ sendMessage, abortStreamFromComposer: stopFromComposer, focusComposer });
+  registerChatActions({ sendMessage, abortStreamFromComposer: stopFromComposer, focusComposer, writeBehind });
   registerSettingsSections({
     group: "device",
     category: "device",

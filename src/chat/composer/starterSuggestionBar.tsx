@@ -19,7 +19,7 @@ import type { TextKey } from "#src/locales/textKey.ts";
 import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { useWorkspaceRootHealth } from "#src/spaces/workingDirHealth.ts";
-import { writeAsTyped } from "./focusComposer.ts";
+import { writeAsTyped, writeBehind } from "./focusComposer.ts";
 
 interface Idea {
   icon: LucideIcon;
@@ -133,8 +133,8 @@ export function StarterSuggestionBar({ scopeKey, spaceId }: { scopeKey: string; 
     const { text } = composerContent(scopeKey);
     // another idea takes the place of one that nobody has touched; words of the person's own stay
     const isOwn = text.trim() && !ideas.some((idea) => idea.prompt === text);
-    const next = isOwn ? `${text.trimEnd()}\n\n${prompt}` : prompt;
-    if (!writeAsTyped(scopeKey, next)) changeComposer(scopeKey, { text: next });
+    if (isOwn) writeBehind(scopeKey, prompt);
+    else if (!writeAsTyped(scopeKey, prompt)) changeComposer(scopeKey, { text: prompt });
   };
   return (
     <ul aria-label={t("input.starterSuggestions.ariaLabel", "快速开始建议")} className="flex flex-col">

@@ -27,6 +27,8 @@ export interface ChatActions {
   /** What the composer's stop button does: stop, or take the message back when nothing has come yet. */
   abortStreamFromComposer(sessionId: string): Promise<void>;
   focusComposer(sessionId: string | null): void;
+  /** Puts words behind what the person has written there. */
+  writeBehind(scopeKey: string, words: string, gap?: string): void;
 }
 
 export interface SelectSessionOptions {
@@ -43,6 +45,7 @@ const actions: ChatActions = {
   startDraftSessionForSpace: () => undefined,
   abortStreamFromComposer: async () => undefined,
   focusComposer: () => undefined,
+  writeBehind: () => undefined,
 };
 
 export const chatActions = (): ChatActions => actions;

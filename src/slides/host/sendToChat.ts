@@ -46,14 +46,12 @@ export async function referencePptSelectionToChat(
   });
   const ref = refTo(selection);
   addContextRef(scopeKey, ref);
-  if (instruction) {
-    changeComposer(scopeKey, ({ text, ...content }) => ({
-      ...content,
-      text: [text.trimEnd(), instruction].filter(Boolean).join("\n"),
-    }));
-    // to be changed or sent; the menu that was open gives the keyboard back to the page first
-    requestAnimationFrame(() => chatActions().focusComposer(scopeSessionId(scopeKey)));
-  }
+  // to be changed or sent; the menu that was open gives the keyboard back to the page first
+  if (instruction)
+    requestAnimationFrame(() => {
+      chatActions().focusComposer(scopeSessionId(scopeKey));
+      chatActions().writeBehind(scopeKey, instruction, "\n");
+    });
   tellAdded(ref.label, { tabScopeKey, scopeKey });
 
   const dataUrl = await takeSnapshot(selection);

@@ -1,7 +1,8 @@
 import { removePreset } from "#src/chat/runtime/addPreset.ts";
-import { changeComposer, composerContent } from "#src/chat/runtime/composerState.ts";
+import { composerContent } from "#src/chat/runtime/composerState.ts";
 import { isExpertForm } from "#src/chat/runtime/experts.ts";
 import { type ComposerPresetEntry, isUntouched } from "#src/chat/runtime/presets.ts";
+import { writeBehind } from "../focusComposer.ts";
 import { wordsOf } from "./renderQuickUseTemplate.ts";
 
 /** What people have written into the form of an expert. */
@@ -11,11 +12,7 @@ export const wordsInForm = ({ state }: ComposerPresetEntry): string =>
 /** Takes the form away that stands above the composer's words, and puts these behind them. */
 export function removeForm(scopeKey: string, kept: string): void {
   removePreset(scopeKey);
-  if (kept)
-    changeComposer(scopeKey, (content) => ({
-      ...content,
-      text: [content.text.trimEnd(), kept].filter(Boolean).join("\n\n"),
-    }));
+  if (kept) writeBehind(scopeKey, kept);
 }
 
 /** Somebody else takes over: a form for the one before would confuse both, but not what was written there. */
