@@ -29,7 +29,7 @@ const ORDER: Partial<Record<string, string[]>> = {
   backend: [
     ["core", "accounts", "organizations", "notifications", "billing", "devices", "workspaces", "projects"],
     ["access", "storage", "vault", "versions", "comments"],
-    ["tables", "docs", "slides", "resources", "agents", "llm", "chat", "tasks", "conversations", "channels"],
+    ["tables", "docs", "slides", "resources", "llm", "agents", "chat", "tasks", "conversations", "channels"],
     ["skills", "memory", "automations", "apps", "integrations", "sites", "search"],
     ["gateway", "im", "collab", "system"],
   ].flat(),

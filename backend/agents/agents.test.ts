@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { AGENT, type AgentList, type AgentRecord, ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
 import { ORGANIZATION, type OrganizationRecord } from "#protocol/api/organization.ts";
+import { deviceModelId } from "#protocol/host/openaiCodex.ts";
 import { openDatabase } from "../core/database.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 import { AGENT_MIGRATIONS } from "./schema.ts";
@@ -65,11 +66,11 @@ it("are changed by their makers and admins; what somebody tells them personally 
   expect(await as(maker, "PUT", AGENT.UPDATE(id), late)).toMatchObject({ code: "VERSION_CONFLICT" });
 
   await as(viewer, "PUT", AGENT.UPDATE(id), { personal_rules: "Call me V." });
-  await as(viewer, "PATCH", AGENT.PREFERRED_MODEL(id), { model_id: "m" });
+  await as(viewer, "PATCH", AGENT.PREFERRED_MODEL(id), { model_id: deviceModelId("m") });
   expect((await as(viewer, "GET", AGENT.DETAIL(id))).data).toMatchObject({
     custom_rules: "Be strict.",
     personal_rules: "Call me V.",
-    preferred_model_id: "m",
+    preferred_model_id: deviceModelId("m"),
   });
   expect((await as(admin, "GET", AGENT.DETAIL(id))).data).toMatchObject({
     personal_rules: "",

@@ -3,6 +3,7 @@ import type { AgentRecord, CreateAgentRequest } from "#protocol/api/agent.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { isoTime } from "../core/time.ts";
+import { stillUsable } from "../llm/models.ts";
 import { requireAgentRight } from "./rights.ts";
 
 type AgentRow = Omit<AgentRecord, "agent_config" | "is_default" | "is_active"> & {
@@ -19,19 +20,20 @@ export function readAgent(backend: Backend, userId: string, agentId: string): Ag
     WHERE id = ${agentId}`;
   if (!row) throw failure("NOT_FOUND");
   requireAgentRight(backend, userId, "use", row);
-  return recordOf(row);
+  return recordOf(backend, userId, row);
 }
 
 export function listAgents(
-  { db }: Backend,
+  backend: Backend,
   userId: string,
   organizationId: string,
   { isActive }: { isActive: boolean },
 ): AgentRecord[] {
-  return db.all<AgentRow>`SELECT agents.*, coalesce(personal_rules, '') AS personal_rules, preferred_model_id
+  return backend.db
+    .all<AgentRow>`SELECT agents.*, coalesce(personal_rules, '') AS personal_rules, preferred_model_id
     FROM agents LEFT JOIN agent_preferences ON agent_id = id AND agent_preferences.user_id = ${userId}
     WHERE organization_id = ${organizationId} AND is_active = ${Number(isActive)}
-    ORDER BY is_default DESC, created_at, id`.map(recordOf);
+    ORDER BY is_default DESC, created_at, id`.map((row) => recordOf(backend, userId, row));
 }
 
 /** The organisation's own agent, which works for whoever has chosen none. */
@@ -53,8 +55,9 @@ export function insertAgent(
   return id;
 }
 
-const recordOf = (row: AgentRow): AgentRecord => ({
+const recordOf = (backend: Backend, userId: string, row: AgentRow): AgentRecord => ({
   ...row,
+  preferred_model_id: stillUsable(backend, userId, row.preferred_model_id),
   agent_config: JSON.parse(row.agent_config),
   is_default: Boolean(row.is_default),
   is_active: Boolean(row.is_active),

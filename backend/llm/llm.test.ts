@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { AGENT, type AgentRecord, ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
 import {
   type CreatedProvider,
   LLM_CATALOG,
@@ -484,7 +485,14 @@ it("forgets a choice together with its model, and chooses the next one that come
   await as(owner, "PUT", LLM_ORGANIZATION.USER_SUBAGENT_MODEL(id), fixed);
   const settings = async () => (await as<ModelSettings>(owner, "GET", LLM_ORGANIZATION.MODELS(id))).data;
   expect(await settings()).toMatchObject({ user_default_model_id: modelId, user_subagent_policy: fixed });
+  const agent = async () =>
+    (await as<{ agents: AgentRecord[] }>(owner, "GET", ORGANIZATION_AGENT.LIST(id))).data!.agents[0]!;
+  const { id: agentId } = await agent();
+  await as(owner, "PATCH", AGENT.PREFERRED_MODEL(agentId), { model_id: modelId });
+  expect(await agent()).toMatchObject({ preferred_model_id: modelId });
   await as(owner, "DELETE", LLM_ORGANIZATION.DELETE_MODEL(id, modelId));
+  // automations would fail with it from now on, each time
+  expect(await agent()).toMatchObject({ preferred_model_id: null });
   expect(await settings()).toEqual({
     models: [],
     default_model_id: null,

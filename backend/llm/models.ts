@@ -9,6 +9,7 @@ import {
   PERFORMANCE_PROFILES,
   type UpdateModelRequest,
 } from "#protocol/api/llm.ts";
+import { isDeviceModel } from "#protocol/host/openaiCodex.ts";
 import { isPrivateHost } from "#machine/privateAddresses.ts";
 import { priceOf } from "../billing/use.ts";
 import type { Backend } from "../core/backend.ts";
@@ -49,6 +50,19 @@ export function requireModel(
   const model = backend.db.get<ModelRow>`SELECT * FROM llm_models WHERE id = ${modelId}`;
   if (!model) throw failure("NOT_FOUND");
   return { model, provider: requireProvider(backend, userId, what, model.provider_id) };
+}
+
+/**
+ * A model that somebody has chosen before, as long as they can go on with it: what works while they are away can't choose
+ * another one. Those of their own plan are known to their devices alone.
+ */
+export function stillUsable(backend: Backend, userId: string, modelId: string | null): string | null {
+  if (!modelId || isDeviceModel(modelId)) return modelId;
+  const { db } = backend;
+  const model = db.get<ModelRow>`SELECT * FROM llm_models WHERE id = ${modelId}`;
+  const provider = model && db.get<ProviderRow>`SELECT * FROM llm_providers WHERE id = ${model.provider_id}`;
+  if (!provider || !mayDo(backend, userId, "use", provider)) return null;
+  return modelRecordOf(backend, { model, provider }).is_ready ? modelId : null;
 }
 
 /**

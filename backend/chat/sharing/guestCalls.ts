@@ -6,6 +6,7 @@ import { SHARE_LIMITS } from "#protocol/api/sessionShare.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
 import { check } from "../../core/http.ts";
+import { stillUsable } from "../../llm/models.ts";
 import { profilesIn } from "../../organizations/profiles.ts";
 import { readSession } from "../records.ts";
 import { questionsForGuests, watcherOfGuest } from "./guests.ts";
@@ -44,7 +45,7 @@ export function callOfGuest(
   if (!share.can_chat) throw failure("PERMISSION_DENIED");
   if (kind === "start") {
     const { message, options, references } = check(inputs.start, input);
-    const work = optionsOf(backend, sessionId);
+    const work = optionsOf(backend, share);
     const found = materialsOf(backend, sessionId).filter((material) => references.includes(material.id));
     const contextBlocks = found.map(({ title, href }) => ({ type: SHARED_MATERIAL, label: title, href }));
     const given = {
@@ -71,12 +72,13 @@ export function callOfGuest(
 }
 
 /** As a window of its owner would send it. In which mode it runs, the device knows. */
-function optionsOf(backend: Backend, sessionId: string): Omit<RunOptions, "clientMessageId"> {
-  const session = readSession(backend, sessionId);
+function optionsOf(backend: Backend, share: ShareRow): Omit<RunOptions, "clientMessageId"> {
+  const session = readSession(backend, share.session_id);
   const workspace = backend.db.get<{
     name: string;
     working_dir: string | null;
   }>`SELECT name, working_dir FROM workspaces WHERE id = ${session.workspace_id ?? ""}`;
+  const modelId = stillUsable(backend, share.owner_id, session.current_model_id ?? null);
   return {
     organizationId: session.organization_id,
     spaceId: session.space_id,
@@ -84,6 +86,6 @@ function optionsOf(backend: Backend, sessionId: string): Omit<RunOptions, "clien
     ...(session.workspace_id && { workspaceId: session.workspace_id }),
     ...(workspace?.working_dir && { workingDir: workspace.working_dir }),
     ...(session.agent_id && { agentId: session.agent_id }),
-    ...(session.current_model_id && { modelId: session.current_model_id }),
+    ...(modelId && { modelId }),
   };
 }
