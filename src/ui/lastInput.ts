@@ -76,12 +76,21 @@ function keepToItsPlace(event: KeyboardEvent): void {
   }
 }
 
+/** Browsers keep one history for all fields: it would take back words elsewhere, even out of sight. */
+function undoInItsPlace(event: InputEvent): void {
+  const field = event.target as Element;
+  if (!event.inputType.startsWith("history") || field.contains(field.ownerDocument.activeElement)) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
 /** Heard before everyone else, for as long as the page lives. A frame over a page also heeds what is done there. */
 export function heedInput(page: Pick<EventTarget, "addEventListener">): void {
   for (const type of ["pointerdown", "mousedown", "keydown"])
     page.addEventListener(type, () => (isByPointer = type !== "keydown"), true);
   for (const type of ["pointerdown", "click", "keydown"]) page.addEventListener(type, note, true);
   page.addEventListener("keydown", (event) => keepToItsPlace(event as KeyboardEvent), true);
+  page.addEventListener("beforeinput", (event) => undoInItsPlace(event as InputEvent), true);
   page.addEventListener(
     "input",
     ({ target }) => (lastText = { at: performance.now(), element: target as Element }),

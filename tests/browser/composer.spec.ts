@@ -24,6 +24,12 @@ test("half-written words come back with the caret behind them, and undo takes ba
   await expect(composer(page)).toHaveValue("half a thought");
   await page.keyboard.press("Control+Shift+z");
   await expect(composer(page)).toHaveValue("half a thought is whole now");
+  // undo in another field takes back nothing here
+  await page.keyboard.press("Control+k");
+  await expect(page.getByRole("combobox", { name: "Search" })).toBeFocused();
+  await page.keyboard.press("Control+z");
+  await page.keyboard.press("Escape");
+  await expect(composer(page)).toHaveValue("half a thought is whole now");
   await page.getByRole("list", { name: "Suggestions to get started" }).getByRole("button").first().click();
   await expect(composer(page)).toHaveValue(/^half a thought is whole now\n\n./);
   await page.keyboard.press("Control+z");
