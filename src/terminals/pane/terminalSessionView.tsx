@@ -3,7 +3,7 @@ import { type DragEvent, useEffect, useLayoutEffect, useRef, useState } from "re
 import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
 import { Spoken, type SpokenProps } from "#src/ui/spoken.tsx";
-import { claimTerminal, fitTerminal, showTerminal } from "../screen/createTerminal.ts";
+import { fitTerminal, showTerminal } from "../screen/createTerminal.ts";
 import { followOutput } from "../screen/followOutput.ts";
 import { getTerminalEntry } from "../screen/terminalCache.ts";
 import { dropInto, pasteFrom } from "./insertFiles.ts";
@@ -29,7 +29,7 @@ export function TerminalSessionView({ sessionId }: { sessionId: string }) {
       });
     });
     observer.observe(box);
-    const claim = () => claimTerminal(sessionId);
+    const claim = () => getTerminalEntry(sessionId)?.connection.claim();
     window.addEventListener("focus", claim);
     // before the screen itself, which would type control characters too
     const paste = (event: ClipboardEvent) => {

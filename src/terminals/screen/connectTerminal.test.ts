@@ -22,11 +22,13 @@ let listeners: {
   output?: (output: TerminalOutput) => void;
   exit?: (exit: { sessionId: string; exitCode: number }) => void;
   hostBack?: (back: HostBack) => void;
+  usedElsewhere?: (size: { sessionId: string; cols: number; rows: number }) => void;
 };
 let shown: string;
 let type: (data: string) => void;
 let close: () => void;
 const write = vi.fn(async () => ({ success: true }));
+const resize = vi.fn(async () => ({ success: true }));
 
 beforeEach(() => {
   answers = [];
@@ -42,13 +44,16 @@ beforeEach(() => {
       write,
       taken: vi.fn(),
       detach: vi.fn(),
-      resize: vi.fn(),
+      resize,
       onOutput: (listener: typeof listeners.output) => void (listeners.output = listener),
       onExit: (listener: typeof listeners.exit) => void (listeners.exit = listener),
+      onUsedElsewhere: (listener: typeof listeners.usedElsewhere) =>
+        void (listeners.usedElsewhere = listener),
     },
     system: { onHostBack: (listener: typeof listeners.hostBack) => void (listeners.hostBack = listener) },
   });
   write.mockClear();
+  resize.mockClear();
 });
 afterEach(() => {
   close();
@@ -66,7 +71,9 @@ function open() {
       done?.();
     },
     reset: () => void (shown = ""),
-    resize: () => undefined,
+    resize(cols: number, rows: number) {
+      Object.assign(terminal, { cols, rows });
+    },
     onData(listener: typeof type) {
       type = listener;
       return { dispose: () => undefined };
@@ -78,6 +85,10 @@ function open() {
     sessionId: "t",
     terminal,
     place,
+    fit() {
+      terminal.resize(80, 24);
+      connection.tellSize();
+    },
     onOutput: () => undefined,
     onRestored,
   });
@@ -164,4 +175,17 @@ test("a window out of sight draws what it has, lets go of the terminal, and catc
   look(false);
   await vi.waitFor(() => expect(shown).toBe("abcd"));
   expect(requests.at(-1)?.position).toBe(102);
+});
+
+test("whoever types gets the size of their own window back, as often as another one takes it", async () => {
+  vi.spyOn(document, "hasFocus").mockReturnValue(true);
+  await open().connection.attach();
+  for (const letter of "ab") {
+    listeners.usedElsewhere!({ sessionId: "t", cols: 132, rows: 50 });
+    type(letter);
+  }
+  expect(resize.mock.calls).toEqual([
+    ["t", 80, 24],
+    ["t", 80, 24],
+  ]);
 });

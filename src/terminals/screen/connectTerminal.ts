@@ -18,6 +18,8 @@ export interface TerminalConnectionOptions {
   terminal: Terminal;
   /** Where a new shell begins, and for which workspace. */
   place(): { cwd?: string | undefined; spaceId?: string | undefined };
+  /** Gives the screen the size of its pane, and says so by `tellSize`. */
+  fit(): void;
   onOutput(): void;
   /** A new shell has begun below what an earlier one has printed. */
   onRestored(): void;
@@ -28,7 +30,7 @@ export interface TerminalConnectionOptions {
  * for whatever it has missed: after a reload, out of sight, or when the host was started anew.
  */
 export function connectTerminal(options: TerminalConnectionOptions) {
-  const { sessionId, terminal, place, onOutput, onRestored } = options;
+  const { sessionId, terminal, place, fit, onOutput, onRestored } = options;
   /** The end of what has come, and of what the screen shows. */
   let received: number | undefined;
   let drawn: number | undefined;
@@ -168,9 +170,14 @@ export function connectTerminal(options: TerminalConnectionOptions) {
     show(`\x1b[31m${words}\x1b[0m\r\n`);
   }
 
-  /** From now on the terminal has the size of this window. */
+  /** The person is in this window: the terminal gets its size, also when another window gave it one. */
   function claim() {
+    if (received === undefined) return;
     isInUse = true;
+    fit();
+  }
+
+  function tellSize() {
     void pty().resize?.(sessionId, terminal.cols, terminal.rows);
   }
 
@@ -218,6 +225,7 @@ export function connectTerminal(options: TerminalConnectionOptions) {
     attach,
     write,
     claim,
+    tellSize,
     isAttached: () => received !== undefined,
     /** Another window says how large the terminal is. */
     isUsedElsewhere: () => received !== undefined && !isInUse,

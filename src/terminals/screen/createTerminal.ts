@@ -73,6 +73,8 @@ function getOrCreateTerminalEntry(sessionId: string): TerminalCacheEntry {
         useTerminalSessionsStore.getState().getSessionEntry(sessionId)?.session ?? {};
       return { cwd, spaceId: executionSpaceId };
     },
+    // the host has had another size from another window since it last heard of this one
+    fit: () => fitTerminal(sessionId, true),
     onRestored: () => entry.onRestored?.(),
     onOutput() {
       entry.dirtyForSnapshot = true;
@@ -143,7 +145,7 @@ export function showTerminal(sessionId: string, pane: HTMLElement, onRestored: (
 const SMALLEST_PANE_PX = 40;
 
 /** Fills the pane, unless another window says how large the terminal is. */
-export function fitTerminal(sessionId: string): void {
+export function fitTerminal(sessionId: string, isForced = false): void {
   const { terminal, fitAddon, element, connection } = getTerminalEntry(sessionId) ?? {};
   if (!terminal || !element || !fitAddon || connection?.isUsedElsewhere()) return;
   const { clientWidth, clientHeight } = element;
@@ -152,7 +154,7 @@ export function fitTerminal(sessionId: string): void {
   const size = fitAddon.proposeDimensions();
   if (!size || size.cols < SMALLEST.cols || size.rows < SMALLEST.rows) return;
   terminal.resize(size.cols, size.rows);
-  syncTerminalPtySize(sessionId);
+  syncTerminalPtySize(sessionId, isForced);
 }
 
 /** Tells the host the size of the screen, if that is news or `isForced`. */
@@ -164,16 +166,8 @@ function syncTerminalPtySize(sessionId: string, isForced = false): TerminalSize 
   const last = entry.lastSyncedPtySize;
   if (!isForced && last?.cols === cols && last.rows === rows) return last;
   entry.lastSyncedPtySize = { cols, rows };
-  entry.connection.claim();
+  entry.connection.tellSize();
   return entry.lastSyncedPtySize;
-}
-
-/** The person is in this window: the terminal gets its size, also when another window gave it one. */
-export function claimTerminal(sessionId: string): void {
-  const { connection } = getTerminalEntry(sessionId) ?? {};
-  if (!connection?.isAttached()) return;
-  connection.claim();
-  fitTerminal(sessionId);
 }
 
 /** Opened out of sight, it knows no size of a letter, and another font makes it look again. */
