@@ -138,12 +138,30 @@ test("Ctrl+C ends a flood, and another window types on where this one stood", as
   // a picture sign takes two columns, as programs expect it
   await expect(screen(page)).toContainText("XX🚀z");
 
+  // whoever comes back by its tab types on
+  await press(page, "New tab");
+  await page.getByRole("tab", { name: "Terminal" }).click();
+  await type(page, "echo back-$((1+1))");
+  await expect(screen(page)).toContainText("back-2");
+
   const other = await context.newPage();
   await open(other, demo);
   await expect(screen(other)).toContainText("done-6");
   await other.locator(".xterm").click();
   await type(other, "echo there-$((4+4))");
   await expect(screen(page)).toContainText("there-8");
+
+  // the shell has the size of the window in which somebody types
+  await other.setViewportSize({ width: 1_100, height: 700 });
+  const sizes: string[] = [];
+  for (const [at, window] of [other, page, other, page].entries()) {
+    await type(window, `clear; echo size${at}: $(stty size) end`);
+    const size = new RegExp(`size${at}: (\\d+ \\d+) end`);
+    await expect(screen(window)).toContainText(size);
+    sizes.push(size.exec(await screen(window).innerText())![1]!);
+  }
+  expect(sizes[0]).not.toBe(sizes[1]);
+  expect(sizes.slice(2)).toEqual(sizes.slice(0, 2));
 
   await other.getByRole("tab", { name: "Terminal" }).press("Delete");
   await expect(slots(page)).toHaveCount(0);
