@@ -63,6 +63,8 @@ export default defineConfig({
     },
     locale: "zh-CN",
     viewport: { width: 1360, height: 880 },
+    // each movement is drawn sixty times a second, and presses wait for its end
+    contextOptions: { reducedMotion: "reduce" },
     screenshot: "only-on-failure",
   },
 });
