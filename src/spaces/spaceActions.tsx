@@ -105,7 +105,7 @@ export function useSpaceActions({ tasksAtWorkIn }: SpaceActionsOptions): {
           onOpenChange={() => setDeleted(undefined)}
           name={deleted?.name ?? ""}
           title={t("confirm.deleteTitle", { name: deleted?.name, defaultValue: "删除「{{name}}」？" })}
-          description={t("confirm.deleteHint", "其中的任务会一并删除，本机上的文件会保留。")}
+          description={t("confirm.deleteHint", "其中的任务会一并删除，自动化会暂停，本机上的文件会保留。")}
           items={[
             ...(tasks ? [t("confirm.items.stopTasks", "正在运行的任务会停止：{{tasks}}", { tasks })] : []),
             t("confirm.items.keepAgent", "Agent 身份不会被停用或删除"),
