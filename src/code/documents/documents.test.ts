@@ -123,6 +123,20 @@ test("unsaved words are never replaced, nor do they replace anybody's, until the
   expect(shown()).toBe("again mine one\ntwo\n");
 });
 
+test("whoever takes back their unsaved words sees what somebody else has written meanwhile, and can bring them again", async () => {
+  type("zero ");
+  writeElsewhere("one\ntwo\nthree\n");
+  await lookAtFile(PATH);
+  const heard: string[] = [];
+  const leave = hearChanges(PATH, ({ transaction }) => heard.push(transaction.newDoc.toString()));
+  undoChange(PATH, "undo", null);
+  leave();
+  expect(heard).toEqual(["one\ntwo\n", "one\ntwo\nthree\n"]);
+  expect([shown(), fileDocument(PATH)?.trouble]).toEqual(["one\ntwo\nthree\n", undefined]);
+  undoChange(PATH, "redo", null);
+  expect([shown(), fileDocument(PATH)?.isUnsaved]).toEqual(["zero one\ntwo\nthree\n", true]);
+});
+
 test("words saved while the file's drive was away stay when it returns with the older file", async () => {
   const older = disk;
   disk = null;

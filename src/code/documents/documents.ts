@@ -153,6 +153,9 @@ function accept(path: string, change: TextChange, also: Partial<FileDocument> = 
   update(path, { ...also, state: change.transaction.state });
   if (!change.transaction.docChanged) return;
   for (const listener of listeners.get(path) ?? []) listener(change);
+  // nothing of the person's own is left beside what somebody else has written
+  const { isUnsaved, trouble } = fileDocument(path)!;
+  if (!isUnsaved && trouble?.kind === "changed") takeText(path, trouble.text, trouble.file, false);
 }
 
 /** Answers why the text of an open file can't be read, where the document says nothing of it. */
