@@ -222,8 +222,10 @@ export function createAgentReplies(backend: Backend) {
   function giveUp(reply: AgentReplyRow, why: AgentReplyFailure) {
     const { ref, owner_id: userId, session_id } = reply;
     end(reply, { content: progress.get(ref)?.content ?? "", failure: why });
-    const place = db.get<{ deviceId: string | null }>`SELECT device_id AS deviceId
-      FROM chat_sessions JOIN workspaces ON workspaces.id = workspace_id WHERE chat_sessions.id = ${session_id}`;
+    // its workspace may have gone on to another one meanwhile
+    const place = db.get<{ deviceId: string | null }>`
+      SELECT coalesce(run_device_id, device_id) AS deviceId FROM chat_sessions
+      JOIN workspaces ON workspaces.id = workspace_id WHERE chat_sessions.id = ${session_id}`;
     if (!place?.deviceId) return;
     const device = { userId, deviceId: place.deviceId };
     // one that is away learns it with the next piece of its answer

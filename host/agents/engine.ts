@@ -341,13 +341,13 @@ export function createEngine({
         chooseWorker,
         claim: (runId, beginsItself) => claim(ref, runId, beginsItself),
         async passOn({ record, isHeld }) {
-          // no other device has that model; and the message may come back some day, as another one
-          const { subagentModelId: _, ...others } = record.options;
-          const options = { ...others, clientMessageId: record.runId };
+          // no other device has that model
+          const { subagentModelId: _, ...options } = record.options;
           const body: CallElsewhere = { kind: "start", input: { message: record.message, options, isHeld } };
           const passed = requests.call(ref.userId, CHAT.REMOTE(ref.sessionId), { method: "POST", body });
           const answer = (await passed) as StartRunAnswer;
           if (!answer.success) throw new Error(answer.error);
+          return answer.runId;
         },
         async openModel(run: RunRef) {
           const { options, runId, child } = run;

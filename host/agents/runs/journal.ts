@@ -17,7 +17,15 @@ export interface RunRecord {
   state: RunRecordState;
 }
 
-export type RunRecordState = "queued" | "running" | "completed" | "failed" | "cancelled" | "interrupted";
+export type RunRecordState =
+  | "queued"
+  | "running"
+  | "completed"
+  | "failed"
+  | "cancelled"
+  | "interrupted"
+  /** To another device, from which the same message may come back. */
+  | "passed_on";
 
 type Change = Partial<RunRecord> & { runId: string };
 

@@ -28,7 +28,7 @@ import { ABORT_PATIENCE_MS } from "./constants.ts";
 import { type ChildrenSurroundings, openChildren } from "./children.ts";
 import { commandsLeft } from "./commandsLeft.ts";
 import { createInteractionLine } from "./interactions.ts";
-import { openJournal, type RunRecord } from "./journal.ts";
+import { openJournal, type RunRecord, type RunRecordState } from "./journal.ts";
 import { type News, newsMessage, newsRequest, replaceResult } from "./news.ts";
 import { modeOfRun } from "./mode.ts";
 import { createPartialKeeper } from "./partial.ts";
@@ -62,8 +62,8 @@ export interface SessionSurroundings
    * workspace has gone.
    */
   claim(runId: string, beginsItself: boolean): Promise<void>;
-  /** Has the device of its workspace take over a message that waits here. */
-  passOn(waiting: Waiting): Promise<void>;
+  /** Has the device of its workspace take over a message that waits here. Answers the id of its run there. */
+  passOn(waiting: Waiting): Promise<string>;
 }
 
 export type Session = Awaited<ReturnType<typeof openSession>>;
@@ -295,7 +295,9 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     options,
     isHeld = false,
   }: Omit<StartRunRequest, "sessionId">): Promise<StartRunAnswer> {
-    const earlier = journal.runs().find((run) => run.options.clientMessageId === options.clientMessageId);
+    const earlier = journal
+      .runs()
+      .find((run) => run.options.clientMessageId === options.clientMessageId && run.state !== "passed_on");
     if (earlier) return answerOf(earlier);
     const createdAt = new Date().toISOString();
     const record: RunRecord = { runId: randomUUID(), createdAt, message, options, state: "queued" };
@@ -358,10 +360,13 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
       // there nobody begins while the last run seems to go on here
       await transcript?.synced();
       for (const one of waiting) {
-        const { runId } = one.record;
+        const { runId, options } = one.record;
         if (positionOf(queue, runId) === 0) continue;
-        await around.passOn(one);
-        await dequeue(runId);
+        // a group hears the answer from here alone: there it has ended, and somebody may ask anew
+        if (!options.asker?.group && (await around.passOn(one)) === runId)
+          throw new Error("Another device works in it, though the workspace is here.");
+        answers.delete(options.clientMessageId);
+        await dequeue(runId, "passed_on");
       }
     } catch (error) {
       queue = hold(queue);
@@ -378,11 +383,11 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     );
   }
 
-  async function dequeue(runId: string) {
+  async function dequeue(runId: string, state: RunRecordState = "cancelled") {
     queue = withoutRun(queue, runId);
     stream.emit({ type: "agent.stream.message_dequeued", payload: { run_id: runId } });
     queueChanged();
-    await noting("the journal can't be written", journal.change({ runId, state: "cancelled" }));
+    await noting("the journal can't be written", journal.change({ runId, state }));
   }
 
   async function condenseNow({
