@@ -313,7 +313,7 @@ describe("an automation", () => {
     const { workspace } = await onOtherDevice(ada);
     await ada.ask("PATCH", DEVICE.BIND_SPACE(workspace.id), { device_id: workspace.device_id! });
     await ada.ask("POST", TRACKER.CANCEL_RUN(id, order.run_id));
-    expect(device.orders[1]).toMatchObject({ kind: "automation.stop", input: { run_id: order.run_id } });
+    expect(device.orders.at(-1)).toMatchObject({ kind: "automation.stop", input: { run_id: order.run_id } });
     device.close();
   });
 
@@ -326,7 +326,7 @@ describe("an automation", () => {
     await device.report(order, runOf(order), "waiting_user");
     await ada.pass(12 * HOUR + SECOND);
     await device.order(2);
-    expect(device.orders[1]).toMatchObject({ kind: "automation.stop", input: { run_id: order.run_id } });
+    expect(device.orders.at(-1)).toMatchObject({ kind: "automation.stop", input: { run_id: order.run_id } });
     const ended = { status: "cancelled", error_class: "UNANSWERED" };
     await expect.poll(async () => (await ada.now()).run).toMatchObject(ended);
     // whoever comes back hears of it, also when the device has the last word
