@@ -32,7 +32,7 @@ export interface FrameOptions {
   site?: string;
 }
 
-/** What holds the content, whatever it tries: no origin, so no storage and no cookies, and no way out. */
+/** The headers that hold framed content, whatever it tries: no origin, so no storage and no cookies, and no way out. */
 export function frameHeaders({ kind, origin, pagesOrigin, frameOrigins, shown, site }: FrameOptions) {
   const isWeb = kind === "web";
   const beside = site ? [site] : [];

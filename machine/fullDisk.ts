@@ -4,7 +4,10 @@ const SQLITE_FULL = 13;
 /** So the database speaks of a person's share that is used up. */
 const SQLITE_CANT_WRITE = 778;
 
-/** As the system or the database says it. On a shared disk a person's own share may be full, which Node has no code for. */
+/**
+ * Whether an error means a full disk, as the system or the database says it. On a shared disk a person's own share may
+ * be full, which Node has no code for.
+ */
 export function isDiskFull(error: unknown): boolean {
   const { code, errno, errcode } = (error ?? {}) as { code?: string; errno?: number; errcode?: number };
   return (

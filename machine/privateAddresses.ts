@@ -27,7 +27,10 @@ const CARRIERS = [
   ["2002::", 2],
 ] as const;
 
-/** Also of an IPv4 address within one of IPv6. What is no address counts as private. */
+/**
+ * Whether an address belongs to a private network, also an IPv4 address within one of IPv6. What is no address counts
+ * as private.
+ */
 export function isPrivateAddress(address: string): boolean {
   const bytes = bytesOf(address);
   if (!bytes) return true;
@@ -46,7 +49,7 @@ const isNearby = (bytes: readonly number[]): boolean =>
       return network !== "" && startsWith(bytes, network, Number(bits) < 16 ? 128 : Number(bits));
     });
 
-/** By its name alone: a machine that stands where this one does. */
+/** Whether an address names, by its name alone, a machine that stands where this one does. */
 export function isPrivateHost(url: string): boolean {
   const name = bareHost(url).replace(/\.$/, "");
   if (bytesOf(name)) return isPrivateAddress(name);

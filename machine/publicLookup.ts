@@ -3,7 +3,7 @@ import { isIP, type LookupFunction } from "node:net";
 import { bareHost, isPrivateAddress } from "./privateAddresses.ts";
 
 /**
- * For addresses from elsewhere, which must not lead into the network around this computer. The name is
+ * Looks up names for addresses from elsewhere, which must not lead into the network around this computer. A name is
  * judged at the moment of connecting, by what it stands for then.
  */
 export const lookupPublic: LookupFunction = (hostname, options, done) =>

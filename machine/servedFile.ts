@@ -1,6 +1,6 @@
 /**
- * For files that anybody may have made, served as they are: shown in our pages they draw and play, opened by themselves
- * they can do nothing.
+ * The headers of files that anybody may have made, served as they are: shown in our pages they draw and play, opened by
+ * themselves they can do nothing.
  */
 export const HARMLESS = {
   "Content-Security-Policy":
@@ -15,7 +15,7 @@ export interface ByteRange {
   end: number;
 }
 
-/** One range, as players ask for it; anything else gets the whole content. */
+/** Reads the one range for which players ask; anything else gets the whole content. */
 export function rangeOf(header: string | undefined, size: number): ByteRange | undefined {
   const [, from, to] = /^bytes=(\d*)-(\d*)$/.exec(header ?? "") ?? [];
   if (!from && !to) return undefined;

@@ -4,8 +4,8 @@ import type { RunRef, Transcripts } from "./contracts.ts";
 import { rootOf } from "./lineage.ts";
 
 /**
- * Who has an agent work, where that isn't its person. What they wrote stays in the conversation, and they go on reading
- * there: so what the person writes later is for them, too.
+ * Remembers for whom an agent works when that isn't its own person: they go on reading in the conversation, so what its
+ * person writes there later is for them, too.
  */
 export function createAskers({ readLocal }: Pick<Transcripts, "readLocal">) {
   const known = new WeakMap<RunRef, Promise<Asker | undefined>>();

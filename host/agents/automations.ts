@@ -65,7 +65,7 @@ interface Surroundings {
   confirmations: Confirmations;
 }
 
-/** Has agents work when their time has come, each in a conversation of its own, in which nobody sits. */
+/** Has agents do their automations when the time has come, each in a conversation of its own, in which nobody sits. */
 export function answerAutomations({ link, engine, requests, confirmations }: Surroundings): void {
   link.on("automation.run", run);
   link.on("automation.stop", stop);

@@ -18,7 +18,7 @@ interface StoredCodeRoot extends CodeRoot {
   revision: number;
 }
 
-/** In the folder of its conversation. */
+/** Says in a conversation's folder which code folder it is bound to. */
 export const CODE_ROOT = "code-root.json";
 
 /** The folder that a conversation was bound to, as long as it is there. */

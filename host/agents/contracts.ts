@@ -34,7 +34,7 @@ import type { Move } from "./fileHistory/putBack.ts";
 import type { FileStep } from "./fileHistory/steps.ts";
 import type { AgentLimits } from "./permissions/limits.ts";
 
-/** Whose session it is. Everything that is kept on disk lies below these three. */
+/** Names a session: everything that is kept of it on disk lies below these three. */
 export interface SessionRef {
   userId: string;
   organizationId: string;

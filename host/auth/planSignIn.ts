@@ -31,7 +31,7 @@ export interface PlanTokens {
   expiresAt: number;
 }
 
-/** Of one person at this service: it gives each an id of their own, and stays with it. */
+/** A person's account at a service where they sign in: each gets an id of their own there, and keeps it. */
 export interface PlanAccount {
   clientId: string;
   tokens: PlanTokens;

@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import { findBrowser } from "../launcher/findBrowser.ts";
 import type { BrowserProgram } from "./program.ts";
 
-/** What is shown here is our own, so that it needs no sandbox where tests run as root. */
+/** The browser for tests. It shows only our own pages, so that it needs no sandbox where tests run as root. */
 export const TEST_BROWSER: BrowserProgram = {
   path: findBrowser(process.env) ?? "chromium",
   isUnboxed: process.getuid?.() === 0,

@@ -132,7 +132,7 @@ function endGit(git: ChildProcess, isApart: boolean) {
 
 let finding: Promise<boolean> | undefined;
 
-/** Without it nothing is kept. */
+/** Whether this computer has git. Without it no states of files are kept. */
 export const hasGit = (): Promise<boolean> =>
   (finding ??= new Promise((resolve) => {
     spawn("git", ["--version"], { stdio: "ignore" })

@@ -5,7 +5,7 @@ import { devNull, tmpdir } from "node:os";
 import { join } from "node:path";
 import { createGit, lines, list } from "./git.ts";
 
-/** Those of the paths below the folder that its own rules leave out of every state. */
+/** Which of these paths the folder's own rules leave out of every state. */
 export async function findIgnored(folder: string, paths: readonly string[]): Promise<Set<string>> {
   const names = paths.filter(Boolean);
   if (names.length === 0) return new Set();

@@ -16,7 +16,7 @@ const MARK = "tidied";
 
 const AFTER_START_MS = 5 * 60_000;
 
-/** Answers what ends it. */
+/** Clears old states of files every week. Answers what ends that. */
 export function tidyWeekly(root: string): () => void {
   const tidy = () =>
     void tidyCheckpoints(root).catch((error) =>

@@ -5,7 +5,7 @@ import { type Git, type GitFolders, lines } from "./git.ts";
 import { REMADE_FOLDERS } from "./repository.ts";
 import { isOwnData, type Snapshot } from "./snapshot.ts";
 
-/** What was there when a state was taken, and is not in it: a restore must neither remove nor promise it. */
+/** Files that were there when a state was taken, but are not in it: a restore must neither remove nor promise them. */
 export interface Unheld {
   /** What was too large or not readable. */
   leftAlone: string[];

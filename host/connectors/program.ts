@@ -243,7 +243,7 @@ async function prepare(options: ProgramOptions, refused: Set<string>): Promise<L
   }
 }
 
-/** As a person would type it, with all that could make another program of it. */
+/** A connector's program as a person would type it, with everything that could make another program of it. */
 export function describeLaunch(transport: McpStdioTransport): string {
   const { cwd, env = {} } = transport;
   const variables = Object.entries(env).map(

@@ -4,12 +4,12 @@ import { bareHost, isPrivateAddress, isPrivateHost } from "#machine/privateAddre
 import { lookupPublic, requirePublicLiteral } from "#machine/publicLookup.ts";
 import { connectorFailure } from "./failure.ts";
 
-/** Of one message: a whole answer, or an event of a stream. */
+/** How large one message of a server may be: a whole answer, or an event of a stream. */
 export const MAX_MESSAGE_BYTES = 10 * 1024 * 1024;
 
 /**
- * For one connector's requests. The service may name further addresses, where one signs in: none of these leads into
- * the network around this computer, unless the connector lies there itself.
+ * How one connector sends its requests. The service may name further addresses, where one signs in: none of these leads
+ * into the network around this computer, unless the connector lies there itself.
  */
 export async function createConnectorFetch(address: string) {
   const isPrivate = await liesNearby(address);

@@ -11,5 +11,5 @@ export const fileUrlOf = (path: string): string =>
     ? pathToFileURL(path).href
     : `file://${path.split("/").map(encodeName).join("/")}`;
 
-/** For programs that read names from their input. */
+/** File names in the bytes that they have on disk, for programs that read names from their input. */
 export const toBytes = (names: string): Buffer => Buffer.from(bytesOfName(names).buffer);

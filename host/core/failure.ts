@@ -14,7 +14,7 @@ export class HostFailure extends Error {
   }
 }
 
-/** For operations whose answer says itself whether they succeeded. */
+/** Runs a task for an operation whose answer says itself whether it succeeded. */
 export async function attempt<Result extends object>(task: () => Promise<Result>): Promise<Outcome<Result>> {
   try {
     return { success: true, ...(await task()) };

@@ -119,7 +119,7 @@ async function rightsOf(path: string): Promise<number | undefined> {
   );
 }
 
-/** For what only this user may read. */
+/** Writes a file that only this user may read. */
 export async function writePrivately(path: string, value: unknown) {
   await makePrivateFolder(dirname(path));
   await writeAtomically(path, JSON.stringify(value), 0o600);

@@ -4,7 +4,7 @@ import { MAYBE_SECRET, SECRET_FILES, secretKindOfName } from "#protocol/secretNa
 import { isInside, lstatNow, readSmallNow } from "./files.ts";
 import { systemFolders } from "./neverCounts.ts";
 
-/** What no permission opens. */
+/** Guarded places that no permission opens. */
 export type Barrier = Extract<HardlinePattern, "norvane_data" | "system_folder" | "disk_device">;
 
 /** Places that hold keys, passwords or private lives, by where they lie in the home folder. */
@@ -91,7 +91,7 @@ const KEY_IN_SETTINGS =
 export const sensitivePlaces = (home: string): string[] =>
   Object.values(IN_HOME).flatMap((places) => places.map((place) => join(home, place)));
 
-/** For searches, which would read all of these on their way. */
+/** Patterns that searches skip: they would read all of these on their way. */
 export const PASSED_OVER = [".git", ...SECRET_FILES, "{.ssh,.gnupg,.aws,.azure,.kube,.docker}"];
 
 /** What no agent may touch, whatever the person chose. */

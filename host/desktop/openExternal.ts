@@ -21,7 +21,7 @@ export async function openExternal(address: string): Promise<{ success: boolean 
   return { success: await open(url.href) };
 }
 
-/** With the program that the system has for it. Answers whether one took it. */
+/** Opens a file or an address with the program that the system has for it. Answers whether one took it. */
 export function open(target: string): Promise<boolean> {
   const [command, ...args] = OPENERS[process.platform] ?? ["xdg-open"];
   return start(command, [...args, target]);

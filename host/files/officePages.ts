@@ -80,7 +80,7 @@ export type OfficeOperations = Pick<
   "renderOfficePreview" | "renderOfficePreviewData"
 >;
 
-/** Of one page of ours. */
+/** What one page of Norvane can ask about office files: to see them drawn. */
 export function createOfficeOperations(
   officePages: OfficePages,
   grants: Grants,

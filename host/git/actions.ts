@@ -46,7 +46,10 @@ export const unstage = (git: GitRunner, repository: OpenedRepository, paths: rea
     return NONE_SKIPPED;
   });
 
-/** What the files hold goes into the system's trash first, and what is staged takes its place. */
+/**
+ * Takes back changes that aren't staged: the files go into the system's trash first, and what is staged takes their
+ * place.
+ */
 export const discard = (git: GitRunner, repository: OpenedRepository, paths: readonly string[]) =>
   git.act(repository, async (act): Promise<PathsTaken> => {
     const found = (await choose(git, repository, paths)).filter(({ y }) => y !== " ");

@@ -16,8 +16,8 @@ interface StandIn {
 const held = new Map<string, StandIn>();
 
 /**
- * What isn't there can't be sealed. So while boxed commands are at work, something lies wherever git would look for further
- * settings. The answer ends that.
+ * Keeps boxed commands from creating settings for git: what isn't there can't be sealed, so something lies wherever git
+ * would look for further ones while they are at work. The answer ends that.
  */
 export async function holdHistories(
   folders: readonly string[],

@@ -16,7 +16,7 @@ export interface ContentAt {
 export const readAtHead = (git: GitRunner, repository: OpenedRepository, path: string) =>
   readAt(git, repository, "HEAD^{tree}", path);
 
-/** Of a file with a conflict, what was there before the merge. */
+/** The staged state of a file, or our side of it before the merge when it has a conflict. */
 export async function readStaged(git: GitRunner, repository: OpenedRepository, path: string) {
   const staged = await readAt(git, repository, ":0", path);
   return staged.isMissing ? readAt(git, repository, ":2", path) : staged;

@@ -202,7 +202,7 @@ async function countLines(git: GitRunner, repository: OpenedRepository) {
   }
 }
 
-/** What waits for the person to go on with it, or to give it up. */
+/** The merge, rebase or the like that waits for the person to go on with it, or to give it up. */
 export async function readState(git: GitRunner, repository: OpenedRepository): Promise<BranchMeta["state"]> {
   const has = (name: string) => existsSync(join(repository.gitFolder, name));
   if (has("rebase-merge") || has("rebase-apply")) return "rebase";
@@ -223,7 +223,7 @@ const KNOWN_OPTIONS = ["--cached", "--name-only", "--name-status", "--numstat", 
 
 const COMMIT = /^([0-9a-f]{40}|[0-9a-f]{64})$/;
 
-/** What git prints for these, in its own form. */
+/** The differences that git prints for these arguments, in its own form. */
 export async function readDifferences(git: GitRunner, repository: OpenedRepository, args: readonly string[]) {
   const end = args.indexOf("--");
   const options = end < 0 ? args : args.slice(0, end);

@@ -19,7 +19,7 @@ export interface LookingBox {
   path: string;
 }
 
-/** What starts a command in it, up to the command. */
+/** What starts a command in a box that may only look, up to the command. */
 export type Hold = (box: LookingBox) => string[];
 
 const SYSTEM = (

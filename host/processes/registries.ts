@@ -51,6 +51,6 @@ function hostIn(address: string): string[] {
   return [addressOf(url)];
 }
 
-/** With its port, also where the address leaves it out. */
+/** The host and port of an address, also where it leaves the port out. */
 export const addressOf = ({ protocol, hostname, port }: URL): string =>
   `${hostname}:${port || (protocol === "https:" ? 443 : 80)}`;

@@ -28,7 +28,10 @@ const SILENCE_TIMEOUT_MS = 120_000;
 /** What pages were saving when Norvane ended has so long; the launcher waits a little longer for the host. */
 const FAREWELL_MS = 3_500;
 const MAX_REDIRECTS = 5;
-/** Also once it is unpacked. In base64 it still fits into one message to a page; more would only fill the memory. */
+/**
+ * The largest answer that is taken, also once it is unpacked. In base64 it still fits into one message to a page; more
+ * would only fill the memory.
+ */
 export const MAX_ANSWER_BYTES = 256 * 1024 * 1024;
 
 /** The host's one HTTP client, with connections that stay open between requests. */

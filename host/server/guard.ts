@@ -83,7 +83,7 @@ export const newSecret = () => randomBytes(32).toString("base64url");
 /** What the data folder may hold: it brings the window to the front, and nothing else. */
 export const showKey = (secret: string) => deriveKey(secret, "show");
 
-/** What pages keep for themselves, where no other port can read it. */
+/** The key for what pages keep for themselves, where no other port can read it. */
 export const pageKey = (secret: string) => deriveKey(secret, "page");
 
 /** Opens the files of the person's folders under the second address, which knows no cookie. */

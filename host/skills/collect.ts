@@ -98,7 +98,7 @@ function compare(one: string, other: string): number {
   return rank(left, mine) - rank(right, theirs) || mine.localeCompare(theirs);
 }
 
-/** As the backend takes them. */
+/** A skill's files in the form in which the backend takes them. */
 export const toSkillFiles = (files: readonly CollectedFile[]): SkillFile[] =>
   files.map(({ path, bytes, isText }) => {
     const content = Buffer.from(bytes);

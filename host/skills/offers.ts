@@ -49,7 +49,7 @@ export function stateOfOffer(carried: CarriedSkill, computer: Computer, hash?: s
   return readiness === "ready" ? "offered" : "not_ready";
 }
 
-/** Of whom the skills are asked for, and where they work. */
+/** For whom skills are offered, and where they work. */
 export interface Reader extends SkillOwner {
   agentId: string;
   workspaceId?: string | null | undefined;

@@ -27,7 +27,7 @@ export interface Found {
 
 export const isZip = (bytes: Uint8Array) => Buffer.from(bytes.subarray(0, 4)).toString("hex") === "504b0304";
 
-/** One that holds a name which would lead elsewhere counts as damaged. */
+/** Reads a skill from an archive. One with a name that would lead elsewhere counts as damaged. */
 export async function readArchive(bytes: Uint8Array, name: string): Promise<Found> {
   const archive = await openArchive(bytes, ARCHIVE_LIMITS).catch((error: unknown) => {
     if (!(error instanceof ArchiveFailure)) throw error;
@@ -106,8 +106,8 @@ const UNREACHED =
   /could not resolve|(failed|couldn't|unable) to connect|connection (timed out|refused|reset|was)|timed? ?out|too slow|early eof|hung up|rpc failed|ssl|tls/i;
 
 /**
- * Its newest files, read out of git's own storage: nothing is laid out, so that no link, filter or hook of the
- * repository has a part in it, and what is too large isn't unpacked.
+ * Reads the newest files of a skill's repository out of git's own storage: nothing is laid out, so that no link, filter
+ * or hook of the repository has a part in it, and what is too large isn't unpacked.
  */
 export async function readRepository(address: string, protocol = "https"): Promise<Found> {
   const [, base = address, branch, below] = TREE_PAGE.exec(address) ?? [];

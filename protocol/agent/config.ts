@@ -68,7 +68,7 @@ export function normalizeExecutionLimitsForCostCap(
   return Object.keys(result).length > 0 ? result : undefined;
 }
 
-/** Where a conversation's agent works, else where it is listed. */
+/** The workspace in which a conversation's agent works, else the one where it is listed. */
 export const resolveSessionScopeId = (
   session: Partial<Pick<ChatSession, "workspace_id" | "space_id">> | null | undefined,
 ): string | null => session?.workspace_id ?? session?.space_id ?? null;

@@ -104,8 +104,8 @@ export const operationOf = (kind: string): PassedOn | undefined =>
   (Object.keys(WHEN_ELSEWHERE) as PassedOn[]).find((name) => WHEN_ELSEWHERE[name].call === kind);
 
 /**
- * With this code a host refuses what concerns a run or subagent that it doesn't know: another device may have it. Of a
- * question it says "not_found".
+ * The code with which a host refuses what concerns a run or subagent that it doesn't know: another device may have it.
+ * Of a question it says "not_found".
  */
 export const NOT_MINE = "NOT_MINE";
 

@@ -252,7 +252,7 @@ export interface BackgroundCommands {
   addresses: string[];
 }
 
-/** It goes on after its call was answered, until it ends or somebody ends it. */
+/** A command that goes on after its call was answered, until it ends or somebody ends it. */
 export interface BackgroundCommand {
   /** Under which it is read, shown and stopped. */
   terminal_id: string;

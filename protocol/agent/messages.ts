@@ -242,7 +242,7 @@ interface MessageMetadata {
   [key: string]: unknown;
 }
 
-/** What an agent brings by itself, from a conversation of its own. */
+/** A report that an agent brings by itself, from a conversation of its own. */
 export interface BroughtReport {
   tracker_id: string;
   tracker_name: string;
@@ -254,7 +254,7 @@ export interface BroughtReport {
 export const reportIn = ({ metadata }: Pick<StoredMessage, "metadata">): BroughtReport | undefined =>
   metadata?.proactive_report ? metadata.tracker_run : undefined;
 
-/** Of a message that only has the agent go on with what it was asked before. */
+/** Whether a message only has the agent go on with what it was asked before. */
 export const goesOn = (triggeredBy: string | undefined): boolean =>
   triggeredBy === "push-notification" || triggeredBy === CONTINUATION;
 

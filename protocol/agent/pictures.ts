@@ -9,7 +9,7 @@ export interface KeptPicture {
   height?: number;
 }
 
-/** Models see it. */
+/** Whether an attachment is a picture that models can see. */
 export const isPicture = ({ mime_type }: MessageAttachment): boolean =>
   /^image\/(png|jpeg|gif|webp)$/.test(mime_type);
 

@@ -9,7 +9,7 @@ export interface PlanProposal {
   body: string;
 }
 
-/** Where it stands: in the call that proposed it, in a document, or in a file. */
+/** Where a plan stands: in the call that proposed it, in a document, or in a file. */
 export type PlanRef =
   | { kind: "call"; id: string }
   | { kind: "document"; document_id: string }

@@ -177,7 +177,7 @@ function obstacleAt(cell: Cell, bridgeBuilt: boolean): RescueObstacle | undefine
   return undefined;
 }
 
-/** Of its tab. */
+/** The kind of the tab in which the forest rescue is played. */
 export const RESCUE_GAME = "rescue-game";
 
 /** Of the form by which people write to the agent that plays. */

@@ -38,7 +38,7 @@ export const EMPTY_SHARED_TASK: SharedTaskLiveProjection = {
 };
 
 const MOST_STEPS = 5;
-/** Of a step that has no name of its own; screens say it in their language. */
+/** The title of a step that has no name of its own; screens say it in their language. */
 export const STEP_TITLE = "执行任务";
 const STATUSES: readonly string[] = [...ACTIVE_RUN_STATUSES, ...ENDED_RUN_STATUSES];
 const ENDS = { end: "completed", error: "failed", terminated: "interrupted" } as const;

@@ -79,7 +79,7 @@ interface Size {
 const estimatePicture = (size: Size): number =>
   Math.max(estimateImageTokensTiled(size), estimateImageTokensByArea(size));
 
-/** By squares of 512 px, of what is left of it at 768 px. */
+/** What a picture costs a model that counts squares of 512 px, once it has been scaled down to 768 px. */
 export function estimateImageTokensTiled({ width, height, detail }: Size & { detail?: string }): number {
   if (detail === "low") return 85;
   if (!width || !height) return 765;

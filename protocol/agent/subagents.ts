@@ -94,7 +94,7 @@ export const subagentSessionId = (subagentRunId: string) => `${SUBAGENT}${subage
 export const subagentOf = (sessionId: string): string | undefined =>
   sessionId.startsWith(SUBAGENT) ? sessionId.slice(SUBAGENT.length) : undefined;
 
-/** In the presentation of the call that started them, of the kind "subagent_result". */
+/** What a call that started subagents shows of them: its presentation, of the kind "subagent_result". */
 export interface SubagentResult {
   runs: SubagentRun[];
 }

@@ -199,7 +199,7 @@ function remove(items: TodoItem[], id: unknown): TodoActionResult {
   );
 }
 
-/** Only its three fields; null for anything else than an item. */
+/** Reads an entry of a to-do list, with its three fields alone; null for anything else. */
 export function parseTodoItem(
   value: unknown,
   options: { allowCompleted?: boolean; allowPaused?: boolean } = {},

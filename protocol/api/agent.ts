@@ -68,7 +68,7 @@ export interface AgentRecord {
   updated_at: string;
 }
 
-/** In a template's name the person's own stands in its place; no agent may be called so. */
+/** Stands for the person's own name within a template's; no agent may be called so. */
 export const NICKNAME_TOKEN = "{{nickname}}";
 
 export interface AgentTemplate {

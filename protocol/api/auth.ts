@@ -100,7 +100,7 @@ export interface UpdateProfileRequest {
 /** Somebody changed their profile: everyone who shares an organisation with them hears of it, once for each. */
 export const PROFILE_UPDATED_EVENT = "im.user.profile.updated";
 
-/** With the name that they carry in this organisation. */
+/** Tells that somebody's profile has changed, with the name that they carry in this organisation. */
 export interface ProfileUpdatedPayload extends ProfileRecord {
   organization_id: string;
 }

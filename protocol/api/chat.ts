@@ -136,7 +136,10 @@ export interface RetryRecordsAnswer {
   rollback_state: RollbackState | null;
 }
 
-/** In this message's turn, or in all that a rewind took back before it was undone. */
+/**
+ * Which changes of files to take back: those of this message's turn, or all that a rewind took back before it was
+ * undone.
+ */
 export type TakeBackRequest = { message_id: string } | { rewind_id: string };
 
 export interface TakeBackAnswer {
@@ -287,7 +290,10 @@ export interface RunState {
   waiting_interaction_id?: string | null;
 }
 
-/** Its person finds it where it was begun: at an automation, or in a group. */
+/**
+ * Whether a conversation is missing in all lists, because its person finds it where it was begun: at an automation, or
+ * in a group.
+ */
 export const isOfNoList = ({ tracker_run, is_of_group }: ChatSession): boolean =>
   Boolean(tracker_run || is_of_group);
 

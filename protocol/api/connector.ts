@@ -10,7 +10,7 @@ export const MCP_CONNECTION = {
   DELETE: (connectionId: string) => remove`/mcp/connections/${connectionId}`,
 } as const;
 
-/** To all members, when one has shared a connector or taken it back. */
+/** Told to all members when one of them has shared a connector or taken it back. */
 export const CONNECTOR_EVENT = { CHANGED: "mcp_connections_changed" } as const;
 
 export interface ConnectorsChangedPayload {

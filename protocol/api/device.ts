@@ -55,7 +55,10 @@ interface StandingSession {
   revision: number;
 }
 
-/** What the device's own person wants of an agent there, from another of their devices; or a colleague in a shared task. */
+/**
+ * An order by which a device's own person, from another of their devices, or a colleague in a shared task wants
+ * something of an agent there.
+ */
 export interface ChatOrder {
   organization_id: string;
   session_id: string;

@@ -189,7 +189,7 @@ export interface DocumentAssetAddress extends DocumentAsset {
   expires_in: number;
 }
 
-/** Its text comes as one of `pm_json`, `markdown` and `plaintext`; the first that is given counts. */
+/** A new document. Its text comes as one of `pm_json`, `markdown` and `plaintext`; the first that is given counts. */
 export interface CreateDocumentRequest {
   organization_id: string;
   space_id?: string | null;
@@ -212,7 +212,7 @@ export interface ImportedThread extends Pick<CommentThreadRecord, "scope" | "anc
   is_resolved: boolean;
 }
 
-/** What is missing stays as it is. */
+/** Changes of a document. What is missing stays as it is. */
 export type UpdateDocumentRequest = Partial<
   Pick<DocumentRecord, "title" | "icon" | "cover_image" | "cover_position" | "properties" | "tags" | "status">
 >;

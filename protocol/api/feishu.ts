@@ -52,7 +52,7 @@ export const FEISHU = {
 /** Of the backend: to it Feishu sends people back, in their browser. */
 export const FEISHU_RETURN_PATH = "/integrations/feishu/callback";
 
-/** To the person who signs in, once they have come back from Feishu. */
+/** Told to the person who signs in, once they have come back from Feishu. */
 export const FEISHU_EVENT = { SIGNED_IN: "feishu_signed_in" } as const;
 
 export interface FeishuSignedInPayload {

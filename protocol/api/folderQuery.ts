@@ -20,7 +20,7 @@ export type FolderQueryRequest = FolderQuestion & {
   timeout_seconds?: number;
 };
 
-/** As it reaches the device. */
+/** A query about a folder as it reaches the device. */
 export type FolderOrder = FolderQuestion & { organization_id: string; working_dir: string };
 
 export interface RemoteEntry {

@@ -47,7 +47,7 @@ export const FORM_SHARE = {
   REFRESH: (viewId: string) => post<{ share: FormShareRecord }>`/kivdata/views/${viewId}/form-share/refresh`,
 } as const;
 
-/** Where a browser shows it, at the backend's own address. */
+/** The page on which a browser shows a form, at the backend's own address. */
 export const FORM_PAGE = (shareId: string) => `/shared/forms/${encodeURIComponent(shareId)}`;
 
 export interface FormShareRequest {
@@ -71,7 +71,7 @@ export interface SharedForm {
   form_meta?: FormMeta;
 }
 
-/** All that people learn who fill it in. */
+/** All that those who fill in a form learn about it. */
 export interface FormMeta {
   title: string;
   config: FormConfig;

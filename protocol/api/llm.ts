@@ -72,9 +72,9 @@ export const LLM_ORGANIZATION = {
     >`/llm/organizations/${organizationId}/subagent-model/mine`,
 } as const;
 
-/** Its parameters stand in the query: `provider_name`, `organization_id`, `provider_key`. */
+/** Tries a provider's key. Its parameters stand in the query: `provider_name`, `organization_id`, `provider_key`. */
 export const LLM_VALIDATE = post<{ valid: boolean; message?: string }>`/llm/providers/validate`;
-/** What the service of a provider offers, whether it is registered here or not. */
+/** The models that a provider's service offers, whether they are registered here or not. */
 export const LLM_SEARCH_MODELS = get<
   { models: FoundModel[] },
   { keyword: string; organization_id?: string; provider_id?: string }
@@ -97,7 +97,7 @@ export type ModelProtocol = "openai_compatible" | "openai" | "anthropic" | "goog
  * Whose the model is: the organisation's, the person's own, or offered to everybody by whoever runs this installation.
  */
 export type ModelScope = "organization" | "user" | "global";
-/** What people connect themselves. */
+/** The scopes of models that people connect themselves. */
 export type OwnScope = Exclude<ModelScope, "global">;
 
 export interface ModelRoute {
@@ -125,7 +125,7 @@ export interface ModelCapabilities {
   supports_reasoning: boolean;
 }
 
-/** What the pickers show. */
+/** The models that the pickers show. */
 export interface ModelCatalog {
   models: CatalogModel[];
   /** The services that one can connect, by their type. */
@@ -168,7 +168,7 @@ export interface CatalogModel extends ModelCapabilities {
 
 export const PERFORMANCE_PROFILES = ["concise", "balanced", "thorough"] as const;
 export type PerformanceProfile = (typeof PERFORMANCE_PROFILES)[number];
-/** Until somebody chooses. */
+/** The performance that counts until somebody chooses another one. */
 export const DEFAULT_PROFILE: PerformanceProfile = "balanced";
 
 /** How hard a model thinks until somebody chooses. */

@@ -24,7 +24,7 @@ export const MEMORY = {
   WRITE: (agentId: string) => post<MemoryRecord, WriteMemoryRequest>`/memory/agents/${agentId}/memories`,
 } as const;
 
-/** To the person. */
+/** Told to the person whose agent has changed its notes. */
 export const MEMORY_EVENT = { CHANGED: "agent_memory_changed" } as const;
 
 export interface MemoryChangedPayload {
@@ -37,7 +37,7 @@ export interface MemoryPreferences {
   is_enabled: boolean;
 }
 
-/** What somebody may write into one. */
+/** How many characters a person may write into one note. */
 export const MEMORY_LENGTH = 1_000;
 
 export const MEMORY_TYPES = ["about_you", "insight", "task_summary", "diary"] as const;

@@ -22,7 +22,7 @@ export const NIMLET = {
   UNINSTALL: (instanceId: string) => remove`/nimlets/instances/${instanceId}`,
 } as const;
 
-/** What helpers from elsewhere did, as their person reads it. */
+/** Lets a person read what helpers from elsewhere did. */
 export const EXTENSION = {
   EVENT_LOGS: get<ExtensionEventPage, ExtensionEventQuery>`/extensions/event-logs/`,
   NOTE_EVENT: post<null, NewExtensionEvent>`/extensions/event-logs/`,
@@ -52,7 +52,7 @@ export interface NimletFileChange {
   before?: string;
 }
 
-/** Of each of its texts, in characters. */
+/** How many characters each text of a Nimlet may have. */
 export const LONGEST_NIMLET_FILE = 100_000;
 export const MOST_NIMLET_SITES = 20;
 /** Of all that a Nimlet keeps, written as JSON, in bytes. */
@@ -65,7 +65,7 @@ export type NimletQuery = {
   limit?: number;
 };
 
-/** Only its maker finds a draft. */
+/** The state of a Nimlet. Only its maker finds a draft. */
 export type NimletStatus = "draft" | "active" | "disabled";
 
 export interface NimletRecord {
@@ -154,7 +154,10 @@ export function isOnSites(url: string, sites: readonly string[]): boolean {
   );
 }
 
-/** As it is kept, or null: a name alone, with "*." in front for all below it, but never for a whole country. */
+/**
+ * Reads a site that somebody has typed, as it is kept, or null: a name alone, with "*." in front for all below it, but
+ * never for a whole country.
+ */
 export function readSite(typed: string): string | null {
   const text = typed.trim().toLowerCase();
   const isWide = text.startsWith("*.");

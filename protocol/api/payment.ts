@@ -183,7 +183,10 @@ export interface HeldExtension {
   auto_renew: boolean;
 }
 
-/** Without a method it is the first that the installation takes. "organization_wallet" pays at once. */
+/**
+ * An order of a plan. Without a method it is paid by the first that the installation takes; "organization_wallet" pays
+ * at once.
+ */
 export interface PlanOrder {
   tier_id: string;
   payment_method?: string;

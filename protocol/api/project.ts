@@ -177,7 +177,10 @@ export interface ProjectActivity {
 }
 
 /** Hears what happens in a project and its tasks. */
-/** In the bell of its people, as "project_standing". "inherited": it was deleted for good, and some of it is theirs. */
+/**
+ * A notice in the bell of a project's people, as "project_standing". "inherited": the project was deleted for good, and
+ * some of it is theirs.
+ */
 export interface ProjectNotice {
   event: "removed" | "role_changed" | "archived" | "trashed" | "inherited";
   project_id: string;

@@ -19,7 +19,7 @@ export const RESOURCE_ALIASES: Readonly<Record<string, ResourceType>> = {
   kivfiles: "file",
 };
 
-/** By which links in messages and answers lead there. */
+/** The address by which links in messages and answers lead to a resource. */
 export const resourceAddress = (type: string, id: string): string =>
   `norvane://resource/${type}/${encodeURIComponent(id)}`;
 
@@ -245,7 +245,10 @@ export interface FileLink {
 
 export type TrashQuery = Pick<ItemQuery, "item_type" | "page" | "page_size">;
 
-/** Of every kind, below the path of its app; files below their organisation (`ORGANIZATION.FILE_TRASH` …). */
+/**
+ * The trash of each kind of resource, below the path of its app. That of files lies below their organisation
+ * (`ORGANIZATION.FILE_TRASH` …).
+ */
 export const RESOURCE_TRASH = {
   kivdoc: {
     TRASH: (id: string) => post`/kivdoc/documents/${id}/trash`,
@@ -340,7 +343,7 @@ export const RESOURCE_SHARING = {
     post<{ share: ShareLink }>`/context/resources/${type}/${id}/share/refresh`,
 } as const;
 
-/** For agents, before they write there. */
+/** Who can read a resource: agents ask before they write there. */
 export const RESOURCE_READERS = (type: string, id: string) =>
   get<ResourceReaders>`/context/resources/${type}/${id}/readers`;
 

@@ -32,7 +32,7 @@ export type UnifiedSearchParams = SearchFacts & {
   offset?: number | undefined;
 };
 
-/** In one organisation or workspace, page by page. */
+/** A search in one organisation or workspace, page by page. */
 export interface PlaceSearchQuery {
   q: string;
   type?: string | undefined;
@@ -60,7 +60,7 @@ export interface UnifiedSearchResponse {
   suggestions?: string[];
 }
 
-/** So many are "100+". */
+/** From so many results on, their number is shown as "100+". */
 export const MOST_COUNTED = 100;
 
 export interface UnifiedSearchResult {

@@ -79,7 +79,7 @@ export type ShareRole = "owner" | "recipient";
 
 export type SharePhase = "awaitingJoin" | "activeView" | "activeCollaborate" | "stopped" | "ineligible";
 
-/** As the person who asks sees it. */
+/** A shared conversation as the person who asks for it sees it. */
 export interface SessionShareDetail {
   id: string;
   /** Rises with each change of the share. */

@@ -190,7 +190,10 @@ export interface CreateSkillRequest {
   slug_conflict_policy?: SlugConflictPolicy;
 }
 
-/** When the person has a skill of this name already: "reject" fails with SLUG_TAKEN, "rename" finds another one. */
+/**
+ * What to do when the person has a skill of this name already: "reject" fails with SLUG_TAKEN, "rename" finds another
+ * one.
+ */
 export type SlugConflictPolicy = "reject" | "rename";
 
 export interface ImportSkillsRequest {
@@ -244,7 +247,7 @@ export interface SkillPackage {
   files: { path: string; sha256: string; size: number; download_url: string; content_type: string }[];
 }
 
-/** Also switches it on for the person who does it. */
+/** Gives an agent a skill, and switches it on for the person who does it. */
 export interface AttachSkillRequest {
   skill_canonical_key: string;
   /** Of a skill in a working folder: they say yes to this very text. */

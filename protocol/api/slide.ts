@@ -163,7 +163,7 @@ export interface CreateSlideProjectRequest {
   theme_fonts?: ThemeFonts;
 }
 
-/** What is missing stays as it is. */
+/** Changes of a deck. What is missing stays as it is. */
 export type UpdateSlideProjectRequest = Partial<
   Pick<SlideProject, "name" | "theme" | "embedded_fonts" | "theme_fonts">
 >;
@@ -222,7 +222,7 @@ export type ParsedPptx = Pick<
   warnings: PptxWarning[];
 };
 
-/** What of a file isn't in the deck, or looks otherwise there. */
+/** Something in a PowerPoint file that isn't in the deck, or looks otherwise there. */
 export interface PptxWarning {
   kind: PptxWarningKind;
   /** Counted from 1; none where it concerns the whole file. */

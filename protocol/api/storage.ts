@@ -30,7 +30,7 @@ export interface UploadPresetRecord {
 
 const MEGABYTE = 1024 * 1024;
 
-/** What this system takes; a hosted one may say otherwise. */
+/** Which files this system takes for each purpose; a hosted one may say otherwise. */
 export const UPLOAD_PRESETS = {
   IMAGE: {
     maxSize: 20 * MEGABYTE,

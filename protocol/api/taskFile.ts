@@ -18,7 +18,7 @@ export interface HandedOverMaterials {
   conversation: FrozenTranscript;
 }
 
-/** Which task it is. The folder only names where its agent works. */
+/** Asks a device for a task's files. The folder only names where its agent works. */
 export interface TaskFilesOrder {
   organization_id: string;
   session_id: string;

@@ -24,7 +24,7 @@ export const TRACKER = {
     post<TrackerRun>`/tracker/events/${trackerId}/runs/${runId}/cancel`,
 } as const;
 
-/** To the person whose automation it is, also for each change of one of its runs. */
+/** Told to the person whose automation has changed, also for each change of one of its runs. */
 export const TRACKER_EVENT = { CHANGED: "tracker_changed" } as const;
 
 export interface TrackerChangedPayload {
@@ -86,7 +86,7 @@ export interface TrackerRecord {
   edition: string;
 }
 
-/** What is missing stays as it is. */
+/** An automation as somebody sets or changes it. What is missing stays as it is. */
 export interface TrackerRequest {
   name?: string;
   description?: string;

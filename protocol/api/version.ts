@@ -78,7 +78,7 @@ export interface VersionSubTask {
   label?: string;
 }
 
-/** Of a deck with its pages, of a document with its text. */
+/** The content of an earlier version: of a deck with its pages, of a document with its text. */
 export interface VersionPreviewData extends Partial<SlideVersionPreviewData> {
   type: "doc" | "slide";
   preview_unavailable?: boolean;

@@ -112,7 +112,7 @@ export interface CreateWorkspaceRequest {
   working_dir_type: "code" | "mixed" | "doc";
 }
 
-/** What is missing stays as it is. */
+/** Changes of a workspace. What is missing stays as it is. */
 export interface UpdateWorkspaceRequest {
   name?: string;
   /** On the device on which the workspace works. */

@@ -11,7 +11,7 @@ export interface AskedTimes {
 
 const DAYS = { daily: "*", weekdays: "1-5", mondays: "1" };
 
-/** Without any times it begins by hand. */
+/** Makes an automation's trigger of the times that an agent asked for. Without any it begins by hand. */
 export function triggerOf({ repeat, time = "09:00", cron, once_at }: AskedTimes): Trigger {
   if (once_at) return { type: "at", config: { at: momentOf(once_at, time) } };
   const [hour, minute] = time.split(":").map(Number);

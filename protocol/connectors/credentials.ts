@@ -3,7 +3,7 @@ import type { McpTransport } from "./records.ts";
 /** Stands in a configuration where its person's key belongs. */
 const PLACEHOLDER = /YOUR_[A-Z0-9_]+/g;
 
-/** By which an HTTP request or a program that makes them says who asks. */
+/** Adds the token by which an HTTP request, or a program that makes them, says who asks. */
 export function injectBearerToken(transport: McpTransport, token: string): McpTransport {
   const plain = token.trim();
   if (!plain) return transport;

@@ -38,7 +38,7 @@ function reaches(
 /** Another package may have the name within its own. */
 const isPackage = (argument: string, name: string) => argument === name || argument.startsWith(`${name}@`);
 
-/** Where the service gives out its keys. */
+/** The page on which a service gives out its keys. */
 export function resolveCredentialUrl({
   connection,
   endpoint,

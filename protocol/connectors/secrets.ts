@@ -9,7 +9,7 @@ const MASK = "••••";
 
 type Mask = (secret: string) => string;
 
-/** As it may be shown, logged and stored in the clear: the keys in it are masks. */
+/** A connector's transport as it may be shown, logged and stored in the clear: the keys in it are masks. */
 export function maskTransport<Transport extends McpTransport>(
   transport: Transport,
   mask: Mask = maskSecret,

@@ -52,7 +52,7 @@ function lastingWords({ content = "", metadata }: StoredMessage, most: number): 
   return `${shorten(text, most - own.length)}\n\n${own}`;
 }
 
-/** As the model reads it behind the summary. */
+/** What outlasts a compaction, as the model reads it behind the summary. */
 export function describeLasting(lasting: Lasting): string {
   const { latest_request: latest = "", open_tasks, changed_files, at_work } = lasting;
   const { requests = latest ? [latest] : [] } = lasting;

@@ -321,7 +321,7 @@ export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
   }
 }
 
-/** What several steps in one folder come to, for each file. */
+/** Joins what several steps did in one folder into one change for each file. */
 export function joinChanges(steps: readonly FileStep[]): StepChange[] {
   const joined = new Map<string, StepChange>();
   for (const change of steps.flatMap(({ changes }) => changes)) {

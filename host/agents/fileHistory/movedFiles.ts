@@ -8,7 +8,7 @@ const EMPTY = "e69de29bb2d1d6434b8b29ae775ad8c2e48c5391";
 export const contentOf = (file: Kept | null): string | undefined =>
   file && file.blob !== EMPTY ? file.blob : undefined;
 
-/** By their new paths, where files had been that only moved, in one folder. */
+/** Files of one folder that only moved: their former paths, by their new ones. */
 export function movesIn(changes: readonly (FileChange & { reason?: string })[]): ReadonlyMap<string, string> {
   const whole = changes.filter(({ reason }) => !reason);
   const gone = Map.groupBy(

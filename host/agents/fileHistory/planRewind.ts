@@ -102,7 +102,7 @@ function planFile(
   return [{ folder, path, now, to, ...(standing.some(({ mayBeOwn }) => mayBeOwn) && { mayBeOwn: true }) }];
 }
 
-/** Where files come from that only move back, by where they go. Both by their whole paths. */
+/** Files that only move back: where they come from, by where they go. Both are whole paths. */
 export function movesBack(planned: readonly PlannedFile[]): ReadonlyMap<string, string> {
   const inFolder = ([folder, own]: [string, PlannedFile[]]) => {
     const changes = own.map(({ now, to, ...file }) => ({ ...file, before: now, after: to }));
@@ -111,7 +111,7 @@ export function movesBack(planned: readonly PlannedFile[]): ReadonlyMap<string, 
   return new Map([...Map.groupBy(planned, ({ folder }) => folder)].flatMap(inFolder));
 }
 
-/** As the dialog names them: what moves back is one. */
+/** The plan of a way back as its dialog names it: a file that moves back is one entry. */
 export function describePlan(planned: readonly PlannedFile[]): RewindFile[] {
   const moves = movesBack(planned);
   const left = new Set(moves.values());

@@ -49,7 +49,7 @@ const fileOf = (accounts: string, session: SessionRef) =>
 export const addStep = (accounts: string, session: SessionRef, step: FileStep) =>
   appendLine(fileOf(accounts, session), step);
 
-/** So that a fork, too, can show what its turns did to files. */
+/** Copies what the turns of a conversation did to files into its fork, so that the fork can show it, too. */
 export async function copySteps(accounts: string, from: SessionRef, to: SessionRef) {
   const lines = await readLines<FileStep | EarlierLine>(fileOf(accounts, from));
   const copied = lines.map((line) => JSON.stringify({ ...line, isCopied: true }));
@@ -59,7 +59,7 @@ export async function copySteps(accounts: string, from: SessionRef, to: SessionR
 }
 
 /**
- * What was done in a folder that has moved counts for its new place, in all conversations of this person. Answers how to
+ * Has the steps in a folder that has moved count for its new place, in all conversations of this person. Answers how to
  * undo that.
  */
 export async function moveSteps(accounts: string, owner: SessionOwner, from: string, to: string) {
@@ -84,7 +84,7 @@ export async function moveSteps(accounts: string, owner: SessionOwner, from: str
   }
 }
 
-/** In their order. */
+/** What a conversation's agents did to files, in the order in which they did it. */
 export async function readSteps(
   accounts: string,
   session: SessionRef,

@@ -100,7 +100,7 @@ export function brokenOff(kind: "service" | "network" | "stalled"): ModelFailure
   return new ModelFailure("The answer broke off.", kind, { reason: "broke_off" });
 }
 
-/** What the model reads and writes has filled its window before the answer was whole. */
+/** The failure of an answer that filled the model's window before it was whole. */
 export const tooLong = () =>
   new ModelFailure("The conversation is longer than the model can hold.", "refused", { isTooLong: true });
 

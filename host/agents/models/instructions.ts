@@ -108,7 +108,7 @@ const TALKING_ONLY =
 
 const section = (title: string, text: string | undefined) => text?.trim() && `# ${title}\n${text.trim()}`;
 
-/** What may have changed since the last message, for the newest one. */
+/** What the newest message tells the model beside its text: whatever may have changed since the last one. */
 export function contextFor(
   { options }: Pick<RunRef, "options">,
   place: Record<string, unknown> = {},
@@ -162,7 +162,7 @@ const factsOf = (told: Record<string, unknown>, { title }: OpenTab): string[] =>
       : [],
   );
 
-/** As an agent reads it, by this computer's clock where no zone is known. */
+/** The time as an agent reads it, by this computer's clock where no zone is known. */
 export function timeIn(timeZone: string | undefined, now: Date): string {
   try {
     const text = now.toLocaleString("sv-SE", { timeZone, dateStyle: "short", timeStyle: "short" });

@@ -21,7 +21,9 @@ const REFUSALS: [Part, RegExp][] = [
   ["effort", /reason|effort|think/i],
 ];
 
-/** What to leave out before it is asked again; none where that would change nothing. */
+/**
+ * Which part of a refused request to leave out before the model is asked again; none where that would change nothing.
+ */
 export function refusedPart(
   { isRefusal, isTooLong, category, message }: ModelFailure,
   sent: ReadonlySet<Part>,

@@ -19,7 +19,7 @@ export interface Where {
   workspaceId?: string | undefined;
 }
 
-/** Only this host writes them, so nothing that comes from elsewhere allows anything. */
+/** Keeps what the person allowed. Only this host writes it, so nothing that comes from elsewhere allows anything. */
 export function createAllowances(accounts: string) {
   const enqueue = createQueues();
 

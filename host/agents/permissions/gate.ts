@@ -308,7 +308,7 @@ async function findLacks({ facts, rules }: Judged, isLost: boolean): Promise<Pic
   return found.length > 0 ? { lacks: found } : {};
 }
 
-/** What may be read, but starts programs when it is changed, is none. */
+/** Whether a path holds secrets. Files that may be read, but start programs when they are changed, hold none. */
 export const isSecret = ({ sensitive }: PathFacts): boolean =>
   sensitive !== undefined && sensitive !== "repository";
 

@@ -23,7 +23,10 @@ const WORDS: Record<string, "ask" | "deny"> = {
   false: "deny",
 };
 
-/** Of the agent that works, whichever the person has chosen for their next task, and of who has handed it the work. */
+/**
+ * The limits of the agent that works, whichever the person has chosen for their next task, and of those who handed it
+ * the work.
+ */
 export interface AgentLimits {
   operationSwitches?: Record<string, unknown> | undefined;
   devicePermissions?: Record<string, unknown> | undefined;
@@ -64,6 +67,6 @@ export function limitOf(
   return found?.action && { ...found, action: found.action };
 }
 
-/** Else commands change none either, whatever they are called. */
+/** Whether agents may change files. Where they may not, their commands change none either, whatever they are called. */
 export const mayChangeFiles = (agents: readonly AgentLimits[]): boolean =>
   limitOf("", [{ kind: "write" }], agents)?.action !== "deny";

@@ -13,7 +13,7 @@ const TAG = "norvane-subagent-deliverables";
 const MAX_DELIVERABLES = 50;
 const SUMMARY_LENGTH = 200;
 
-/** What whoever has handed out the work hears of it. */
+/** What a subagent answers to whoever has handed it the work. */
 export function answerOf(run: SubagentRun, messages: readonly StoredMessage[], made: readonly Deliverable[]) {
   const words = lastWords(messages);
   const answer = shorten(words, MAX_SUBAGENT_ANSWER);
@@ -28,7 +28,7 @@ export function answerOf(run: SubagentRun, messages: readonly StoredMessage[], m
     .join("\n\n");
 }
 
-/** Its first line, without marks of Markdown. */
+/** The first line of a subagent's answer, without marks of Markdown. */
 export function summaryOf(messages: readonly StoredMessage[]): string {
   const [line = ""] = lastWords(messages)
     .split("\n")

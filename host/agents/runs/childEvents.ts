@@ -78,7 +78,7 @@ export function endedEvent(
     : { type: "agent.stream.subagent_failed", payload: { ...end, error: summary } };
 }
 
-/** As its own stream has it. */
+/** How a subagent's end is called in its own stream of events. */
 export function endReason(status: SubagentRun["status"]): "completed" | "errored" | "aborted" {
   if (status === "completed" || status === "limited") return "completed";
   return status === "failed" ? "errored" : "aborted";

@@ -22,7 +22,7 @@ export interface ChildRecord {
   role?: SubagentRole | undefined;
 }
 
-/** In the folder of their conversation. */
+/** The folder for subagents, within that of their conversation. */
 export const SUBAGENTS = "subagents";
 
 /** A conversation's subagents on disk. They stay on this computer, and go with the conversation. */

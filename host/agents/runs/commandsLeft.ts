@@ -15,7 +15,7 @@ export function commandsLeft(messages: readonly StoredMessage[]): ToolResultBloc
   });
 }
 
-/** With its host, a command has ended as well. */
+/** Marks a command that was left running as ended: it doesn't outlive its host. */
 export function endedWithHost(block: ToolResultBlock): ToolResultBlock {
   const result = JSON.parse(block.content);
   const data = { ...result.data, status: "killed", killed_reason: "app_exit", backgrounded: false };

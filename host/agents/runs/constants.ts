@@ -12,14 +12,17 @@ export const ABORT_PATIENCE_MS = 5_000;
 export const SYNC_PATIENCE_MS = 5_000;
 /** What an answer has brought so far is kept so often: a crash costs no more than somebody can have read since. */
 export const KEEP_PARTIAL_MS = 200;
-/** Of so many characters it costs time to write it. */
+/** A half-written answer of so many characters takes noticeable time to store. */
 export const LARGE_PARTIAL = 64 * 1024;
 export const KEEP_LARGE_PARTIAL_MS = 1_000;
-/** Of one conversation. More would only take each other's time: most services answer few requests at once. */
+/**
+ * How many subagents of one conversation work at once. More would only take each other's time: most services answer few
+ * requests at once.
+ */
 export const MAX_SUBAGENTS_AT_WORK = 3;
-/** For one message of the person, those that subagents start included. */
+/** How many subagents one message of the person may start, with those that subagents start themselves. */
 export const MAX_SUBAGENTS = 20;
-/** Of each subagent. */
+/** How far each subagent may go before it has to end. */
 export const SUBAGENT_LIMITS = { steps: 50, tokens: 300_000, ms: 30 * 60_000 };
 /** Windows hear so often how far a subagent is. */
 export const SUBAGENT_PROGRESS_MS = 500;

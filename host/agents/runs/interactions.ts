@@ -124,7 +124,7 @@ const SKIPPED: Answer = { kind: "answer", payload: { skipped: true } };
 const PASSED_OVER: Answer = { kind: "answer", payload: { skipped: true, passed_over: true } };
 const STOPPED: Answer = { kind: "dismissed", reason: "The run was stopped." };
 
-/** Of a run that has ended, so that nobody is asked to answer it. */
+/** Marks an open question of a run that has ended, so that nobody is asked to answer it. */
 export function expired(message: StoredMessage): StoredMessage | null {
   return message.metadata?.hitl?.status === "pending" ? withStatus(message, "expired") : null;
 }

@@ -12,7 +12,7 @@ export const LAST_WORDS = contextBlock(
   "Norvane tells you this: you have worked as long as you may, and whatever still ran was stopped. Call no more tools. Say now what you have found and done, and what is left to do.",
 );
 
-/** It went round in circles. */
+/** Whether a run was stopped for going round in circles. */
 export const isCutShort = (end: RunEnd): boolean =>
   end.state === "failed" && ["stuck", "many_steps"].includes(String(end.error.info.error_extras?.reason));
 
@@ -23,7 +23,10 @@ export async function wantsMore(transcript: Transcript, end: RunEnd): Promise<bo
   return last?.content_blocks_json?.some((block) => isBlock(block, "tool_use")) === true;
 }
 
-/** They are still described, or services would have to read everything anew. */
+/**
+ * The same tools, none of which may be called any more. They are still described, or services would have to read
+ * everything anew.
+ */
 export const withoutCalls = (tools: ToolRunner): ToolRunner => ({
   ...tools,
   async *runAll(calls) {

@@ -22,13 +22,16 @@ export const newsMessage = ({ text }: News): StoredMessage => ({
   metadata: { triggered_by: NEWS, model_text: forModel(text) },
 });
 
-/** What holds beyond the message that they came with: the model, the place and the rights. */
+/**
+ * What news of earlier work take over from its options: the model, the place and the rights, which hold beyond one
+ * message.
+ */
 export const lastingOptions = (options: RunOptions): RunOptions =>
   Object.fromEntries(
     Object.entries(options).filter(([name]) => !OF_ONE_MESSAGE.has(name)),
   ) as unknown as RunOptions;
 
-/** For a run of its own, with the model, the place and the rights of the earlier one. */
+/** The request by which news begin a run of their own, with the model, the place and the rights of the earlier one. */
 export const newsRequest = ({ text, options }: News): { message: string; options: RunOptions } => ({
   message: forModel(text),
   options: {

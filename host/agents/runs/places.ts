@@ -12,7 +12,10 @@ export const NOBODY: Places = { atWork: [], waiting: [] };
 export const takePlace = ({ atWork, waiting }: Places, id: string, { isBack = false } = {}): Places =>
   filled({ atWork, waiting: isBack ? [id, ...waiting] : [...waiting, id] });
 
-/** It has ended, or waits for others: if it kept its place, those could wait for it in turn. */
+/**
+ * Frees the place of a subagent that has ended or waits for others: if it kept its place, those could wait for it in
+ * turn.
+ */
 export const leavePlace = ({ atWork, waiting }: Places, id: string): Places =>
   filled({
     atWork: atWork.filter((other) => other !== id),

@@ -10,7 +10,7 @@ export interface Waiting {
 /** What waits in a conversation, in its order. */
 export type Queue = readonly Waiting[];
 
-/** What an earlier start of the host left waits for the person, who may no longer want it. */
+/** The queue after the host has started again: what it left waits for the person, who may no longer want it. */
 export const queueAfterRestart = (runs: readonly RunRecord[]): Queue =>
   runs.filter(({ state }) => state === "queued").map((record) => ({ record, isHeld: true }));
 

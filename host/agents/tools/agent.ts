@@ -69,7 +69,7 @@ export function agentTool(subagents: Subagents): Tool<Input> {
   }
 }
 
-/** As the model reads it, and as the window shows it. */
+/** The answer of the tool "agent" about subagents, as the model reads it and as the window shows it. */
 export function answerAbout(reports: readonly SubagentReport[], kind = "subagent_result"): ToolResult {
   const agents = reports.map(({ run, answer: words }): AgentAnswer => ({
     id: run.subagentRunId,

@@ -41,7 +41,7 @@ const withSize = ({ data, info }: { data: Buffer; info: { width: number; height:
   height: info.height,
 });
 
-/** One that was made to fit before. */
+/** A picture that was made to fit before, with its type read from its first byte. */
 export const asFit = (data: Uint8Array): FitPicture => ({
   mediaType: data[0] === 0x89 ? "image/png" : "image/jpeg",
   data,

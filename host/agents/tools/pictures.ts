@@ -28,7 +28,7 @@ export interface MadePicture {
   data: Uint8Array;
 }
 
-/** For people, who want them as large as they were made. */
+/** Keeps the pictures that an agent has made for people, who want them as large as they were made. */
 export async function keepMadePictures(
   accounts: string,
   session: SessionRef,

@@ -13,7 +13,7 @@ import { ToolFailure } from "./failure.ts";
 
 const revision = z.number().int().min(0).describe("Of the game, as the last answer says");
 
-/** By which an agent plays the forest rescue, one step at a time. */
+/** The tools by which an agent plays the forest rescue, one step at a time. */
 export function rescueTools(games: Pick<RescueGames, "play">): Tool[] {
   const tool = <Input extends { revision?: number | undefined }>(
     name: string,

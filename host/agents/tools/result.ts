@@ -354,7 +354,7 @@ function describeFault(fault: DrawingFault): string {
 export const describeTodos = (items: readonly TodoItem[]): string =>
   items.map(({ id, status, content }) => `${id} [${status}] ${content}`).join("\n");
 
-/** Of the tool "agent", for each that it is about. */
+/** What the tool "agent" answers about each subagent. */
 export interface AgentAnswer {
   id: string;
   label: string;

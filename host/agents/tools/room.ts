@@ -2,7 +2,10 @@ import { tokensIn } from "#protocol/agent/size.ts";
 import type { RunRef, ToolDescription } from "../contracts.ts";
 import { LEAST_TOOLS, MAX_RESULT_BYTES } from "./constants.ts";
 
-/** What a model carries with every request leaves it room to work: the most needed tools, up to a quarter of what it holds. */
+/**
+ * The tools that a model carries with every request and still has room to work: the most needed ones, up to a quarter
+ * of what it holds.
+ */
 export function fitting(
   tools: readonly ToolDescription[],
   { options: { modelContextWindow: tokens = Infinity } }: RunRef,

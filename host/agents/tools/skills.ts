@@ -35,7 +35,7 @@ const REFUSALS: Record<Exclude<OfferState, "offered">, [ToolErrorKind, string]> 
   ],
 };
 
-/** For agents to read what they were taught, when it fits. */
+/** The tools by which agents read what they were taught, when it fits. */
 export function skillTools(skills: RunSkills) {
   const read: Tool<z.infer<typeof readInput>> = {
     name: "skills_read",

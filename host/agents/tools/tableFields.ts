@@ -49,7 +49,7 @@ export function requestFor({
   return { name, field_type: type, ...(Object.keys(options).length > 0 && { options }) };
 }
 
-/** As agents read of it, and could make another one. */
+/** A table's field as agents read of it, with all they need to make another one like it. */
 export function describeField(
   { name, field_type: type, options }: TableField,
   nameOf: (tableId?: string) => string | undefined,

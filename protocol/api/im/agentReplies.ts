@@ -6,7 +6,10 @@ type AgentReplyStatus = "queued" | "working" | "failed" | "succeeded";
 
 export type AgentReplyStage = "queued" | "working" | "tool" | "responding" | "failed";
 
-/** What an agent does for its answer. Others learn no more of it: no paths, commands or addresses. */
+/**
+ * The steps that others see of an agent at work on its answer. They learn no more of it: no paths, commands or
+ * addresses.
+ */
 export const AGENT_STEPS = ["reading", "writing", "command", "web", "other", "waits_for_owner"] as const;
 
 export type AgentStep = (typeof AGENT_STEPS)[number];

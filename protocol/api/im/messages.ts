@@ -99,7 +99,7 @@ export interface MessageMentions {
   mention_all?: boolean;
 }
 
-/** What a card shows depends on its type. */
+/** A card in a message. What it shows depends on its type. */
 export type MessageCard = { type: string } & Record<string, unknown>;
 
 /** People send these. Cards of shares and handed-over tasks come from the server alone. */

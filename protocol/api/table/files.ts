@@ -150,7 +150,7 @@ export interface ImportIssue {
   message: string;
 }
 
-/** It has failed when nothing was created or updated and there are errors. */
+/** The result of an import. It has failed when nothing was created or updated and there are errors. */
 export interface ImportResult {
   created_count: number;
   updated_count: number;

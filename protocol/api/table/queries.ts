@@ -2,7 +2,7 @@ import type { FilterLogic, FilterRule, TableRecord } from "../../tables/model.ts
 import { post } from "../path.ts";
 import type { ViewRecordsQuery } from "./views.ts";
 
-/** For agents. */
+/** The queries by which agents read tables. */
 export const TABLE_QUERY = {
   /** Only reads, over all tables that the person may read; each by its name. */
   SQL: post<SqlAnswer, SqlRequest>`/kivdata/sql`,

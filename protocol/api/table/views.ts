@@ -36,7 +36,7 @@ export interface CreateViewRequest extends UpdateViewRequest {
   name: string;
 }
 
-/** What is missing stays as it is. A locked view takes `is_locked` alone. */
+/** Changes of a view. What is missing stays as it is. A locked view takes `is_locked` alone. */
 export type UpdateViewRequest = Partial<
   Pick<
     TableView,
@@ -58,7 +58,7 @@ export type UpdateViewRequest = Partial<
   config?: ViewConfig;
 };
 
-/** What is missing is as the view has it. */
+/** A query for the records of a view. What is missing is as the view has it. */
 export interface ViewRecordsQuery {
   page?: number;
   page_size?: number;
