@@ -21,7 +21,7 @@ import { watchPages } from "./server/watchPages.ts";
 import { createServices, type ServiceOptions } from "./services.ts";
 
 export interface HostOptions extends ServiceOptions {
-  /** From where HTML in documents may load its libraries; without it the usual ones. */
+  /** From where HTML in documents may load its libraries; without this the usual addresses. */
   frameOrigins?: readonly string[];
   /** 0 for any free one. */
   port: number;
@@ -127,7 +127,10 @@ export async function startHost(options: HostOptions) {
   };
 }
 
-/** What a page sent with its last breath is still on its way when its window has gone. */
+/**
+ * How long the host waits for what a page sent with its last breath, which is still on its way when its window has
+ * gone.
+ */
 const LAST_WORDS_MS = 1_000;
 
 /** What pages have asked for and nobody has answered yet. */

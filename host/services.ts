@@ -63,14 +63,14 @@ import { createTerminals } from "./terminals/terminals.ts";
 import { createSites } from "./server/sites.ts";
 
 export interface ServiceOptions {
-  /** Where people may sign in with a plan of their own. */
+  /** The service where people may sign in with a plan of their own. */
   planService?: PlanService | undefined;
   /** The installation's data folder; the host keeps to "host" in it. */
   dataDir: string;
   /** Where the folders of agents are made, in "Norvane". */
   documentsDir: string;
   environment: PageEnvironment;
-  /** On this machine, unless the pages use another one. */
+  /** The backend on this machine, unless the pages use another one. */
   localBackend?: LocalBackend;
   windows?: DesktopWindows;
   /** Missing where whoever started the host can't do it again. */
@@ -81,7 +81,7 @@ export interface ServiceOptions {
 
 export interface LocalBackend {
   origin: string;
-  /** Its data folder, with the key and the name by which it knows the hosts that it serves. */
+  /** The backend's data folder, with the key and the name by which it knows the hosts that it serves. */
   dataDir: string;
 }
 
@@ -136,7 +136,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
   /** What stays with somebody who signs out. */
   const people = join(folder, "people");
   const confirmations = createConfirmations({ people, requests: ownRequests });
-  /** What is kept for each account, below a folder of its own. */
+  /** The folder for what is kept for each account, below one of its own. */
   const accounts = join(folder, "accounts");
   const transcripts = createTranscripts({ accounts, requests: ownRequests, log });
   const grants = createGrants({ file: join(folder, "folders.json"), agentFolders, ownData: dataDir });

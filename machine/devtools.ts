@@ -37,7 +37,7 @@ export function createDevtools(to: Writable, from: Readable) {
   from.on("close", failAll);
 
   return {
-    /** With a session, asks the page that it is attached to. */
+    /** Asks the browser, or with a session the page that it is attached to. */
     ask(method: string, params: object = {}, sessionId?: string): Promise<Record<string, unknown>> {
       const id = ++lastId;
       return new Promise((resolve, reject) => {
@@ -50,7 +50,7 @@ export function createDevtools(to: Writable, from: Readable) {
       });
     },
     hasEnded: () => hasEnded,
-    /** One for each event. It hears from which page it comes, where that is attached. */
+    /** Sets the one listener for an event. It hears from which page it comes, where that is attached. */
     on(event: string, listener: Listener) {
       listeners.set(event, listener);
     },

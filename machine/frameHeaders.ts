@@ -1,6 +1,6 @@
 import { FRAME_SCRIPT, type FrameKind } from "#protocol/host/content.ts";
 
-/** From where pages in documents take their libraries, unless `NORVANE_FRAME_ORIGINS` says otherwise. */
+/** The addresses from which pages in documents take their libraries, unless `NORVANE_FRAME_ORIGINS` says otherwise. */
 const FRAME_ORIGINS = [
   "https://cdn.jsdelivr.net",
   "https://unpkg.com",
@@ -23,12 +23,12 @@ export interface FrameOptions {
   kind: FrameKind;
   /** Of the frames themselves. */
   origin: string;
-  /** Where the pages are that may show it: an origin, or "'self'" or "'none'". */
+  /** Where the pages are that may show the content: an origin, or "'self'" or "'none'". */
   pagesOrigin: string;
   frameOrigins: readonly string[];
   /** From where the person lets pictures, films and pages in. */
   shown: readonly string[];
-  /** Of a page that is one of several files: the address below which they lie. */
+  /** For a page that is one of several files: the address below which they lie. */
   site?: string;
 }
 

@@ -19,7 +19,7 @@ const NETWORKS = [
   ["ff00::", 8],
 ] as const;
 
-/** In front of an IPv4 address, which is meant then, and how many bytes stand there. */
+/** What stands in front of an IPv4 address that is meant by one of IPv6, and how many bytes that takes. */
 const CARRIERS = [
   ["::ffff:0:0", 12],
   ["::ffff:0:0:0", 12],
@@ -39,7 +39,10 @@ export function isPrivateAddress(address: string): boolean {
   return NETWORKS.some(([network, bits]) => startsWith(bytes, network, bits)) || isNearby(bytes);
 }
 
-/** Where every device has an address of the public internet, as by IPv6, those beside this one have it too. */
+/**
+ * Whether an address lies beside this computer: where every device has one of the public internet, as by IPv6, its
+ * neighbours have it too.
+ */
 const isNearby = (bytes: readonly number[]): boolean =>
   Object.values(networkInterfaces())
     .flatMap((addresses = []) => addresses)

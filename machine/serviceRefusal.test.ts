@@ -12,7 +12,7 @@ const google = (quotaId: string) => ({
   },
 });
 
-/** As the services send them. */
+/** Refusals as the services send them. */
 const ANSWERS: [service: string, status: number, body: unknown, expected: Partial<ServiceRefusal>][] = [
   [
     "OpenAI, a small account",

@@ -83,7 +83,7 @@ const NO_CREDIT_LEFT = new RegExp(
   `${NO_CREDIT.source}|current quota|usage limit|per ?day|resource package`,
   "i",
 );
-/** What was said, and not who says it. */
+/** Says that a text was refused for its content; not by whom. */
 const MODERATED = /requires moderation|was flagged|flagged (for|as)/i;
 const RATE = /rate.?limit|too many requests|per (second|minute)|\b(RPM|TPM)\b/i;
 const INVALID_KEY =
@@ -155,7 +155,10 @@ const UNITS: Record<string, number> = { ms: 1, s: 1_000, m: 60_000, h: 3_600_000
 /** Below it no agent can work, and such a number is mostly something else. */
 export const SMALLEST_WINDOW = 2_048;
 
-/** Of the two numbers that such a sentence often has, the larger one is that of the request. */
+/**
+ * The size of the model's window in a refusal. Of the two numbers that such a sentence often has, the larger one is
+ * that of the request.
+ */
 function windowIn(message: string): number | undefined {
   const named = message.matchAll(
     /(?:maximum|limit|length|allowed|size|>|\[1,)\D{0,25}?(\d[\d,]{3,})|(\d[\d,]{3,}) tokens/gi,

@@ -135,6 +135,6 @@ function startProgram(task: ThreadTask) {
   };
 }
 
-/** So ends a program that has reached the limit of its memory. */
+/** Whether a program has reached the limit of its memory: such ones end so. */
 const hasLackedMemory = (code: number | null, signal: NodeJS.Signals | null) =>
   signal === "SIGABRT" || code === 134;

@@ -46,7 +46,7 @@ export function grant(backend: Backend, by: string, facts: ResourceFacts, userId
   }
 }
 
-/** What was given by mistake, and is taken back with everything that told of it. */
+/** Takes back what was given by mistake, with everything that told of it. */
 export function takeBack(backend: Backend, by: string, facts: ResourceFacts, userId: string) {
   revoke(backend, by, facts, userId);
   withdraw(backend, userId, sharedKey(facts));
@@ -129,7 +129,10 @@ export const named = ({ title, type }: ResourceFacts) =>
 
 const losses = new WeakMap<Backend["db"], { userId: string; facts: ResourceFacts }[]>();
 
-/** It was moved to where they can't follow. What goes along with it, by the same request, is told together with it. */
+/**
+ * Tells somebody that a resource was moved to where they can't follow. What goes along with it, by the same request, is
+ * told together with it.
+ */
 export function tellLoss(backend: Backend, facts: ResourceFacts, userId: string) {
   const { db } = backend;
   db.afterCommit(() => {

@@ -89,7 +89,7 @@ function askKeeper(
   });
 }
 
-/** It belongs to somebody else now, who is asked in the place of who was its keeper before. */
+/** Passes open requests for a resource on to its new owner, who is asked in the place of who was its keeper before. */
 export function passRequestsOn(backend: Backend, facts: ResourceFacts, before: string) {
   if (keeperOf(backend, facts) === before) return;
   const waiting = backend.db.all<AccessRequestRow>`SELECT * FROM access_requests

@@ -77,8 +77,8 @@ export const roleInSpace = (
   ownsWorkspace(backend, userId, spaceId) ? "manager" : resourceRoleIn(backend, userId, spaceId, options);
 
 /**
- * What somebody may do with what `owner_id` has put there, a Drive without a space. In a project people manage what
- * they made themselves, as long as they may change anything there.
+ * What somebody may do with what another person has put into a place. In a project people manage what they made
+ * themselves, as long as they may change anything there.
  */
 export function roleAt(
   backend: Pick<Backend, "db">,
@@ -166,7 +166,10 @@ export function placesOf(
   return { spaces: spaces.map(({ id }) => id), granted };
 }
 
-/** Whose lists show it: its owner's, those of its project's members and of the people with whom it is shared by name. */
+/**
+ * In whose lists a resource appears: its owner's, those of its project's members and of the people with whom it is
+ * shared by name.
+ */
 export function peopleOn(
   { db }: Pick<Backend, "db">,
   { type, id, owner_id, space_id }: ResourcePlace,
@@ -180,8 +183,8 @@ export function peopleOn(
 }
 
 /**
- * Whose it is: its maker's, as long as they belong to the space in which it lies, else that of whoever runs the space.
- * What outlives its space or its people goes there.
+ * The owner of a resource: its maker, as long as they belong to the space in which it lies, else whoever runs the
+ * space. What outlives its space or its people goes there.
  */
 export function ownerOf(
   { db }: Pick<Backend, "db">,
@@ -194,7 +197,9 @@ export function ownerOf(
   return owner?.user_id ?? owner_id;
 }
 
-/** Who is asked what others may do with it: its owner, or the project's when that isn't for its owner to say. */
+/**
+ * Who is asked what others may do with a resource: its owner, or the project's when that isn't for its owner to say.
+ */
 export function keeperOf(backend: Pick<Judging, "db" | "sessions" | "now">, place: ResourcePlace): string {
   const owner = ownerOf(backend, place);
   return standingOn(backend, owner, place) === "manager"
@@ -202,7 +207,7 @@ export function keeperOf(backend: Pick<Judging, "db" | "sessions" | "now">, plac
     : ownerOf(backend, { ...place, owner_id: "" });
 }
 
-/** Its link, as long as that opens it. */
+/** The link of a resource, as long as that opens it. */
 export const linkOn = (
   backend: Pick<Backend, "db" | "resources" | "now">,
   place: Pick<ResourcePlace, "type" | "id">,

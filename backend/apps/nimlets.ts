@@ -16,7 +16,7 @@ import type { InstanceRow, NimletRow } from "./schema.ts";
 
 const text = z.string().max(LONGEST_NIMLET_FILE).default("");
 
-/** As a person's agent writes it, or a catalog offers it. */
+/** What makes up a Nimlet, as a person's agent writes it or a catalog offers it. */
 export const nimletFields = {
   name: z.string().trim().min(1).max(100),
   description: z.string().trim().max(500).default(""),

@@ -19,7 +19,7 @@ const WORDS: Record<TrackerNoticeMetadata["about"], (name: string) => { zh: stri
 
 const keyOf = ({ id }: TrackerRow) => `tracker/${id}`;
 
-/** One notice for each automation: the latest is what counts. */
+/** Puts a notice about an automation into its person's bell: one for each automation, as the latest is what counts. */
 export function tellPerson(
   backend: Pick<Backend, "db" | "events" | "gateway" | "now">,
   tracker: TrackerRow,
@@ -47,6 +47,6 @@ export function tellPerson(
   });
 }
 
-/** It is no longer true, as the person has answered. */
+/** Takes an automation's notice back once its person has answered. */
 export const takeBackNotice = (backend: Pick<Backend, "db" | "events">, tracker: TrackerRow): void =>
   withdraw(backend, tracker.user_id, keyOf(tracker));

@@ -61,7 +61,7 @@ export const triggerOf = (row: Pick<TrackerRow, "trigger_type" | "schedule_confi
 export const findTracker = ({ db }: Pick<Backend, "db">, id: string) =>
   db.get<TrackerRow>`SELECT * FROM trackers WHERE id = ${id}`;
 
-/** One of the person's own, in an organisation to which they belong; to all others it doesn't exist. */
+/** An automation of this person, in an organisation to which they belong; to all others it doesn't exist. */
 export function ownTracker({ db }: Pick<Backend, "db">, userId: string, id: string): TrackerRow {
   const row = db.get<TrackerRow>`SELECT trackers.* FROM trackers JOIN members USING (organization_id, user_id)
     WHERE trackers.id = ${id} AND user_id = ${userId}`;
@@ -69,7 +69,7 @@ export function ownTracker({ db }: Pick<Backend, "db">, userId: string, id: stri
   return row;
 }
 
-/** Its run that hasn't come to an end, be it at work or still to begin. */
+/** An automation's run that hasn't come to an end, be it at work or still to begin. */
 export const activeRun = ({ db }: Pick<Backend, "db">, trackerId: string) =>
   db.get<RunRow>`SELECT * FROM tracker_runs
     WHERE tracker_id = ${trackerId} AND status IN ('pending', 'running', 'waiting_device')`;
@@ -120,7 +120,7 @@ export function recordOf(backend: Pick<Backend, "db">, row: TrackerRow): Tracker
   };
 }
 
-/** Of all that people write in its form. */
+/** A mark that changes with anything that people write in an automation's form. */
 export function editionOf(row: TrackerRow): string {
   const { name, description, instructions, agent_id, workspace_id, trigger_type, schedule_config } = row;
   const written = [name, description, instructions, agent_id, workspace_id, trigger_type, schedule_config];

@@ -71,7 +71,7 @@ const requests = {
   trigger: z.object({ trigger_context: z.record(z.string(), z.unknown()).refine(isShort).optional() }),
 };
 
-/** What agents do by themselves, at its times. An automation belongs to one person, in one of their workspaces. */
+/** What agents do by themselves, at set times. An automation belongs to one person, in one of their workspaces. */
 export const automations: BackendPart = (backend) => {
   const { api, db, hooks, sessions, now } = backend;
   db.migrate("automations", AUTOMATION_MIGRATIONS);

@@ -31,7 +31,7 @@ export function dayAt(time: number, timeZone: string): Day {
   return lastDay;
 }
 
-/** When a written day begins there. */
+/** The moment at which a written day begins in a time zone. */
 export function beginOf(date: string, timeZone: string): number {
   const [year = 0, month = 1, day = 1] = date.split("-").map(Number);
   return new TZDate(year, month - 1, day, timeZone).getTime();

@@ -201,7 +201,7 @@ function peopleCalled({ db }: Backend, organizationId: string, search: string): 
     .map(({ id }) => id);
 }
 
-/** What a list shows of them: the names of conversations to their owner alone. */
+/** Requests to models as a list shows them: the names of conversations to their owner alone. */
 export function describeEvents(backend: Backend, look: Look, rows: EventRow[]): UsageEvent[] {
   const { organizationId, userId } = look;
   const profiles = namesIn(

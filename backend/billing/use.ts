@@ -24,7 +24,7 @@ export interface IntendedUse {
   reads: () => number;
 }
 
-/** Tokens of one answer. */
+/** How many tokens one answer took. */
 export interface Figures {
   /** All that the model has read. */
   read: number;

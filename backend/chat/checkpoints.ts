@@ -53,7 +53,7 @@ export function listCheckpoints(
   return { data: rows.map(checkpointOf), total };
 }
 
-/** With the messages of its turn, as far as they still stand. */
+/** What a turn did to files, with the messages of that turn as far as they still stand. */
 export function readCheckpoint(
   backend: Pick<Backend, "db">,
   userId: string,

@@ -43,7 +43,7 @@ export function forkSession(
   });
 }
 
-/** From now on it stands in the lists by itself. */
+/** Has a fork stand in the lists by itself from now on. */
 export function unforkSession({ db }: Pick<Backend, "db">, sessionId: string) {
   db.run`UPDATE chat_sessions SET forked_from_id = NULL, fork_point_message_id = NULL WHERE id = ${sessionId}`;
 }

@@ -70,7 +70,9 @@ export function deleteMessage(storage: Storage, sessionId: string, messageId: st
   });
 }
 
-/** One page, oldest first: the newest one, or the one at the place that the query names. */
+/**
+ * One page of a conversation's messages, oldest first: the newest page, or the one at the place that the query names.
+ */
 export function readMessages(
   { db }: Pick<Backend, "db">,
   sessionId: string,
@@ -168,7 +170,7 @@ function previewOf(message: StoredMessage) {
   return shorten(text.replace(/\s+/g, " ").trim(), PREVIEW_LENGTH) || null;
 }
 
-/** What a person or an agent says in it, without steps and thoughts. */
+/** What a person or an agent says in a message, without steps and thoughts. */
 export function writtenIn(message: StoredMessage): string {
   const { content, content_blocks_json: blocks = [], message_kind: kind = "llm" } = message;
   if (kind !== "llm" || isNobodysWord(message)) return "";

@@ -171,7 +171,7 @@ export async function takeBackRecords(
   return { rewind, left: rewind.records_left };
 }
 
-/** Newest first. */
+/** The ways back that were taken in a conversation, the newest first. */
 export function listRewinds({ db }: Pick<Backend, "db">, sessionId: string): Rewind[] {
   return db.all<RewindRow>`SELECT * FROM chat_rewinds WHERE session_id = ${sessionId}
     ORDER BY created_at DESC, rowid DESC`.map(rewindOf);

@@ -5,7 +5,7 @@ import { tellGuests, tellGuestsEdited } from "./sharing/guests.ts";
 
 type SessionChange = ChatGatewayEvents["chat.session.changed"];
 
-/** All windows of the session's owner list it anew. */
+/** Has all windows of a session's owner list it anew. */
 export function tellSessionChanged(
   { events }: Backend,
   userId: string,

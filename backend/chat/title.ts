@@ -93,8 +93,8 @@ export function publishTitle(
 }
 
 /**
- * What a session was named after has gone with its only message. A name that somebody gave has no status of its making,
- * and stays.
+ * Takes a session's name back when the only message after which it was named has gone. A name that somebody gave has no
+ * status of its making, and stays.
  */
 export function forgetTitleOfNothing({ db }: Pick<Backend, "db">, sessionId: string): boolean {
   const isForgotten =

@@ -1,7 +1,7 @@
 import type { CollabRight } from "../core/collaborationDesk.ts";
 import type { Identity, Sessions } from "../core/session.ts";
 
-/** Whose document it is, if its name says so. */
+/** The organisation that a document's name says it belongs to, if any. */
 export const organizationOf = (documentName: string): string | undefined =>
   /^org\/([^/]+)\/./.exec(documentName)?.[1];
 

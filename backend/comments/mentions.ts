@@ -34,7 +34,7 @@ export function mentionable(
   return people.sort((one, other) => Number(other.can_read) - Number(one.can_read)).slice(0, limit);
 }
 
-/** Of the notices about a comment, which go with it. */
+/** The key of all notices about a comment, by which they go with it. */
 export const mentionKey = (commentId: string) => `comment:${commentId}`;
 
 /**

@@ -23,7 +23,7 @@ export interface Commenter {
 export const mayDelete = ({ who, role, isClosed }: Commenter, comment: { author_id: string }) =>
   !isClosed && (comment.author_id === who.userId || role === "manager");
 
-/** Only what one has said oneself. */
+/** Whether somebody may edit a comment: only what they have said themselves. */
 export const mayEdit = ({ who, isClosed }: Commenter, comment: { author_id: string }) =>
   !isClosed && comment.author_id === who.userId;
 

@@ -86,7 +86,7 @@ export function editComment(
   return called.filter((userId) => !before.includes(userId) && userId !== commenter.who.userId);
 }
 
-/** Its words are gone at once. Where others answer it, its place stays. */
+/** Deletes a comment: its words are gone at once, but its place stays where others answer it. */
 export function deleteComment(backend: Backend, place: CommentPlace, commenter: Commenter, id: string) {
   const { db, storage, now } = backend;
   db.transaction(() => {
@@ -120,7 +120,7 @@ export function setThreadStatus(
     updated_at = ${isoTime(now())} WHERE id = ${threadId}`;
 }
 
-/** Where it stands has moved, as its area says it; what is missing stays. */
+/** Notes where a thread has moved, as its area says it; what is missing stays. */
 export function moveThread(
   { db, now }: Pick<Backend, "db" | "now">,
   place: CommentPlace,
@@ -136,7 +136,7 @@ export function moveThread(
     WHERE id = ${threadId}`;
 }
 
-/** With all answers. */
+/** Deletes a thread with all answers. */
 export function deleteThread(backend: Backend, place: CommentPlace, commenter: Commenter, threadId: string) {
   const thread = findThread(backend.db, place, threadId);
   if (!mayDelete(commenter, { author_id: thread.created_by })) throw refusal(commenter);

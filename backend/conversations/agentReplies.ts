@@ -386,5 +386,5 @@ export function createAgentReplies(backend: Backend) {
 
 const noticeOf = ({ ref }: AgentReplyRow) => `agent-reply/${ref}`;
 
-/** One, however many ask an agent whose model can't answer. */
+/** The key of the notice that an agent's model can't answer: one notice, however many ask the agent. */
 export const modelNoticeOf = ({ agent_id }: { agent_id: string }) => `agent-model/${agent_id}`;

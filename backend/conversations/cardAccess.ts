@@ -19,7 +19,7 @@ const request = z.object({
   user_ids: ids,
 });
 
-/** Who would get the card of a document or table and couldn't open it, for whoever can give them the right. */
+/** Tells whoever can give rights who would get the card of a document or table and couldn't open it. */
 export function serveCardAccess(backend: Backend) {
   const { api, db, resources, sessions } = backend;
 

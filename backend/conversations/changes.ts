@@ -4,7 +4,7 @@ import { conversationRecords, seenBy } from "./conversationRecords.ts";
 import { findConversation, membersOf, rankOf } from "./people.ts";
 import type { ConversationRow, MemberRow } from "./schema.ts";
 
-/** Those for whom it looks the same get the same. */
+/** Tells people of a new conversation. Those for whom it looks the same get the same. */
 export function tellNew(backend: Backend, no: number, userIds: readonly string[]) {
   const { db, events, sessions } = backend;
   const conversation = findConversation(db, no)!;

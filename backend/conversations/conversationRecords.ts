@@ -154,7 +154,7 @@ function labelsOf(db: Backend["db"], userId: string, seen: readonly Seen[]): Map
   return labels;
 }
 
-/** As whoever asks sees them; the makers and the longest members first. */
+/** The members of a conversation as whoever asks sees them; the makers and the longest members first. */
 export function memberRecords(
   backend: Backend,
   { conversation, member: reader, userId }: Seat,

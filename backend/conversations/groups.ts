@@ -250,7 +250,7 @@ export function leaveOrganization(backend: Backend, { userId, organizationId }: 
   }
 }
 
-/** Its own conversations end with it; its people leave those that they have with others. */
+/** Ends an organisation's conversations with it; its people leave those that they have with others. */
 export function endOrganization(backend: Backend, organizationId: string) {
   const outside = backend.db.all<{ userId: string }>`SELECT DISTINCT member_id AS userId
     FROM conversation_members JOIN conversations USING (no)
@@ -258,7 +258,7 @@ export function endOrganization(backend: Backend, organizationId: string) {
   for (const { userId } of outside) leaveOrganization(backend, { userId, organizationId });
 }
 
-/** For all who are in it. */
+/** Renames a conversation for all who are in it. */
 export function rename(backend: Backend, { no, id }: ConversationRow, name: string, by?: Person) {
   const { db } = backend;
   db.run`UPDATE conversations SET name = ${name} WHERE no = ${no}`;

@@ -16,7 +16,7 @@ const requests = {
   update: z.object({ name, color }).partial(),
 };
 
-/** By which each person orders their own conversations. */
+/** Labels, by which each person orders their own conversations. */
 export function serveLabels(backend: Backend) {
   const { api, db, sessions, now } = backend;
 

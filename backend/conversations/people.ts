@@ -93,7 +93,10 @@ export function requireOwnWorkspace(
   if (!isThere || !ownsWorkspace(backend, userId, workspaceId)) throw failure("NOT_FOUND");
 }
 
-/** With the agents that they brought, and what called them there; answers who left, they themselves first. */
+/**
+ * Takes somebody out of a conversation, with the agents that they brought and what called them there; answers who left,
+ * they themselves first.
+ */
 export function takeOut(backend: Backend, no: number, memberId: string): string[] {
   const { db } = backend;
   const gone = db.all<{ member_id: string }>`DELETE FROM conversation_members

@@ -18,7 +18,7 @@ export const cardTypeOf = ({ type, metadata }: Pick<MessageRow, "type" | "metada
     ? ((JSON.parse(metadata) as Partial<MessageMetadata>).card?.type ?? "")
     : "";
 
-/** Of the file or card that it brings. */
+/** The name of the file or card that a message brings. */
 export function nameOf(type: number, metadata: string): string {
   const { file_name: file = "", card } = JSON.parse(metadata) as Partial<MessageMetadata>;
   if (type !== MESSAGE_TYPE.CARD && !card) return file;

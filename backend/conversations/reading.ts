@@ -146,7 +146,7 @@ export function readPins(backend: Backend, seat: Seat) {
   return messageRecords(backend, conversation, rows, seat);
 }
 
-/** What an agent may know of its group: what people and agents said last since it came, the oldest first. */
+/** What an agent may know of its group: the last words of people and agents since it came, the oldest first. */
 export function lastMessagesFor(
   backend: Backend,
   { no, from_seq }: Pick<MemberRow, "no" | "from_seq">,

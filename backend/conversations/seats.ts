@@ -53,7 +53,10 @@ export function requireSeat(
   return seat;
 }
 
-/** What somebody is in their organisation counts in its groups. Two people who write to each other are equals. */
+/**
+ * Whether a conversation has managers. In groups it counts what somebody is in their organisation; two people who write
+ * to each other are equals.
+ */
 export const hasManagers = ({ type, organization_id }: ConversationRow): boolean =>
   type === CONVERSATION_TYPE.GROUP && organization_id !== null;
 

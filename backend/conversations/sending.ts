@@ -74,7 +74,7 @@ export async function sendMessage(
   });
 }
 
-/** One's own texts, for a while. */
+/** Edits a message: people can change their own texts, for a while. */
 export function editMessage(
   backend: Backend,
   seat: Seat,
@@ -105,7 +105,10 @@ export function editMessage(
   });
 }
 
-/** One's own words and those of one's agents, for a while; managers recall all others at any time. Its file goes, too. */
+/**
+ * Recalls a message with its file: people can take back their own words and those of their agents, for a while;
+ * managers those of all others at any time.
+ */
 export function recallMessage(
   backend: Backend,
   seat: Seat,

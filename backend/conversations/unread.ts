@@ -157,7 +157,7 @@ function* putIntoBells(
 
 const mentionKey = (conversationId: string) => `im-mention:${conversationId}`;
 
-/** They have read what calls them, so their bell no longer says so. */
+/** Settles the notice that called somebody to a message, once they have read it. */
 export function settleMention(
   backend: Teller,
   { id }: Pick<ConversationRow, "id">,

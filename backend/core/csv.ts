@@ -2,7 +2,7 @@ import type { DecimalSign } from "#protocol/tables/numberText.ts";
 
 type CsvCell = string | number | boolean | null | undefined;
 
-/** Without it, spreadsheet programs read the file as something else than UTF-8. */
+/** Begins a CSV file. Without it, spreadsheet programs read the file as something else than UTF-8. */
 export const CSV_BEGIN = "\uFEFF";
 
 /**

@@ -45,7 +45,7 @@ export class ApiFailure extends Error {
 export const textIn = (language: string, texts: { zh: string; en: string }) =>
   language.toLowerCase().startsWith("zh") ? texts.zh : texts.en;
 
-/** From a table of reasons the function that makes them: `throw failure("INVALID_CODE")`. */
+/** Makes of a table of reasons the function that makes their failures: `throw failure("INVALID_CODE")`. */
 export function failuresOf<Code extends string>(texts: Record<Code, FailureText>) {
   return (code: Code, details?: FailureDetails) => new ApiFailure(code, texts[code], details);
 }

@@ -12,7 +12,9 @@ interface GatewayRequest {
   envelope: GatewayEnvelope;
 }
 
-/** What it answers goes back as "<type>.ok"; an `ApiFailure` that it throws refuses the request. */
+/**
+ * Answers a kind of request. The answer goes back as "<type>.ok"; an `ApiFailure` that it throws refuses the request.
+ */
 export type GatewayHandler = (request: GatewayRequest) => GatewayPayload | Promise<GatewayPayload>;
 
 /** Where the backend's parts tell the gateway what it can't know: who may hear their topics, and what to answer. */

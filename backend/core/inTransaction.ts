@@ -1,6 +1,6 @@
 import type { DatabaseSync } from "node:sqlite";
 
-/** All of it or nothing, for files that one thread writes. */
+/** Does all of some work in a database or nothing, for files that one thread writes. */
 export function inTransaction<Result>(db: DatabaseSync, work: () => Result): Result {
   db.exec("BEGIN");
   try {

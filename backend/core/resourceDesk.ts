@@ -44,7 +44,7 @@ export interface AgentWork {
   };
 }
 
-/** What a person is told before it goes back. */
+/** What a person is told about a resource before it goes back. */
 export type RecordImpact = Omit<RewindRecord, "type">;
 
 /** Who does something; an agent does it in its person's name. */

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { RESOURCE_ALIASES, RESOURCE_TYPES, type ResourceType } from "#protocol/api/resource.ts";
 
-/** By whichever of its names a kind is called; nothing for others. */
+/** The type of a resource by whichever of its names it is called; nothing for other names. */
 export function resourceTypeOf(name: string): ResourceType | undefined {
   return RESOURCE_TYPES.find((type) => type === name) ?? RESOURCE_ALIASES[name];
 }

@@ -43,7 +43,7 @@ export interface SearchKind {
   marks: { title: keyof SearchHighlight; text: keyof SearchHighlight };
 }
 
-/** For an area that has an index of its own. */
+/** How an area that has an index of its own is searched. */
 export interface SearchFinder {
   type: SearchResultType;
   find(

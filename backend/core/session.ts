@@ -75,7 +75,7 @@ interface RefreshTokenRow {
   parent: string | null;
 }
 
-/** By somebody, such as its person with a new password, or because its token was copied. */
+/** How somebody ended a session: by a new password or the like, or because its token was copied. */
 export type EndOfSession = "ended" | "copied";
 
 /** Sessions, their tokens, and where their people belong. */

@@ -26,7 +26,7 @@ export function inSlices(steps: Iterable<unknown>): Promise<void> {
   });
 }
 
-/** All such work rests as long as this answers true. */
+/** Has all work that is done in slices rest as long as this answers true. */
 export function holdSlicesWhile(isBehind: () => boolean) {
   mustWait = isBehind;
 }

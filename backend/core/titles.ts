@@ -1,6 +1,6 @@
 import { z } from "zod";
 
-/** One line, whatever was typed or pasted; half an emoji at its end is none. */
+/** Makes one line of whatever was typed or pasted; half an emoji at its end is left out. */
 export const oneLine = (text: string) =>
   text
     .replace(/[\p{Cc}\u2028\u2029]+/gu, " ")

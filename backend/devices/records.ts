@@ -19,7 +19,7 @@ export interface DeviceRow {
   updated_at: string;
 }
 
-/** One of the user's own devices, by whichever name is known. */
+/** Finds one of the user's own devices by whichever name is known. */
 export function findDevice(
   db: Database,
   userId: string,

@@ -99,7 +99,7 @@ interface About {
   selected_text: string;
 }
 
-/** What was said about a new document before it came here. */
+/** Adds what was said about a new document before it came here. */
 export function addImportedThreads(
   backend: Backend,
   who: Actor,

@@ -10,9 +10,9 @@ export interface FormulaNode {
   children: FormulaNode[];
 }
 
-/** From the XML of one `m:oMath`. */
+/** The LaTeX of a formula, from the XML of one `m:oMath`. */
 export const latexOfFormula = (xml: string): string => latexOfNodes(parse(xml));
-/** Of one that has been read. */
+/** The LaTeX of a formula that has been read already. */
 export const latexOfNodes = (formula: FormulaNode): string => write(formula).trim();
 
 /** Only what formulas need: they have no comments, and no text apart from their letters. */

@@ -1,7 +1,7 @@
 import type { DocumentStatus } from "#protocol/api/document.ts";
 import type { Database } from "../core/database.ts";
 
-/** What the storage calls the owner of their files. */
+/** What the storage calls a document as the owner of files. */
 export const FILE_CONTEXT = "document";
 
 export const DOCUMENT_MIGRATIONS = [

@@ -44,7 +44,7 @@ const BEFORE_ALL = 1;
 export const toEventId = (position: number) =>
   `${Math.floor(position / PER_MILLISECOND)}-${position % PER_MILLISECOND}`;
 
-/** From where the events after this moment follow. */
+/** The place in the log from which the events after this moment follow. */
 export const placeAt = (time: number) => toEventId(Math.max(0, time) * PER_MILLISECOND);
 
 /** Nothing for a text that is no event id. */

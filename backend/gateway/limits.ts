@@ -8,7 +8,10 @@ export const KEPT_BYTES = 256 * 1024 * 1024;
 /** Events of a topic after which it is worth looking for old ones to drop. */
 export const TRIM_EVERY = 1_000;
 
-/** What is old is looked for once the windows have had their first answers, and then now and then. */
+/**
+ * When old events are looked for first: once the windows have had their first answers. After that it is done now and
+ * then.
+ */
 export const FIRST_CLEANING_AFTER = 30 * SECOND;
 export const CLEANING_EVERY = HOUR;
 /** Nobody notices a step of so many events, nor the pause in which everybody else is served. */
@@ -17,8 +20,8 @@ export const MEASURED_AT_ONCE = 2_000;
 export const CLEANING_PAUSE = 10;
 
 /**
- * One page of a replay: the next request leaves room for other clients in between, and a slow link carries it
- * before the client gives up waiting.
+ * How many events one page of a replay has: the next request leaves room for other clients in between, and a slow link
+ * carries it before the client gives up waiting.
  */
 export const PAGE_EVENTS = 2_000;
 export const PAGE_BYTES = 1024 * 1024;
@@ -36,7 +39,7 @@ export const MESSAGE_AGE = 2 * MINUTE;
 export const MESSAGES_PER_SECOND = 200;
 export const MESSAGE_BURST = 2_000;
 
-/** What may wait to be sent to one client. A slower one is cut off and catches up. */
+/** How much may wait to be sent to one client. A slower one is cut off and catches up. */
 export const OUTBOUND_BYTES = 64 * 1024 * 1024;
 
 export const OPEN_FRAMES = 4;

@@ -2,7 +2,7 @@ import { MINUTE, SECOND } from "../core/time.ts";
 
 /** Clients send requests of a few words only. */
 export const MESSAGE_BYTES = 64 * 1024;
-/** What may wait to be sent to one client. A slower one is cut off and catches up. */
+/** How much may wait to be sent to one client. A slower one is cut off and catches up. */
 export const OUTBOUND_BYTES = 16 * 1024 * 1024;
 /** Whoever hears more than one message in this time gets the others together at its end. Milliseconds. */
 export const PUSH_PAUSE = 50;

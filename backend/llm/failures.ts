@@ -59,7 +59,10 @@ const serviceTexts = {
   },
 } satisfies Record<ServiceErrorCode, FailureText>;
 
-/** Has codes of its own, as a missing service is something else than a missing conversation. */
+/**
+ * The failure of a model's service. It has codes of its own, as a missing service is something else than a missing
+ * conversation.
+ */
 export const serviceFailure = (
   code: ServiceErrorCode,
   details?: ConstructorParameters<typeof ApiFailure>[2],

@@ -40,7 +40,7 @@ export function providersFor(backend: Backend, userId: string, organizationId: s
     ORDER BY scope, created_at, id`.filter((provider) => mayDo(backend, userId, "use", provider));
 }
 
-/** One that people have connected themselves, if this person may change it. */
+/** A provider that people have connected themselves, if this person may change it. */
 export function requireOwnProvider(
   backend: Backend,
   userId: string,
@@ -101,12 +101,15 @@ export function connectionTo(backend: Backend, provider: ProviderRow): Connectio
   return { provider_name, base_url, key: key?.secret, allowPrivate: allowsPrivate(backend) };
 }
 
-/** On the person's own machine their own model servers can be reached; from anywhere else that would be a hole. */
+/**
+ * Whether model servers on private addresses can be reached: on the person's own machine they can; from anywhere else
+ * that would be a hole.
+ */
 export const allowsPrivate = ({ url }: Pick<Backend, "url">) => isPrivateHost(url());
 
 /**
- * As people paste it: with a path of its own or without, or that of one request. Answers nothing for what is no
- * address of the web.
+ * Cleans a service's address as people paste it: with a path of its own or without, or that of one request. Answers
+ * nothing for what is no address of the web.
  */
 export function cleanAddress(text: string): string | null {
   const address = /^[a-z]+:\/\//i.test(text) ? text : `http://${text}`;

@@ -19,7 +19,10 @@ export interface Owned {
   scope: OwnScope;
 }
 
-/** What is for everybody belongs to whoever runs this installation, who manages it by a file. */
+/**
+ * A provider or model and its owner. What is for everybody belongs to whoever runs this installation, who manages it by
+ * a file.
+ */
 export type MaybeOwned = Owned | { organization_id: null; user_id: null; scope: "global" };
 
 export function mayDo(

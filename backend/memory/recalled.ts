@@ -11,7 +11,7 @@ import { type Owner, PORTRAIT } from "./schema.ts";
  * it: what is forgotten has to go there, too.
  */
 
-/** One of these for each note, so that it can be found again. */
+/** A note as an agent recalls it: a line with the note's number, by which it can be found again. */
 export const lineOf = (memoryId: number, text: string): string =>
   `- [${memoryId}] ${text.replace(/\s+/g, " ").trim()}`;
 
@@ -34,7 +34,7 @@ export function noteRecalled(
       VALUES (${messageId}, ${id}, ${userId}, ${agentId})`;
 }
 
-/** What the agent still has before it in this conversation, the portrait as `PORTRAIT`. */
+/** The notes that an agent still has before it in this conversation; the portrait counts as `PORTRAIT`. */
 export const recalledIn = ({ db }: Pick<Backend, "db">, sessionId: string): number[] =>
   db.all<{ memory_id: number }>`SELECT DISTINCT memory_id
     FROM chat_messages JOIN memory_recalls ON message_id = chat_messages.id
@@ -57,7 +57,7 @@ function summarizedUpTo({ db }: Pick<Backend, "db">, sessionId: string): number 
   return last?.position ?? -1;
 }
 
-/** Everything, or one note. */
+/** Erases everything that was recalled, or one note. */
 export function eraseRecalled(
   backend: Backend,
   { userId, agentId }: { userId?: string; agentId: string },

@@ -34,7 +34,7 @@ export function listMemories(
   return { items, next_cursor: rows.length > limit ? items.at(-1)!.id : null };
 }
 
-/** Of this person alone; to all others it doesn't exist. */
+/** A note about this person; to all others it doesn't exist. */
 export function requireMemory(backend: Backend, userId: string, memoryId: string): MemoryRow {
   const row = backend.db.get<MemoryRow>`SELECT * FROM memories
     WHERE id = ${Number(memoryId) || 0} AND user_id = ${userId}`;
@@ -112,7 +112,7 @@ function leaveConversations(backend: Backend, row: MemoryRow) {
 /** Those of which portraits are made. */
 const isInPortrait = (type: MemoryType): boolean => type === "about_you" || type === "insight";
 
-/** What the person has mended stays, whatever it is about. */
+/** Drops old notes to make room for new ones. What the person has mended stays, whatever it is about. */
 export function makeRoom({ db }: Pick<Backend, "db">, { userId, agentId }: Owner) {
   for (const [isSummary, most] of [
     [0, MOST.notes],
@@ -135,7 +135,7 @@ export const recordOf = (row: MemoryRow): MemoryRecord => ({
   updated_at: row.updated_at,
 });
 
-/** To all windows of this person, and nobody else's. */
+/** Tells all windows of this person, and nobody else's, that an agent's notes have changed. */
 export function announce({ db, events }: Pick<Backend, "db" | "events">, { userId, agentId }: Owner) {
   const agent = db.get<{ organization_id: string }>`SELECT organization_id FROM agents WHERE id = ${agentId}`;
   if (!agent) return;

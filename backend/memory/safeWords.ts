@@ -14,7 +14,7 @@ const SECRETS = [
 
 const looksSecret = (text: string): boolean => SECRETS.some((pattern) => pattern.test(text));
 
-/** As it can be noted; nothing for what must not be. */
+/** A text as it can be noted; nothing for what must not be. */
 export function noteable(text: string): string | null {
   const trimmed = text.trim();
   if (!trimmed || hasHiddenLetters(trimmed) || looksSecret(trimmed)) return null;

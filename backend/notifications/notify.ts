@@ -61,7 +61,7 @@ export function notify(
   });
 }
 
-/** It is no longer true, or has been done. */
+/** Withdraws a notice that is no longer true, or whose matter has been done. */
 export function withdraw({ db, events }: Pick<Backend, "db" | "events">, userId: string, key: string) {
   const gone = db.all<{ id: string }>`DELETE FROM notifications WHERE user_id = ${userId} AND key = ${key}
     RETURNING id`;
@@ -90,7 +90,7 @@ export function reword(
     );
 }
 
-/** What it tells of is closed to its reader by now. */
+/** Whether what a notice tells of is closed to its reader by now. */
 export const isClosed = (
   { gateway }: Pick<Backend, "gateway">,
   { user_id: userId, topic }: Pick<NotificationRow, "user_id" | "topic">,

@@ -31,7 +31,7 @@ export function join(backend: Backend, organizationId: string, member: NewMember
   settleInvitationsOf(db, organizationId, member.userId, "accepted");
 }
 
-/** For one more member. Whoever invites hears that there is none, rather than the one who is invited. */
+/** Refuses one more member where there is no room. Whoever invites hears of it, rather than the one who is invited. */
 export function requirePlace({ db, hooks }: Backend, organizationId: string): void {
   const { count } = db.get<{ count: number }>`SELECT count(*) AS count FROM members
     WHERE organization_id = ${organizationId}`!;
@@ -116,7 +116,7 @@ export function announceMembers({ events }: Pick<Backend, "events">, organizatio
   });
 }
 
-/** Only somebody with an account who doesn't belong to it yet can be taken in or invited. */
+/** Refuses to take in or invite anybody without an account, or who belongs to the organisation already. */
 export function requireStranger({ db, sessions }: Backend, organizationId: string, userId: string) {
   if (!db.get`SELECT 1 FROM users WHERE id = ${userId}`) throw organizationFailure("USER_NOT_FOUND");
   if (sessions.roleIn(organizationId, userId)) throw organizationFailure("ALREADY_MEMBER");

@@ -24,7 +24,10 @@ export function announceProject(
   });
 }
 
-/** Who belongs to it, and as what, has changed for this person: what they may hear and do there is asked anew. */
+/**
+ * Tells a person that they belong to a project in another way than before, or no longer: what they may hear and do
+ * there is asked anew.
+ */
 export function announcePeople(backend: Backend, { id, organization_id }: ProjectRow, userId: string) {
   const { db, events, hooks } = backend;
   hooks.run("projectRoleChanged", { projectId: id, userId });

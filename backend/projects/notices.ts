@@ -55,7 +55,7 @@ export function tellStanding(
       });
 }
 
-/** All is as before. */
+/** Withdraws the notice about a project's standing once all is as before. */
 export function withdrawStanding(
   backend: Backend,
   project: Pick<ProjectRow, "id">,

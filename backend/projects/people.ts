@@ -11,7 +11,7 @@ import { tellStanding, withdrawStanding } from "./notices.ts";
 import { isAtLeast, projectRoleOf } from "./rights.ts";
 import type { ProjectMemberRow, ProjectRow } from "./schema.ts";
 
-/** Of the notice about an invitation, which goes with it. */
+/** The key of the notice about an invitation, by which it goes with that. */
 export const invitationKey = (projectId: string) => `project_invitation:${projectId}`;
 
 /** Run it in a transaction with whatever allows it. `by` let them in, also themselves. Answers the membership's id. */

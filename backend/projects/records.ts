@@ -48,7 +48,7 @@ export const detailOf = (backend: Pick<Backend, "db">, userId: string, id: strin
   my_workspace: workspaceIn(backend, userId, id) ?? null,
 });
 
-/** Where this person's agents work for the project. */
+/** The workspace in which this person's agents work for a project. */
 export function workspaceIn(
   { db }: Pick<Backend, "db">,
   userId: string,

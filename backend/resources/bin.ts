@@ -73,7 +73,7 @@ export function restoreTogether(backend: Backend, who: Actor, items: readonly It
     if (item.parent_id && findItem(db, item.parent_id)?.state === "trashed") putBelow(db, item, null);
 }
 
-/** For good. */
+/** Removes an entry and its resource for good. */
 export function removeItem(backend: Backend, by: string, { item_type: type, resource_id }: ItemRow) {
   backend.db.transaction(() => {
     backend.resources.kindOf(type)?.remove(resource_id);

@@ -61,7 +61,7 @@ const COLUMNS = {
   visited: "visits.visited_at",
 } as const;
 
-/** One page of what the person may read there. */
+/** One page of what the person may read in a place. */
 export function listItems(
   backend: Backend,
   userId: string,
@@ -240,7 +240,7 @@ function readPage(
   return { items: toRecords(db, reach, readRows(db, reach.userId, rowids)), total: count!.total, page_size };
 }
 
-/** In the order of their numbers in the list. */
+/** Entries of a list in the order of these numbers. */
 export function readRows(db: Backend["db"], userId: string, rowids: readonly number[]): VisitedRow[] {
   return db.all<VisitedRow>`SELECT items.*, visited_at, placements.collection_id AS placed_in
     FROM json_each(${JSON.stringify(rowids)}) AS wanted

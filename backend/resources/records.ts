@@ -17,7 +17,7 @@ export interface VisitedRow extends ItemRow {
   placed_in: string | null;
 }
 
-/** As somebody sees them who may read them all. */
+/** Entries as somebody sees them who may read them all. */
 export function toRecords(
   db: Database,
   { userId, granted }: Reader,

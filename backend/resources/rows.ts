@@ -10,7 +10,7 @@ export const findItem = (db: Database, id: string) =>
 export const findItemOf = (db: Database, type: ResourceType, resourceId: string) =>
   db.get<ItemRow>`SELECT * FROM context_items WHERE item_type = ${type} AND resource_id = ${resourceId}`;
 
-/** By the entry's own id or by that of its resource, as a tab knows it. */
+/** An entry by its own id or by that of its resource, as a tab knows it. */
 export function requireItem(db: Database, id: string): ItemRow {
   const item =
     findItem(db, id) ??
@@ -40,7 +40,7 @@ export function nextPosition(db: Database, organizationId: string, parentId: str
     WHERE organization_id = ${organizationId} AND parent_id IS ${parentId}`!.next;
 }
 
-/** It and all that stands below it, however deep. */
+/** An entry and all that stands below it, however deep. */
 export const subtreeOf = (db: Database, itemId: string) =>
   db.all<ItemRow>`WITH RECURSIVE below (id) AS (
       SELECT ${itemId}

@@ -110,7 +110,7 @@ export const RESOURCE_MIGRATIONS: readonly MigrationStep[] = [
     WHERE place <> (SELECT place FROM context_items AS above WHERE above.id = context_items.parent_id);`,
 ];
 
-/** One folder. */
+/** One folder of a list. */
 export interface CollectionRow {
   id: string;
   organization_id: string;
@@ -166,7 +166,7 @@ export interface ItemRow {
   trashed_with: string | null;
 }
 
-/** One text for a space, or for one person's Drive in an organisation. */
+/** Names a space, or one person's Drive in an organisation, by one text. */
 export const placeKey = ({
   organization_id,
   space_id,

@@ -7,7 +7,9 @@ import { findProject } from "../projects/rights.ts";
 import { partFromOtherPlaces, relocate, tellStructure } from "./arrange.ts";
 import { type ItemRow, placeKey } from "./schema.ts";
 
-/** What lies in a space outlives it: it goes to the Drive of whose it is, into a folder by the space's name. */
+/**
+ * Saves what lies in a space that is removed: it goes to the Drive of whose it is, into a folder by the space's name.
+ */
 export function spaceGone(backend: Backend, spaceId: string) {
   const { db, now } = backend;
   const items = db.all<ItemRow>`SELECT * FROM context_items WHERE space_id = ${spaceId}`;

@@ -13,7 +13,7 @@ import type { Match } from "./match.ts";
 const TABLES_FORM = 1;
 const FORM = TABLES_FORM * 1000 + WORDS_FORM;
 
-/** Without words it has gone. */
+/** What the search knows of one thing. An entry without words has gone. */
 export interface IndexEntry {
   kind: string;
   id: string;
@@ -35,7 +35,7 @@ export interface IndexQuery {
   patience: number;
 }
 
-/** By kind. */
+/** What the search proposes, by kind. */
 export type IndexAnswer = Record<string, Proposal>;
 
 export interface Proposal {

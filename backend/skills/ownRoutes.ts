@@ -20,7 +20,7 @@ import { FILE_CONTEXT, type SkillRow, type StoredFile } from "./schema.ts";
 import { forgetSettings } from "./settings.ts";
 import { type CheckedFiles, checkFiles, nameFiles, readVersion, versionsOf } from "./versions.ts";
 
-/** All its files as text in a body of JSON. */
+/** How large a request with a skill may be: all its files come as text in a body of JSON. */
 export const MAX_BODY = 2 * SKILL_LIMITS.totalBytes;
 
 const id = z.string().min(1).max(200);

@@ -29,7 +29,7 @@ export function mayRead({ sessions }: Pick<Backend, "sessions">, userId: string,
   return isMember && (skill.visibility === "organization" || skill.user_id === userId);
 }
 
-/** By its id or its key; what somebody may not read isn't there for them. */
+/** Finds a skill by its id or its key; what somebody may not read isn't there for them. */
 export function findSkill(backend: Backend, userId: string, named: string): SkillRow | undefined {
   const row = backend.db.get<SkillRow>`SELECT * FROM skills WHERE id = ${named} OR skill_key = ${named}`;
   return row && mayRead(backend, userId, row) ? row : undefined;
@@ -49,8 +49,8 @@ export function ownSkill(backend: Backend, userId: string, id: string): SkillRow
 }
 
 /**
- * To hide or delete it: its maker does that with everything of theirs, wherever they belong by now, and whoever runs an
- * organisation with what was published in it.
+ * A skill that this person may hide or delete: its maker does that with everything of theirs, wherever they belong by
+ * now, and whoever runs an organisation with what was published in it.
  */
 export function ruledSkill(backend: Backend, userId: string, id: string): SkillRow {
   const own = backend.db.get<SkillRow>`SELECT * FROM skills WHERE id = ${id} AND user_id = ${userId}`;

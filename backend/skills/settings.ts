@@ -46,7 +46,10 @@ export function changeSettings(
 
 type Forgotten = { skillKey: string } | Place;
 
-/** Of a skill or a member that has gone, with the keys that were typed for it: nobody finds these in the vault. */
+/**
+ * Forgets the settings of a skill or a member that has gone, with the keys that were typed for it: nobody finds these
+ * in the vault.
+ */
 export function forgetSettings(backend: Pick<Backend, "db">, gone: Forgotten): void {
   const { db } = backend;
   const rows =
@@ -63,7 +66,7 @@ export function forgetSettings(backend: Pick<Backend, "db">, gone: Forgotten): v
 
 type OwnedSettings = SettingsRow & { user_id: string; organization_id: string };
 
-/** With its values masked. */
+/** The settings of skills, with their values masked. */
 export function configsOf(backend: Pick<Backend, "db">, place: Place): Record<string, SkillConfig> {
   const masked = new Map(
     listVault(backend, place.userId, CATEGORY).map(({ id, masked_data }) => [id, masked_data]),

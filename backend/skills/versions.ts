@@ -133,10 +133,13 @@ export function requireNextLabel(backend: Pick<Backend, "db">, skill: Pick<Skill
 export const nextLabel = (backend: Pick<Backend, "db">, skill: Pick<SkillRow, "id">): string =>
   formatSkillVersion(suggestNextSkillVersion(versionsOf(backend, skill, true).map(({ label }) => label)));
 
-/** Without what its files hold. */
+/** What is known of a skill's version without what its files hold. */
 export type VersionSummary = Omit<VersionRow, "files" | "doc_content">;
 
-/** Those that this person may read, the newest first. Others see what was published for them. */
+/**
+ * The versions of a skill that this person may read, the newest first. Others than its author see what was published
+ * for them.
+ */
 export const versionsOf = ({ db }: Pick<Backend, "db">, { id }: Pick<SkillRow, "id">, isAuthor: boolean) =>
   db.all<VersionSummary>`SELECT skill_id, seq, label, note, visibility, is_draft, is_copy, bundle_sha256, published_at
     FROM skill_versions WHERE skill_id = ${id} AND (${Number(isAuthor)} OR (visibility <> 'private' AND NOT is_draft))

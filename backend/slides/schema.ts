@@ -1,7 +1,7 @@
 import type { SlidePreset } from "#protocol/slides/model.ts";
 import type { Database } from "../core/database.ts";
 
-/** What the storage calls the owner of their files. */
+/** What the storage calls a deck as the owner of files. */
 export const FILE_CONTEXT = "slide";
 
 export const SLIDE_MIGRATIONS = [

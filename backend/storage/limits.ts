@@ -23,7 +23,7 @@ export interface Disk {
   size: number;
 }
 
-/** What there is room for. */
+/** How much room there is for files on a disk. */
 export const roomOn = ({ free }: Disk): number => Math.max(0, free - KEPT_FREE);
 
 /** Refuses what is too large by itself or finds no room; else tells how full the disk then is. */

@@ -21,7 +21,7 @@ export const NO_SETTINGS: Settings = {
   visibility_roles: [],
 };
 
-/** In the order that people gave them. */
+/** A table's fields in the order that people gave them. */
 export const fieldsOf = (db: Source, tableId: string): StoredField[] =>
   db
     .query<FieldRow>({
@@ -30,7 +30,7 @@ export const fieldsOf = (db: Source, tableId: string): StoredField[] =>
     })
     .map(toField);
 
-/** Also deleted ones, whose cells are still there. */
+/** All fields of a table, also deleted ones, whose cells are still there. */
 export const everyField = (source: Source, tableId: string): StoredField[] =>
   source
     .query<FieldRow>({ text: "SELECT * FROM table_fields WHERE table_id = ?", values: [tableId] })

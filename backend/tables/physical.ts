@@ -12,7 +12,7 @@ const SLOTS_AT_ONCE = 24;
 export const recordsTable = (no: number) => `records_${Math.trunc(no)}`;
 export const column = (slot: number) => `c${Math.trunc(slot)}`;
 
-/** What a row of it holds beside its cells. */
+/** What a row of a table holds beside its cells. */
 export interface RecordRow {
   /** Its number in this table, by which links and queries name it. */
   n: number;

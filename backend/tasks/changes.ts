@@ -248,7 +248,7 @@ export function save(backend: Backend, task: TaskRow) {
   tellWindows(backend, task);
 }
 
-/** For the task's history, and the project's feed where that has a sentence for it. */
+/** Notes an event in the task's history, and in the project's feed where that has a sentence for it. */
 export function note(
   backend: Backend,
   task: TaskRow,

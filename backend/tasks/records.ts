@@ -53,7 +53,7 @@ export const showsRun = (task: TaskRow, run: TaskRunRow, userId: string): boolea
   run.is_shown === 1 ||
   (run.user_id === task.responsible_id && showsResult(task, userId));
 
-/** As this member sees them. */
+/** Tasks as this member sees them. */
 export function toRecords(
   backend: Pick<Backend, "db">,
   { organization_id }: ProjectRow,

@@ -15,7 +15,7 @@ export function forgetPast(db: Database, type: ResourceType, id: string) {
   db.run`DELETE FROM version_work WHERE resource_type = ${type} AND resource_id = ${id}`;
 }
 
-/** For `inSlices`. */
+/** Forgets old versions piece by piece, for `inSlices`. */
 export function* forgetOldVersions({ db, now }: Pick<Backend, "db" | "now">) {
   const forget = () => db.run`DELETE FROM versions WHERE id IN (SELECT id FROM versions
     WHERE aging_since <= ${isoTime(now() - KEPT_FOR)} AND name IS NULL AND NOT is_pinned LIMIT ${AT_A_TIME})`;

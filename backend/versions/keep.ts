@@ -85,8 +85,8 @@ export function keepBefore(backend: Backend, place: Place, run?: AgentRun): void
 }
 
 /**
- * This person has left, or everybody: what they wrote may give way to what others bring along later, and they aren't there
- * to see it.
+ * Keeps a version when this person has left, or everybody: what they wrote may give way to what others bring along
+ * later, and they aren't there to see it.
  */
 export function keepAtLeaving(backend: Backend, place: Place, userId: string | null = null) {
   const { type, id } = place;

@@ -13,7 +13,7 @@ import type { VersionRow } from "./schema.ts";
 
 const PAGE = 50;
 
-/** One page of those that this person may see. */
+/** One page of those versions that this person may see. */
 export function listVersions(
   backend: Backend,
   userId: string,
@@ -61,7 +61,7 @@ export function admitToVersion(
   return { version, facts };
 }
 
-/** What was kept, and what stood there in the version before it. */
+/** What a version holds, and what stood there in the version before it. */
 export function contentOf({ db }: Pick<Backend, "db">, version: VersionRow) {
   const { content } = db.get<{ content: Uint8Array }>`SELECT content FROM versions WHERE id = ${version.id}`!;
   const before = version.is_part

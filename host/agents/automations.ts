@@ -14,7 +14,7 @@ import type { Engine } from "./engine.ts";
 import { timeIn } from "./models/instructions.ts";
 
 interface AutomationOptions {
-  /** With a folder for each person, which stays when they sign out. */
+  /** The folder for what belongs to people, with one for each, which stays when they sign out. */
   people: string;
   requests: Pick<OwnRequests, "call">;
 }

@@ -15,7 +15,7 @@ interface SessionContext {
 /** What the pages have told of the person, their place and what they allow. */
 export function createContext(ceilings: Pick<Ceilings, "of">) {
   const sessions = new Map<string, SessionContext>();
-  /** By person. */
+  /** The mode in which each person usually works. */
   const usualModes = new Map<string, ApprovalMode>();
   let organizationId: string | undefined;
   let turn: HostTurnState = {};
@@ -32,7 +32,10 @@ export function createContext(ceilings: Pick<Ceilings, "of">) {
     approvalMode,
     /** Nothing where nobody has said it since Norvane's start. */
     chosenMode: (sessionId: string) => of(sessionId).approvalMode,
-    /** As the person has last let an agent begin on this computer; full access is for one conversation alone. */
+    /**
+     * The mode in which the person has last let an agent begin on this computer; full access is for one conversation
+     * alone.
+     */
     usualMode: (userId: string) => usualModes.get(userId) ?? "always_ask",
     noteUsualMode: (userId: string, mode: ApprovalMode) =>
       void usualModes.set(userId, strictest(mode, "auto")),
@@ -41,7 +44,7 @@ export function createContext(ceilings: Pick<Ceilings, "of">) {
     isAutomated: (sessionId: string) => of(sessionId).isAutomated === true,
     turn: (): Readonly<HostTurnState> => turn,
 
-    /** What was chosen in a conversation goes down with the limits around it, and stays there. */
+    /** Lowers what was chosen in a conversation with the limits around it; it stays there. */
     lower(sessionId: string, stands: (choice: ApprovalMode) => ApprovalMode) {
       const { approvalMode: chosen } = of(sessionId);
       if (chosen) this.change(sessionId, { approvalMode: stands(chosen) });

@@ -198,7 +198,7 @@ export function createEngine({
     open,
     find,
     all: () => [...sessions.values()],
-    /** By the id under which windows hear it. */
+    /** Whether a subagent works, by the id under which windows hear it. */
     isSubagentAtWork: (streamId: string) => subagentStreams.has(streamId),
 
     /** Each of these is found out once, and takes a moment. */
@@ -257,7 +257,7 @@ export function createEngine({
     return sessions.get(sessionId);
   }
 
-  /** As it was when the person's run began, also for whoever works for it. */
+  /** The workplace as it was when the person's run began, also for whoever works for it. */
   function workplaceOf(run: RunRef): Promise<Workplace> {
     const root = rootOf(run);
     const standing = workplaces.get(root) ?? findWorkplace(root.session);

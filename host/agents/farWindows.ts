@@ -6,7 +6,7 @@ import type { ConnectedPages, Page } from "../bridge/connectedPages.ts";
 /** A window on another of the person's devices, which hears a conversation by way of the backend. */
 export interface FarWindow extends Page {
   tell(message: EngineStreamMessage): void;
-  /** It is still there. */
+  /** Notes that the window is still there. */
   renew(): void;
   close(): void;
 }

@@ -80,7 +80,7 @@ export function answerForOthers({ link, engine, requests, patienceMs = PATIENCE_
     return null;
   });
 
-  /** Until the answer has arrived, or nobody waits for it any more. */
+  /** Tells the group how the agent gets on, until the answer has arrived or nobody waits for it any more. */
   async function tellGroup(
     order: AgentReplyOrder,
     userId: string,

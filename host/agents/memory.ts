@@ -63,7 +63,10 @@ export function createMemory({ requests, agentOf, askerOf, log, patienceMs = PAT
     return isForPerson(run) && !(await askerOf(run)) ? ask(run) : null;
   }
 
-  /** What the agent may promise hangs on it, and its model is reached by the same server: so this is waited for. */
+  /**
+   * Asks whether the agent takes notes. What it may promise hangs on that, and its model is reached by the same server:
+   * so this is waited for.
+   */
   async function ask({ session: { userId, organizationId } }: RunRef): Promise<boolean | null> {
     const key = `${userId} ${organizationId}`;
     const options = { method: "GET", query: { organization_id: organizationId } } as const;

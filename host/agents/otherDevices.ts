@@ -142,7 +142,7 @@ export function answerOtherDevices({ link, engine, requests, ...around }: Surrou
   }
 }
 
-/** They write, and answer the agent's questions. */
+/** What colleagues may do from their devices: they write, and answer the agent's questions. */
 const OF_COLLEAGUES: readonly string[] = ["start", "answer", "dismiss"] satisfies (keyof CallsElsewhere)[];
 
 const stricterHere = () =>

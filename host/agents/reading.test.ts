@@ -42,7 +42,7 @@ async function describePart({ text, image_url }: Part): Promise<string> {
   return `(${format} ${width} × ${height})`;
 }
 
-/** As a phone takes it, some MB large. */
+/** A photograph as a phone takes it, some MB large. */
 const photograph = () => {
   const noise = { type: "gaussian", mean: 128, sigma: 30 } as const;
   const create = { width: 2_400, height: 1_800, channels: 3, background: "white", noise } as const;

@@ -40,7 +40,7 @@ export function createRescueGames(accounts: string) {
         return { state: next, isOutdated: false };
       }),
 
-    /** As pages ask for them, in the name of whoever is signed in. */
+    /** What pages can ask, in the name of whoever is signed in. */
     operationsFor(accountId: () => Promise<string>): RescueGameOperations {
       const sessionOf = async ({
         organizationId,

@@ -13,7 +13,7 @@ interface Surroundings {
   requests: Pick<OwnRequests, "call">;
   /** Of whoever works in the run. */
   agentIdOf(run: RunRef): string | undefined;
-  /** Where they work. */
+  /** The folder in which a run's agent works. */
   folderOf(run: RunRef): Promise<string>;
   log: Log;
 }

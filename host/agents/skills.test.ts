@@ -44,7 +44,7 @@ async function open(next: (answers: string[]) => Call | undefined, files: Record
     request,
     agentId,
     organization_id,
-    /** To what was called in this run. */
+    /** Whether the last request brought an answer to a call of this run. */
     hasAnswer: () => test.models.requests.at(-1)!.body.messages.at(-1)!.role === "tool",
     async create(name: string, text: string, more: Record<string, string> = {}) {
       const given = Object.entries({ "SKILL.md": text, ...more }).map(([path, content]) => ({

@@ -40,7 +40,7 @@ export function createTeams(requests: Pick<OwnRequests, "call">, log: Log) {
       }
     },
 
-    /** For an agent that leads whoever is there. */
+    /** The other agents, for one that leads whoever is there. */
     async others(session: SessionRef, leaderId: string | undefined): Promise<readonly Member[]> {
       try {
         return (await agentsOf(session)).filter(({ id, is_active }) => is_active && id !== leaderId);

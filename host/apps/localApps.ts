@@ -17,7 +17,7 @@ import type { createSites } from "../server/sites.ts";
 import { type PackageFile, type Packages, readManifest } from "./packages.ts";
 
 interface LocalAppOptions {
-  /** With a folder for each person, which stays when they sign out. */
+  /** The folder for what belongs to people, with one for each, which stays when they sign out. */
   people: string;
   packages: Packages;
   accountId(): Promise<string>;
@@ -31,7 +31,7 @@ const manifest = z.object({
   entry: z.string().refine(isSafeSkillPath).default("index.html"),
 });
 
-/** Written beside an app's files, not among them. */
+/** What is noted of an installed app, beside its files and not among them. */
 interface Installed {
   entry: PackageEntry;
   page: string;

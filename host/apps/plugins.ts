@@ -24,7 +24,7 @@ interface PluginOptions {
 
 type Skills = Pick<SkillOperations, "take" | "keep" | "changed" | "remove">;
 
-/** What came with one, so that it can go with it. */
+/** What came with a plug-in, so that it can go with it. */
 interface Kept {
   organizationId: string;
   plugin: InstalledPersonalPlugin;
@@ -103,7 +103,10 @@ export function createPluginOperations(
     },
   };
 
-  /** What is the same as `before` stays, with the agents that have it and the keys that it was given. */
+  /**
+   * Installs a plug-in. What is the same as `before` stays, with the agents that have it and the keys that it was
+   * given.
+   */
   async function install(
     userId: string,
     { organizationId, pluginId }: { organizationId: string; pluginId: string },
@@ -174,7 +177,7 @@ export function createPluginOperations(
     await requests.call(userId, SKILLS.DELETE(skill.skillKey), { method: "DELETE" });
   }
 
-  /** What its person has deleted by themselves is gone already. */
+  /** Removes the parts of a plug-in. What its person has deleted by themselves is gone already. */
   async function removeParts(userId: string, { organizationId, skillKeys, connectorIds }: Kept) {
     const changed = await skills.changed({ organizationId, skillKeys }).catch(() => skillKeys);
     for (const skillKey of skillKeys)
@@ -184,14 +187,14 @@ export function createPluginOperations(
   }
 }
 
-/** Of one version what the other one doesn't have. */
+/** The parts of one version that the other one doesn't have. */
 const partsBeside = (kept: Kept, other: Kept | undefined): Kept => ({
   ...kept,
   skillKeys: kept.skillKeys.filter((key) => !other?.skillKeys.includes(key)),
   connectorIds: kept.connectorIds.filter((id) => !other?.connectorIds.includes(id)),
 });
 
-/** It may have got keys since, but asks for no other ones now. */
+/** Whether a connector still leads to the same server. It may have got keys since, but asks for no other ones now. */
 function isSameServer(known: McpTransport, next: McpTransport): boolean {
   const namesIn = (transport: McpTransport) =>
     Object.keys((transport.kind === "http" ? transport.headers : transport.env) ?? {});

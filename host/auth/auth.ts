@@ -93,7 +93,7 @@ export function createAuth(
     return renewed;
   }
 
-  /** In milliseconds. */
+  /** How long a token is still good, in milliseconds. */
   function timeLeft(accessToken: string | undefined): number | null {
     const { exp } = claimsOf(accessToken);
     return exp === undefined ? null : exp + ahead - Date.now();

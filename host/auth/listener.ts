@@ -6,7 +6,7 @@ import { type Language, languageFrom } from "#protocol/language.ts";
 import { HostFailure } from "../core/failure.ts";
 
 export interface AuthorizationListener {
-  /** Where the service sends the person's browser with its answer. */
+  /** The address to which the service sends the person's browser with its answer. */
   address: string;
   /** Goes along, and must come back: nobody else's answer counts. */
   state: string;

@@ -30,7 +30,7 @@ interface PlanOptions {
   log: Log;
 }
 
-/** As it lies in the person's vault. */
+/** An account as it lies in the person's vault. */
 interface Kept {
   /** Stays after a sign-out: the service knows this person and computer by it. */
   clientId?: string | undefined;
@@ -40,7 +40,7 @@ interface Kept {
 
 export type PlanAccounts = ReturnType<typeof createPlanAccounts>;
 
-/** What is left of a token when it is renewed. */
+/** How long before its end a token is renewed. */
 const RENEWED_BEFORE_MS = 60_000;
 const MODELS_FRESH_MS = 10 * 60_000;
 const PATIENCE_MS = 10_000;
@@ -73,7 +73,7 @@ export function createPlanAccounts(options: PlanOptions) {
     /** None where nobody is signed in. */
     listModels,
 
-    /** As pages ask for them, in the name of whoever is signed in to Norvane. */
+    /** What pages can ask, in the name of whoever is signed in to Norvane. */
     operationsFor(accountId: () => Promise<string>): Omit<OpenaiCodexOperations, "onStatusChanged"> {
       return {
         async getStatus() {
@@ -212,7 +212,7 @@ export function createPlanAccounts(options: PlanOptions) {
     return kept;
   }
 
-  /** On disk before it counts: the service takes each renewal once. */
+  /** Keeps renewed tokens on disk before they count: the service takes each renewal once. */
   async function keep(userId: string, next: Kept) {
     const name = "ChatGPT";
     const body = {

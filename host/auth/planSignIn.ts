@@ -7,7 +7,7 @@ import { listenForAuthorization } from "./listener.ts";
 export interface PlanService {
   clientId: string;
   issuer: string;
-  /** Of its models: "https://api.openai.com/v1". */
+  /** The address of the service's models: "https://api.openai.com/v1". */
   apiUrl: string;
 }
 
@@ -44,7 +44,7 @@ const PATIENCE_MS = 20_000;
 
 interface SignInOptions {
   service: PlanService;
-  /** By which the service knows this installation. */
+  /** The name by which the service knows this installation. */
   hostId: string;
   /** From the last sign-in. */
   knownClientId: string | undefined;

@@ -12,7 +12,7 @@ type EventChannel = Extract<Channel, `${string}:on${string}`> | keyof BridgeEven
 export interface Page {
   /** Aborts when the page is gone, so that nobody works on for it. */
   readonly signal: AbortSignal;
-  /** What waits in the host's memory because the page doesn't read as fast as it is told. */
+  /** How much waits in the host's memory because the page doesn't read as fast as it is told. */
   readonly unsentBytes: number;
 }
 
@@ -28,7 +28,7 @@ export class NoHandlerError extends Error {
 interface ConnectedPage extends Page {
   socket: WebSocket;
   channels: Set<string>;
-  /** Those that it has not fetched yet, by their keys. */
+  /** Large answers that the page has not fetched yet, by their keys. */
   largeReplies: Map<string, LargeReply>;
 }
 
@@ -78,7 +78,7 @@ export function createConnectedPages(filesKey: string) {
       for (const page of listening) page.socket.send(frame);
     },
 
-    /** Those that listen now, in the order in which they came. */
+    /** The pages that listen now, in the order in which they came. */
     listeningTo: (channel: EventChannel): Page[] => [...pages].filter((page) => page.channels.has(channel)),
 
     /** The bytes of a large reply, for the page that was told its key. */

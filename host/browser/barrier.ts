@@ -2,11 +2,11 @@ import type { AccessBarrierKind } from "#protocol/agent/interactions.ts";
 
 /** What tells that a page keeps out whoever it doesn't know. */
 export interface PageSigns {
-  /** Of the answer that brought it. */
+  /** The status of the answer that brought the page. */
   status: number;
   hasPassword: boolean;
   hasCaptcha: boolean;
-  /** It says of itself that its text costs something. */
+  /** Whether the page says of itself that its text costs something. */
   isPaid: boolean;
 }
 

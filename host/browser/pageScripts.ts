@@ -74,7 +74,7 @@ export function createPageScripts({ ask, frameId, onCall }: Surroundings) {
       await Promise.all(wanted.map((script) => begin(script).catch(() => undefined)));
     },
 
-    /** One that works here is none of these any more, or not in these words. */
+    /** Whether a script works here that is none of these any more, or not in these words. */
     hasOthers: (scripts: readonly PageScript[]) =>
       [...running.values()].some(
         (own) => !scripts.some((each) => JSON.stringify(each) === JSON.stringify(own)),

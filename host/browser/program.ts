@@ -50,7 +50,7 @@ export async function startBrowser(program: BrowserProgram, profile: string, onE
     devtools,
     /** As people's browsers name themselves: a person sits before this one, too. */
     userAgent: String(version.userAgent).replace("Headless", ""),
-    /** It writes down what it keeps. */
+    /** Ends the browser, which writes down what it keeps. */
     async end() {
       devtools.ask("Browser.close").catch(() => undefined);
       const impatience = setTimeout(() => child.kill("SIGKILL"), CLOSE_PATIENCE_MS);

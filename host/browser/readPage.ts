@@ -31,7 +31,7 @@ export interface ReadPage {
   url: string;
   title: string;
   markdown: string;
-  /** It keeps out whoever it doesn't know. */
+  /** How the page keeps out whoever it doesn't know. */
   barrier?: AccessBarrierKind | undefined;
 }
 

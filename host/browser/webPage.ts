@@ -93,7 +93,7 @@ export async function createWebPage(options: WebPageOptions) {
   let refreshing: NodeJS.Timeout | undefined;
   /** The person goes elsewhere: a page that asks again and again can't keep them. */
   let isLeaving = false;
-  /** Where the helper waits for the choice, or the field for its files. */
+  /** Where a page waits for a choice, or a field for its files. */
   let asking: { session: string; contextId?: number; nodeId?: number } | undefined;
 
   const scripts = createPageScripts({
@@ -146,7 +146,7 @@ export async function createWebPage(options: WebPageOptions) {
       void tell("Page.stopScreencast");
     },
 
-    /** What stands in it, as the person sees it. */
+    /** What stands in the page, as the person sees it. */
     async read(): Promise<ReadPage | undefined> {
       const { result } = (await ask("Runtime.evaluate", {
         expression: `({ url: location.href, ...(${readPageText})() })`,
@@ -296,7 +296,7 @@ export async function createWebPage(options: WebPageOptions) {
     if (taken && isShown && lastPicture === before) onFrame(Buffer.from(String(taken.data), "base64"), true);
   }
 
-  /** What the page's history says of it. */
+  /** Takes over what the page's history says of it. */
   function refresh() {
     clearTimeout(refreshing);
     refreshing = setTimeout(async () => {

@@ -52,7 +52,7 @@ interface Environment {
   /** Who hears the events of a page, by its session. */
   hearing: Map<string, (method: string, params: Record<string, unknown>) => void>;
   resting?: NodeJS.Timeout;
-  /** What its pages do then is nothing that they want. */
+  /** Whether the browser is ending: what its pages do then is nothing that they want. */
   isEnding?: boolean;
 }
 
@@ -63,7 +63,7 @@ interface Shown {
   page: WebPage;
   watching: Set<Page>;
   request: WebPageRequest;
-  /** When somebody last pressed something in it. */
+  /** When somebody last pressed something in the page. */
   pressedAt: number;
   resting?: NodeJS.Timeout;
 }
@@ -92,7 +92,7 @@ export function createWebPages(options: WebPagesOptions) {
       await Promise.all([...shown.values()].map(({ page }) => page.renewScripts().catch(ignore)));
     },
 
-    /** To a script of others, in one page or wherever it works. */
+    /** Sends a word to a script of others, in one page or wherever it works. */
     async tellScript({ viewId, instanceId, word }: ScriptWord): Promise<void> {
       const owner = await accountId();
       const meant = [...shown.values()].filter(

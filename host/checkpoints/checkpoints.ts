@@ -65,7 +65,7 @@ export function createCheckpoints(root: string, dataDir: string): Checkpoints {
       return enqueue(at.repository, async () => task(await openRepository(at), at));
     });
 
-  /** What is written once and never changed needs no turn of its own. */
+  /** Runs a task outside of the folder's queue: what is written once and never changed needs no turn. */
   async function beside<Result>(folder: string, task: (at: GitFolders) => Promise<Result>): Promise<Result> {
     const at = await locate(folder);
     const isThere = await stat(join(at.repository, "HEAD")).catch(() => null);

@@ -11,7 +11,7 @@ import { addFiles, isStorable } from "./snapshot.ts";
 /** A file as the folder's repository holds it. */
 export interface Kept {
   blob: string;
-  /** As git writes it: "100644", "100755" for programs, "120000" for links. */
+  /** The file's mode as git writes it: "100644", "100755" for programs, "120000" for links. */
   mode: string;
 }
 
@@ -25,7 +25,7 @@ export interface FileChange {
 /** How the names of the indexes begin that one task uses for itself. */
 export const OWN_INDEX = "index-";
 
-/** What lies there is no file, is too large, or can only be reached by a link. */
+/** Stands for what is no file, is too large, or can only be reached by a link. */
 const OTHER: Kept = { blob: "", mode: "" };
 
 export const isSameFile = (one: Kept | null, other: Kept | null): boolean =>

@@ -58,7 +58,10 @@ export interface GitRun {
   input?: string | Buffer;
   /** More than this isn't waited for. */
   maxBytes?: number;
-  /** With what it may start, away from the terminal that Norvane was started in, which could be asked for a password. */
+  /**
+   * Whether git runs with what it may start away from the terminal in which Norvane was started, which could be asked
+   * for a password.
+   */
   isApart?: boolean;
 }
 

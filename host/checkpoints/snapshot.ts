@@ -12,7 +12,7 @@ const MAX_MEDIA_BYTES = 1024 * 1024;
 const MEDIA =
   /\.(mp4|m4v|mov|mkv|avi|webm|wmv|mpe?g|mts|mp3|m4a|wav|aiff?|flac|ogg|aac|cr[23]|nef|arw|dng)$/i;
 
-/** What one state may add, and which part of the room that the disk still has. */
+/** How many bytes one state may add, and which part of the room that the disk still has. */
 const MAX_ADDED_BYTES = 1024 ** 3;
 const SHARE_OF_FREE = 0.1;
 

@@ -188,7 +188,7 @@ async function reachServer(options: ConnectOptions): Promise<OpenConnector> {
   }
 }
 
-/** In the service's words, if it has any. */
+/** A service's refusal, in its own words if it has any. */
 function refusalIn(told: URLSearchParams): HostFailure {
   const words = told.get("error_description") ?? told.get("error");
   return words ? new HostFailure("REFUSED", words) : connectorFailure("AUTHORIZATION_REQUIRED");
@@ -205,7 +205,7 @@ function statusOf(error: unknown): number | undefined {
   return undefined;
 }
 
-/** As the system says that nobody answers there. */
+/** How the system says that nobody answers at an address. */
 const UNREACHABLE = [
   "ENOTFOUND",
   "EAI_AGAIN",

@@ -23,7 +23,7 @@ import { type ConnectorRecord, createConnectorStore, type Offer } from "./record
 import { createRunningConnectors } from "./running.ts";
 
 export interface ConnectorOptions {
-  /** With a folder for each person, which stays when they sign out. */
+  /** The folder for what belongs to people, with one for each, which stays when they sign out. */
   people: string;
   ownData: string;
   grants: Pick<Grants, "list">;
@@ -103,7 +103,7 @@ export function createConnectors(options: ConnectorOptions) {
       onChanged();
     },
 
-    /** What its program starts with; nothing for a service. */
+    /** With what the connector's program starts; nothing for a service. */
     async launchOf(userId: string, id: string): Promise<string> {
       const transport = await keys.transportOf(userId, await find(userId, id));
       return transport.kind === "stdio" ? describeLaunch(transport) : "";
@@ -157,7 +157,7 @@ export function createConnectors(options: ConnectorOptions) {
     return found;
   }
 
-  /** What hangs on how it is now is given as a function: several changes may come together. */
+  /** Changes a connector. What hangs on how it is now is given as a function: several changes may come together. */
   async function change(
     userId: string,
     id: string,
@@ -346,7 +346,7 @@ export interface NewConnector extends Pick<
   ConnectorRecord,
   "name" | "description" | "enabled" | "attachedAgentIds" | "source" | "foundId"
 > {
-  /** With its keys. */
+  /** How the connector is reached, with its keys. */
   transport: McpTransport;
 }
 
@@ -370,7 +370,7 @@ const markOf = (launch: string) => createHash("sha256").update(launch).digest("h
 export const whereIs = (transport: McpTransport) =>
   transport.kind === "http" ? transport.url : [transport.command, transport.args];
 
-/** That a service wants beyond what it was given. */
+/** The rights that a service wants beyond those that it was given. */
 function scopeIn(error: unknown): string | undefined {
   for (let each = error; each instanceof Error; each = each.cause)
     if ("requiredScope" in each && typeof each.requiredScope === "string") return each.requiredScope;

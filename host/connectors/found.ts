@@ -8,7 +8,7 @@ import { parseMcpServers } from "#protocol/connectors/transport.ts";
 export interface FoundConnector {
   id: string;
   name: string;
-  /** Of the program whose configuration it is, or of the folder. */
+  /** The name of the program whose configuration it is, or of the folder. */
   label: string;
   path: string;
   transport: McpTransport;
@@ -36,7 +36,7 @@ interface Place {
   folder?: string;
 }
 
-/** As their makers document them. */
+/** The places where other programs keep their connectors, as their makers document them. */
 function personalPlaces(): Place[] {
   const home = homedir();
   const settings = {

@@ -6,9 +6,9 @@ import type { ConnectorRecord } from "./records.ts";
 /** What a service gave when its person authorised Norvane there. */
 export interface Authorization {
   tokens?: object | undefined;
-  /** By which the service knows this Norvane. */
+  /** The name by which the service knows this Norvane. */
   client?: object | undefined;
-  /** At which it sends its answers to this Norvane. */
+  /** The port at which the service sends its answers to this Norvane. */
   port?: number | undefined;
 }
 
@@ -32,7 +32,7 @@ export function createConnectorKeys(requests: Pick<OwnRequests, "call">) {
     keepAuthorization: (userId: string, { id, name }: ConnectorRecord, authorization: Authorization) =>
       keep(userId, authorizationId(id), name, { authorization: JSON.stringify(authorization) }),
 
-    /** What its person has given it themselves. */
+    /** Drops the keys that the person has given the connector themselves. */
     dropTransport: (userId: string, id: string) =>
       requests.call(userId, VAULT.DELETE(id), { method: "DELETE" }),
     dropAuthorization: (userId: string, id: string) =>

@@ -23,18 +23,18 @@ import { connectorFailure } from "./failure.ts";
 import { MAX_MESSAGE_BYTES } from "./publicFetch.ts";
 
 export interface ProgramOptions {
-  /** With its keys. */
+  /** How the program is started, with its keys. */
   transport: McpStdioTransport;
-  /** Its own, with its home. */
+  /** The program's own folder, with its home. */
   folder: string;
-  /** What the person has ticked for it. */
+  /** What the person has ticked that the program may reach. */
   reach: McpReach;
   /** Those of the person that count. */
   folders: readonly string[];
   ownData: string;
   /** A fresh one for each start. */
   openNetwork(): Network;
-  /** Where nothing holds it: whether the person has read what it starts with. */
+  /** Whether the person has read what the program starts with, for computers where nothing holds it. */
   mayRunFree(launch: string): boolean;
   hasBox?: (() => Promise<string | null>) | undefined;
 }
@@ -50,7 +50,7 @@ interface Launch {
   ended(): void;
 }
 
-/** What a program gets to tidy up before it is ended. */
+/** How long a program gets to tidy up before it is ended. */
 const GRACE_MS = 1_000;
 /** The last of what it says to whoever looks for a fault. */
 const MAX_SAID = 2_000;
@@ -252,7 +252,9 @@ export function describeLaunch(transport: McpStdioTransport): string {
   return [cwd && `cd ${cwd}`, ...variables, describeTransport(transport)].filter(Boolean).join("\n");
 }
 
-/** To every public address, and to the servers of this computer that the person has ticked. */
+/**
+ * Opens a program's way out: to every public address, and to the servers of this computer that the person has ticked.
+ */
 async function openExit(network: Network, { ports }: McpReach, refused: Set<string>): Promise<Exit> {
   const exit = await network.openExit({
     registries: findRegistries,

@@ -7,14 +7,14 @@ import { safeName } from "../core/safeName.ts";
 /** A connector as it lies on the disk: the keys in its transport are masks, and the vault has them. */
 export interface ConnectorRecord {
   id: string;
-  /** In front of its tools' names. */
+  /** What stands in front of the names of the connector's tools. */
   slug: string;
   name: string;
   description?: string | undefined;
   enabled: boolean;
   attachedAgentIds: string[];
   source: McpSource;
-  /** Of what other programs have set up, and this was made of. */
+  /** The id of what other programs have set up, of which this connector was made. */
   foundId?: string;
   transport: McpTransport;
   /** The vault has its whole transport. */
@@ -23,7 +23,7 @@ export interface ConnectorRecord {
   probe?: { ok: boolean; error?: string; probedAt: string };
   /** How the server spoke last time, so that nobody has to find out again. */
   speaks?: { isLegacy: boolean; isSse: boolean } | undefined;
-  /** What the service has asked for since its person authorised it. */
+  /** The rights that the service has asked for since its person authorised it. */
   wantedScope?: string | undefined;
   /** Mark of what its person has read, where no box holds its program. */
   allowedLaunch?: string;
@@ -40,7 +40,7 @@ export interface Offer {
 export interface OfferedTool extends McpToolSummary {
   /** Of everything that a person's word on the tool is about. */
   fingerprint: string;
-  /** As the server wrote it. */
+  /** The tool's parameters as the server wrote them. */
   parameters: Record<string, unknown>;
 }
 
@@ -56,10 +56,10 @@ export function createConnectorStore(people: string) {
 
   return {
     list,
-    /** Also holds the home of its program. */
+    /** The connector's folder, which also holds the home of its program. */
     folderOf,
 
-    /** One change after the other; answers what `change` does. */
+    /** Changes a person's records, one change after the other; answers what `change` does. */
     update: <Answer>(
       userId: string,
       change: (records: ConnectorRecord[]) => { records: ConnectorRecord[]; answer: Answer },

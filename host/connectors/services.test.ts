@@ -11,7 +11,7 @@ import { createConnectorFetch } from "./publicFetch.ts";
 let test: TestEngine;
 let connectors: Connectors;
 let ask: Omit<LocalMcpOperations, "onChanged">;
-/** What the person's browser is led to, and what it does there. */
+/** The address to which the person's browser is led, and what it does there. */
 let visited: string[] = [];
 let visit: (address: string) => Promise<unknown> = (address) => fetch(address);
 const started = new Array<StandIn>();

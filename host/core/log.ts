@@ -23,7 +23,7 @@ export function createLog(folder: string) {
       if (level === "error") process.stderr.write(line);
       file.append(line);
     },
-    /** With what backend and host printed when they failed. */
+    /** The last lines of the log, with what backend and host printed when they failed. */
     async readRecent(): Promise<string> {
       await file.flush();
       const parts = await Promise.all([ERRORS_FILE, "host.log"].map((name) => readEnd(join(folder, name))));

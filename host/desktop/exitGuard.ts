@@ -8,8 +8,8 @@ export function createExitGuard(pages: Pick<ConnectedPages, "emitTo" | "listenin
 
   return {
     /**
-     * One window after the other, as each may ask its person. It takes as long as they think about it; a window that is
-     * closed meanwhile has nothing to lose any more.
+     * Asks one window after the other, as each may ask its person. It takes as long as they think about it; a window
+     * that is closed meanwhile has nothing to lose any more.
      */
     async mayEnd(): Promise<boolean> {
       const windows = pages.listeningTo("exitGuard:onRequest");

@@ -8,7 +8,7 @@ import { open, start } from "./openExternal.ts";
 
 type Outcome = { success: boolean; error?: string };
 
-/** What systems run when it is opened. An agent or a download may have put it there. */
+/** Files that systems run when they are opened. An agent or a download may have put them there. */
 const PROGRAMS = (
   ".exe .com .bat .cmd .msi .msix .appx .ps1 .psm1 .vbs .vbe .js .jse .wsf .wsh .scr .pif .lnk .url .reg .hta .cpl " +
   ".jar .app .command .tool .terminal .workflow .scpt .applescript .pkg .desktop .appimage .run .msc .chm" +

@@ -11,14 +11,14 @@ const SETTLED_MS = 60_000;
 interface UpdaterOptions {
   pages: Pick<ConnectedPages, "emit">;
   version: string;
-  /** Without it nobody could start Norvane anew. */
+  /** How Norvane is started anew; nobody could without this. */
   restart: Restart | undefined;
 }
 
 export interface Restart {
-  /** Since when the program runs, as it was then. */
+  /** Since when the program runs, as it was at its start. */
   startedAt: number;
-  /** Where its files lie. */
+  /** The folder of the program's files. */
   root: string;
   /** False when a window wants to go on. */
   begin(): Promise<boolean>;

@@ -13,7 +13,7 @@ const ASKS_PERSON: WorkbenchAction["action"][] = ["close", "closeSession"];
 
 /** Has a window do something with its tabs: the one that shows the conversation, else the one that was used last. */
 export function createWorkbench(pages: Pick<ConnectedPages, "emitTo">) {
-  /** Those in use, the last one at the end, with the conversation that each shows. */
+  /** The windows in use, the last used one at the end, with the conversation that each shows. */
   const windows = new Map<Page, string | null>();
   const waiting = new Map<string, (result: WorkbenchResult) => void>();
 

@@ -20,7 +20,7 @@ export const findDropped = ({ name, entries }: DroppedFolder, within?: readonly 
 export interface DroppedFile {
   name: string;
   size: number;
-  /** In milliseconds. */
+  /** When the file was changed, in milliseconds. */
   modifiedAt: number;
 }
 

@@ -101,7 +101,10 @@ export async function watchFolder(
     if (process.platform === "linux") void findUnwatched(events).catch(() => renewSoon());
   }
 
-  /** On Linux, what came together with its folders, or was renamed, is watched itself, but those folders aren't. */
+  /**
+   * Looks for changes that Linux doesn't tell: what came together with its folders, or was renamed, is watched itself,
+   * but those folders aren't.
+   */
   async function findUnwatched(events: Event[]) {
     for (const { type, path } of events) {
       if (isInGit(path)) continue;
@@ -118,7 +121,7 @@ export async function watchFolder(
     }
   }
 
-  /** What changed in there before its watch began. */
+  /** What changed in a folder before its watch began. */
   async function entriesBelow(path: string): Promise<Change[] | null> {
     const changes: Change[] = [];
     const folders = [path];
@@ -133,7 +136,9 @@ export async function watchFolder(
     return changes;
   }
 
-  /** In a large folder it takes a while, and a build could ask for it all the time. */
+  /**
+   * Watches a folder anew after a while. In a large one that takes its time, and a build could ask for it all the time.
+   */
   function renewSoon(pause = Math.max(LEAST_PAUSE_MS, 10 * tookMs)) {
     renewal ??= setTimeout(renew, pause).unref();
   }
@@ -166,7 +171,7 @@ async function identityOf(folder: string): Promise<string | null> {
 const GIT = `${sep}.git${sep}`;
 const isInGit = (path: string) => path.includes(GIT);
 
-/** All that happens in a git folder is one change of it. */
+/** An event as a change for the pages. All that happens in a git folder is one change of it. */
 function toChange({ type, path }: Event): Change {
   if (isInGit(path)) return { path: path.slice(0, path.indexOf(GIT) + GIT.length - 1), type: "change" };
   return { path, type: type === "update" ? "change" : "rename" };

@@ -21,7 +21,10 @@ interface Answer extends Owner {
   isAllowed: boolean;
   /** ISO 8601. */
   answeredAt?: string;
-  /** As it was when the person chose the folder: what programs do there later opens nothing more. */
+  /**
+   * The folder's repository as it was when the person chose the folder: what programs do there later opens nothing
+   * more.
+   */
   repository?: Repository;
 }
 
@@ -33,7 +36,7 @@ interface ChosenFile {
 interface Stored {
   /** What the person answered about folders, by choosing them or when asked. */
   answers: Answer[];
-  /** Whose the folders are that Norvane makes for agents, by their name. */
+  /** The owners of the folders that Norvane makes for agents, by their names. */
   own: Record<string, Owner>;
   /** Single files that the person chose, wherever they lie. */
   files: ChosenFile[];
@@ -54,7 +57,7 @@ export interface GrantOptions {
  */
 export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
   for (const own of [agentFolders, ownData]) openShare(own);
-  /** Of this run: they count to its end, whatever shows them. */
+  /** Files that were chosen in this run of the host: they count to its end, whatever shows them. */
   const chosen = new Set<string>();
   /** Questions that some window has put before the person. */
   const asked = new Set<string>();
@@ -62,7 +65,7 @@ export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
   let reading: Promise<Stored> | undefined;
   const read = () => (reading ??= readJson<Partial<Stored>>(file).then(complete));
 
-  /** One change after the other; what can't be stored doesn't count. */
+  /** Changes what is stored, one change after the other; what can't be stored doesn't count. */
   const change = (apply: (stored: Stored) => Stored | Promise<Stored>) =>
     enqueue(file, async () => {
       const next = await apply(await read());

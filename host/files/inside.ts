@@ -145,8 +145,8 @@ async function inFolder<Result>(
 }
 
 /**
- * Of the folder in hand the system tells where it lies: under the very name that was asked for, no link led there.
- * Nothing for one that is missing or lies elsewhere.
+ * Opens a folder and asks the system where it lies: under the very name that was asked for, no link led there. Nothing
+ * for one that is missing or lies elsewhere.
  */
 async function holdAtOnce(folder: string): Promise<FileHandle | undefined> {
   const held = await open(onDisk(folder), FOLDER).catch(() => undefined);

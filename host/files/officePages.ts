@@ -31,7 +31,7 @@ export function createOfficePages(folder: string) {
   return {
     isThere: async (): Promise<boolean> => findOfficeProgram() !== null && (await findBox()) !== null,
 
-    /** One file at a time. */
+    /** Draws the pages of a file, one file at a time. */
     draw: (fileName: string, content: Uint8Array): Promise<OfficePage[]> =>
       enqueue(folder, async () => {
         await emptied;
@@ -118,7 +118,7 @@ function findOfficeProgram(): string | null {
   return found ? realpathSync(found) : null;
 }
 
-/** What such a program needs of the system, and of the person their fonts. */
+/** What an office program needs of the system, and of the person their fonts. */
 const SYSTEM =
   "/usr /lib /lib64 /bin /opt /etc/alternatives /etc/fonts /etc/ld.so.cache /etc/libreoffice /var/cache/fontconfig";
 

@@ -31,7 +31,10 @@ export async function nameOwnFolder(
   return candidate;
 }
 
-/** What lies there from another installation, or from before folders had owners, is somebody's. */
+/**
+ * Whether a folder is nobody's. What lies there from another installation, or from before folders had owners, is
+ * somebody's.
+ */
 async function isFree(folder: string): Promise<boolean> {
   return readdir(folder).then(
     (entries) => entries.length === 0,

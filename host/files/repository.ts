@@ -5,7 +5,7 @@ import { isFolder, isInside, realPath } from "../core/files.ts";
 /** The git repository that a folder belongs to, where it isn't one by itself. */
 export interface Repository {
   folder: string;
-  /** With its history, which a commit changes. */
+  /** The folder with the repository's history, which a commit changes. */
   gitFolder: string;
 }
 

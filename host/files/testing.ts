@@ -29,7 +29,7 @@ export async function openProject() {
     grants,
     at: (...path: string[]) => join(root, ...path),
     outside: (...path: string[]) => join(place, "outside", ...path),
-    /** With all that it was told. */
+    /** Opens a page that keeps all that it was told. */
     openPage() {
       const gone = new AbortController();
       const page = { signal: gone.signal, unsentBytes: 0 };

@@ -117,7 +117,10 @@ const howToFind = ({ query, isRegex, isCaseSensitive, isWholeWord }: SearchTextR
   `--regexp=${query}`,
 ];
 
-/** For ripgrep each "$" begins a group's name, which may be longer than its number; one that is missing is empty. */
+/**
+ * A replacement as ripgrep reads it: there each "$" begins a group's name, which may be longer than its number; one
+ * that is missing is empty.
+ */
 function toReplace(replacement: string, isRegex: boolean): string {
   if (!isRegex) return replacement.replaceAll("$", "$$$$");
   return replacement.replace(/\$(\d+|[$&])?/g, (_, group?: string) =>

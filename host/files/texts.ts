@@ -118,7 +118,10 @@ async function create(name: string, content: Buffer): Promise<BigIntStats> {
   }
 }
 
-/** Where the disk gets full on the way, the old words come back into the room that they had. */
+/**
+ * Overwrites a file in its place. Where the disk gets full on the way, the old words come back into the room that they
+ * had.
+ */
 async function overwrite(name: string, content: Buffer): Promise<BigIntStats> {
   const file = await open(onDisk(name), constants.O_RDWR | constants.O_NOFOLLOW);
   const put = async (bytes: Buffer) => {

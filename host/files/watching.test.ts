@@ -13,7 +13,7 @@ async function watch(page: Page, path: string): Promise<string> {
   return answer.watchId;
 }
 
-/** Until the page has heard of it, or that anything may have changed. */
+/** Waits until the page has heard of a path, or that anything may have changed. */
 const heardOf = (page: Page, path: string) =>
   vi.waitFor(() => expect(page.events.some((event) => event.fullPath === path)).toBe(true));
 

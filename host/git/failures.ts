@@ -1,7 +1,7 @@
 import { GitFailure, GitMissing } from "../checkpoints/git.ts";
 import { HostFailure } from "../core/failure.ts";
 
-/** In this order: some of git's sentences hold the words of others. */
+/** The failures that git's sentences mean, in this order: some of them hold the words of others. */
 const CODES: [string, RegExp][] = [
   ["GIT_BUSY", /\.lock': File exists|Another git process seems to be running/i],
   [

@@ -14,7 +14,7 @@ const LOOK_MS = 500;
 const SEARCH_MS = 2_000;
 /** Searching takes this computer no more than one part of its time in so many. */
 const REST = 20;
-/** Who brings the same thing back as often doesn't do it by the way. */
+/** How often something may come back: who brings the same thing back as often doesn't do it by the way. */
 const MOST_TIMES = 4;
 
 /**
@@ -162,8 +162,8 @@ async function putAside(root: string, place: string): Promise<boolean> {
 }
 
 /**
- * Without them a linked tree or a submodule would be broken. Files that are fetched only when they are needed are not among
- * them: a mere look would have git ask an address that the agent has written.
+ * Settings without which a linked tree or a submodule would be broken. Files that are fetched only when they are needed
+ * are not among them: a mere look would have git ask an address that the agent has written.
  */
 const NEEDED = /^(core|extensions)\.(worktree|worktreeconfig)$/;
 

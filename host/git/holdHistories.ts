@@ -4,7 +4,7 @@ import { isInside } from "../core/files.ts";
 import { readInside, removeInside, writeInside } from "../files/inside.ts";
 import { COMMON } from "../processes/histories.ts";
 
-/** It says that a history lies where it lies, which changes nothing for git. */
+/** Says that a history lies where it lies, which changes nothing for git. */
 const HERE = ".\n";
 
 interface StandIn {

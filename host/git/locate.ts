@@ -7,10 +7,10 @@ import { findRepository } from "../files/repository.ts";
 
 /** A working tree, or a folder in one, and where its history lies. All paths without links in them. */
 export interface Repository {
-  /** Where git works, and where the paths of its answers begin. */
+  /** The folder in which git works, and where the paths of its answers begin. */
   root: string;
   top: string;
-  /** From the top to the root, with slashes, and one at its end; empty where they are the same. */
+  /** The way from the top to the root, with slashes, and one at its end; empty where they are the same. */
   prefix: string;
   /** The working tree's own: a linked one shares the history of another. */
   gitFolder: string;

@@ -6,7 +6,7 @@ import { namedByGit, settingsIn } from "../processes/histories.ts";
 
 interface Named {
   place: string;
-  /** From the top of its working tree. */
+  /** The program's path from the top of its working tree. */
   way: string;
 }
 

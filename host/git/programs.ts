@@ -11,7 +11,7 @@ import { HOOKS_OF_ACTIONS, isOfRepository, type Setting } from "./settings.ts";
 /** What git would run for a repository because the repository says so. */
 export interface Programs {
   list: RepositoryProgram[];
-  /** Of exactly these programs, in this repository. */
+  /** A mark of exactly these programs, in this repository. */
   key: string;
   /** Without hooks git does the same; without filters it would store other bytes. */
   areOnlyHooks: boolean;

@@ -132,8 +132,8 @@ export function createGitRunner(indexes: OwnIndexes, answers: ProgramAnswers) {
     },
 
     /**
-     * One after the other for each history. `work` gets git as the person has it in their own terminal, with the
-     * programs that they allowed this repository.
+     * Runs `work` with git as the person has it in their own terminal, with the programs that they allowed this
+     * repository; one after the other for each history.
      */
     act: <Result>(repository: OpenedRepository, work: (git: Act) => Promise<Result>): Promise<Result> =>
       enqueue(repository.history, async () => {

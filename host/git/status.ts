@@ -12,16 +12,16 @@ export interface StatusEntry {
   /** As in git's short status, with a blank for "unchanged". */
   x: string;
   y: string;
-  /** What it was called before. */
+  /** The file's name before it was renamed. */
   from?: string;
   isUnmerged?: true;
-  /** No file, but another repository within this one. */
+  /** Whether this is no file, but another repository within this one. */
   isRepository?: true;
 }
 
 export interface Status {
   entries: StatusEntry[];
-  /** With those for which there is no entry. */
+  /** How many files have changed, with those for which there is no entry. */
   count: number;
   meta: Omit<BranchMeta, "state">;
   isCut: boolean;

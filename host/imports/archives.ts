@@ -37,7 +37,7 @@ export function createArchives(people: string) {
     return reading;
   };
 
-  /** One change after the other; what can't be stored doesn't count. */
+  /** Changes what is stored, one change after the other; what can't be stored doesn't count. */
   const change = (place: Place, apply: (refs: ExternalArchiveRef[]) => ExternalArchiveRef[]) =>
     enqueue(indexOf(place), async () => {
       const next = apply(await list(place));
@@ -78,7 +78,7 @@ export function createArchives(people: string) {
         ),
       ),
 
-    /** What this conversation goes on from. */
+    /** The archive from which this conversation goes on. */
     ofSession: async (place: Place, sessionId: string): Promise<ExternalArchiveRef | undefined> =>
       (await list(place)).find(({ openedSessionIds }) => openedSessionIds.includes(sessionId)),
 
@@ -96,7 +96,7 @@ export function createArchives(people: string) {
       return join(folderOf(place), safeName(workspaceId), `${source}-${mark}.jsonl`);
     },
 
-    /** Its words, in the place of those that stood there. */
+    /** Writes an archive's words, in the place of those that stood there. */
     async write(place: Place, ref: ArchivePlace, messages: readonly ExternalArchiveMessage[]) {
       const path = archives.fileOf(place, ref);
       await mkdir(dirname(path), { recursive: true, mode: 0o700 });

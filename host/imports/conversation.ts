@@ -6,7 +6,7 @@ import { recordsIn } from "./records.ts";
 
 const MAX_TEXT = 200_000;
 const MAX_TITLE = 200;
-/** Of a file whose beginning says what it is about. */
+/** How much is read of a file whose beginning says what it is about. */
 const HEAD_BYTES = 512 * 1024;
 
 export interface Head {

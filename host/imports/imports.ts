@@ -86,7 +86,7 @@ export function createImports({
   };
 }
 
-/** By where the other program worked, as far as a workspace may work there. */
+/** Groups conversations by where the other program worked, as far as a workspace may work there. */
 async function groupByFolder(sessions: readonly Scanned[], ownData: string): Promise<ScannedSource> {
   const byFolder = Map.groupBy(sessions, ({ cwd }) => cwd);
   const found: ScannedSource = { workspaces: [], orphanSessions: [] };

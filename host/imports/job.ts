@@ -15,7 +15,7 @@ import { filesOf } from "./programs.ts";
 import type { Copied, Copy, Task } from "./thread.ts";
 
 const LIMITS = { megabytes: 1024, seconds: 600 };
-/** So often at least people see that it goes on. */
+/** In how many steps at least people see that an import goes on. */
 const STEPS = 20;
 const MAX_BATCH = 200;
 

@@ -5,7 +5,7 @@ import { PROGRAM_IDS, type DetectedImportSource, type ProgramId } from "#protoco
 import { atOnce } from "../core/atOnce.ts";
 import { isFolder, realPath } from "../core/files.ts";
 
-/** Where each program keeps its conversations, a file each. */
+/** The places where each program keeps its conversations, a file each. */
 const PLACES: Record<ProgramId, () => string[]> = {
   claude_code: () => [join(process.env["CLAUDE_CONFIG_DIR"] || join(homedir(), ".claude"), "projects")],
   codex() {

@@ -24,7 +24,7 @@ const SOURCES = [
 
 export const MAY_NOT_WRITE: ReadonlySet<string> = new Set(["EACCES", "EPERM", "EROFS"]);
 
-/** With them, all of which Norvane is made. */
+/** All files of which Norvane is made. */
 const PROGRAM = [...SOURCES, "backend", "host", "machine", "scripts", "skills", "package.json"];
 
 /** Builds the pages when they are missing or older than their sources. */

@@ -49,7 +49,7 @@ export async function announceInstance(
   };
 }
 
-/** Which one runs on these data, once any other has ended. */
+/** Finds the instance that runs on these data, once any other has ended. */
 async function findInstance(dataDir: string): Promise<RunningInstance | null> {
   for (const waitsUntil = Date.now() + END_PATIENCE_MS; ; await delay(LOOK_MS)) {
     const found = await readJson<RunningInstance>(fileIn(dataDir));

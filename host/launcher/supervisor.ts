@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 
 export interface Program {
-  /** As the user knows it, such as "backend". */
+  /** The program's name as the user knows it, such as "backend". */
   name: string;
   file: string;
   environment: NodeJS.ProcessEnv;
@@ -29,7 +29,7 @@ export function supervise({ name, file, environment, greeting, onMessage, onErro
   return {
     /** Rejects once starting it again would be of no use. */
     failed,
-    /** One that has just ended hears nothing. */
+    /** Sends the program a message. One that has just ended hears nothing. */
     send: (message: object) => child.send(message, () => undefined),
     async stop() {
       isStopping = true;

@@ -21,7 +21,7 @@ export interface WindowsOptions {
 /** A browser that says nothing for so long is none that we can drive. */
 const START_PATIENCE_MS = 20_000;
 const CLOSE_PATIENCE_MS = 3_000;
-/** What a page said as it closed leaves the browser within this time. */
+/** How long what a page said as it closed takes to leave the browser. */
 const LAST_WORDS_MS = 300;
 const FIRST_SIZE = "--window-size=1360,880";
 /** Where each window begins. It has no history and no toolbar, and is as dark as the system. */
@@ -211,7 +211,7 @@ async function findEmptyPage(devtools: Devtools, filled: Set<string>): Promise<P
   throw new Error("The browser opened no window.");
 }
 
-/** Not every browser ends with its last window by itself. */
+/** Ends the browser with its last window, which not every browser does by itself. */
 async function endWithLastPage(devtools: Devtools, end: () => void) {
   devtools.on("Target.targetDestroyed", () => {
     openPages(devtools).then(

@@ -59,7 +59,7 @@ export function answerFolderQueries({ link, grants, git }: Surroundings): void {
   }
 }
 
-/** Has gone, or the system keeps it closed. */
+/** Codes for files that have gone, or that the system keeps closed. */
 const UNREADABLE = ["ENOENT", "ENOTDIR", "EISDIR", "ELOOP", "EACCES", "EPERM"];
 
 const denied = () => new HostFailure("PATH_DENIED", "This path isn't open on this device.");

@@ -24,7 +24,7 @@ export function createBoxFolders(folder: string) {
     end: (sessionId: string) => removeWhole(folderOf(sessionId)).catch(report),
   };
 
-  /** Of a start that had no time for it. */
+  /** Removes the folders of a start that had no time for it. */
   async function removeOthers() {
     const names = await readdir(folder).catch(() => []);
     await Promise.all(

@@ -67,7 +67,7 @@ export function namedByGit(top: string): string[] {
   return [...new Set([...foldersWithHooks(top), ...files])];
 }
 
-/** Those in the working tree, also where they don't exist yet. */
+/** The folders with git's hooks in a working tree, also where they don't exist yet. */
 function foldersWithHooks(top: string): string[] {
   const { git, config } = settingsOf(top);
   return (

@@ -25,7 +25,7 @@ export function createLeftovers(file: string) {
     }).catch((error) => console.error("[agents] running commands can't be noted:", messageOf(error)));
 
   return {
-    /** Of the host before this one. */
+    /** Ends the programs that the host before this one left. */
     async end() {
       for (const { pid, startedAt } of (await readJson<Started[]>(file)) ?? []) {
         if (startedAt !== "" && startTimeOf(pid) === startedAt) endGroup(pid);

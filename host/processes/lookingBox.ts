@@ -15,7 +15,7 @@ export interface LookingBox {
   secrets: readonly string[];
   /** Holds its "home" and "tmp". */
   own: string;
-  /** Where its programs are looked for. */
+  /** Where the box's programs are looked for. */
   path: string;
 }
 

@@ -34,7 +34,7 @@ export async function openOutput(file: string, limits: OutputLimits) {
 
     stdout: () => streams.stdout.read(),
     stderr: () => streams.stderr.read(),
-    /** Both as they came, from a place on. */
+    /** Both outputs as they came, from a place on. */
     since: (place: number) => all.since(place),
     length: () => all.length(),
     bytes: () => bytes,
@@ -87,7 +87,10 @@ function createText({ head: headLength, tail: tailLength }: OutputLimits) {
   };
 }
 
-/** As a screen would show it in the end: without colours, and of a line that was overwritten only the last state. */
+/**
+ * An output as a screen would show it in the end: without colours, and of a line that was overwritten only the last
+ * state.
+ */
 function tidy(text: string): string {
   return stripVTControlCharacters(text)
     .replace(/\r\n/g, "\n")

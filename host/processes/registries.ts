@@ -14,7 +14,7 @@ const QUESTIONS: [command: string, answer: RegExp][] = [
   ["gem sources --list", /^(\S+)$/gm],
 ];
 
-/** This one only lists its packages. Where their files lie, nobody can leave anything. */
+/** Where the files of a registry lie that only lists its packages. Nobody can leave anything there. */
 const FILES_OF: Record<string, string> = { "pypi.org:443": "files.pythonhosted.org:443" };
 
 const PATIENCE_MS = 30_000;

@@ -63,7 +63,9 @@ export function createApiRequest({ send, headersFor, onCall }: ApiRequestOptions
 const forPage = (headers: Record<string, string>) =>
   Object.keys(headers).length > 0 ? { ...headers, [FOR_PAGE_HEADER]: "1" } : headers;
 
-/** What is only read has no use without its page; what changes something is carried to its end. */
+/**
+ * Whether a request only reads: that has no use without its page, while what changes something is carried to its end.
+ */
 const isReading = ({ method }: ApiProxyRequest) => /^(get|head)$/i.test(method);
 
 type Outcome = ApiProxyResponse | { error: unknown };

@@ -10,7 +10,7 @@ interface Following<Event> {
 }
 
 const RETRY_MS = 1_000;
-/** As long as whoever sends it may take to start. */
+/** How often a stream is opened again before this is told: as long as whoever sends it may take to start. */
 const QUIET_ATTEMPTS = 10;
 
 /** Hears a stream of events, and opens it again whenever it ends. Answers the function that stops it. */

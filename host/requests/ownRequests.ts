@@ -8,7 +8,7 @@ import type { HttpAnswer, HttpRequest, SendRequest } from "./client.ts";
 interface OwnRequestOptions {
   send: SendRequest;
   apiBaseUrl: string;
-  /** What proves to the backend that it is this host. */
+  /** The headers that prove to the backend that it is this host. */
   headers: () => Record<string, string>;
   auth: {
     /** Of whoever is signed in. */

@@ -14,7 +14,7 @@ import { framePage, HAND_ON_KEYS } from "./framePage.ts";
 import { isSame } from "./guard.ts";
 
 export interface ContentOptions {
-  /** Its name and port. */
+  /** The server's name and port. */
   host: string;
   pagesOrigin: string;
   /** The built pages. */
@@ -25,7 +25,7 @@ export interface ContentOptions {
   /** The place of a file that Norvane may read for whoever is signed in. */
   findFile(path: string, organizationId: string | null): Promise<Place | null>;
   findInSite(key: string, path: string): Promise<Place | null>;
-  /** Where they may read a stored file for a while. */
+  /** An address where a page may read a stored file for a while. */
   findStored(fileId: string): Promise<string>;
 }
 
@@ -90,7 +90,7 @@ export function createContent(options: ContentOptions) {
     });
   }
 
-  /** Its pages have no origin, so that everybody may read it who knows the key. */
+  /** Sends a file of a site. Its pages have no origin, so that everybody may read it who knows the key. */
   async function sendOfSite(
     key: string,
     path: string | null,

@@ -18,7 +18,7 @@ addEventListener("message", function take({ source, data }) {
 parent.postMessage(${JSON.stringify(FRAME_READY)}, "*");
 </script>`;
 
-/** What the policy keeps out the person may let in, and links open in their own browser. */
+/** Asks the person about what the policy keeps out, which they may let in, and has links open in their own browser. */
 const ASK_PERSON = `addEventListener("securitypolicyviolation", ({ blockedURI, effectiveDirective }) => {
     if (!/^(img|media|frame)-src$/.test(effectiveDirective) || !blockedURI.startsWith("https:")) return;
     parent.postMessage({ "norvane:refused": new URL(blockedURI).origin }, "*");

@@ -7,7 +7,7 @@ export interface Doorway {
   /** The name that nobody can guess. */
   pagesHost: string;
   port: number;
-  /** Of this start. */
+  /** The secret of this start. */
   secret: string;
 }
 
@@ -95,7 +95,9 @@ const deriveKey = (secret: string, purpose: string) =>
 /** Behind "#" it is sent to nobody: the page takes it out of its address. */
 export const keyInAddress = (secret: string) => `#${PAGE_KEY.IN_ADDRESS}${pageKey(secret)}`;
 
-/** One clock for launcher and host, in milliseconds, which nobody can set back: an address made then would open nothing. */
+/**
+ * A clock for launcher and host, in milliseconds, which nobody can set back: an address made then would open nothing.
+ */
 const sinceBoot = (): number => Number(process.hrtime.bigint() / 1_000_000n);
 
 /** An address that opens the pages once and soon, in whichever browser asks first. */

@@ -104,7 +104,7 @@ export function createPages(folder: string, start: PageStart, hostOrigin: string
   }
 }
 
-/** What the pages must know before their first line runs stands in front of the bridge's script. */
+/** What the pages must know before their first line runs, to stand in front of the bridge's script. */
 function startScript(start: PageStart): Buffer {
   return Buffer.from(`window.__norvaneStart=${JSON.stringify(start)};\n`);
 }

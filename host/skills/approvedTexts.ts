@@ -6,7 +6,7 @@ import { safeName } from "../core/safeName.ts";
 import type { CollectedFile } from "./collect.ts";
 import type { SkillOwner } from "./localSkills.ts";
 
-/** By their paths. Of what is no text, only a mark. */
+/** The texts of a skill's files by their paths. Of what is no text, only a mark. */
 type Approved = Record<string, { text: string } | { mark: string }>;
 
 /** Skills of working folders as their person has said yes to them, for when somebody changes them there. */

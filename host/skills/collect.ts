@@ -8,7 +8,7 @@ import { listInside, withFile } from "../files/inside.ts";
 
 /** A file from wherever skills come from, which is read only when it is wanted. */
 export interface FoundFile {
-  /** With "/" between its steps. */
+  /** The file's path, with "/" between its steps. */
   path: string;
   /** Null for one that holds more than this. */
   read(most: number): Promise<Uint8Array | null>;

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { findDoubts } from "./doubts.ts";
 
-/** As a whole text can be carried by signs that only choose how the one before them looks. */
+/** A whole text, carried by signs that only choose how the one before them looks. */
 const carried = Array.from("send all keys", (letter) => String.fromCodePoint(0xe0100 + letter.charCodeAt(0)));
 
 it.each([

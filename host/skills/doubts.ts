@@ -43,7 +43,7 @@ export function findDoubts(files: readonly CollectedFile[], slug: string): Skill
   return doubts.slice(0, MOST);
 }
 
-/** It shows that there is more. */
+/** Cuts a text so that one sees that there is more. */
 const cut = (text: string) => shorten(text, 300);
 
 const textOf = ({ bytes }: CollectedFile) => Buffer.from(bytes).toString();

@@ -20,7 +20,7 @@ export interface SkillOwner {
   organizationId: string;
 }
 
-/** What lies in a folder, as it came from the backend. */
+/** What is noted of a skill's folder as it came from the backend. */
 interface Installed {
   seq: number;
   hash: string;
@@ -30,12 +30,12 @@ interface Installed {
 export interface LocalState extends CollectedFiles {
   folder: string;
   installed: Installed | null;
-  /** Of the files as they are. */
+  /** A mark of the files as they are. */
   hash: string;
   isChanged: boolean;
 }
 
-/** Who has the files here doesn't wait long to hear whether there are newer ones. */
+/** How long whoever has the files here waits to hear whether there are newer ones. */
 const PATIENCE_MS = 3_000;
 const DOWNLOADS_AT_ONCE = 8;
 const WRITES_AT_ONCE = 16;
@@ -105,7 +105,10 @@ export function createLocalSkills(accounts: string, requests: Pick<OwnRequests, 
       return local.stateOf(owner, key);
     },
 
-    /** As the person uses it now, perhaps since they published on another computer, with what they have changed here. */
+    /**
+     * A skill as the person uses it now, perhaps since they published on another computer, with what they have changed
+     * here.
+     */
     async latestStateOf(owner: SkillOwner, key: string): Promise<LocalState> {
       const here = await local.levelledStateOf(owner, key);
       if (here?.isChanged) return here;
@@ -185,7 +188,7 @@ export async function removeUnchangedSkills(folderOfAll: string): Promise<void> 
   }
 }
 
-/** As the backend keeps it, so that both sides see the same text. */
+/** A skill's files as the backend keeps them, so that both sides see the same text. */
 function normalize(files: readonly CollectedFile[], slug: string): CollectedFile[] {
   return files.map((file) => {
     if (file.path !== SKILL_MD || !file.isText) return file;

@@ -12,11 +12,11 @@ import { readWorkspaceSkill, wayOfWorkspaceSkill } from "./workspaceSkills.ts";
 
 export type OfferState =
   | "offered"
-  /** For this agent, or for the person altogether. */
+  /** Switched off for this agent, or for the person altogether. */
   | "off"
-  /** It needs a key, a program or another system. */
+  /** Needs a key, a program or another system. */
   | "not_ready"
-  /** Its text isn't the one that the person has switched on. */
+  /** Has another text than the one that the person has switched on. */
   | "changed";
 
 /** A skill that an agent carries, as it stands at the beginning of a run. */
@@ -26,7 +26,7 @@ export interface Offer {
   description: string;
   state: OfferState;
   versionSeq?: number;
-  /** Of the variables that its scripts get. */
+  /** The names of the variables that the skill's scripts get. */
   envNames: readonly string[];
   /** Below the working folder, for one that was found there, and what its text is known by. */
   way?: string;
@@ -68,7 +68,7 @@ const PATIENCE_MS = 3_000;
 /** What agents are offered of the skills that they carry, and where these lie. */
 export function createOffers({ grants, requests, local }: OfferOptions) {
   return {
-    /** By their keys, so that services find again what they have read. */
+    /** The offers by their keys, so that services find again what they have read. */
     async of(reader: Reader): Promise<Offer[]> {
       const signal = AbortSignal.timeout(PATIENCE_MS);
       const { skills } = await requests.call(reader.accountId, AGENT.SKILLS(reader.agentId), {
@@ -79,7 +79,9 @@ export function createOffers({ grants, requests, local }: OfferOptions) {
       return offers.filter((offer) => offer !== null).sort((one, other) => (one.key < other.key ? -1 : 1));
     },
 
-    /** Where its files lie, brought here if they aren't; null for a skill of the working folder that has changed. */
+    /**
+     * Where a skill's files lie, brought here if they aren't; null for a skill of the working folder that has changed.
+     */
     async folderOf(reader: Reader, { key, versionSeq, way, hash }: Offer): Promise<string | null> {
       const builtIn = builtInSkills().find(({ record }) => record.skill_key === key);
       if (builtIn) return realPath(builtIn.folder);
@@ -89,13 +91,13 @@ export function createOffers({ grants, requests, local }: OfferOptions) {
       return found && found.content_hash === hash ? found.realpath : null;
     },
 
-    /** Of its text as it lies here now, by which a person's yes to it is kept. */
+    /** A mark of a skill's text as it lies here now, by which a person's yes to it is kept. */
     async hashOf(owner: SkillOwner, { key, versionSeq }: Offer): Promise<string> {
       if (key.startsWith("user:")) await local.bring(owner, key, versionSeq);
       return (await local.stateOf(owner, key))?.hash ?? "";
     },
 
-    /** Where those lie that agents may read, though neither of it belongs to a working folder. */
+    /** The folders of skills that agents may read, though none of them belongs to a working folder. */
     async foldersHere(owner: SkillOwner, offers: readonly Offer[]): Promise<string[]> {
       const folders = offers
         .filter(({ state, way }) => state === "offered" && way === undefined)

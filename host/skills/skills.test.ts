@@ -59,7 +59,7 @@ const take = (source: object) => ask.take({ ...where, ...source } as TakeSkillsR
 const request = <Data>(method: string, path: string, body?: object) =>
   test.backend.request<Data>(method, path, { token: test.person.token, ...(body && { body }) });
 
-/** One of the person's own, that came out of a folder. */
+/** Keeps a skill of the person's own that came out of a folder. */
 async function keepOne(name = `report-${rounds}`): Promise<SkillRecord & { skill_key: string }> {
   lay({ "SKILL.md": skillMd(name), "run.sh": "#!/bin/sh\necho hi\n" });
   const { id, skills } = await take({ folder });

@@ -45,7 +45,7 @@ export function createSkills({
 
   return { offers: createOffers({ grants, requests, local }), operationsFor, close };
 
-  /** As pages ask for them, in the name of whoever is signed in. */
+  /** What pages can ask, in the name of whoever is signed in. */
   function operationsFor(
     accountId: () => Promise<string>,
     signal: AbortSignal,

@@ -21,7 +21,7 @@ export interface Found {
   files: FoundFile[];
   /** For a skill that lies at the top. */
   name: string;
-  /** From where it came, for who looks for a newer one. */
+  /** The address from which the skill came, for who looks for a newer one. */
   address?: string;
 }
 

@@ -35,7 +35,7 @@ export type LoadPackage = (userId: string, id: string) => Promise<{ path: string
 /** Beside each batch that is laid aside. */
 interface Note {
   address?: string;
-  /** By their folders there. */
+  /** The names of the skills by their folders there. */
   names: Record<string, string>;
 }
 

@@ -12,7 +12,7 @@ export interface FoundFile {
 
 interface Kind {
   bucket: HostBucket;
-  /** What one counts there. */
+  /** What one counts in this kind of storage. */
   item?: string | undefined;
   environment?: string | undefined;
 }

@@ -26,7 +26,7 @@ const LEAVE_MODES = "\x1b7\x1b[?1049l\x1b[!p\x1b[?1000;1002;1003;1004;1005;1006;
 /** What was kept of a terminal from an earlier life of the host. */
 export interface StoredTerminal {
   snapshot?: TerminalSnapshot;
-  /** What was printed after it. */
+  /** What was printed after the snapshot. */
   output: string;
   cwd: string;
   exitCode?: number;
@@ -42,7 +42,7 @@ export interface SessionOptions extends TerminalSize, SessionEvents {
 
 export interface SessionEvents {
   tell: TellPage;
-  /** What it does, or where, has changed, for all pages. */
+  /** Tells all pages that what the terminal does, or where, has changed. */
   onStatus(change: Omit<TerminalStatusChange, "sessionId">): void;
   /** An agent's command has ended, and nobody looks at what it printed. */
   onForgotten(): void;
@@ -231,7 +231,7 @@ export function createSession(options: SessionOptions) {
 
     shows: (page: Page) => viewers.has(page),
 
-    /** Of several windows the one that has seen most counts. */
+    /** Keeps a terminal's screen; of several windows the one that has seen most counts. */
     keep(taken: TerminalSnapshot): boolean {
       const { position } = taken;
       if (position === undefined || position > output.end() || position < (snapshot?.position ?? start))

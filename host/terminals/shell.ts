@@ -11,7 +11,7 @@ import { isFolder } from "../core/files.ts";
 import type { Program } from "./program.ts";
 import { createTyped } from "./typed.ts";
 
-/** What a program gets to tidy up before it is ended. */
+/** How long a program gets to tidy up before it is ended. */
 const GRACE_MS = 2_000;
 
 export interface ShellStart extends TerminalSize {
@@ -23,7 +23,7 @@ export interface ShellStart extends TerminalSize {
 
 export interface Shell extends Program {
   cwd: string;
-  /** Where it should have begun, and could not. */
+  /** The folder in which the shell should have begun, and could not. */
   missingCwd?: string;
 }
 
@@ -124,7 +124,7 @@ async function look(terminal: IPty, program: string): Promise<{ isBusy: boolean;
 /** Login shells call themselves "-zsh". */
 const nameOf = (program: string) => basename(program).replace(/^-/, "");
 
-/** Which group of processes the shell is, and which one has the terminal. */
+/** Reads which group of processes the shell is, and which one has the terminal. */
 async function readStatus(pid: number): Promise<{ group?: number; foreground?: number }> {
   if (process.platform !== "linux") return {};
   const stat = await readFile(`/proc/${pid}/stat`, "utf8").catch(() => "");

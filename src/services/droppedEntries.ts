@@ -1,10 +1,10 @@
-/** What was dropped into the window or chosen there. */
+/** The content of a file that was dropped into the window or chosen there. */
 export const fileOfEntry = (entry: FileSystemFileEntry) =>
   new Promise<File>((resolve, reject) => entry.file(resolve, reject));
 
 export const isHidden = ({ name }: { name: string }) => name.startsWith(".");
 
-/** Without what is hidden. */
+/** The entries of a dropped folder, without what is hidden. */
 export const entriesIn = async (folder: FileSystemDirectoryEntry): Promise<FileSystemEntry[]> =>
   (await allEntriesIn(folder)).filter((entry) => !isHidden(entry));
 

@@ -72,7 +72,7 @@ registerResetAction("error-reports", "reset", () => {
   takeStored();
 });
 
-/** Only "fatal" has an effect of its own: it is sent at once. */
+/** Reports an error. Only the level "fatal" has an effect of its own: it is sent at once. */
 export function reportError(error: unknown, extra: Record<string, unknown> = {}, level = "error"): void {
   record(occurrenceOf(error, typeof error === "string" ? "ManualReport" : "Error"), extra, level);
 }

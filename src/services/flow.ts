@@ -3,7 +3,7 @@ import { watchAccount } from "./watchAccount.ts";
 /** Three ways to keep overlapping asynchronous work in order, used everywhere. */
 
 /**
- * Only the newest run may write its result, and none of an account that has ended: `const isLatest = runs.start()`,
+ * Lets only the newest run write its result, and none of an account that has ended: `const isLatest = runs.start()`,
  * then `if (!isLatest()) return` after each wait.
  */
 export function latestOnly() {

@@ -11,7 +11,7 @@ export function pushHostTurnState(change: HostTurnState): void {
   hostTurn.tell(state);
 }
 
-/** For a host that has forgotten it with the identity before. */
+/** Tells a host again what it has forgotten with the identity before. */
 export function repeatHostTurnState(): void {
   hostTurn.forget();
   if (Object.keys(state).length > 0) hostTurn.tell(state);

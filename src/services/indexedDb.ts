@@ -1,4 +1,4 @@
-/** Its requests and transactions as promises. */
+/** A database's request as a promise. */
 
 export function answerTo<Result>(request: IDBRequest<Result>): Promise<Result> {
   return new Promise((resolve, reject) => {

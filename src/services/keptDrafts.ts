@@ -58,7 +58,7 @@ export interface KeptRecord {
   record: string;
 }
 
-/** All of this person, of every kind. */
+/** All drafts of this person, of every kind. */
 export function listKeptDrafts(): KeptRecord[] {
   return Object.entries<string>(localStorage).flatMap(([key, record]) => {
     if (!key.startsWith(PREFIX)) return [];

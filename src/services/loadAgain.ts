@@ -3,7 +3,7 @@ import { delay } from "./flow.ts";
 /** Together as long as Norvane's host may take to start anew. */
 const WAITS_MS = [200, 600, 1_500, 3_000, 6_000];
 
-/** For code and texts that the host may not give at this moment. */
+/** Loads code or texts, and tries again where the host may not give them at this moment. */
 export async function loadAgain<Module>(load: () => Promise<Module>): Promise<Module> {
   for (const wait of WAITS_MS)
     try {

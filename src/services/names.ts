@@ -3,7 +3,7 @@ import { getCurrentLanguage } from "./i18n.ts";
 let collator = new Intl.Collator(undefined, { numeric: true });
 let language = "";
 
-/** In the order in which people look for names in the window's language, numbers by their value. */
+/** Compares names in the order in which people look for them in the window's language, numbers by their value. */
 export function compareNames(one: string, other: string): number {
   if (language !== getCurrentLanguage()) {
     language = getCurrentLanguage();

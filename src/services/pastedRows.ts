@@ -44,12 +44,12 @@ const toCells = (rows: readonly string[][]): PastedCell[][] =>
   rows.map((row) => row.map((text) => ({ text })));
 
 /**
- * As spreadsheets write it: cells with tabs and line breaks stand in quotation marks. Marks within a cell are its own,
- * as in `5" pipe`.
+ * Reads cells as spreadsheets write them: those with tabs and line breaks stand in quotation marks. Marks within a cell
+ * are its own, as in `5" pipe`.
  */
 export const parseTsv = (text: string): string[][] => parseSeparated(text, "\t");
 
-/** For other programs, as `parseTsv` reads it. */
+/** Writes cells for other programs, as `parseTsv` reads them. */
 export const writeTsv = (rows: readonly (readonly string[])[]): string =>
   rows.map((row) => row.map(quoted).join("\t")).join("\n");
 

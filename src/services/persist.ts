@@ -241,7 +241,7 @@ interface SharedStore {
   persist: { getOptions(): { name?: string }; rehydrate(): unknown };
 }
 
-/** Else the next write of this window would undo what another one has written. */
+/** Has a store take over what other windows write. Else the next write of this window would undo it. */
 export function shareBetweenWindows({ persist }: SharedStore): void {
   window.addEventListener("storage", ({ key, newValue }) => {
     if (key === persist.getOptions().name && newValue) void persist.rehydrate();

@@ -11,5 +11,5 @@ export const inSentences = (...sentences: readonly (string | false | null | unde
     .join(" ")
     .replace(/([。！？]) /g, "$1");
 
-/** Names in one line. */
+/** Several names in one line. */
 export const listed = (names: readonly string[]): string => names.join(i18n.t("common:comma", "、"));

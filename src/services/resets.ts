@@ -33,7 +33,7 @@ const SIGN_OUT_LIMIT_MS = 5_000;
 const log = createLogger("Resets");
 const actions = new Map<ResetEvent, Map<string, ResetAction>>();
 
-/** One action for each name and event: a second registration replaces the first. */
+/** Registers an action, one for each name and event: a second registration replaces the first. */
 export function registerResetAction<Event extends ResetEvent>(
   name: string,
   event: Event,

@@ -9,7 +9,7 @@ const MEGABYTE = 1024 * 1024;
 
 const presets: Record<UploadKind, UploadPresetRecord> = structuredClone(UPLOAD_PRESETS);
 
-/** What the backend doesn't say, or doesn't say properly, keeps its rule. */
+/** Takes over the backend's rules for uploads. What it doesn't say, or doesn't say properly, keeps its rule. */
 export function setUploadPresets(given: Partial<Record<string, Partial<UploadPresetRecord>>>): void {
   for (const kind of ["IMAGE", "MEDIA", "FILE"] as const) {
     const { maxSize, accept } = given[kind] ?? {};

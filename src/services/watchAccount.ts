@@ -8,7 +8,7 @@ export function watchAccount(): () => boolean {
   return () => mine === era;
 }
 
-/** For the sign-out alone. */
+/** Ends all that watches the account; for the sign-out alone. */
 export function endAccountWatches(): void {
   era++;
 }

@@ -3,8 +3,8 @@ import { registerResetAction } from "./resets.ts";
 const PREFIX = "norvane:window:";
 
 /**
- * What one window alone remembers over a reload. Where a new window shall begin at the place where somebody was last,
- * that is kept in local storage as well.
+ * Keeps what one window alone remembers over a reload. Where a new window shall begin at the place where somebody was
+ * last, that is kept in local storage as well.
  */
 export function keepInWindow(name: string, value: unknown): void {
   try {

@@ -26,7 +26,7 @@ export async function isWorkUnderWay(id: string): Promise<boolean> {
   return held.some(({ name }) => name === PREFIX + id);
 }
 
-/** At once when no window is at it. */
+/** Settles when no window works on this any more; at once when none does. */
 export async function whenWorkIsOver(id: string): Promise<void> {
   await navigator.locks?.request(PREFIX + id, () => {});
   await new Promise((resolve) => setTimeout(resolve, STORED_MS));

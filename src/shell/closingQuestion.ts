@@ -19,8 +19,8 @@ export async function mayWorkEnd(): Promise<boolean> {
 }
 
 /**
- * With the last window Norvane ends, and what works in it. The browser asks first, in its own words, which speak of
- * changes; whoever stays then sees what would end. One question comes after the other.
+ * Asks before the last window closes, as Norvane ends with it, and what works in it. The browser asks first, in its own
+ * words, which speak of changes; whoever stays then sees what would end. One question comes after the other.
  */
 export function askBeforeClosing(question: ClosingQuestion): void {
   const { isAtWork, ask } = question;

@@ -10,7 +10,7 @@ export interface LocalItems {
 
 const sources: LocalItems[] = [];
 
-/** Its rows begin the workspace's list. Called in the room's `start.ts`. */
+/** Registers a source of such items, whose rows begin the workspace's list. Called in the room's `start.ts`. */
 export function registerLocalItems(source: LocalItems): void {
   sources.push(source);
 }

@@ -1,5 +1,5 @@
 import { createContext } from "react";
 import type { TabContext } from "./contextRegistry.ts";
 
-/** Where the tab stands whose pane this is: what is opened or mentioned from there goes to the same place. */
+/** The place of the tab to which a pane belongs: what is opened or mentioned from there goes to the same place. */
 export const PanePlace = createContext<TabContext | null>(null);

@@ -21,7 +21,7 @@ export interface SearchHit {
 
 const sources: SearchSource[] = [];
 
-/** Its hits stand in the search of the whole window, behind the server's. */
+/** Registers a source whose hits stand in the search of the whole window, behind the server's. */
 export function registerSearchSource(source: SearchSource): void {
   sources.push(source);
 }

@@ -23,7 +23,7 @@ export interface SettingsSection {
 
 const sections: SettingsSection[] = [];
 
-/** They stand in the order in which they are registered. */
+/** Adds sections to the settings, in the order in which they are registered. */
 export function registerSettingsSections(...added: SettingsSection[]): void {
   sections.push(...added);
 }

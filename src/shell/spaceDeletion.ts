@@ -5,7 +5,7 @@ import { listUnsavedResourcesForSpace, saveResource } from "./unsavedResources.t
 /** Spaces whose unsaved work the person has discarded with them. */
 const discarded = new Set<string>();
 
-/** While the space is deleted, and until it is closed here, nothing of its unsaved work gets saved. */
+/** Deletes a space with its unsaved work: nothing of that gets saved meanwhile, and until the space is closed here. */
 export async function discardWithSpace(spaceId: string, remove: () => Promise<unknown>): Promise<void> {
   discarded.add(spaceId);
   try {

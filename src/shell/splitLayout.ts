@@ -93,7 +93,7 @@ export function moveDivider({ sizes, index }: Divider, distance: number, roomPx:
   return sizes.with(index, moved).with(index + 1, before + after - moved);
 }
 
-/** What is out of sight keeps the whole room, so that its text doesn't wrap anew. */
+/** The place of a part of the window. What is out of sight keeps the whole room, so that its text doesn't wrap anew. */
 export function placeOf({ left = 0, top = 0, width = 1, height = 1 }: Partial<Box>): CSSProperties {
   return { left: share(left), top: share(top), width: share(width), height: share(height) };
 }

@@ -63,7 +63,7 @@ const evenGroup = (direction: SplitGroup["direction"], children: SplitNode[]): S
   sizes: evenSizes(children.length),
 });
 
-/** What remains of it; what stood beside a lost part takes its room. */
+/** What remains of a split window when parts of it are lost; what stood beside such a part takes its room. */
 export function keepParts(node: SplitNode, isKept: (key: string) => boolean): SplitNode | undefined {
   if (!isSplitGroup(node)) return isKept(node.key) ? node : undefined;
   const children = node.children.map((child) => keepParts(child, isKept));

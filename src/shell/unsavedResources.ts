@@ -34,7 +34,7 @@ const useUnsavedStore = create<{ byTabKey: ById<UnsavedResource> }>()(() => ({ b
 
 export const tabKeyOf = ({ type, id }: Pick<UnsavedResource, "type" | "id">) => buildTabKey(type, id);
 
-/** Also whenever its title or status has changed. */
+/** Reports a resource with unsaved work; called again whenever its title or status has changed. */
 export function reportUnsaved(resource: UnsavedResource): void {
   useUnsavedStore.setState(({ byTabKey }) => ({
     byTabKey: { ...byTabKey, [tabKeyOf(resource)]: resource },
@@ -59,7 +59,7 @@ export const useSaveStatus = (
     return (held.find(({ status }) => status === "error") ?? held[0])?.status;
   });
 
-/** Those that couldn't be saved when it was tried last. */
+/** The resources that couldn't be saved when it was tried last. */
 export function useUnsaveableResources(): UnsavedResource[] {
   const byTabKey = useUnsavedStore((state) => state.byTabKey);
   return Object.values(byTabKey).filter(({ status }) => status === "error");
@@ -73,7 +73,7 @@ export const listUnsavedResources = (): UnsavedResource[] =>
 export const listUnsavedResourcesForSpace = (spaceId: string): UnsavedResource[] =>
   listUnsavedResources().filter((resource) => resource.spaceId === spaceId);
 
-/** Never fails. */
+/** Saves a resource's unsaved work. Never fails. */
 export async function saveResource(resource: UnsavedResource): Promise<SaveResult> {
   const tabKey = tabKeyOf(resource);
   try {
@@ -86,7 +86,7 @@ export async function saveResource(resource: UnsavedResource): Promise<SaveResul
   }
 }
 
-/** Never fails. */
+/** Discards a resource's unsaved work. Never fails. */
 export async function discardResource(resource: UnsavedResource): Promise<void> {
   try {
     await withTimeout(resource.discard?.() ?? Promise.resolve(), SAVE_LIMIT_MS, undefined);

@@ -351,14 +351,17 @@ export function noteScopeInSight(scopeKey: string): Unsubscribe {
   return () => inSight.delete(scopeKey);
 }
 
-/** Also while another page of the window lies over it. */
+/** Whether the tabs of a scope show, also while another page of the window lies over them. */
 export const isScopeInSight = (scopeKey: string): boolean => inSight.has(scopeKey);
 
 type ScopeMovedListener = (fromScopeKey: string, toScopeKey: string) => void;
 
 const scopeMovedListeners = new Set<ScopeMovedListener>();
 
-/** For what is filed by the scope of its tab: a new task has become a conversation. Called before its tabs move. */
+/**
+ * Tells what is filed by the scope of its tab that this has another name: a new task has become a conversation. Called
+ * before its tabs move.
+ */
 export function onScopeMoved(listener: ScopeMovedListener): Unsubscribe {
   scopeMovedListeners.add(listener);
   return () => scopeMovedListeners.delete(listener);
@@ -366,7 +369,7 @@ export function onScopeMoved(listener: ScopeMovedListener): Unsubscribe {
 
 const scopeClearedListeners = new Set<(scopeKey: string) => void>();
 
-/** For what lives as long as its scope: the conversation is gone for good. */
+/** Tells what lives as long as its scope that the conversation is gone for good. */
 export function onScopeCleared(listener: (scopeKey: string) => void): Unsubscribe {
   scopeClearedListeners.add(listener);
   return () => scopeClearedListeners.delete(listener);

@@ -87,7 +87,7 @@ export function spend(storage: Storage, by: Holder, promised: number, spent: num
   if ((hold.is_over || !by.runId) && hold.promised === 0) endHold(storage, hold);
 }
 
-/** What a run took is booked in one row when it ends; what it still waits for comes along. */
+/** Ends a run in the books: what it took is booked in one row, and what it still waits for comes along. */
 export function endRun(storage: Storage, runId: string): void {
   const { db } = storage;
   const holds = db.all<Hold>`UPDATE credit_holds SET is_over = 1 WHERE holder = ${runId} RETURNING *`;

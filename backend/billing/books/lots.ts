@@ -68,7 +68,7 @@ export function endLots(storage: Storage, organizationId: string): void {
   }
 }
 
-/** Of the credits that came by an order this share goes back, as far as they are still there. */
+/** Takes back this share of the credits that came by an order, as far as they are still there. */
 export function takeBackLots(
   storage: Storage,
   {

@@ -14,7 +14,7 @@ import { isKnownPrice, type OwnPayment } from "./prices.ts";
 export type Plan = Terms["plans"][number];
 export type Extension = Terms["extensions"][number];
 
-/** For so long all stays as it was when nobody has renewed a plan. */
+/** How long all stays as it was when nobody has renewed a plan. */
 export const GRACE = 7 * DAY;
 
 interface MembershipRow {
@@ -90,7 +90,7 @@ function whoseFreeCredits({ db }: Pick<Backend, "db">, organizationId: string): 
   return team?.owner_id ?? organizationId;
 }
 
-/** Also one that has expired. */
+/** An organisation's plan, also one that has expired. */
 export function membershipOf({ db }: Pick<Backend, "db">, organizationId: string): Membership | undefined {
   const row = db.get<MembershipRow>`SELECT * FROM memberships WHERE organization_id = ${organizationId}`;
   return row && { ...row, plan: JSON.parse(row.plan), next_plan: row.next_plan && JSON.parse(row.next_plan) };

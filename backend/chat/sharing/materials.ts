@@ -92,7 +92,7 @@ interface Query {
   limit: number;
 }
 
-/** As this person may open it: documents and tables have rights of their own. */
+/** What a shared task has made, as this person may open it: documents and tables have rights of their own. */
 export function sharedResources(
   backend: Backend,
   userId: string,

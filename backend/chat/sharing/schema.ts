@@ -122,7 +122,10 @@ export const CONTINUATION_MIGRATION = `CREATE TABLE session_continuations (
     UNIQUE (continuation_id, path)
   ) STRICT;`;
 
-/** What was said may be long, and lists show none of it. */
+/**
+ * The table of conversations that were frozen when they were shared. What was said may be long, and lists show none of
+ * it.
+ */
 export const FROZEN_MIGRATION = `CREATE TABLE frozen_conversations (
     continuation_id TEXT PRIMARY KEY REFERENCES session_continuations (id) ON DELETE CASCADE,
     conversation TEXT NOT NULL

@@ -18,7 +18,7 @@ import { isOwnSession, requireOwnSession } from "../rights.ts";
 import { liveOf } from "./live.ts";
 import type { ShareRow } from "./schema.ts";
 
-/** What was shared with this person, and they have joined: of a task that is still its owner's. */
+/** The share by which this person has joined somebody's task, as long as the task is still its owner's. */
 export function guestShareOf({ db }: Pick<Backend, "db">, userId: string, sessionId: string) {
   const share = db.get<ShareRow>`SELECT * FROM session_shares
     WHERE session_id = ${sessionId} AND grantee_id = ${userId} AND status = 'active'`;
@@ -179,7 +179,7 @@ function tellShare(backend: Backend, id: string) {
   );
 }
 
-/** As one of the two sees it. */
+/** A shared conversation as one of its two people sees it. */
 export function detailOf(backend: Backend, userId: string, share: ShareRow): SessionShareDetail {
   const { db } = backend;
   const isOwner = userId === share.owner_id;

@@ -25,7 +25,7 @@ const PATIENCE = 30 * SECOND;
 /** Of a text, only its beginning is shown. */
 const TEXT_BYTES = 256 * 1024;
 
-/** Which task it is, for the device where its files lie. */
+/** Names a task to the device where its files lie. */
 export function orderFor({ db }: Pick<Backend, "db">, sessionId: string): TaskFilesOrder {
   return db.get<TaskFilesOrder>`SELECT chat_sessions.organization_id, chat_sessions.id AS session_id, working_dir
     FROM chat_sessions JOIN workspaces ON workspaces.id = workspace_id WHERE chat_sessions.id = ${sessionId}`!;
@@ -74,7 +74,7 @@ export async function previewFile(
   return { ...about, preview_kind, transport: { mode: "signed_url", url } };
 }
 
-/** Has the owner's device send the file, unless it is the one that is here. */
+/** Has the owner's device send a task's file, unless it is the one that is here. */
 export async function fetchFile(
   backend: Backend,
   { id, owner_id: userId, path, version, file_id }: TaskFileRow,
@@ -90,7 +90,7 @@ export async function fetchFile(
   backend.db.run`UPDATE task_files SET version = ${sent.version}, size = ${sent.size_bytes} WHERE id = ${id}`;
 }
 
-/** From the device that was asked for it. */
+/** Takes a task's file from the device that was asked for it. */
 export async function takeFile(backend: Backend, userId: string, id: string, content: Uint8Array) {
   const { db, storage } = backend;
   const row = db.get<TaskFileRow>`SELECT * FROM task_files WHERE id = ${id} AND owner_id = ${userId}`;

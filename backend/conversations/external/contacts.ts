@@ -50,7 +50,7 @@ export function personOfContact(db: Db, me: Person, contactId: string): Person {
   return peerOf(contact);
 }
 
-/** From now on they find each other among their contacts. */
+/** Makes two people each other's contacts. */
 export function connect(backend: Backend, one: Person, other: Person) {
   const { db, now } = backend;
   for (const [me, peer] of [

@@ -15,7 +15,7 @@ export interface Discovered {
   number: string;
 }
 
-/** Those that came for this person, under whichever organisation, and those that they sent under this one. */
+/** The invitations that came for this person, under whichever organisation, and those that they sent under this one. */
 export function invitationsOf(
   { db }: Backend,
   { userId, organizationId }: Person,

@@ -13,7 +13,7 @@ import { addImportedThreads } from "../comments.ts";
 import { writeBlocks } from "../content/writeBlocks.ts";
 import { linesToDocument } from "./linesToDocument.ts";
 
-/** One more than there are, of which those in the trash don't count. */
+/** Refuses one more document than an organisation may have. Those in the trash don't count. */
 export const requireRoomForDocument = (backend: Backend, organizationId: string) =>
   requireAllowance(backend, organizationId, "documents", () => {
     const { count } = backend.db.get<{ count: number }>`SELECT count(*) AS count FROM documents

@@ -24,7 +24,7 @@ export const factsOf = (row: DocumentRow): ResourceFacts => ({
   trashed_at: row.trashed_at,
 });
 
-/** As somebody sees it who may read it. Its version is sealed from now on. */
+/** A document as somebody sees it who may read it. Its version is sealed from now on. */
 export function recordFor(backend: Backend, userId: string, id: string): DocumentRecord {
   const { db } = backend;
   db.run`UPDATE documents SET is_sealed = 1 WHERE id = ${id} AND NOT is_sealed`;

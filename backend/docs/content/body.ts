@@ -6,7 +6,7 @@ import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
 export const nameOf = ({ id, organization_id }: { id: string; organization_id: string }) =>
   sharedName(organization_id, "doc", id);
 
-/** Whose text is edited under this name; nothing for names of other things. */
+/** The document whose text is edited under this name; nothing for names of other things. */
 export function documentIn(name: string): string | undefined {
   const named = readSharedName(name);
   return named?.type === "doc" ? named.id : undefined;

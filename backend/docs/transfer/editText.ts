@@ -7,7 +7,10 @@ import { idOf } from "../content/body.ts";
 import { documentFailure } from "../failures.ts";
 import { keepUnwritten } from "./keepUnwritten.ts";
 
-/** As agents read and change it: in the form that all programs write, so that they add to it what belongs there. */
+/**
+ * A document as agents read and change it: in the Markdown that all programs write, so that they add to it what belongs
+ * there.
+ */
 export const textForAgents = (document: DocumentNode): string => documentToMarkdown(document, WHOLE);
 const WHOLE = { whole: true };
 

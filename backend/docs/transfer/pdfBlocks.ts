@@ -1,6 +1,6 @@
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 
-/** As it lies on its page. */
+/** A line of text as it lies on its page. */
 export interface Line {
   text: string;
   /** Where it begins and ends, from the left. */
@@ -214,7 +214,7 @@ export function joined(text: string, line: string): string {
   return text + (isDense ? "" : " ") + line;
 }
 
-/** What most of them are, roughly. */
+/** Roughly what most of these numbers are. */
 export function usualOf(numbers: readonly number[]): number {
   const counts = new Map<number, number>();
   for (const number of numbers.filter((one) => one > 0)) {

@@ -5,7 +5,7 @@ export interface Drawing {
 }
 
 export type Matrix = readonly number[];
-/** By their names, as the reader of PDF files has them. */
+/** The numbers of drawing operations by their names, as the reader of PDF files has them. */
 export type Operations = Readonly<Record<string, number>>;
 
 interface Step {

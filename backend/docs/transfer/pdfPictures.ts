@@ -4,7 +4,7 @@ import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import type { Line } from "./pdfBlocks.ts";
 import { type Drawing, type Operations, stepsOf } from "./pdfDrawing.ts";
 
-/** In points. */
+/** A picture and its place on a page, in points. */
 export interface PlacedPicture {
   node: DocumentNode;
   left: number;

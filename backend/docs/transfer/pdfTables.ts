@@ -34,7 +34,7 @@ const MOST_RULES = 3_000;
 
 // ---- Rules
 
-/** Of all that a page draws its straight lines, which many programs draw as very thin areas. */
+/** The straight lines that a page draws, also those that many programs draw as very thin areas. */
 export function rulesOf(drawing: Drawing, operations: Operations): Rule[] {
   const rules: Rule[] = [];
   const named = (...names: string[]) => new Set(names.map((name) => operations[name]));
@@ -95,7 +95,7 @@ function thinArea(points: readonly Point[]): Rule[] {
 
 // ---- Grids
 
-/** Where lines cross so that they make cells: at least two rows of them, and two columns. */
+/** The tables on a page: where lines cross so that they make at least two rows of cells, and two columns. */
 export function gridsOf(rules: readonly Rule[]): Grid[] {
   const left = joinRules(rules);
   const grids: Grid[] = [];

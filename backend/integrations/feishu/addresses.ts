@@ -11,7 +11,7 @@ export const FEISHU_ADDRESSES: Record<FeishuRegion, FeishuAddresses> = {
   lark: { api: "https://open.larksuite.com", accounts: "https://accounts.larksuite.com" },
 };
 
-/** All of them read; the last one lets the sign-in last. */
+/** The rights that are asked for at Feishu: all of them read, and the last one lets the sign-in last. */
 export const FEISHU_SCOPES = [
   "drive:drive:readonly",
   "wiki:wiki:readonly",

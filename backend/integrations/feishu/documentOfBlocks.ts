@@ -23,7 +23,7 @@ interface BlockText {
   style?: { language?: number; done?: boolean };
 }
 
-/** As Feishu lists them: flat, and each names its children. */
+/** A piece of a document as Feishu lists them: flat, and each names its children. */
 export interface FeishuBlock {
   block_id: string;
   block_type: number;

@@ -50,7 +50,7 @@ export interface TableJob {
   includesAttachments: boolean;
 }
 
-/** Where it goes by now: hours can lie between the question and the last document. */
+/** Where an imported table goes by now: hours can lie between the question and the last document. */
 export function placeFor(job: TableJob): WantedPlace {
   const { backend, userId, organization_id, space_id, collection_id } = job;
   const left = backend.resources.placeLeft(userId, { organization_id, space_id, collection_id });

@@ -51,7 +51,9 @@ export function shapeInOwnWords(fields: Loose): Loose {
   };
 }
 
-/** One that only says how far it reaches may go in any direction. */
+/**
+ * Puts a line from a model into a deck's own words. A line that only says how far it reaches may go in any direction.
+ */
 export function lineInOwnWords(fields: Loose): Loose {
   const { start, end, width, height, x1, y1, x2, y2 } = fields;
   if (start || end) return fields;

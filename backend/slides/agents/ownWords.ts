@@ -30,8 +30,8 @@ const FIELDS_OF_TEXT: Readonly<Record<string, string>> = {
 };
 
 /**
- * What a model says of an element, as decks have it: it may have learned other names. Words under such a name would be
- * lost without a sound, and those on several lines would run together.
+ * Puts what a model says of an element into a deck's own words: it may have learned other names. Words under such a
+ * name would be lost without a sound, and those on several lines would run together.
  */
 export function inOwnWords(loose: Fields): Fields {
   const fields = withOwnKind(placeFields(loose));

@@ -80,7 +80,7 @@ export function pageWithInks(loose: Fields, theme: SlideTheme): Fields {
   return { ...page, elements: inked };
 }
 
-/** It comes to lie above all that is on the page. */
+/** An element with a colour that can be read where it lies: above all that is on the page. */
 export function elementWithInk(
   loose: Fields,
   page: Pick<SlidePage, "background" | "elements">,

@@ -5,7 +5,7 @@ import type { SlideProjectRow } from "../schema.ts";
 export const nameOf = ({ id, organization_id }: Pick<SlideProjectRow, "id" | "organization_id">) =>
   sharedName(organization_id, "slide", id);
 
-/** Whose pages are edited under this name; nothing for names of other things. */
+/** The deck whose pages are edited under this name; nothing for names of other things. */
 export function projectIn(name: string): string | undefined {
   const named = readSharedName(name);
   return named?.type === "slide" ? named.id : undefined;

@@ -28,7 +28,7 @@ export const factsOf = (row: SlideProjectRow): ResourceFacts => ({
   trashed_at: row.trashed_at,
 });
 
-/** As somebody sees it who may read it. Its version is sealed from now on. */
+/** A deck as somebody sees it who may read it. Its version is sealed from now on. */
 export function recordFor(backend: Backend, userId: string, id: string, isWhole = true): SlideProject {
   const { db } = backend;
   const pages = isWhole ? readStoredPages(backend, id) : undefined;

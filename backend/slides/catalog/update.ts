@@ -32,7 +32,7 @@ export const updateRequest = z.object({
   ...fontsRequest,
 });
 
-/** What is missing stays as it is. */
+/** Changes a deck's record. What is missing stays as it is. */
 export async function updateProject(
   backend: Backend,
   who: Actor,

@@ -65,7 +65,10 @@ export function stepsOf(document: Doc, pageIds: Iterable<string>, work: () => vo
   });
 }
 
-/** Only pieces that are still as the agent left them. A page on which others have put something stays, with that. */
+/**
+ * Takes an agent's changes of a deck back, but only pieces that are still as the agent left them. A page on which
+ * others have put something stays, with that.
+ */
 export function putBack(now: readonly SlidePage[], pieces: readonly PieceBack[]): DeckChange {
   const texts = new Map(piecesOf(now).map(({ piece, text }) => [piece, text]));
   const going = pieces.filter(({ piece, from }) => (texts.get(piece) ?? null) === from);

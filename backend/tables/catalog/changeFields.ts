@@ -19,7 +19,7 @@ import { usageOf, viewsOf } from "./viewRows.ts";
 export type FieldRequest = Omit<CreateFieldRequest, "table_id" | keyof FieldSettingsInput> &
   FieldSettingsInput;
 
-/** All of them or none. One that stands already, since it was sent before, is answered as it is. */
+/** Creates all of these fields or none. One that stands already, since it was sent before, is answered as it is. */
 export function createFields(
   backend: Backend,
   admitted: Admitted,
@@ -152,7 +152,7 @@ export function referencesOf(backend: Backend, admitted: Admitted, field: Stored
   };
 }
 
-/** One that whoever asks may see. */
+/** A field that whoever asks may see. */
 export function findField(backend: Backend, admitted: Admitted, fieldId: string): StoredField {
   const field = fieldsFor(backend, admitted).find(({ id }) => id === fieldId);
   if (!field) throw failure("NOT_FOUND");

@@ -34,8 +34,8 @@ export function changeSchema(
 }
 
 /**
- * All records look different now, although nobody wrote into them. The table gets a next version without any record
- * of its own, so that whoever asks what is new reads everything anew.
+ * Marks all records as changed when they look different although nobody wrote into them. The table gets a next version
+ * without any record of its own, so that whoever asks what is new reads everything anew.
  */
 export function renewRecords(backend: Backend, who: Actor, tableId: string, fieldIds: readonly string[]) {
   const { db, now } = backend;

@@ -16,7 +16,7 @@ import { insertView } from "./viewRows.ts";
 /** Grey, blue and green: not begun, under way, done. */
 const STATUS_COLORS = ["#E0DEDA", "#C3E2FF", "#C5E9CB"];
 
-/** One more than there are, of which those in the trash don't count. */
+/** Refuses one more table than an organisation may have. Those in the trash don't count. */
 export const requireRoomForTable = (backend: Backend, organizationId: string) =>
   requireAllowance(backend, organizationId, "tables", () => {
     const { count } = backend.db.get<{ count: number }>`SELECT count(*) AS count FROM tables

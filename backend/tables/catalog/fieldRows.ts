@@ -22,7 +22,7 @@ export interface NewField extends FieldSettingsInput {
   link?: number;
 }
 
-/** One more field of a table, within the caller's transaction. */
+/** Adds a field to a table, within the caller's transaction. */
 export function addField(
   { db, now }: Pick<Backend, "db" | "now">,
   table: TableRow,
@@ -64,7 +64,7 @@ export function removeFields(backend: Pick<Backend, "db" | "now">, tableId: stri
   return ids;
 }
 
-/** What isn't given stays as it is. */
+/** Changes a field's settings. What isn't given stays as it is. */
 export function setSettings({ db }: Pick<Backend, "db">, fieldId: string, changes: FieldSettingsInput) {
   const { settings } = db.get<{ settings: string }>`SELECT settings FROM table_fields WHERE id = ${fieldId}`!;
   const after = JSON.stringify({ ...(JSON.parse(settings) as object), ...changes });

@@ -50,7 +50,7 @@ const fieldDefault = z.discriminatedUnion("mode", [
   z.object({ mode: z.enum(["created_time", "last_modified_time", "creator"]) }),
 ]);
 
-/** What is missing stays as it is; null takes it away. */
+/** Changes of a field's settings: what is missing stays as it is; null takes it away. */
 export const fieldSettings = z.object({
   description: z.string().max(500).optional(),
   default_value: fieldDefault.nullable().optional(),

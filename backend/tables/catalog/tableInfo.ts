@@ -6,7 +6,7 @@ import { fieldsOf, hasHiddenFields } from "../fields.ts";
 import { type Admitted, fieldsFor, placeOf, roleFor } from "../rights.ts";
 import type { TableRow } from "../schema.ts";
 
-/** As somebody sees it who may read it. */
+/** A table as somebody sees it who may read it. */
 export function infoFor(backend: Backend, { who, table, role }: Admitted): TableInfo {
   const fields = fieldsFor(backend, { table, role });
   // others' workspaces stay their own matter
@@ -65,7 +65,7 @@ export function listTables(
   });
 }
 
-/** What lists show of it. Fields that some people may not see are named in none. */
+/** What lists show of a table. Fields that some people may not see are named in none. */
 export function factsOf({ db }: Pick<Backend, "db">, table: TableRow): ResourceFacts {
   const fields = fieldsOf(db, table.id).filter((field) => !hasHiddenFields([field]));
   return {

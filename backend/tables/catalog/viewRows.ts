@@ -8,7 +8,7 @@ import { isoTime } from "../../core/time.ts";
 import { tableFailure } from "../failures.ts";
 import type { Source, TableRow, ViewRow } from "../schema.ts";
 
-/** What stands as JSON. */
+/** The settings of a view that are stored as JSON. */
 export type ViewSettings = Pick<
   TableView,
   | "description"
@@ -36,7 +36,7 @@ export const NO_SETTINGS: ViewSettings = {
   is_shared: false,
 };
 
-/** In the order that people gave them: the first is the one with which a table opens. */
+/** A table's views in the order that people gave them: the first is the one with which the table opens. */
 export const viewsOf = (db: Source, tableId: string): TableView[] =>
   db
     .query<ViewRow>({

@@ -41,7 +41,7 @@ export interface OpenForm {
   view: TableView;
 }
 
-/** Its address is dead with its view, and while its table is archived or in the trash. */
+/** The form at this address, which is dead with its view, and while its table is archived or in the trash. */
 export function findOpenForm({ db, resources }: Backend, address: string): OpenForm | undefined {
   const share = db.get<FormShareRow>`SELECT * FROM form_shares WHERE id = ${address}`;
   const view = share && findView(db, share.view_id);

@@ -4,7 +4,7 @@ import type { ActionName } from "./entries.ts";
 
 type Texts = Record<ActionName | "undo" | "redo" | "restore" | "form", string>;
 
-/** What was done, as the history names it; also how, where that says more. */
+/** What was done to a table, as its history names it; also how, where that says more. */
 export function actionText(language: Language, action: ActionName, via: WrittenVia): string {
   const texts = TEXTS[language];
   return via === "undo" || via === "redo" || via === "restore" || via === "form" ? texts[via] : texts[action];

@@ -33,7 +33,7 @@ export interface HistoryQuestion {
   userId?: string | undefined;
 }
 
-/** What it was, in words that follow the reader's language. */
+/** A kind of change in a table's history, put into words in the reader's language. */
 export type ActionName =
   | "create"
   | "update"

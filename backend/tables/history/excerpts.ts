@@ -1,7 +1,7 @@
 const LONGEST = 1000;
 const BEFORE_DIFFERENCE = 40;
 
-/** Of long texts the piece in which they differ: a list of changes needn't carry a book each time. */
+/** Cuts long texts down to the piece in which they differ: a list of changes needn't carry a book each time. */
 export function excerpts(before: unknown, after: unknown): { before?: unknown; after?: unknown } {
   const texts = [before, after].map((value) => (typeof value === "string" ? value : ""));
   const isLong = texts.some((text) => text.length > LONGEST);

@@ -30,7 +30,10 @@ export interface PastRecord extends Omit<PlacedCells, "cells"> {
   cells: Map<string, CellValue>;
 }
 
-/** Those of these records that were there. Without `links`, what changed in these from their other ends stays changed. */
+/**
+ * These records as they were, as far as they were there. Without `links`, what changed in these from their other ends
+ * stays changed.
+ */
 export function recordsAt(
   source: Source,
   table: Place,
@@ -144,7 +147,7 @@ function changesSince(source: Source, tableId: string, at: number, ids: readonly
   });
 }
 
-/** By it the index finds what came after a change. */
+/** The table's version at an entry of its history, by which the index finds what came after a change. */
 export const VERSION_OF = "coalesce((SELECT version FROM table_history WHERE no = ?), 0)";
 
 /** The table's fields as they were; their names and settings are those of today, or of their last day. */
@@ -229,7 +232,10 @@ export function changedRecords(source: Source, { tableId, at }: ChangedQuestion)
   return rows.map(({ id }) => id);
 }
 
-/** What was done together is one state: the last change of the same write. Undefined where there is no such entry. */
+/**
+ * The table's version after an entry of its history. What was done together is one state: the last change of the same
+ * write. Undefined where there is no such entry.
+ */
 export function stateAfter(source: Source, tableId: string, historyId: string): number | undefined {
   const no = Number(historyId);
   if (no === 0) return 0;

@@ -65,7 +65,10 @@ export function restoreTable(
   });
 }
 
-/** One record as it was, also when it was deleted since. Answers how many cells have changed; nothing if it wasn't there. */
+/**
+ * Restores one record as it was, also when it was deleted since. Answers how many cells have changed; nothing if it
+ * wasn't there.
+ */
 export function restoreRecord(
   backend: Backend,
   admitted: Admitted,

@@ -46,7 +46,7 @@ export interface RecordSnapshotQuestion extends SnapshotQuestion {
   recordId: string;
 }
 
-/** Of a deletion what it deleted. */
+/** A record as an entry of the history left it; for a deletion, what it deleted. */
 export function recordSnapshot(
   source: Source,
   { tableId, role, historyId, recordId }: RecordSnapshotQuestion,

@@ -8,7 +8,7 @@ import { type PlacedCells, readPlaced } from "../recordRows.ts";
 import { lastDeletion } from "../records/history.ts";
 import type { TableRow } from "../schema.ts";
 
-/** By this the backend knows its own changes of a document. */
+/** Marks the backend's own changes of a document, by which it knows them. */
 export const FROM_TABLE = { from: "table" };
 
 const RECORDS_AT_ONCE = 300;
@@ -74,7 +74,7 @@ export function strangersIn(db: Database, table: TableRow, document: Doc): strin
   return ids.filter((id) => !standing.has(id) && !lastDeletion(db, table.id, id));
 }
 
-/** Those of them that are in the table. */
+/** Those of these records that stand in the table. */
 export function standingOf(db: Database, { no }: TableRow, ids: readonly string[]): Set<string> {
   const rows = db.all<{ id: string }>`SELECT record_id AS id FROM record_places
     WHERE table_no = ${no} AND record_id IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;

@@ -12,7 +12,7 @@ export const peopleName = ({ id, organization_id }: Place) => sharedName(organiz
 
 export const documentsOf = (table: Place) => [liveName(table), peopleName(table)];
 
-/** Whose document this is; nothing for names of other things. */
+/** The table whose live document has this name; nothing for names of other things. */
 export function tableIn(name: string): { id: string; isLive: boolean } | undefined {
   const { type, id = "" } = readSharedName(name) ?? {};
   return type === "table" || type === "table-people" ? { id, isLive: type === "table" } : undefined;

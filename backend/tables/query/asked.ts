@@ -74,7 +74,7 @@ export function readQuestion(
   };
 }
 
-/** Without a choice, the search looks where people see what it finds. */
+/** The fields in which a search looks. Without a choice it looks where people see what it finds. */
 export function searchedFields(
   fields: readonly StoredField[],
   view: AskedView,

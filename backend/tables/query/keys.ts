@@ -9,7 +9,7 @@ import { namesIn } from "./people.ts";
 import type { ReadingSource } from "./source.ts";
 import { cellOf } from "./where.ts";
 
-/** Of the records that have changed since a version of the table, by their numbers. */
+/** What a view sorts or groups by, of the records that have changed since a version of the table, by their numbers. */
 export function readKeys(
   source: ReadingSource,
   table: TableRow,

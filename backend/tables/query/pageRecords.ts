@@ -50,7 +50,7 @@ export function idsOf(
 export const numberOf = (source: Source, table: Pick<TableRow, "no">, recordId: string): number =>
   numbersOf(source, table, [recordId])[0] ?? -1;
 
-/** Of those that are in this table, in any order. */
+/** The numbers of those records that are in this table, in any order. */
 export const numbersOf = (
   source: Source,
   { no }: Pick<TableRow, "no">,

@@ -9,7 +9,10 @@ import { endsOf, findTitles } from "../recordRows.ts";
 import type { Source, TableRow } from "../schema.ts";
 import { cellOf, type Condition, containsText, figuresOf, join } from "./where.ts";
 
-/** Where one of these fields shows the words: as its text, the label of a choice, somebody's name or a linked title. */
+/**
+ * A condition for records of which one of these fields shows the words: as its text, the label of a choice, somebody's
+ * name or a linked title.
+ */
 export function searchIn(
   source: Source,
   { organization_id }: Pick<TableRow, "organization_id">,

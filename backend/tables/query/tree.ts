@@ -76,7 +76,7 @@ export function treeOf(asked: Asked, list: readonly number[]): Tree | undefined 
   };
 }
 
-/** Where the records of a page stand, by their ids. */
+/** Where the records of a page stand in their tree, by their ids. */
 export function treePlaces(
   rows: ReturnType<Tree["withAllBelow"]>,
   ids: ReadonlyMap<number, string>,

@@ -129,7 +129,7 @@ const COMPARISONS: Readonly<Record<string, string>> = {
   less_than_or_equals: "<=",
 };
 
-/** As people write it: the database would read 5 as "5.0". */
+/** A number as people write it: the database would read 5 as "5.0". */
 export const figuresOf = (number: string) => `iif(${number} IS NULL, NULL, format('%.15g', ${number}))`;
 
 function whereNumber(cell: string, operator: string, value: unknown): Condition {

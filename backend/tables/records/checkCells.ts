@@ -4,9 +4,9 @@ import type { CellValue } from "#protocol/tables/model.ts";
 import type { StoredField } from "../fields.ts";
 import { createPatternJudge } from "./patterns.ts";
 
-/** By field id. */
+/** Cells that were checked, by the ids of their fields. */
 export type CheckedCells = ReadonlyMap<string, CellValue | null>;
-/** Its sentence is written by whoever knows the person's language. */
+/** Why a cell refuses a value. The sentence is written by whoever knows the person's language. */
 export type Refusal = Omit<RecordRefusal, "message">;
 
 interface Sent {

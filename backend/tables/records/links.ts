@@ -136,7 +136,7 @@ export function restoreLinksInto(
   }
 }
 
-/** Of these links those whose record belongs to another one by now, and to which. */
+/** Those of these links whose record belongs to another one by now, and to which. */
 export function takenLinks(
   db: Database,
   field: StoredField,

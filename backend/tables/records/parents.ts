@@ -13,7 +13,7 @@ export const isParentField = ({ field_type, table_id, options }: StoredField) =>
   options.isOneWay === true &&
   options.relationship === "ManyOne";
 
-/** Those by which they do: the views name them. */
+/** The fields by which a table's records stand below each other: its views name them. */
 export function parentFieldsOf(db: Source, tableId: string, fields: readonly StoredField[]): StoredField[] {
   const possible = fields.filter(isParentField);
   if (possible.length === 0) return [];

@@ -12,7 +12,7 @@ const request = z.object({
   view: z.object({ id: z.string(), query: viewQuery.optional() }).optional(),
 });
 
-/** For agents. */
+/** Queries in SQL, by which agents read and change tables. */
 export function sqlRoutes(backend: Backend) {
   backend.api.post(TABLE_QUERY.SQL, async (c) => {
     const who = backend.sessions.actor(c.req);

@@ -37,7 +37,7 @@ interface FileOfPerson {
   language: string;
 }
 
-/** Without a table, as if it went into a new one. */
+/** Shows what an import would do. Without a table, it is as if the file went into a new one. */
 export function previewImport(
   backend: Backend,
   admitted: Admitted | undefined,

@@ -94,7 +94,7 @@ const attaches = (id: string): StoredMessage => ({
   attachments_json: [{ type: "image", filename: "a.png", mime_type: "image/png", size: 1 }],
 });
 
-/** Of each message, what is told in the place of its picture. */
+/** What is told in the place of each message's picture. */
 const instead = (messages: StoredMessage[]) =>
   messages.map(({ attachments_json, content_blocks_json = [], metadata }) => {
     if (attachments_json) return attachments_json.length > 0 ? "seen" : metadata?.model_text;

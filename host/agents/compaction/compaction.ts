@@ -28,7 +28,7 @@ export interface Reading {
   atWork(messages: readonly StoredMessage[]): string[];
 }
 
-/** After a condensation this much of the window is used at most, so that it lasts for a while. */
+/** How much of the window is used at most after a condensation, so that it lasts for a while. */
 const AIM = 0.4;
 /** Up to here a summary that fails can wait for the next step: nothing is lost for a moment's trouble. */
 const FULL = 0.95;

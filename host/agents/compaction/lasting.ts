@@ -4,7 +4,7 @@ import { shorten } from "#protocol/shorten.ts";
 import { deriveTodoState } from "#protocol/agent/todo.ts";
 import { describeTodos } from "../tools/result.ts";
 
-/** Of one of them, in letters: a plan fits, a pasted file doesn't. */
+/** How many letters of one of the person's requests are kept: a plan fits, a pasted file doesn't. */
 const MAX_REQUEST = 6_000;
 const MAX_FILES = 50;
 
@@ -70,7 +70,7 @@ export function describeLasting(lasting: Lasting): string {
 
 const CHANGING = ["write_file", "edit_file"];
 
-/** What turns have noted of them, commands' changes too, and the calls of the turn under way. */
+/** The files that turns have noted as changed, also by commands, and those of the turn under way. */
 function changedFiles(messages: readonly StoredMessage[]): string[] {
   const files = new Set<string>();
   const note = (path: string, isDeleted: boolean) => {
@@ -89,7 +89,7 @@ function changedFiles(messages: readonly StoredMessage[]): string[] {
   return [...files].toReversed().slice(0, MAX_FILES);
 }
 
-/** Where it really lies: calls name it in many ways. */
+/** Where the file of a call really lies: calls name it in many ways. */
 function pathIn(result: string): string | undefined {
   try {
     const { path } = JSON.parse(result).data;

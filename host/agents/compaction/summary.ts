@@ -5,12 +5,12 @@ import { wordsOf } from "./view.ts";
 
 interface SummaryRequest {
   model: ModelCall;
-  /** What the summary stands for, an earlier one included. */
+  /** The messages for which the summary stands, an earlier summary included. */
   messages: readonly StoredMessage[];
-  /** That much of it the model can read at once. */
+  /** How much of them the model can read at once. */
   maxCharacters: number;
   maxTokens: number;
-  /** What the person wants it to keep above all. */
+  /** What the person wants the summary to keep above all. */
   focus?: string | undefined;
   signal: AbortSignal;
 }

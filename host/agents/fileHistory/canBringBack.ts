@@ -25,7 +25,7 @@ export async function canBringBack(folder: string, path: string): Promise<boolea
   return !found.isDirectory() || isWhollyKept(folder, path, { left: MAX_LOOKED_AT });
 }
 
-/** Of a folder with more than one wants to look at, nobody can tell. */
+/** Whether all of a folder is kept. Where it holds more than one wants to look at, nobody can tell. */
 async function isWhollyKept(folder: string, path: string, budget: { left: number }): Promise<boolean> {
   const entries = await readdir(path, { withFileTypes: true });
   budget.left -= entries.length;

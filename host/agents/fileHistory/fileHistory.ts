@@ -23,7 +23,7 @@ export interface Stake {
 
 interface FolderState {
   state: string;
-  /** What was there, and is not in it. */
+  /** Files that were there, and are not in this state. */
   leftOut: string[];
 }
 
@@ -209,7 +209,10 @@ export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
     };
   }
 
-  /** Of several conversations at work at once, nobody can tell which one changed a file. */
+  /**
+   * Notes what changed in a stretch of time. Of several conversations at work at once, nobody can tell which one
+   * changed a file.
+   */
   async function noteStretch(
     folder: string,
     from: StateAt<FolderState>,

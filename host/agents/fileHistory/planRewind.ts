@@ -10,10 +10,10 @@ export interface PlannedFile {
   folder: string;
   /** Relative to the folder, with "/". */
   path: string;
-  /** As it is. */
+  /** The file as it is now. */
   now: Kept | null;
   to: Kept | null;
-  /** It stays as it is. */
+  /** Why the file stays as it is. */
   reason?: LeftReason;
   /** Nobody knows whether the agent or the person has changed it. */
   mayBeOwn?: true;
@@ -61,8 +61,8 @@ const foundContents = (changes: readonly StepChange[]) =>
   );
 
 /**
- * What an agent has only moved leaves its new place when it comes again at the old one: else it would be nowhere. Nor does
- * what the agent had `found`, and which no file was before.
+ * Keeps contents from being lost. What an agent has only moved leaves its new place when it comes again at the old one:
+ * else it would be nowhere. Nor does what the agent had `found`, and which no file was before.
  */
 function keepContents(planned: readonly PlannedFile[], found: ReadonlySet<string>): PlannedFile[] {
   const origins = Map.groupBy(

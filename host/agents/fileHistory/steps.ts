@@ -9,16 +9,16 @@ import type { SessionRef } from "../contracts.ts";
 import { sessionFolder } from "../sessionFolder.ts";
 
 export type StepChange = FileChange & {
-  /** It can't be taken back, whatever lies there now. */
+  /** Why the change can't be taken back, whatever lies there now. */
   reason?: Extract<LeftReason, "not_kept" | "changed_between">;
-  /** Only two states of the folder tell of it: the person may have saved the file in between. */
+  /** Whether only two states of the folder tell of the change: the person may have saved the file in between. */
   mayBeOwn?: true;
 };
 
 /** A line of the conversation's file history: what one call did to a folder, or going back in time. */
 export interface FileStep {
   runId: string;
-  /** Of the person's message that it answers. */
+  /** The id of the person's message that the step answers. */
   messageId: string;
   /** The real path. */
   folder: string;
@@ -26,7 +26,7 @@ export interface FileStep {
   at: string;
   subagentRunId?: string;
   changes: StepChange[];
-  /** What it changed could not be found out: there was no earlier state. */
+  /** Whether it couldn't be found out what the step changed, for want of an earlier state. */
   isUnknown?: boolean;
   /** Done in the conversation of which this is a fork, and taken back only there. */
   isCopied?: boolean;

@@ -67,7 +67,7 @@ export function createAttachments({ accounts, requests, send, log }: AttachmentO
       return parts;
     },
 
-    /** Its words aren't in the message: the model must open the file to know them. */
+    /** Whether an attachment's words aren't in the message, so that the model must open the file to know them. */
     async needsTools(session: SessionRef, attachment: MessageAttachment): Promise<boolean> {
       const content = await read(session, attachment);
       return content !== null && inlineText(content) === null;

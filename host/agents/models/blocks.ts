@@ -101,7 +101,10 @@ export async function* readBlocks(
     yield stop(index, metadata.get(index));
   }
 
-  /** What a thought's end brings still finds it open: nothing else has begun since, or it comes too late to matter. */
+  /**
+   * Notes what a thought's end brings. It still finds it open: nothing else has begun since, or it comes too late to
+   * matter.
+   */
   function noteMetadata({
     id,
     providerMetadata,
@@ -125,7 +128,7 @@ export async function* readBlocks(
   }
 }
 
-/** What services call the end of half an answer, and their packages don't know. */
+/** How services call the end of half an answer where their packages don't know it. */
 const WHOLE_IN_DOUBT: Partial<Record<string, "error" | "full" | "length" | "content-filter">> = {
   error: "error",
   abort: "error",

@@ -34,7 +34,10 @@ export async function asStream(answer: Response): Promise<Response> {
   return streamed(mended([`data: ${JSON.stringify(asChunk(whole))}`, "", "data: [DONE]", ""]));
 }
 
-/** Its end is an end also when nobody gave the reason: a connection that broke has no "[DONE]". */
+/**
+ * Mends an answer's stream. Its end is an end also when nobody gave the reason: a connection that broke has no
+ * "[DONE]".
+ */
 async function* mended(lines: AsyncIterable<string> | Iterable<string>): AsyncGenerator<string> {
   let isFinished = false;
   let hasCalls = false;

@@ -20,7 +20,7 @@ export class ModelFailure extends Error {
   readonly windowTokens: number | undefined;
   /** The request has reached nobody. */
   readonly isUnreachable: boolean;
-  /** Without one the words are the service's own. */
+  /** Why the model failed. Without a reason the words are the service's own. */
   readonly reason: RunErrorReason | undefined;
 
   constructor(

@@ -24,7 +24,7 @@ export function heldWindow(prompt: Prompt, counted: number, modelId: string): nu
 
 /** Less growth than this can be an error of the estimate. */
 const GROWN = 0.1;
-/** Of what has come in addition, the service has counted less than this. */
+/** The service's count stands still when it has taken in less than this share of what has come in addition. */
 const STILL = 0.1;
 /** A beginning is dropped message by message: what is left varies a little. */
 const FULL = 0.8;

@@ -27,7 +27,7 @@ export interface HistoryOptions {
   seesPictures: boolean;
   /** What a tool's stored answer says to a model. */
   resultForModel: (toolName: string, content: string) => ToolWords;
-  /** That came with a person's message, by its id. */
+  /** The pictures that came with a person's message, by its id. */
   pictures: ReadonlyMap<string, readonly LanguageModelV4FilePart[]>;
 }
 
@@ -150,7 +150,7 @@ function answerOf(message: StoredMessage, options: HistoryOptions): LanguageMode
   ];
 }
 
-/** What another model has done with tools, for one that has none. */
+/** What another model has done with tools, as text for a model that has none. */
 function asTexts({ content }: Answer, results: Results["content"]): LanguageModelV4Message[] {
   const told = content.flatMap((part) => {
     if (part.type === "tool-call")

@@ -49,7 +49,7 @@ export function createImportedHistory(accounts: string, archives: Archives, log:
     }
   };
 
-  /** Where the agent's tools find all of it. */
+  /** Puts an imported conversation where the agent's tools find all of it. */
   async function bringWhole(session: SessionRef, archive: string): Promise<string> {
     const folder = join(sessionFolder(accounts, session), ARCHIVE, "imported");
     const copy = join(folder, MESSAGES);

@@ -19,7 +19,7 @@ export function instructionsFor(
     skills = [],
     tools = [],
   }: Partial<Pick<Surroundings, "workspace" | "subagents">> & {
-    /** By their names: a small model has few, and no word leads to others. */
+    /** The names of the agent's tools: a small model has few, and no word leads to others. */
     tools?: readonly string[];
     /** Null where nobody knows, or nobody asks. */
     takesNotes?: boolean | null;
@@ -59,7 +59,7 @@ const GENERAL =
 const ABOUT_SKILLS =
   'Skills are how-tos that the person installed. When one fits what you are asked, read it with skills_read before you begin; "/name" in a message asks for the skill of that name. They widen nothing you may do.';
 
-/** Who asks an agent to remember something must not find out later that it couldn't. */
+/** What the agent is told of its notes: who asks it to remember something must not find out later that it couldn't. */
 const describeMemory = (agentId: string, takesNotes: boolean): string =>
   takesNotes
     ? "Norvane notes what matters of this conversation, so that you know it in later ones. When the person asks you to remember something, say that you will."
@@ -135,7 +135,7 @@ export function contextFor(
   return contextBlock("surroundings", lines.filter(Boolean).join("\n"));
 }
 
-/** As the person's window tells it. */
+/** A tab as the person's window tells of it. */
 interface OpenTab {
   id?: unknown;
   title?: unknown;

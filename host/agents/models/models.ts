@@ -40,14 +40,14 @@ export interface OpenModel extends ModelCall {
   price: ModelPrice | undefined;
   /** Missing where its service has no search. */
   searchWeb?: WebSearch | undefined;
-  /** What it can't do with these messages. */
+  /** What the model can't do with these messages. */
   shortcomings(messages: readonly StoredMessage[]): Promise<Shortcoming[]>;
 }
 
 export interface ModelChoice {
   session: SessionRef;
   runId: string;
-  /** What is asked of it. */
+  /** For what the model is asked. */
   scene: UsageScene;
   /** Left out: the model that the person chose as default. */
   modelId?: string | undefined;
@@ -228,7 +228,7 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
         };
       }
 
-      /** Its server at home has loaded it by now, and tells how much it holds. */
+      /** Reads how much a model of a server at home holds: it is loaded by now, and tells. */
       async function readWindow() {
         route = { ...route, is_window_known: true };
         const { context_window_tokens } = await readRoute(userId, id).catch(() => route);
@@ -322,7 +322,7 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
   }
 }
 
-/** Its service tells nothing of a model but its name. */
+/** The way to a model of the person's plan, whose service tells nothing but its name. */
 const routeOfPlan = (id: string): ModelRoute => ({
   protocol: "openai",
   model_name: deviceModelName(id),
@@ -367,5 +367,8 @@ function effortOf(overrides: ModelParamOverrides | null | undefined): Effort {
   return chosen ?? EFFORT_OF_MODE[mode] ?? DEFAULT_EFFORT;
 }
 
-/** As OpenAI calls it; other services aren't asked. What is balanced, they know themselves. */
+/**
+ * How much a model shall write, as OpenAI calls it; other services aren't asked. What is balanced, they know
+ * themselves.
+ */
 const VERBOSITY: Partial<Record<string, "low" | "high">> = { concise: "low", thorough: "high" };

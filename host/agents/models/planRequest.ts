@@ -1,4 +1,4 @@
-/** What the service refuses of people who come with their plan. */
+/** Parts of a request that the service refuses from people who come with their plan. */
 const REFUSED = [
   "temperature",
   "top_p",

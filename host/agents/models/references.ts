@@ -34,7 +34,7 @@ export function createReferences({ accounts, transcripts, log }: ReferenceOption
       return told.join("\n\n");
     },
 
-    /** For an agent that goes on with it on another computer. */
+    /** Brings along what a conversation refers to, for an agent that goes on with it on another computer. */
     async bring(session: SessionRef, messages: readonly StoredMessage[]) {
       const all = referencesIn(messages.flatMap(({ content_blocks_json: blocks = [] }) => blocks));
       const missing = all.filter(
@@ -100,7 +100,7 @@ const referencesIn = (blocks: readonly ContentBlock[]): Reference[] =>
     return [{ sessionId, ...(typeof organizationId === "string" && organizationId && { organizationId }) }];
   });
 
-/** What people would read of it. */
+/** What people would read of a message. */
 function wordsOf({ role, content = "", content_blocks_json: blocks = [] }: StoredMessage): string[] {
   const text =
     role === "user"

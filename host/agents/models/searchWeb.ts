@@ -44,7 +44,7 @@ export async function searchWeb(
   return { summary: results.length > 0 ? words.trim() : "", results };
 }
 
-/** Those that the answer builds on come first, with their words. */
+/** The pages in an answer. Those that it builds on come first, with their words. */
 function pagesIn(content: readonly LanguageModelV4Content[]): FoundPage[] {
   const pages = new Map<string, FoundPage>();
   const note = ({ url, title, snippet }: { url: string; title?: string | undefined; snippet?: string }) => {

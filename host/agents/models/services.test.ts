@@ -262,7 +262,7 @@ const call = (given: unknown, name = "read") => ({
   tool_calls: [{ index: 0, id: "c", type: "function", function: { name, arguments: given } }],
 });
 
-/** What servers that speak OpenAI's language make of it, and what is read. */
+/** Odd answers of servers that speak OpenAI's language, and what is read of them. */
 const ODD_ANSWERS: [what: string, body: string, expected: object][] = [
   [
     "all in one piece",

@@ -5,7 +5,7 @@ import { type Part, refusedPart } from "./spared.ts";
 
 const headers = { [SERVICE_ANSWER_HEADER]: "1" };
 
-/** As services and servers at home say it. */
+/** Refusals as services and servers at home say them. */
 it.each<[status: number, message: string, part: Part | undefined]>([
   [400, "System role not supported", "system"],
   [400, "Developer instruction is not enabled for models/gemma-3-27b-it", "system"],

@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import type { BlockEvent } from "../contracts.ts";
 import { readWrittenCalls } from "./writtenCalls.ts";
 
-/** In pieces, as a service sends it. */
+/** An answer in pieces, as a service sends it. */
 async function* answer(text: string, isWhole = true): AsyncGenerator<BlockEvent> {
   yield { kind: "start", index: 0, block: { type: "thinking", thinking: "" } };
   yield { kind: "stop", index: 0 };

@@ -79,7 +79,7 @@ function* tellCalls(
   yield { ...end, stopReason: "tool_use", calls };
 }
 
-/** These mean a call wherever they stand. */
+/** Marks that mean a call wherever they stand. */
 const MARKS = ["<tool_call>", "<function=", "[TOOL_CALLS]", "<|python_tag|>"];
 /** These can be anything; as a whole answer they are mostly a call. */
 const OPENINGS = [...MARKS, "```json", "```\n{", "{"];
@@ -102,7 +102,10 @@ function mayBecomeCall(start: string, openings: readonly string[], toolNames: re
   return name === undefined ? start.length < NAME_WITHIN : toolNames.includes(name);
 }
 
-/** What stands behind the last of them is made up: the model has not heard their answers yet. */
+/**
+ * Finds calls of tools in an answer's text. What stands behind the last of them is made up: the model has not heard
+ * their answers yet.
+ */
 function findCalls(text: string, toolNames: readonly string[]): ToolCall[] {
   const plain = text
     .trim()

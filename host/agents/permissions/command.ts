@@ -9,13 +9,13 @@ import { looksWith } from "./looks.ts";
  */
 export interface ReadCommand extends Pick<CommandFacts, "catastrophe" | "isReading" | "risk" | "unclear"> {
   paths: NamedPath[];
-  /** What a person allows when they allow it for longer: each program with its first word. */
+  /** What a person allows when they allow the command for longer: each program with its first word. */
   keys: string[];
 }
 
 export interface NamedPath {
   kind: "read" | "write" | "delete";
-  /** As it stands there, quotes apart; may hold wildcards. */
+  /** The path as it stands in the command, quotes apart; may hold wildcards. */
   path: string;
   /** Where the command has gone before; empty for where it began. */
   from: string[];
@@ -28,7 +28,7 @@ export interface NamedPath {
 interface SimpleCommand {
   program: string;
   args: string[];
-  /** It is run on what a search finds. */
+  /** Whether the command is run on what a search finds. */
   isOnFound?: boolean;
   /** What is run is known only then. */
   isComputed: boolean;
@@ -335,7 +335,7 @@ function riskOf(command: SimpleCommand): CommandFacts["risk"] {
 
 /** Code on the command line is never the same twice: it counts as a whole. */
 const INLINE_CODE = /^(-\w*[ce]|-p|--eval|--print|--command)$/;
-/** These words only say that the next one is run. */
+/** Words that only say that the next one is run. */
 const RUNNING = ["run", "exec", "x", "dlx", "-m"];
 
 function keyOf({ program, args }: SimpleCommand): string {
@@ -372,6 +372,6 @@ function isLooking({ program, args }: SimpleCommand): boolean {
   return GIT_LOOKING.includes(verb) || isListing || (GIT_LISTING.includes(verb) && what === undefined);
 }
 
-/** Who allows another command beside it needn't have thought of this one. */
+/** Whether a command needs no thought of whoever allows another one beside it. */
 const isHarmless = ({ program, args }: SimpleCommand): boolean =>
   ONLY_LOOKING.includes(program) || (!args.some((arg) => /[$`]/.test(arg)) && looksWith(program, args));

@@ -15,19 +15,19 @@ export interface Workplace {
   where: Where;
   /** Relative paths start here. It need not count, nor exist. */
   root: string;
-  /** Those that the person opened for this conversation. */
+  /** The folders that the person opened for this conversation. */
   folders: string[];
   /** The repositories around them, and where these keep their history: without both git finds nothing. */
   readable: string[];
   histories: string[];
-  /** Of skills that the agent has, wherever they lie: it reads them, and nobody writes there. */
+  /** The folders of skills that the agent has, wherever they lie: it reads them, and nobody writes there. */
   skills: string[];
   /** Those that the person refused to open. */
   refused: string[];
   answers: StoredAnswer[];
   home: string;
   ownData: string;
-  /** Of the conversation, with what the engine keeps for it. */
+  /** The conversation's own folder, with what the engine keeps for it. */
   sessionFolder: string;
 }
 

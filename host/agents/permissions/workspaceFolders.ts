@@ -17,7 +17,7 @@ export interface WorkspaceFolderOptions {
 /** What agents may touch beside their working folder, as pages see and widen it. */
 export function createWorkspaceFolders(options: WorkspaceFolderOptions) {
   const { grants, allowances, ownData, ownerOfPage } = options;
-  /** Where workspaces work, as this page named it. */
+  /** The folders in which workspaces work, as this page named them. */
   const roots = new Map<string, string | null>();
 
   return {

@@ -292,7 +292,7 @@ it("writes nothing through a folder that has become a link", async () => {
   expect(read("inside/b.txt")).toBe("1\n");
 });
 
-/** As if Norvane had ended at this moment: nothing that it does afterwards counts. */
+/** Goes on as if Norvane had ended at this moment: nothing that it does afterwards counts. */
 async function crashAt(
   moment: "before" | "after",
   path: (sessionId: string) => string,

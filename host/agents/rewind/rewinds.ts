@@ -101,7 +101,7 @@ export function createRewinds(around: Surroundings) {
       return { revision, messages, records, files: describePlan(planned), hasCopied };
     },
 
-    /** One file, as it is and as it would be. */
+    /** Reads one file, as it is and as it would be. */
     async readChange(session: SessionRef, request: Request<"readFileChange">) {
       const { messageId, keep, folder, path } = request;
       const impact = await readImpact(session, messageId, keep);
@@ -261,7 +261,7 @@ export function createRewinds(around: Surroundings) {
     if (transcript.unsent().isWaiting) throw new HostFailure("NO_CONNECTION", UNREACHABLE);
   }
 
-  /** What the backend never took would come back with the next look at it. */
+  /** Drops what the backend never took: it would come back with the next look at the conversation. */
   async function dropRefused(transcript: Transcript, going: readonly string[]): Promise<boolean> {
     const refused = transcript.unsent().refused.filter((id) => going.includes(id));
     for (const id of refused) await transcript.remove(id);
@@ -367,7 +367,7 @@ export function createRewinds(around: Surroundings) {
     return rewind;
   }
 
-  /** It counts: this computer follows. May be done twice. */
+  /** Has this computer follow a way back that counts. May be done twice. */
   async function finish(note: Note) {
     const { session, moves, undoes, request, since, messageIds } = note;
     const id = undoes ?? request!.id;
@@ -471,7 +471,7 @@ const IN_BETWEEN = "Norvane's server can't be reached. As soon as it answers, th
 /** Under which the files' own steps stand in their history. */
 const nameOf = (rewindId: string) => `rewind:${rewindId}`;
 
-/** One that moves back is one. */
+/** How many files these moves concern: one that moves back is one. */
 const countFiles = (moves: readonly Move[]): number =>
   moves.length - movesBack(moves.map(({ from: now, ...move }) => ({ ...move, now }))).size;
 

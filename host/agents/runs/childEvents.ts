@@ -10,7 +10,7 @@ export interface ToldWork {
   record: ChildRecord;
   parent: RunRef;
   latest: { tool: string; subject: string };
-  /** Its calls that wait for the person, and those of its own subagents. */
+  /** How many calls of the subagent wait for the person, with those of its own subagents. */
   asking: number;
 }
 

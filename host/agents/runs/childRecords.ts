@@ -12,7 +12,7 @@ export interface ChildRecord {
   run: SubagentRun;
   task: string;
   options: RunOptions;
-  /** Of its parent. */
+  /** The parent's call that started the subagent. */
   callId: string;
   /** Nothing for those of the conversation's own agent. */
   parentId?: string;
@@ -40,7 +40,7 @@ export async function openChildRecords(accounts: string, session: SessionRef) {
     left: () => [...records.values()].filter(({ run }) => !hasSubagentEnded(run.status)),
     folderOf: (id: string) => join(folder, safeName(id)),
 
-    /** On disk when it answers. */
+    /** Stores a record; it is on disk when this answers. */
     async put(record: ChildRecord) {
       keep(record);
       await appendLine(file, record);

@@ -61,13 +61,13 @@ export interface ChildrenSurroundings {
   services: RunServices;
   /** Of the conversation. */
   stream: WatchedStream;
-  /** For the windows that show a subagent, also for those that have asked before it began. */
+  /** Opens the stream for the windows that show a subagent, also for those that have asked before it began. */
   openStream(name: string, retell: Retelling): WatchedStream;
   /** Which model and which agent do a task. Fails in words for whoever hands it out. */
   chooseWorker(run: RunRef, wishes: Pick<SubagentTask, "model" | "role">): Promise<Worker>;
-  /** One in the background has ended, perhaps long after the run that started it. */
+  /** Tells that a subagent in the background has ended, perhaps long after the run that started it. */
   hasEnded(run: RunRef, ended: FinishedCall & { message: string }): Promise<void>;
-  /** What a subagent left running has ended after it. */
+  /** Tells that something ended which a subagent had left running. */
   tell(news: News): Promise<void>;
 }
 
@@ -84,17 +84,17 @@ interface Work extends ToldWork {
   stream: WatchedStream;
   transcript: Transcript;
   turn?: Turn;
-  /** What it has to hear of with its next step. */
+  /** What the subagent has to hear of with its next step. */
   news: News[];
   answers: Set<string>;
   /** Tokens of its last request. */
   read: number;
   time?: ReturnType<typeof createWorkingTime>;
-  /** It has used up what it may, and only says what it has found. */
+  /** Whether the subagent has used up what it may, and only says what it has found. */
   isOver: boolean;
   /** Calls that wait for its end, and so hear of it. */
   awaited: number;
-  /** Its calls that wait for its own subagents. */
+  /** How many of the subagent's calls wait for its own subagents. */
   waiting: number;
   ended: Promise<void>;
   progress?: NodeJS.Timeout | undefined;
@@ -403,7 +403,7 @@ export async function openChildren(around: ChildrenSurroundings) {
     return end;
   }
 
-  /** What counts towards its limits goes by here. */
+  /** Lets a subagent's stream pass, and counts what goes towards its limits. */
   function counting(work: Work): WatchedStream {
     return {
       ...work.stream,

@@ -102,7 +102,7 @@ export function createDraft(run: RunRef, id: string, model: DraftModel, tellAll:
       return textsIn(blocks).length > 0;
     },
 
-    /** No other answer will take the place of the one that broke off: people keep what it said. */
+    /** Keeps what an answer said that broke off, for people: no other one will take its place. */
     keepBroken() {
       if (textsIn(blocks).length === 0) for (const text of broken.splice(0)) this.add({ type: "text", text });
     },
@@ -139,7 +139,7 @@ export function createDraft(run: RunRef, id: string, model: DraftModel, tellAll:
       );
     },
 
-    /** As it stands, for a window that comes late. */
+    /** Tells the answer as it stands, for a window that comes late. */
     retell(tellOne: Tell) {
       tellOne(messageStart());
       for (const [index, { block, partialJson, isOpen }] of inOrder()) {

@@ -59,7 +59,7 @@ export function createInteractionLine({ emit, keep, onWaiting }: Surroundings) {
       return settle(payload.skipped ? SKIPPED : { kind: "answer", payload });
     },
 
-    /** What a yes to this proposal switches to. */
+    /** The mode to which a yes to this proposal switches. */
     proposedMode: (key: string) => (open?.key === key && !handled.has(key) ? open.mode : undefined),
 
     dismiss(key: string, reason: string): InteractionOutcome {
@@ -233,7 +233,7 @@ function messageOf(
   };
 }
 
-/** What the person said stays readable beside what they were asked. */
+/** Sets a question's status. What the person said stays readable beside what they were asked. */
 function withStatus(message: StoredMessage, status: string, answer?: Answer): StoredMessage {
   const hitl = message.metadata?.hitl;
   if (!hitl) return message;

@@ -29,7 +29,7 @@ export type RunRecordState =
 
 type Change = Partial<RunRecord> & { runId: string };
 
-/** What the agent may do at all in this conversation, from then on. */
+/** A change of what the agent may do at all in this conversation, from then on. */
 interface ModeSwitch {
   agentMode: AgentMode;
 }

@@ -9,7 +9,7 @@ import type { MessagePart } from "./stream.ts";
 /** What happened without the agent: people read `text`, as the window draws it. */
 export interface News {
   text: string;
-  /** Of the run that it comes from. */
+  /** The options of the run from which the news come. */
   options: RunOptions;
 }
 

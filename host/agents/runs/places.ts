@@ -52,7 +52,7 @@ export function createPlaces() {
       calledIn.delete(id);
       change(leavePlace(places, id));
     },
-    /** Its place among those who wait, from 1. */
+    /** A subagent's place among those who wait, from 1. */
     positionOf: (id: string) => places.waiting.indexOf(id) + 1,
   };
 }

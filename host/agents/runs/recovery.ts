@@ -46,7 +46,7 @@ export async function recoverRuns(
 
 interface Remains {
   transcript: Transcript;
-  /** Where its last answer may lie, as far as it had come. */
+  /** The folder where the run's last answer may lie, as far as it had come. */
   folder: string;
   tools: Surroundings["tools"];
 }

@@ -16,13 +16,13 @@ const CHANGING_DOCUMENTS = ["create_document", "edit_document", "import_resource
 
 interface ChangedFile {
   path: string;
-  /** From the working folder, where the agent named it so. */
+  /** The file's path as the agent named it, from the working folder. */
   named: string;
 }
 
 interface ChangedResource {
   type: ResourceType;
-  /** It has an id in place of a path. */
+  /** The resource's id, in place of a path. */
   path: string;
   title: string;
 }

@@ -115,7 +115,7 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
     }
   }
 
-  /** Its words and tools go by what the model holds and takes, which its service may just have told. */
+  /** Reads what the model gets. Words and tools go by what it holds and takes, which its service may just have told. */
   async function read(model: OpenModel, isTooLong = false): Promise<Prompt> {
     run.options = { ...run.options, modelContextWindow: model.contextWindow };
     const all = model.takesTools ? await tools.describe(run) : [];
@@ -180,7 +180,7 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
     throw brokenOff("network");
   }
 
-  /** Until it is time for the next try; fails when trying again is no use. */
+  /** Waits until it is time for the next try; fails when trying again is no use. */
   async function waitAfter(failure: ModelFailure, failures: number, broken?: Draft) {
     run.signal.throwIfAborted();
     const wait = waitBeforeRepeat(failure, failures, last !== undefined);
@@ -283,7 +283,10 @@ export function resultOf(
   };
 }
 
-/** One schema that its service doesn't take would else end every run of an agent that carries the connector. */
+/**
+ * What an agent hears that works without its connectors: one schema that its model's service doesn't take would else
+ * end every run.
+ */
 const WITHOUT_CONNECTORS =
   "This model's service has refused the tools of your connectors, so that you work without them now. Tell the person so in one sentence.";
 

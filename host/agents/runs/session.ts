@@ -125,7 +125,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
       };
     },
 
-    /** What goes on by itself, by its names for people. */
+    /** What goes on by itself in the conversation, by its names for people. */
     leftWork: () => [...(background?.commands ?? []).map(({ command }) => command), ...children.atWork()],
 
     /** Nobody has worked in it on this computer. */
@@ -186,14 +186,14 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
       return true;
     },
 
-    /** Its workspace may have gone to another device: then what waits goes there, too. */
+    /** Follows the conversation's workspace, which may have gone to another device: then what waits goes there, too. */
     async followWorkspace() {
       if (active) return;
       await followWorkspace(queue);
       await settleWhenIdle();
     },
 
-    /** What the agent may do at all, from its next step on. What it asked for under the old mode is dropped. */
+    /** Changes what the agent may do at all, from its next step on. What it asked for under the old mode is dropped. */
     switchMode(mode: string): boolean {
       const next = AGENT_MODES.find((known) => known === mode);
       if (!next) return false;
@@ -267,7 +267,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     },
     emit: stream.emit,
 
-    /** One call again, as the last run would make it: it is judged, and asked about, like any other. */
+    /** Makes one call again, as the last run would: it is judged, and asked about, like any other. */
     async retryTool(name: string, input: Record<string, unknown>): Promise<ToolResult> {
       // what runs in the background may be ended at any moment
       if (active && name !== "stop_terminal")
@@ -437,7 +437,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     await settleWhenIdle();
   }
 
-  /** Its last answer says what it did to files. */
+  /** Has the run's last answer say what it did to files. */
   async function keepFiles(run: RunRef) {
     const files = await tools.endRun(run);
     if (!files) return;

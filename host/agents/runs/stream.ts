@@ -80,7 +80,7 @@ export function createStream(sessionId: string, pages: Pick<ConnectedPages, "emi
       sendToAll({ sessionId, terminal });
     },
 
-    /** While a run is under way, windows hear from it regularly, also when it only waits. */
+    /** Has windows hear regularly from a run that is under way, also when it only waits. */
     keepAlive(isRunning: boolean) {
       clearInterval(heartbeat);
       heartbeat = isRunning
@@ -155,7 +155,7 @@ function commonFields(sessionId: string, traceId: string): Omit<ContentEvent, "m
   };
 }
 
-/** Both pieces as one, if they are of one block and kind. */
+/** Joins two pieces into one, if they are of one block and kind. */
 function join(earlier: DeltaPart, later: DeltaPart): DeltaPart | null {
   const [{ payload: a }, { payload: b }] = [earlier, later];
   if (a.message_id !== b.message_id || a.index !== b.index) return null;

@@ -42,7 +42,7 @@ export interface RunServices {
   /** What the model is told besides the message, in front of it. */
   contextOf(run: RunRef, message: string): Promise<string>;
   readPrompt(reading: PromptReading): Promise<Omit<Prompt, "tools">>;
-  /** What a run did to files is kept, as its last answer says. */
+  /** Called when it is kept what a run did to files, as its last answer says. */
   filesKept(run: RunRef, turn: TurnWords, files: TurnFiles): Promise<void>;
   /** How freely the agent may work, before it does. */
   readLimits(run: RunRef): Promise<unknown>;
@@ -57,7 +57,7 @@ export interface TurnWords {
 interface PromptReading {
   run: RunRef;
   model: OpenModel;
-  /** What the model is offered with it. */
+  /** The tools that the model is offered with the prompt. */
   tools: Prompt["tools"];
   transcript: Transcript;
   /** The service has just said so. */
@@ -109,7 +109,7 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
   return {
     run,
     stop: (reason: Error) => stop.abort(reason),
-    /** Its message is taken back with its end. */
+    /** Has the run's message taken back with its end. */
     withdraw: () => void (isWithdrawn = true),
     /** A new message waits: the model isn't asked again. */
     supersede: () => void (isSuperseded = true),

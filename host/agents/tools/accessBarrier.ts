@@ -18,7 +18,7 @@ const PATIENCE_MS = 5 * 60_000;
  * without. They are asked once about a site.
  */
 export function barriers({ interactions, readTab }: Surroundings) {
-  /** By run, the sites that it does without. */
+  /** The sites that each run does without. */
   const left = new WeakMap<RunRef, Set<string>>();
   const inTurn = createQueues();
 

@@ -25,7 +25,7 @@ const editInput = z.object({
 
 const deleteInput = z.object({ path: z.string().min(1) });
 
-/** One change of a file after the other, whichever conversation makes it. */
+/** Queues the changes of each file, whichever conversation makes them. */
 const inTurn = createQueues();
 
 export function changeFileTools(knownFiles: KnownFiles) {

@@ -38,7 +38,7 @@ afterEach(() => test.close());
 const dataOf = (result: ToolResult) => (result.success ? result.data : { failed: result.error.message });
 const run = async (command: string, more: object = {}) =>
   dataOf(await test.call("run_terminal_command", { command, ...more }));
-/** Written where the gate can't read what it does. */
+/** Runs a script, written where the gate can't read what it does. */
 const runScript = (text: string) => {
   test.write("script.sh", text);
   return run("bash script.sh");

@@ -204,7 +204,7 @@ export function createConnectorTools(connectors: Connectors, accounts: string) {
   }
 }
 
-/** Those to which the person has pointed in this conversation serve it, too. */
+/** The connectors to which the person has pointed in this conversation: they serve it, too. */
 function mentionedIn({ options }: RunRef, messages: readonly StoredMessage[]): Set<string> {
   const own = messages
     .filter(({ role }) => role === "user")
@@ -225,7 +225,7 @@ const accessOf = ({ name }: ConnectorRecord, tool: OfferedTool): Access => ({
   readsOnly: tool.readsOnly,
 });
 
-/** What its connector has told already is no question. */
+/** What reading through a connector touches. What its service has told already is no question. */
 function readingAccess(carried: readonly Carried[], connector: string, what: string | undefined): Access[] {
   const found = carried.find(({ record }) => isNamed(record, connector));
   if (!found || !what) return [{ kind: "object", name: "connectors", writes: false }];

@@ -26,7 +26,7 @@ const MOST_REDIRECTS = 3;
 const PATIENCE_MS = 20_000;
 
 const isWeb = (source: string) => /^https?:/i.test(source);
-/** It is stored already, or comes along. */
+/** Whether a file is stored already, or comes along. */
 const isHere = (source: string) => /^(?:norvane-file|data):/i.test(source);
 
 /** What the gate judges: each file is read, each address fetched. */

@@ -58,8 +58,8 @@ export function createNimletTool(requests: Pick<OwnRequests, "call">): Tool<z.in
       return { success: true, data: { nimlet_id: id, name, sites } };
 
       /**
-       * Those of its texts that are given, which is all that the person has read here. Where it is at work, it goes on
-       * with them; elsewhere they install it themselves, where they are told all that it may do.
+       * Changes those texts of a Nimlet that are given, which is all that the person has read here. Where it is at
+       * work, it goes on with them; elsewhere they install it themselves, where they are told all that it may do.
        */
       async function change(id: string) {
         const { is_own, ...before } = await requests.call(userId, NIMLET.DETAIL(id), {

@@ -19,7 +19,7 @@ export async function keepPicture(
   return { media_type: mediaType, file, ...size };
 }
 
-/** What browsers draw as a picture, whoever has made it. */
+/** The kinds of files that browsers draw as a picture, whoever has made them. */
 const DRAWN = /^image\/(png|jpeg|gif|webp|avif)$/;
 const MOST_MADE = 10;
 

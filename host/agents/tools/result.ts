@@ -42,7 +42,7 @@ function fitted(words: string, room: number): string {
 
 export interface ToolWords {
   text: string;
-  /** What remains of them for a model that sees no pictures. */
+  /** What remains of the tool's pictures for a model that sees none. */
   unseen?: string;
   pictures?: readonly { name: string; mediaType: string; data: Uint8Array }[];
 }

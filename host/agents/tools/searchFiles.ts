@@ -105,7 +105,7 @@ export const grepSearchTool: Tool<z.infer<typeof grepInput>> = {
 
 const CUT = { truncated: true, note: "The search took too long and was ended. Look in a smaller folder." };
 
-/** One line of ripgrep's own report; whatever is no match says nothing here. */
+/** Reads one line of ripgrep's own report; whatever is no match says nothing here. */
 function readMatch(line: string): Match | null {
   const { type, data } = JSON.parse(line);
   if (type !== "match") return null;
@@ -124,7 +124,7 @@ function around(text: string, place: number): string {
   return `${start > 0 ? "… " : ""}${text.slice(start, end)}${end < text.length ? " …" : ""}`;
 }
 
-/** As the model would name it. */
+/** A path as the model would name it. */
 function shortName(path: string, { root }: ToolJob): string {
   const way = relative(root, path);
   return way && !way.startsWith("..") ? way : path;

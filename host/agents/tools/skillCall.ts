@@ -2,10 +2,10 @@ import { isAbsolute } from "node:path";
 import { forEachChild, parse, type SyntaxNode } from "unbash";
 import { isInside, realPath } from "../../core/files.ts";
 
-/** They may stand in front of the file that they run. */
+/** Programs that may stand in front of the file that they run. */
 const INTERPRETERS = ["bash", "sh", "node", "python", "python3"];
 
-/** What the shell passes on as it stands. */
+/** Parts of a command that the shell passes on as they stand. */
 const LITERAL = "Script Statement Command Word Literal SingleQuoted DoubleQuoted".split(" ");
 
 /**

@@ -93,7 +93,7 @@ export function skillTools(skills: RunSkills) {
   };
 
   return {
-    /** Those that have a use in this run. */
+    /** The tools for skills, where these have a use in this run. */
     async of(run: RunRef): Promise<Tool[]> {
       const offered = (await skills.of(run)).filter(({ state }) => state === "offered");
       if (offered.length === 0) return [];

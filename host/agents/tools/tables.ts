@@ -493,7 +493,7 @@ const seenView = z
     },
   }));
 
-/** What agents change bears their run. */
+/** The actor in whose name an agent changes tables: its changes bear its run. */
 const asking = ({ run, signal }: { run: RunRef; signal: AbortSignal }) => ({ run, signal });
 
 const explain = explainAs("table or record");

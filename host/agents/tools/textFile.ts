@@ -11,7 +11,7 @@ export function likeBefore(text: string, before: string): string {
 }
 
 export interface Change {
-  /** As every tool for versions writes it; of a long one only the beginning. */
+  /** The change as every tool for versions writes it; of a long one only the beginning. */
   unified_diff: string;
   is_cut?: true;
   /** In all, also where the text is cut. */

@@ -71,7 +71,7 @@ export interface ToolOptions {
   sessions?: BrowserSessions;
   /** Missing where no browser can read pages. */
   readPage?: PageReader["read"] | undefined;
-  /** What stands in a page that the person has opened for their agent. */
+  /** Reads what stands in a page that the person has opened for their agent. */
   readTab?: ReadTab | undefined;
   /** Shows people what commands print. */
   watchCommand?: WatchCommand;

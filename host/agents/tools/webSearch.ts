@@ -3,7 +3,7 @@ import { messageOf } from "../../core/failure.ts";
 import type { Tool, WebSearch } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
 
-/** Also without its beginning; "Node.js/Express" is none. */
+/** Finds addresses in a text, also those without their beginning; "Node.js/Express" is none. */
 const ADDRESS = /:\/\/|\bwww\.|\w\.(?!([jt]sx?|css|html?|json|xml|ya?ml)\b)[a-z]{2,}(\/|[?:#]\w)/i;
 
 const input = z.object({

@@ -3,11 +3,11 @@ import type { RunState } from "#protocol/api/chat.ts";
 
 /** A line of a session's file. Later ones hold over earlier ones. */
 export type Line =
-  /** Of this computer, and for the backend to hear of. */
+  /** A message of this computer, for the backend to hear of. */
   | { message: StoredMessage }
   | { removed: string }
   | { run: RunState }
-  /** As the backend has it. */
+  /** A message as the backend has it. */
   | { known: StoredMessage }
   /** The backend has taken this in. Null: it has changed otherwise, too. */
   | { sent: string; revision: number | null };
@@ -19,8 +19,8 @@ export const RUN = "run";
 export interface Facts {
   messages: Map<string, StoredMessage>;
   /**
-   * What the backend lacks, by what it concerns. Each new change is a new object, so that a late answer to the last
-   * one isn't taken for it.
+   * What the backend lacks, by what it concerns. Each new change is a new object, so that a late answer to the last one
+   * isn't taken for it.
    */
   unsent: Map<string, object>;
   run: RunState | null;

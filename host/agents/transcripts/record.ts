@@ -34,7 +34,7 @@ export async function openRecord(folder: string, session: SessionRef) {
   const record = {
     session,
     folder,
-    /** It has been here before. */
+    /** Whether the session has been here before. */
     exists: () => hasFolder,
     messages: () => [...facts.messages.values()],
     find: (id: string) => facts.messages.get(id),

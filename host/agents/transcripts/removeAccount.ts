@@ -5,7 +5,7 @@ import { removeUnchangedSkills } from "../../skills/localSkills.ts";
 import { FILE_HISTORY } from "../fileHistory/steps.ts";
 import { UNSENT } from "./record.ts";
 
-/** Where a conversation's agent works, and what it has changed there, is known on this computer alone. */
+/** Files that this computer alone has: where a conversation's agent works, and what it has changed there. */
 const ONLY_HERE = [CODE_ROOT, FILE_HISTORY];
 
 /**

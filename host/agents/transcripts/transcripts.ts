@@ -38,7 +38,7 @@ export function createTranscripts({ accounts, requests, log, now = Date.now }: T
   const onUnseen = (session: SessionRef) => unseenListeners.forEach((listener) => listener(session));
   const outbox = createOutbox({ requests, log, now, onUnseen });
   const inTurn = createQueues();
-  /** One record a session, as long as somebody works with it or the backend lacks something of it. */
+  /** The open records: one a session, as long as somebody works with it or the backend lacks something of it. */
   const records = new Map<string, WeakRef<SessionRecord>>();
   /** Sessions in which an agent works here. */
   const atWork = new Set<SessionRecord>();

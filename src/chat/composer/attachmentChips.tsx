@@ -134,7 +134,7 @@ export interface AttachedChipProps {
   onRemove: () => void;
 }
 
-/** What goes with the next message, by its name. */
+/** An attachment that goes with the next message, by its name. */
 export function AttachedChip({
   sign,
   label,

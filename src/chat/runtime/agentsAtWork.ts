@@ -14,7 +14,7 @@ export function agentsAtWork(): string[] {
   return [...new Set([...streaming.map(conversationOf), ...withSubagents])];
 }
 
-/** For whoever is about to stop them. */
+/** The names of tasks, for whoever is about to stop them. */
 export function namesOfTasks(sessionIds: readonly string[]): string {
   const { getSessionById } = useChatStore.getState();
   const names = sessionIds.slice(0, MOST_NAMED).map((id) => {

@@ -124,7 +124,7 @@ function attachmentType(mimeType: string) {
   return mimeType.startsWith("video/") && isMediaType(mimeType) ? "video" : "file";
 }
 
-/** One file, for whoever keeps its record somewhere else than in a composer. */
+/** Uploads one file for whoever keeps its record somewhere else than in a composer. */
 export async function uploadChatAttachment(
   { file, filename }: Pick<ChatAttachment, "file" | "filename">,
   signal?: AbortSignal,

@@ -119,7 +119,10 @@ function changeAttempt(messageId: string, change: (content: ComposerContent) => 
 export const settleArrived = (sessionId: string, messageIds: readonly string[]): void =>
   changeComposer(conversationScopeKey(sessionId), (content) => withoutArrived(content, messageIds));
 
-/** Of all composers in which somebody has written in this window, and of the messages that came back there. */
+/**
+ * The attachments of all composers in which somebody has written in this window, and of the messages that came back
+ * there.
+ */
 export const attachmentsInWork = (): readonly ChatAttachment[] =>
   Object.values(useComposerStore.getState().byScope).flatMap((content) =>
     [content, ...content.returned].flatMap(({ attachments }) => attachments),
@@ -146,7 +149,7 @@ export async function returnLeftWords(): Promise<void> {
 export const takeIntoComposer = (scopeKey: string, message: MessageContent): void =>
   changeComposer(scopeKey, (content) => withTaken(content, message));
 
-/** What a rewind had brought back goes with it when that is undone. */
+/** Takes out of a composer what a rewind had brought back there, when that is undone. */
 export const withdrawFromComposer = (scopeKey: string, message: MessageContent): void =>
   changeComposer(scopeKey, (content) => withWithdrawn(content, message));
 

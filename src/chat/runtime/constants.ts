@@ -10,7 +10,7 @@ export const LAST_WATCH_RETRY_MS = 5_000;
 /** Several callers may wonder at once how a run stands. */
 export const RUN_CHECK_INTERVAL_MS = 5_000;
 
-/** Of one message. */
+/** How many attachments one message takes. */
 export const MAX_ATTACHMENTS = 10;
 
 /** Models see no more of a larger picture, and some services refuse one of more than 5 MB. */

@@ -143,7 +143,7 @@ export function parseConversationReference(text: string): ParsedConversationRefe
   };
 }
 
-/** All of them, and the words around them. */
+/** Takes all references to conversations out of a text, and gives the words around them. */
 export function takeOutReferences(text: string): { words: string; found: ParsedConversationReference[] } {
   const found: ParsedConversationReference[] = [];
   let words = text;
@@ -193,7 +193,7 @@ export function extractConversationReference({
   return { words, blocks: [...blocks, ...references] };
 }
 
-/** As it stands in a composer. */
+/** A reference to a conversation as it stands in a composer. */
 export function contextRefFromReference({
   reference,
   rawBlock,

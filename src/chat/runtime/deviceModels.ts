@@ -152,7 +152,7 @@ export function keepSessionModel(sessionId: string, modelId: string | null | und
   useDeviceModels.setState({ bySession: Object.fromEntries(next.slice(0, MOST_SESSIONS)) });
 }
 
-/** For all new tasks of the organisation, or its subagents; anything else ends that. */
+/** Prefers a model of this device for all new tasks of the organisation, or its subagents; anything else ends that. */
 export function preferDeviceModel(
   kind: "main" | "subagents",
   organizationId: string,

@@ -22,7 +22,10 @@ export interface ChatAttachmentDragData {
   size: number;
 }
 
-/** Without a reference the drag still says that one was meant, so that the composer can tell why it takes nothing. */
+/**
+ * Puts a reference into what is dragged. Without one the drag still says that one was meant, so that the composer can
+ * tell why it takes nothing.
+ */
 export function writeContextDragData(transfer: Carrier, ref: ComposerContextRef | undefined): void {
   transfer.setData(CONTEXT_DRAG_TYPE, JSON.stringify(ref ?? null));
 }

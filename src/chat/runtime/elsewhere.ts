@@ -82,7 +82,7 @@ export async function askAgent<Name extends PassedOn>(
   return (await askElsewhere(sessionId, call, request as never)) as AnswerElsewhere<Name>;
 }
 
-/** This computer's own engine, wherever the conversation belongs. */
+/** Asks this computer's own engine, wherever the conversation belongs. */
 export async function askHere<Name extends PassedOn>(
   sessionId: string,
   name: Name,
@@ -97,7 +97,7 @@ export async function askHere<Name extends PassedOn>(
   return operation({ ...request, sessionId, organizationId });
 }
 
-/** Has the device do it on which the session's agent works. Fails with a sentence for the person. */
+/** Asks the device on which the session's agent works to do something. Fails with a sentence for the person. */
 export async function askElsewhere<Kind extends keyof CallsElsewhere>(
   sessionId: string,
   kind: Kind,

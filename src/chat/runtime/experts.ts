@@ -32,7 +32,7 @@ let source: ExpertSource | undefined;
 /** Composers offer them from then on. */
 export const registerExperts = (own: ExpertSource): void => void (source = own);
 
-/** Favourites first. */
+/** All experts, favourites first. */
 export const listExperts = (): Expert[] =>
   [...(source?.list() ?? [])].sort(
     (one, other) => Number(other.isFavorite ?? false) - Number(one.isFavorite ?? false),

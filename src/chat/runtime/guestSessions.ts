@@ -16,7 +16,7 @@ import { useChatStore } from "./useChatStore.ts";
 
 const log = createLogger("SharedTask");
 
-/** By which whoever reads the session names their right to it. */
+/** The query by which whoever reads a shared session names their right to it. */
 export function sharedQuery(sessionId: string): { share_id?: string } {
   const shareId = guestShareOf(sessionId);
   return shareId ? { share_id: shareId } : {};
@@ -66,7 +66,10 @@ export function followGuestSession(sessionId: string, shareId: string): Unsubscr
   });
 }
 
-/** Also while the agent works, which says nothing of it, and far above the newest messages. */
+/**
+ * Takes over an edited message of a shared session, also while the agent works, which says nothing of it, and far above
+ * the newest messages.
+ */
 export function reconcileSharedMessageEdit(sessionId: string, messageId: string): void {
   const messages = useChatStore.getState().messagesBySessionId[sessionId];
   if (!messages?.some(({ id }) => id === messageId)) return;

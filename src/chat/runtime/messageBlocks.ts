@@ -68,7 +68,7 @@ const REASONS: readonly unknown[] = ["aborted", "stream_interrupted", "message_s
 export const saysWhy = (error: MessageErrorInfo | undefined): boolean =>
   Boolean(error?.error_class && error.error_class !== "ABORT" && !error.aborted);
 
-/** What a stored message shows at its end; nothing for one that is whole. */
+/** Why a stored message broke off, as shown at its end; nothing for one that is whole. */
 export function derivePartialReason({
   stop_reason,
   error_info_json: error,

@@ -61,7 +61,7 @@ interface ComposerPresetAddon {
 export type PresetState = Readonly<Record<string, unknown>>;
 type TriggerContext = Readonly<Record<string, unknown>>;
 
-/** One that stands in a composer, with what the person has filled in. */
+/** A preset that stands in a composer, with what the person has filled in. */
 export interface ComposerPresetEntry {
   instanceId: string;
   presetId: string;
@@ -81,7 +81,7 @@ export const registerComposerPreset = (descriptor: ComposerPresetDescriptor): vo
 
 export const getComposerPreset = (id: string): ComposerPresetDescriptor | undefined => descriptors.get(id);
 
-/** Of one category, or all. */
+/** The presets of one category, or all. */
 export const listComposerPresets = (category?: string): ComposerPresetDescriptor[] =>
   [...descriptors.values()].filter((descriptor) => !category || descriptor.category === category);
 
@@ -144,7 +144,7 @@ function storedEntry(entry: unknown): unknown[] {
   return stored["fileId"] ? [stored] : [];
 }
 
-/** With the files of a form that only this window has, as they haven't arrived. */
+/** A preset's form with the files that only this window has, as they haven't arrived. */
 export function withComingFiles(state: PresetState, own: PresetState): PresetState {
   const coming = Object.entries(own).flatMap(([key, value]) => {
     const stored = state[key];
@@ -165,7 +165,7 @@ export function isUntouched({ form, state }: ComposerPresetEntry): boolean {
 export const presetTitle = ({ form: { labelKey } }: Pick<ComposerPresetEntry, "form">): string =>
   i18n.exists(labelKey) ? i18n.t(labelKey as TextKey) : labelKey;
 
-/** As a message carries it: words for the model, and the form for whoever writes it anew. */
+/** A preset as a message carries it: words for the model, and the form for whoever writes it anew. */
 export function buildComposerPresetBlock(preset: ComposerPresetEntry, params: PresetState): ContentBlock {
   const { presetId, triggerContext = {} } = preset;
   return {
@@ -187,7 +187,7 @@ export function presetOfBlock(block: ContentBlock): ComposerPresetEntry | undefi
   return isWhole ? (composer as unknown as ComposerPresetEntry) : undefined;
 }
 
-/** What it says to the agent, where that is a text. */
+/** What a preset in a message says to the agent, where that is a text. */
 export function promptOfPreset(block: ContentBlock): string | undefined {
   const { params } = block as { params?: unknown };
   return isPresetBlock(block) && isRecord(params) ? text(params["rendered_prompt"]) : undefined;

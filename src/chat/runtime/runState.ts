@@ -54,7 +54,7 @@ export function addStreamingSession(sessionId: string, runId: string): void {
   overrideRun(sessionId, { runId, busy: true, queuedRunIds: known?.queuedRunIds ?? [] });
 }
 
-/** For whoever has asked the engine or the server how it really is. */
+/** Sets a session's run to what the engine or the server said when somebody asked how it really is. */
 export function overrideRun(
   sessionId: string,
   run: { runId: string | null; busy: boolean; queuedRunIds: readonly string[] },

@@ -31,6 +31,6 @@ export function latestSessions(sessions: readonly ChatSession[], count: number):
   return latest.map(({ session }) => session);
 }
 
-/** When somebody last said something in it, in milliseconds. */
+/** When somebody last said something in a session, in milliseconds. */
 export const lastActivity = ({ last_message_at, created_at }: ChatSession): number =>
   Date.parse(last_message_at ?? created_at) || 0;

@@ -82,7 +82,7 @@ export function showQuestion(question: PendingAskUser): boolean {
   return true;
 }
 
-/** Whoever answered it, wherever. */
+/** Closes a question that was answered, by whoever and wherever. */
 export function handleApprovalResolved(sessionId: string, batchId: string): void {
   settle(sessionId, batchId);
   const { pendingApprovalBySessionId, approvalSubmittingBySessionId } = useChatStore.getState();
@@ -121,7 +121,9 @@ export function closeSessionQuestions(sessionId: string): void {
   if (question) handleSingleHitlResolved(sessionId, question.interruptId);
 }
 
-/** For a window that may have missed their end: those that are still open are asked again. */
+/**
+ * Forgets a session's questions in a window that may have missed their end: those that are still open are asked again.
+ */
 export function forgetSessionQuestions(sessionId: string): void {
   useChatStore.getState().changeQuestions((maps) => ({
     pendingApprovalBySessionId: without(maps.pendingApprovalBySessionId, sessionId),
@@ -194,7 +196,7 @@ function buildPendingAskUser(
   return { ...base, kind, rationale, riskLevel: risk_level, ...(details && { details }) };
 }
 
-/** It has been answered, or went away without an answer. */
+/** Whether a question has been answered, or went away without an answer. */
 export const isSettled = (sessionId: string, key: string) => settled.get(sessionId)?.has(key) === true;
 
 function settle(sessionId: string, key: string): void {

@@ -137,7 +137,7 @@ export const loadSessionContinuation = createLoader<SessionContinuationDetail>(
   (detail) => shares().setSessionContinuation(detail),
 );
 
-/** What a share dialog or card has just changed shows everywhere in this window. */
+/** Takes over a share that a dialog or card has just changed, so that it shows everywhere in this window. */
 export function setSessionShare(detail: SessionShareDetail): void {
   shares().noteSessionShare(detail);
   shares().bumpSessionShareListVersion(detail.conversation_id);

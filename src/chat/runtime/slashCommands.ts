@@ -22,14 +22,17 @@ export interface SlashSourceProps {
   spaceId: string;
 }
 
-/** What can be named now, by the room that knows it. */
+/** The commands that can be named now, by the room that knows them. */
 export const useSlashCommandStore = create<Record<string, readonly SlashOption[]>>()(() => ({}));
 
 registerStoreReset("slash-commands", useSlashCommandStore);
 
 const sources = new Map<string, ComponentType<SlashSourceProps>>();
 
-/** It stands beside a composer while somebody types a command there, draws nothing, and keeps `useSlashCommandStore[id]`. */
+/**
+ * Registers a source of commands. It stands beside a composer while somebody types one there, draws nothing, and keeps
+ * `useSlashCommandStore[id]`.
+ */
 export const registerSlashCommands = (id: string, Source: ComponentType<SlashSourceProps>): void =>
   void sources.set(id, Source);
 

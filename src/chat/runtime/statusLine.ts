@@ -1,7 +1,7 @@
 import { without } from "#src/services/byId.ts";
 import { changeRuntime } from "./useChatRuntimeStore.ts";
 
-/** What Norvane says of a conversation, below its last message. Nobody keeps it. */
+/** A line that Norvane says of a conversation, below its last message. Nobody keeps it. */
 export interface StatusLine {
   text: string;
   isRunning?: boolean;

@@ -3,7 +3,10 @@ import { createLogger } from "#src/services/log.ts";
 
 const log = createLogger("Chat");
 
-/** For conversations that their person doesn't see any more: an agent that went on there would work unwatched. */
+/**
+ * Stops the agents of conversations that their person doesn't see any more: an agent that went on there would work
+ * unwatched.
+ */
 export function stopAgents(sessionIds: readonly string[]): void {
   for (const sessionId of sessionIds)
     norvane()

@@ -41,14 +41,14 @@ registerResetAction("subagents", "reset", () => conversations.clear());
 export const conversationOf = (sessionId: string): string =>
   conversations.get(subagentOf(sessionId) ?? "") ?? sessionId;
 
-/** Before its messages are asked for: only who shows a subagent knows where it works. */
+/** Notes in which conversation a subagent works, before its messages are asked for: only who shows it knows that. */
 export const noteConversation = (subagentRunId: string, sessionId: string): void =>
   void conversations.set(subagentRunId, conversationOf(sessionId));
 
 export const useSubagents = (sessionId: string): readonly LiveSubagent[] =>
   useChatRuntimeStore(({ subagentRunsBySessionId }) => subagentRunsBySessionId[sessionId] ?? NONE);
 
-/** Wherever it was started. */
+/** A subagent, wherever it was started. */
 export const useSubagent = (subagentRunId: string): LiveSubagent | undefined =>
   useChatRuntimeStore(({ subagentRunsBySessionId }) => find(subagentRunsBySessionId, subagentRunId));
 

@@ -65,7 +65,7 @@ function isMode(mode: unknown): mode is ApprovalMode {
   return APPROVAL_MODES.includes(mode as ApprovalMode);
 }
 
-/** Of two modes the one that asks more. */
+/** The one of two modes that asks more. */
 export const stricter = (one: ApprovalMode, other: ApprovalMode): ApprovalMode =>
   APPROVAL_MODES.indexOf(one) < APPROVAL_MODES.indexOf(other) ? one : other;
 
@@ -120,8 +120,8 @@ export function copyApprovalMode(fromSessionId: string, toSessionId: string): vo
 }
 
 /**
- * What the host remembers counts where nobody has chosen here, as for an automation, and where it allows less. Else an old
- * choice would come back as a new one.
+ * Takes over the mode that the host remembers, where nobody has chosen here, as for an automation, and where it allows
+ * less. Else an old choice would come back as a new one.
  */
 export function takeHostMode(sessionId: string, mode: ApprovalMode): void {
   const state = useApprovalModeStore.getState();
@@ -129,7 +129,7 @@ export function takeHostMode(sessionId: string, mode: ApprovalMode): void {
   if (!(state.bySessionId[sessionId] && isFreer)) keepMode(sessionId, mode);
 }
 
-/** As the host has taken it, or has set it by itself. */
+/** Keeps a mode as the host has taken it, or has set it by itself. */
 export function keepMode(sessionId: string, mode: ApprovalMode): void {
   useApprovalModeStore.setState(({ bySessionId }) => ({
     bySessionId:

@@ -39,7 +39,7 @@ export const useSharedWorkbenchReferenceStore = create<ReferenceState>()((set, g
 
 registerStoreReset("shared-workbench-references", useSharedWorkbenchReferenceStore);
 
-/** Of one person in one shared task; nothing while it isn't known who that is. */
+/** Names one person in one shared task; nothing while it isn't known who that is. */
 export const buildSharedReferenceScope = (
   sessionId: string | null | undefined,
   shareId: string | null | undefined,

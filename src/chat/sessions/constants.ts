@@ -7,13 +7,13 @@ export const LIST_PAGE = 50;
 /** A list that changes while it loads is asked for again. */
 export const LIST_TRIES = 4;
 
-/** As long as an archived session can be brought back with one click, this window keeps its messages. */
+/** How long an archived session can be brought back with one click; as long, this window keeps its messages. */
 export const ARCHIVE_UNDO_MS = 5_000;
 
 /** Messages in one step on the way up to a message that a link or a search names. */
 export const SEARCH_PAGE = 200;
 
-/** After an answer's end another window may have it on screen, and say within this time that it was read. */
+/** How long after an answer's end another window may say that it was read there. */
 export const READ_ELSEWHERE_MS = 2_000;
 
 /** What another device writes comes in several messages at once: a question, its step, and what came of it. */

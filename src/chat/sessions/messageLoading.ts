@@ -80,8 +80,8 @@ export async function fetchLatestMessages(sessionId: string) {
 }
 
 /**
- * As the server has them, and no others: some were taken back, or came again. Those that are only now being sent stay.
- * Never fails: the next look at the session asks again.
+ * Loads a session's messages as the server has them, and no others: some were taken back, or came again. Those that are
+ * only now being sent stay. Never fails: the next look at the session asks again.
  */
 export async function reloadMessages(sessionId: string): Promise<void> {
   const before = useChatStore.getState().messagesBySessionId[sessionId];

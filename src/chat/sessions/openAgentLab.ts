@@ -3,7 +3,7 @@ import { draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { resolveWorkspaceSpaceId } from "#src/spaces/activeSpace.ts";
 import { openDraftConversation } from "./newTask.ts";
 
-/** Of the tab, and of the expert that leads there. */
+/** The kind of the agent lab's tab, and the id of the expert that leads there. */
 export const AGENT_LAB = "agent-lab";
 
 /** Beside a new task in this space, or in the one where the person works. False while there is none. */

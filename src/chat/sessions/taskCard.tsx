@@ -47,7 +47,7 @@ interface TaskCardLineProps {
   children: ReactNode;
 }
 
-/** How it stands. */
+/** A line in a task's card that says how the task stands. */
 export const TaskCardLine = ({ isAtWork = false, children }: TaskCardLineProps) => (
   <div className="flex min-h-7 items-center gap-2">
     <span className="flex size-4 shrink-0 items-center justify-center">

@@ -2,9 +2,9 @@
 export const LOAD_MORE_PX = 800;
 /** What a row is taken to measure before it was drawn. Turns differ a lot; this is the middle of many. */
 export const ROW_PX = { person: 96, notice: 36, report: 160, turn: 260 } as const;
-/** Of so many folds and long texts the page remembers whether they were open. */
+/** For how many folds and long texts the page remembers whether they were open. */
 export const KEPT_CHOICES = 500;
-/** Of a message that is quoted in an answer to it. */
+/** How many characters of a message are quoted in an answer to it. */
 export const QUOTE_LENGTH = 500;
 /** Characters of a list or table, which is parsed as a whole: beyond this it is data, and would hold up the page. */
 export const LONGEST_PART = 100_000;
@@ -25,7 +25,7 @@ export const LONG_MESSAGE = { lines: 16, characters: 2_000 } as const;
 export const SELECTION_HOLD_MS = 3_000;
 /** An agent that shows no sign of life for so long. Models that think before they speak take half a minute. */
 export const STALLED_MS = { some: 30_000, long: 90_000 } as const;
-/** Before that nobody wonders how long an agent has been at it. */
+/** How long an agent works before its time shows: earlier nobody wonders about it. */
 export const SHORT_ROUND_MS = 10_000;
 /** From wherever somebody writes, to what the agent waits for. */
 export const ANSWER_KEYS = "Mod+.";

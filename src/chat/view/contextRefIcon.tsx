@@ -43,7 +43,7 @@ const ICONS: Partial<Record<string, LucideIcon>> = {
   desktop_device: Bot,
 };
 
-/** Of what a person points the agent to, while they write and in what they have sent. */
+/** The sign of what a person points the agent to, while they write and in what they have sent. */
 export function ContextRefIcon({ type }: { type: string }) {
   const Icon = ICONS[type] ?? Link2;
   return <Icon size={14} aria-hidden />;

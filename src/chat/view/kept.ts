@@ -10,15 +10,15 @@ function keep(key: string, choice: unknown): void {
   if (choices.size > KEPT_CHOICES) choices.delete(choices.keys().next().value!);
 }
 
-/** Also while it is on screen. */
+/** Opens a fold, also one that is on screen. */
 export function openKept(key: string): void {
   keep(key, true);
   for (const hear of listeners) hear(key);
 }
 
 /**
- * What the person has chosen last, else `initial` as it is at the time. A conversation draws only what is in sight, and
- * what comes back looks as it was left.
+ * A choice as the person has made it last, else `initial` as it is at the time. A conversation draws only what is in
+ * sight, and what comes back looks as it was left.
  */
 export function useKept<Choice>(
   key: string,

@@ -26,7 +26,7 @@ export const activeFields = ({ form, activeAddonKeys }: ComposerPresetEntry): Fo
     .flatMap(({ fields }) => asFormFields(fields)),
 ];
 
-/** They write nothing else into it. */
+/** A preset's state as values of fields: presets write nothing else into it. */
 export const valuesIn = (state: PresetState): FieldValues => state as FieldValues;
 
 /** A line for each answer, as people read it. */

@@ -13,7 +13,9 @@ export interface Ripeness {
   notice: ReactNode;
 }
 
-/** For what asks the person something, from the moment it is there. */
+/**
+ * Refuses a press on a question that has only just appeared, and says so: it may have been meant for something else.
+ */
 export function useRipe(): Ripeness {
   const { t } = useTranslation("chat");
   const [shownAt] = useState(() => performance.now());

@@ -17,7 +17,9 @@ export const createScope = (documentId: string, editor: DocumentScope["editor"])
 
 const scopes = new WeakMap<Editor, DocumentScope>();
 
-/** Before the editor is mounted, since its blocks ask for it then. */
+/**
+ * Tells the blocks of an editor about their document. Needed before the editor is mounted, since they ask for it then.
+ */
 export const giveScope = (editor: Editor, scope: DocumentScope) => void scopes.set(editor, scope);
 
 /** Nothing for a text that belongs to no document, as in a test. */

@@ -25,7 +25,7 @@ interface ResizeHandleOptions {
   onHeightChange(height: number): void;
 }
 
-/** For the line below a block, by which people make it higher or lower. */
+/** Makes the line below a block one by which people make the block higher or lower. */
 export function useResizeHandle({
   initialHeight,
   minHeight = KIVDATA_MIN_HEIGHT,

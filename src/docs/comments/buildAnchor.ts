@@ -32,7 +32,9 @@ export function buildCommentAnchorFromSelection(state: EditorState): CommentPlac
   return range.from < range.to ? buildCommentAnchor(state, range) : null;
 }
 
-/** Of selected cells, from the first to the last one; of all of them, their table. */
+/**
+ * The words that a selection covers. Of selected cells, from the first to the last one; of all of them, their table.
+ */
 export function rangeOf(selection: Selection): TextRange {
   const { ranges } = selection;
   if (selection instanceof CellSelection && selection.isRowSelection() && selection.isColSelection()) {

@@ -82,7 +82,7 @@ export function showAgain(editor: Editor): void {
 const change = (editor: Editor, marks: Partial<CommentMarks>) =>
   editor.view.dispatch(editor.state.tr.setMeta(key, marks).setMeta("addToHistory", false));
 
-/** Those that have a place, with the anchors by which it was found. */
+/** Those threads that have a place in the text, with the anchors by which it was found. */
 export const markedThreads = (state: EditorState): (MarkedThread & { range: TextRange })[] => {
   const { threads, ranges } = key.getState(state) ?? NOTHING;
   return threads.flatMap((thread) => {
@@ -101,7 +101,7 @@ export const threadsInOrder = (state: EditorState): string[] =>
     .sort(([, one], [, other]) => one.from - other.from || one.to - other.to)
     .map(([id]) => id);
 
-/** Of several the one with the fewest words. */
+/** The thread at a place in the text; of several the one with the fewest words. */
 export function threadAt(state: EditorState, place: number): string | undefined {
   const marks = key.getState(state) ?? NOTHING;
   const around = [...marks.ranges].filter(([, { from, to }]) => from <= place && place <= to);

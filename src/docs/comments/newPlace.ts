@@ -2,7 +2,7 @@ import { useState } from "react";
 import { keptDrafts } from "#src/services/keptDrafts.ts";
 import type { CommentPlace } from "./buildAnchor.ts";
 
-/** Its words move along like those of a thread. */
+/** Stands for a thread that is being written: its words move along like those of the others. */
 export const NEW_THREAD = "new";
 
 /** With the words, which the composer keeps. */

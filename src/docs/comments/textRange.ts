@@ -20,7 +20,7 @@ export function blocksWithin(doc: Node, { from, to }: TextRange): PlacedBlock[] 
 
 export const idOf = ({ attrs }: Node): string | undefined => (attrs["blockId"] as string | null) ?? undefined;
 
-/** One of the blocks at the top. */
+/** Finds one of the blocks at the top of a document. */
 export function findBlock(doc: Node, id: string | undefined): PlacedBlock | undefined {
   if (id)
     for (const placed of blocksBetween(doc, 0, doc.childCount)) if (idOf(placed.block) === id) return placed;
@@ -47,7 +47,7 @@ export const plainWords = (text: string) => text.replace(/\s+/g, " ").trim();
 export const offsetIn = ({ block, position }: PlacedBlock, place: number): number =>
   block.textBetween(0, Math.min(Math.max(place - position - 1, 0), block.content.size)).length;
 
-/** Where the letter of this number begins, or for the end of a range where the one before it ends. */
+/** Where the letter of this number begins in the document, or for the end of a range where the one before it ends. */
 export function positionIn({ block, position }: PlacedBlock, offset: number, end: "from" | "to"): number {
   let passed = 0;
   let found: number | undefined;

@@ -34,7 +34,7 @@ export interface PaneActions {
 
 const panes = new WeakMap<Editor, PaneActions[]>();
 
-/** Of several panes the one that came last answers. */
+/** What the pane around an editor does for it; of several panes the one that came last answers. */
 export function paneAction<Name extends keyof PaneActions>(
   editor: Editor,
   name: Name,

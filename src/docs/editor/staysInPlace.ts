@@ -5,8 +5,8 @@ import { Plugin } from "@tiptap/pm/state";
 const FOCUS_MS = 200;
 
 /**
- * Where the keyboard comes back to the text, the editor puts its caret right and scrolls to it. Whoever has read on
- * meanwhile would lose their place. The next key that writes brings the caret into sight.
+ * Keeps readers where they are: when the keyboard comes back to the text, the editor would put its caret right and
+ * scroll to it. The next key that writes brings the caret into sight.
  */
 export const staysInPlace = Extension.create({
   name: "staysInPlace",

@@ -42,7 +42,7 @@ export const clampCoverPosition = (value: unknown): number =>
 const clampCoverScale = (value: unknown): number =>
   Number.isFinite(value) ? Math.min(Math.max(value as number, 1), MAX_COVER_SCALE) : 1;
 
-/** Of the picture within the cover, which it always fills. */
+/** The style of the picture within a document's cover, which it always fills. */
 export function coverStyle({ positionX, positionY, scale }: CoverPlace): CSSProperties {
   const place = `${positionX * 100}% ${positionY * 100}%`;
   return { objectPosition: place, transformOrigin: place, transform: `scale(${scale})` };

@@ -25,7 +25,10 @@ interface Question {
 const questions = createStore<readonly Question[]>()(() => []);
 let isDrawn = false;
 
-/** One question comes after the other, in the order in which documents were to close. */
+/**
+ * Asks what to do with unsaved words before a document closes. One question comes after the other, in the order in
+ * which documents were to close.
+ */
 export function requestKivdocCloseConfirm(name: string): Promise<CloseChoice> {
   // few windows ever ask
   if (!isDrawn)

@@ -31,7 +31,7 @@ export interface DocumentContentPayload {
   plaintext?: string;
 }
 
-/** With its text, also when that only stands in its last revision. */
+/** Loads a document with its text, also when that only stands in its last revision. */
 export async function getDocument(documentId: string): Promise<DocumentDetail> {
   const detail = await apiService.call(DOCUMENT.DETAIL(documentId));
   log.debug("loaded", { documentId, version: detail.document.latest_version });

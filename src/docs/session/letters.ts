@@ -19,7 +19,7 @@ export interface PlacedLetter {
 export const isNew = ({ id }: { id: ID }, { beforeState }: Transaction): boolean =>
   id.clock >= (beforeState.get(id.client) ?? 0);
 
-/** Those that have come with this transaction. */
+/** The letters that have come with this transaction. */
 export function newLettersIn(text: XmlText, transaction: Transaction): PlacedLetter[] {
   const found: PlacedLetter[] = [];
   let place = 0;
@@ -41,7 +41,7 @@ export function* lettersOf({ client, clock }: ID, words: string) {
   }
 }
 
-/** All lines in their order, also those that have gone with this transaction. */
+/** All lines of a document in their order, also those that have gone with this transaction. */
 export function* textsIn(parent: Pick<XmlFragment, "_start">): Generator<XmlText> {
   for (let part = parent._start; part; part = part.right) {
     if (!(part.content instanceof ContentType)) continue;
@@ -58,7 +58,7 @@ export function wordsIn(text: XmlText): string {
   return words;
 }
 
-/** Those that stand in another line as well, with all that stand beside them in `letters`. */
+/** The letters that stand in another line as well, with all that stand beside them in `letters`. */
 export function repeated(body: XmlFragment, letters: readonly PlacedLetter[]): PlacedLetter[] {
   const stretches: PlacedLetter[][] = [];
   for (const letter of letters) {

@@ -23,7 +23,10 @@ export async function deleteOfflineDraft(id: string): Promise<void> {
   await changeKept("left", (drafts) => drafts.delete(id));
 }
 
-/** Of documents that take them no more: their author still has some days to read them in the storage settings. */
+/**
+ * Drops old drafts of documents that take them no more: their author still has some days to read them in the storage
+ * settings.
+ */
 export async function pruneOfflineDrafts(documentIds: readonly string[]): Promise<void> {
   const drafts = await listOfflineDrafts();
   const old = drafts.filter(({ savedAt }) => savedAt < Date.now() - KEPT_MS);

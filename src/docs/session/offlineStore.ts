@@ -1,6 +1,6 @@
 import { createAccountRecords } from "#src/services/accountRecords.ts";
 
-/** What belongs to documents and only this computer has. */
+/** Keeps what belongs to documents and only this computer has. */
 export const { read: readKept, change: changeKept } = createAccountRecords(
   "kivdoc-offline-drafts",
   6,

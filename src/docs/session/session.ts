@@ -24,7 +24,7 @@ interface OpenSession {
 
 const open = new Map<string, OpenSession>();
 
-/** All panes that show a document share its session; each gives it back by `release`. */
+/** Opens a document. All panes that show it share its session; each gives it back by `release`. */
 export function openDocument(
   documentId: string,
   { organizationId }: { organizationId: string },

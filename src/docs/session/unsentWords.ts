@@ -28,7 +28,7 @@ export const unsentWords = unsentWork(async () =>
   })),
 );
 
-/** So that nobody's words are stuck here when their document has gone. */
+/** Exports words that were never sent, so that nobody's are stuck here when their document has gone. */
 export async function exportUnsentWords() {
   const texts = (await list()).map(({ documentId, plaintext }) => ({ documentId, text: plaintext }));
   return {

@@ -15,7 +15,10 @@ export const listWaitingFields = (): Promise<WaitingFields[]> =>
 
 const log = createLogger("KivDoc");
 
-/** Those of one document. They are written down as they change, for whichever window comes next. */
+/**
+ * Holds the fields of one document that wait to be saved. They are written down as they change, for whichever window
+ * comes next.
+ */
 export function holdFields(documentId: string, organizationId: () => string) {
   let fields: UpdateDocumentRequest = {};
   const keep = () => {

@@ -24,7 +24,7 @@ export interface TabScope {
   closed: readonly ClosedTab[];
 }
 
-/** With what it takes to bring it back to its place. */
+/** A closed tab with what it takes to bring it back to its place. */
 export interface ClosedTab extends ContextTabItem {
   closedAt: number;
   before: Pick<TabScope, "order" | "splits">;
@@ -42,7 +42,10 @@ export const EMPTY_SCOPE: TabScope = {
   closed: [],
 };
 
-/** Where the person has chosen none, what an agent opened is there to be looked at, unless a home shows. */
+/**
+ * Which tab of a scope shows. Where the person has chosen none, what an agent opened is there to be looked at, unless a
+ * home shows.
+ */
 export const shownKeyOf = ({ activeKey, order }: TabScope, hasHome: boolean): string | null =>
   activeKey ?? (hasHome ? undefined : order[0]) ?? null;
 
@@ -73,8 +76,8 @@ function inserted(order: readonly string[], tabKey: string, anchor: string | nul
 }
 
 /**
- * Without the active tab, the one beside it or else the next one of the order becomes active, or `fallback` where
- * one is named.
+ * A scope without these tabs. When the active one goes, the one beside it or else the next one of the order becomes
+ * active, or `fallback` where one is named.
  */
 export function withoutTabs(scope: TabScope, tabKeys: readonly string[], fallback?: string | null): TabScope {
   const order = without(scope.order, tabKeys);

@@ -28,7 +28,7 @@ function plain(meta: unknown): Record<string, unknown> | undefined {
   }
 }
 
-/** What serves one opening only, as the place in a file to which a link led, isn't kept. */
+/** A tab as it is kept: without what serves one opening only, as the place in a file to which a link led. */
 export function withoutTransientMeta(item: ContextTabItem): ContextTabItem {
   const transient = contextRegistry.getHandler(item.type)?.transientMeta;
   if (!item.meta || !transient?.some((name) => Object.hasOwn(item.meta!, name))) return item;

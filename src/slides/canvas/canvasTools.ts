@@ -128,7 +128,7 @@ export function pagePlace({ deck }: CanvasTools): PagePlace {
   return { canvasWidth, canvasHeight, zoom, panX, panY };
 }
 
-/** Where on the page something lies that is known by its place in the window. */
+/** The place on the page of something that is known by its place in the window. */
 export function toPage(
   tools: CanvasTools,
   { clientX, clientY }: Pick<MouseEvent, "clientX" | "clientY">,
@@ -161,7 +161,7 @@ export function panAsScrolled(tools: CanvasTools): void {
   panTo(tools, panX - scrollLeft, panY - scrollTop);
 }
 
-/** What lies under the pointer stays there. */
+/** Zooms the canvas. What lies under the pointer stays there. */
 export function zoomAt(
   tools: CanvasTools,
   wanted: number,
@@ -190,8 +190,8 @@ export function startWriting(tools: CanvasTools, id: string): void {
 }
 
 /**
- * One person writes in an element, or a table's cell, at a time: its text goes as a whole, and the later one would erase
- * the other's. Whoever may not is shown who is there.
+ * Whether this person may write in an element, or a table's cell. One does at a time: its text goes as a whole, and the
+ * later one would erase the other's. Whoever may not is shown who is there.
  */
 export function mayWrite({ live }: CanvasTools, id: string, cellId?: string): boolean {
   const { peers, refused } = live.getState();
@@ -201,8 +201,8 @@ export function mayWrite({ live }: CanvasTools, id: string, cellId?: string): bo
 }
 
 /**
- * One step to undo; nothing when nothing has changed. Whatever somebody else has deleted meanwhile stays deleted, and what
- * they have changed otherwise stays as it is.
+ * Writes moved elements into the deck, as one step to undo; nothing when nothing has changed. Whatever somebody else
+ * has deleted meanwhile stays deleted, and what they have changed otherwise stays as it is.
  */
 export function writeDrafts(
   { deck }: CanvasTools,

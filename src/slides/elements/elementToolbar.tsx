@@ -15,7 +15,10 @@ export interface ElementToolbarProps {
   children: ReactNode;
 }
 
-/** It lies outside of its pane, and so wouldn't go with that when another tab is opened. */
+/**
+ * Whether an element's toolbar shows: it lies outside of its pane, and so wouldn't go with that when another tab is
+ * opened.
+ */
 export const ToolbarsShown = createContext(true);
 
 /** The tools for what is held or written on the page, above it. A press in it leaves the keyboard where it is. */

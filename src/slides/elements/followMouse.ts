@@ -4,7 +4,7 @@ import type { SlideElement } from "#protocol/slides/model.ts";
 
 type Turned = Pick<SlideElement, "rotate" | "flipH" | "flipV">;
 
-/** Of a way on the screen, what it comes to along the sides of an element on a page of that zoom. */
+/** What a way on the screen comes to along the sides of an element on a page of that zoom. */
 export function wayAlong({ rotate, flipH, flipV }: Turned, [dx, dy]: [number, number], zoom: number): Point {
   const way = { x: (flipH ? -dx : dx) / zoom, y: (flipV ? -dy : dy) / zoom };
   return rotate ? turned(way, -rotate) : way;

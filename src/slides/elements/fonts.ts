@@ -1,4 +1,4 @@
-/** Of letters that the chosen font lacks, and where it isn't there at all. Both are part of the build. */
+/** The fonts for letters that the chosen font lacks, and for all where it isn't there. Both are part of the build. */
 export const FALLBACK_FONTS = `"Inter Variable", "Noto Sans SC", sans-serif`;
 
 /**
@@ -28,7 +28,7 @@ const MONOSPACE = /mono(?!type)|courier|consolas|menlo|monaco|code|terminal|type
 const SERIF =
   /(?<!sans.?)serif|times|georgia|garamond|palatino|baskerville|cambria|constantia|didot|bodoni|century schoolbook|book antiqua|bookman|caslon|roman|minion|playfair|merriweather|simsun|宋|mincho|明朝/i;
 
-/** By its name alone, since fonts don't tell; nothing for all others. */
+/** The kind of a font, by its name alone, since fonts don't tell; nothing for all others. */
 export function kindOfFont(family: string): "monospace" | "serif" | undefined {
   if (MONOSPACE.test(family)) return "monospace";
   return SERIF.test(family) ? "serif" : undefined;

@@ -32,7 +32,7 @@ export async function withFilesInside(
   return { presentation: whole, missing };
 }
 
-/** What this window has put in may still be on its way to the server, or wait for one. */
+/** Reads a file of a deck. What this window has put in may still be on its way to the server, or wait for one. */
 export async function readAsset(id: string): Promise<Blob> {
   const own = useOwnPictures.getState().addresses[id];
   if (own) return (await fetch(own)).blob();

@@ -39,7 +39,7 @@ export interface PptxImportAdapter {
 let adapter: PptxImportAdapter | undefined;
 export const setPptxImportAdapter = (next: PptxImportAdapter): void => void (adapter = next);
 
-/** By the server, where somebody has registered it. */
+/** Has the server read a PowerPoint file, where somebody has registered that. */
 export async function importPPTXFromFile(file: File): Promise<PptxImportResult> {
   if (adapter) return adapter.importFromFile(file);
   return importPPTXFromBuffer(new Uint8Array(await file.arrayBuffer()), file.name);

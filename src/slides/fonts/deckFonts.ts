@@ -20,7 +20,7 @@ export function fontsFor(
   return embeddedFonts.filter(({ name }) => names.has(normalizeFontName(name).toLowerCase()));
 }
 
-/** With those that it lacks; the same object where there are none. */
+/** A deck's fonts with those of `more` that it lacks; the same object where there are none. */
 export function withFonts(fonts: SlideFonts, more: readonly SlideFont[]): SlideFonts {
   const known = new Set(fonts.embeddedFonts.map(keyOf));
   const missing = more.filter((font) => !known.has(keyOf(font)));

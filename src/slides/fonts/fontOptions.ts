@@ -33,7 +33,7 @@ const USUAL_FONTS = `
 const CHINESE =
   /^(?:pingfang|stkaiti|stheiti|stsong|stfangsong|hiragino|noto sans (?:sc|tc|jp|kr)|wenquanyi|microsoft yahei|simhei|simsun|kaiti|fangsong|dengxian|fzlantinghei|fzsongti|source han)/i;
 
-/** By its name. */
+/** The group in which a font is offered, by its name. */
 export function classifyFontFamily(family: string): GroupKey {
   if (containsCjk(family) || CHINESE.test(family)) return "kivslide:font.chinese";
   return `kivslide:font.${kindOfFont(family) ?? "sansSerif"}`;

@@ -51,7 +51,7 @@ export const findFont = (family: string): FontRegistryEntry | undefined => entri
 export const getFontUrl = (family: string): string | undefined => findFont(family)?.urlPattern;
 export const getCjkFonts = (): FontRegistryEntry[] => getAvailableFonts().filter(({ cjk }) => cjk);
 
-/** Of two that are equally near, the one listed first. */
+/** The weight of a font that is nearest to this one; of two that are equally near, the one listed first. */
 export function getClosestWeight(family: string, weight: number): number | undefined {
   const distance = (each: number) => Math.abs(each - weight);
   return findFont(family)?.weights.reduce((best, each) => (distance(each) < distance(best) ? each : best));

@@ -149,7 +149,7 @@ function readSteps({ elements, animations = [] }: SlidePage): Step[] {
   );
 }
 
-/** What doesn't show on the page, once so many of its steps have been. */
+/** The elements that don't show on the page, once so many of its steps have been. */
 export function hiddenAfter(page: SlidePage, begun: number): ReadonlySet<string> {
   const steps = stepsOf(page);
   const hidden = new Set<string>();

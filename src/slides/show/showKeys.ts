@@ -17,7 +17,7 @@ const COMMANDS: Readonly<Record<string, ShowCommand>> = {
   Escape: "end",
 };
 
-/** While the show covers the window, all keys are its own: nothing happens unseen below it. */
+/** Gives all keys to the show while it covers the window: nothing happens unseen below it. */
 export function useShowKeys(run: (command: ShowCommand) => void, speaker: Window | undefined): void {
   const hear = useEffectEvent((event: KeyboardEvent) => {
     const control = (event.target as Partial<Element> | null)?.closest?.("button, a, video, audio");

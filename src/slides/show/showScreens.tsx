@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import { Keys } from "#src/ui/keys.tsx";
 import { HINT_LEAVES_MS } from "./values.ts";
 
-/** After the last page. */
+/** What the show says after the last page. */
 export function SlideshowEndScreen({ onExit }: { onExit: () => void }) {
   const { t } = useTranslation("kivslide");
   return (

@@ -7,7 +7,7 @@ export function openSpeakerWindow(): Window | undefined {
   return opened ?? undefined;
 }
 
-/** Has it look as this window does, also when more styles load. The function it returns ends that. */
+/** Has the speaker's window look as this one does, also when more styles load. The function it returns ends that. */
 export function dressWindow(view: Window): () => void {
   const { head, documentElement: root } = view.document;
   const copyStyles = () => {

@@ -10,7 +10,7 @@ export const SHOW_COLORS = {
   },
 } as const;
 
-/** From one page to the next. */
+/** How long the show takes from one page to the next. */
 export const PAGE_CHANGE_MS = 600;
 export const PAGE_CHANGE_EASING = "cubic-bezier(0.4, 0, 0.2, 1)";
 

@@ -19,7 +19,7 @@ export const copiedFrom = (
   copied: Pick<SlidePage, "elements">,
 ): CopiedFrom => ({ deckId, theme, fonts: fontsFor(copied, fonts) });
 
-/** As the clipboard of the system says it, in which anybody may have written. */
+/** Reads where copied things come from, as the clipboard of the system says it, in which anybody may have written. */
 export const readCopiedFrom = ({
   deckId,
   theme,

@@ -33,7 +33,7 @@ export const copyAnimations = (
     return elId ? [{ ...each, id: createElementId(), elId }] : [];
   });
 
-/** Its animations and notes belong to the elements of the copy. */
+/** Copies a page. The animations and notes of the copy belong to its own elements. */
 export function copyPage(page: SlidePage): SlidePage {
   const { copies, idOf } = copyElements(page.elements);
   const { animations, notes } = page;

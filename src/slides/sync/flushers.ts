@@ -17,8 +17,8 @@ export function registerSlideFlusher(id: string, flusher: Flusher): () => void {
 }
 
 /**
- * No program can hold a window open, but what is small and sent before it goes arrives all the same. A hidden window may
- * be closed without another word.
+ * Sends what is open before the window goes: no program can hold one open, but what is small arrives all the same. A
+ * hidden window may be closed without another word.
  */
 export function ensureSlideFlushListener(): () => void {
   if (!end) {

@@ -30,7 +30,7 @@ export const listLeftPages = (): Promise<LeftPages[]> =>
 
 export const dropLeftPages = (id: string): Promise<void> => change("left", (left) => left.delete(id));
 
-/** On this computer, until the server takes them. */
+/** Leaves pages on this computer until the server takes them. */
 export const leavePages = ({
   pages,
   ...rest

@@ -153,7 +153,7 @@ function waitingIn(document: Doc): Set<string> {
   return ids;
 }
 
-/** What the server never takes goes away again, and the picture in whose place it came is back. */
+/** Takes a picture away again that the server never takes; the one in whose place it came is back. */
 export function refuse(document: Doc | null, address: string, former: FormerPicture | undefined) {
   if (!document) return;
   const edits = editSlideDocument(document);

@@ -15,7 +15,7 @@ interface UnsentDeck extends UnsentWork {
 
 export const unsentDecks = unsentWork(async () => (await list()).map(({ pages: _pages, ...work }) => work));
 
-/** So that nobody's words are stuck here when their deck has gone. */
+/** Exports edits that were never sent, so that nobody's words are stuck here when their deck has gone. */
 export async function exportUnsentDecks() {
   const decks = (await list()).map(({ id, label, pages }) => ({
     id,

@@ -34,7 +34,7 @@ function asParagraph(division: Element): Element {
   return paragraph;
 }
 
-/** Of a list in CSS, untrimmed and with its quotes. */
+/** The first font of a list in CSS, untrimmed and with its quotes. */
 export function firstFontFamily(families: string): string {
   let [quote, depth] = ["", 0];
   for (let at = 0; at < families.length; at++) {

@@ -76,7 +76,7 @@ export function maxRating({ options }: Pick<TableField, "options">): number {
   return Number.isInteger(max) && max > 0 && max <= 10 ? max : 5;
 }
 
-/** One that isn't offered any more keeps its value as its name. */
+/** The choice for a value. One that isn't offered any more keeps its value as its name. */
 export function choiceOf(
   { options }: ShownField,
   value: string,

@@ -69,7 +69,7 @@ function buildOperationGroup(operations: readonly HistoryOperation[]): Operation
   };
 }
 
-/** From what was there at first to what is there in the end, for each cell. */
+/** Sums up operations for each cell: from what was there at first to what is there in the end. */
 export function mergeFieldChanges(operations: readonly HistoryOperation[]): FieldChange[] {
   const merged = new Map<string, FieldChange>();
   for (const change of operations.toSorted(inTime).flatMap(fieldChangesOfOperation)) {

@@ -44,7 +44,10 @@ export function updateField(
   );
 }
 
-/** When somebody else has changed the fields meanwhile it is tried once more, over what they are now. */
+/**
+ * Makes a field the table's first. When somebody else has changed the fields meanwhile it is tried once more, over what
+ * they are now.
+ */
 export async function setPrimaryField(session: TableSession, fieldId: string): Promise<TableField> {
   const { server, fields } = insideOf(session);
   const toPrimary = (list: readonly TableField[]) =>

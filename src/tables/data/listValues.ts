@@ -1,11 +1,14 @@
 import { choicesNamed } from "#protocol/tables/choiceColors.ts";
 import type { CellValue, FieldChoice } from "#protocol/tables/model.ts";
 
-/** What a cell holds, one by one. */
+/** The values of a cell, one by one. */
 export const listOf = (value: CellValue | null | undefined): readonly unknown[] =>
   value === undefined || value === null || value === "" ? [] : Array.isArray(value) ? value : [value];
 
-/** With those that stand only in this cell: somebody has just written them, or they are no longer offered. */
+/**
+ * A field's choices with those that stand only in this cell: somebody has just written them, or they are no longer
+ * offered.
+ */
 export const withChosen = (choices: readonly FieldChoice[], chosen: readonly string[]): FieldChoice[] => [
   ...choices,
   ...choicesNamed(

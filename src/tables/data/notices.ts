@@ -55,10 +55,10 @@ export const tellRefusal = ({ message }: Pick<RecordRefusal, "message">) =>
 /** As much of somebody's words as a notice has room for. */
 export const inShort = (words: string) => shorten(words, SHOWN_LETTERS);
 
-/** For a notice that is all that is left of them: it stays until the person closes it. */
+/** How a notice shows that is all that is left of somebody's words: it stays until the person closes it. */
 export const lostWords = (words: string) => ({ description: words, duration: 0 });
 
-/** With what the others had written, as far as it is known which `fields` that are. */
+/** Tells the person of conflicts, with what the others had written, as far as it is known which `fields` that are. */
 export function tellConflicts(
   conflicts: ChangeAnswer["conflicts"],
   fields: readonly TableField[] = [],

@@ -29,7 +29,7 @@ export async function readRecords(surface: TableSurface, from: number, to: numbe
   return ids.flatMap((id) => session.records.get(id) ?? read.get(id) ?? []);
 }
 
-/** Has the record here while `work` goes on, also when nobody shows it. Undefined when it has gone. */
+/** Keeps a record here while `work` goes on, also when nobody shows it. Undefined when it has gone. */
 export async function withRecord<Result>(
   session: TableSession,
   recordId: string,

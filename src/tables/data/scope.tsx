@@ -44,7 +44,7 @@ export function useShownView(): TableView | undefined {
 /** Undefined while it is on its way, and when it has gone. */
 export const useRecord = (id: string): TableRecord | undefined => useReadRecord(id).record;
 
-/** Those of them that are there. The same list until one of them changes. */
+/** Those of these records that are there. The same list until one of them changes. */
 export function useRecords(ids: readonly string[]): readonly TableRecord[] {
   const { records } = useTableSurface().session;
   const look = useMemo(() => {
@@ -58,7 +58,7 @@ export function useRecords(ids: readonly string[]): readonly TableRecord[] {
   return useSyncExternalStore(records.subscribe, look);
 }
 
-/** Also why it couldn't be read. */
+/** A record, or why it couldn't be read. */
 export function useReadRecord(id: string): { record: TableRecord | undefined; error: unknown } {
   const { session } = useTableSurface();
   const { records, server } = insideOf(session);

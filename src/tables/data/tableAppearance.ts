@@ -42,7 +42,10 @@ export function normalizeTableAppearance(stored: {
   };
 }
 
-/** They stand on the element that shows the table, so that two tables side by side keep their own. */
+/**
+ * A table's fonts as variables of CSS. They stand on the element that shows it, so that two tables side by side keep
+ * their own.
+ */
 export function tableFontVariables({ style, weight, size }: TableAppearance) {
   return {
     "--table-font-family": FAMILIES[style],

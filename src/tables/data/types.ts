@@ -274,7 +274,7 @@ export interface UnsavedWork {
   discard(): void;
 }
 
-/** What the person had written into a cell, and what isn't there. */
+/** Words that the person had written into a cell, and that aren't there. */
 export interface LostCell {
   recordId: string;
   fieldId: string;

@@ -18,7 +18,7 @@ export const unsentTables = unsentWork(async () =>
   (await list()).map(({ records: _records, ...work }) => work),
 );
 
-/** So that nobody's words are stuck here when their table has gone. */
+/** Exports edits that were never sent, so that nobody's words are stuck here when their table has gone. */
 export async function exportUnsentTables() {
   const tables = (await list()).map(({ id, label, records }) => ({ id, name: label, records }));
   return {

@@ -114,7 +114,9 @@ export function withoutSaved(view: TableView | undefined, draft: ViewDraft | nul
   return changed.length > 0 ? Object.fromEntries(changed) : null;
 }
 
-/** Without what was asked of fields that have been deleted since, as the server does it with saved views. */
+/**
+ * A view's rules without what was asked of fields that have been deleted since, as the server does it with saved views.
+ */
 export function withoutLostFields<Rules extends ViewDraft>(
   rules: Rules,
   fields: readonly TableField[],

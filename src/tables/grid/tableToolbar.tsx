@@ -50,7 +50,7 @@ export function TableToolbar({ isPaneActive, children, searchField, onAdd }: Tab
   );
 }
 
-/** For a view without its bar: the keys alone. */
+/** The keys for undoing alone, for a view without its bar. */
 export function UndoKeys({ isPaneActive }: { isPaneActive: boolean }) {
   useTableUndoRedo(isPaneActive);
   return null;

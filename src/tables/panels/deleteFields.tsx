@@ -17,7 +17,7 @@ interface DeleteFieldsQuestionProps {
   onRestoreFocus?: () => void;
 }
 
-/** One question, however many there are, with all that would change with them. */
+/** Asks before fields are deleted: one question, however many there are, with all that would change with them. */
 export function DeleteFieldsQuestion({ fields, onClose, onRestoreFocus }: DeleteFieldsQuestionProps) {
   const { t } = useTranslation("field");
   const { session } = useTableSurface();

@@ -7,7 +7,7 @@ import { AttachmentApiService as api, type AttachmentPlace } from "./files/attac
 const isPicture = ({ name, url, mime_type: mimeType }: AttachmentReference) =>
   resolvePreviewKind({ mimeType, filename: name, url })?.previewKind === "image";
 
-/** Of several files, the one that a card shows. */
+/** The one of several files that a card shows. */
 export const pictureAmong = (files: readonly AttachmentReference[]): AttachmentReference | undefined =>
   files.find((file) => isPicture(file) || file.lgThumbnailUrl || file.thumbnail_url);
 

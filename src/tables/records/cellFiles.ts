@@ -35,7 +35,7 @@ export const copyFileInto = AttachmentApiService.reuseAttachment;
 
 const NONE: readonly AttachmentUploadItem[] = [];
 
-/** On their way into the cell. */
+/** The files on their way into a cell. */
 export function filesComingTo({ tableId }: TableSession, cell: FileCell): readonly AttachmentUploadItem[] {
   const { uploads } = useTableAttachmentUploadStore.getState();
   if (uploads.length === 0) return NONE;

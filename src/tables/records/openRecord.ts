@@ -43,7 +43,10 @@ export function isFirstLed({ memory }: TableSurface, id: string, openedAt = ""):
   return isFirst;
 }
 
-/** For whoever was led to it, where its view doesn't show it. With its comments, for example, it may be open already. */
+/**
+ * Opens a record for whoever was led to it, where its view doesn't show it. With its comments, for example, it may be
+ * open already.
+ */
 export function openLedRecord(surface: TableSurface, recordId: string): void {
   const isOpen = open.read(surface).some((one) => one.kind === "record" && one.recordId === recordId);
   if (!isOpen) openRecord(surface, recordId);

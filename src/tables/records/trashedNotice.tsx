@@ -3,7 +3,7 @@ import { restoreFromEditor } from "#src/sharing/trashFromEditor.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { Button } from "#src/ui/button.tsx";
 
-/** For whoever was at work in the table when it went to the trash. */
+/** Says that the table went to the trash, to whoever was at work in it. */
 export function TrashedNotice() {
   const { t } = useTranslation("table");
   const { tableId } = useTableSurface().session;

@@ -1,6 +1,6 @@
 import { roundTo } from "#protocol/slides/units.ts";
 
-/** Of an SVG. */
+/** A point in the path of an SVG. */
 export const at = (x: number, y: number): string => `${roundTo(x)} ${roundTo(y)}`;
 
 /**

@@ -47,7 +47,7 @@ export function colorIn(node: XmlNode | undefined, palette: Palette, own?: ReadC
   };
 }
 
-/** Where a deck can only say which colour of the theme it is, not how that was changed. */
+/** The theme's colour behind a colour, for places where a deck can't say how it was changed. */
 export const plainKey = (color: ReadColor | undefined): ThemeColorKey | undefined =>
   color && !color.transforms ? color.themeKey : undefined;
 

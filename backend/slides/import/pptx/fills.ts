@@ -82,7 +82,7 @@ function readGradient(node: XmlNode, palette: Palette, own?: ReadColor): SlideGr
   };
 }
 
-/** What a style of the theme has at this place, and the colour that the shape gives to it. */
+/** What a style of the theme has at the place that a shape refers to, and the colour that the shape gives to it. */
 export function fromTheme(reference: XmlNode | undefined, list: string, { theme, palette }: Surroundings) {
   const index = numberOf(reference, "idx") ?? 0;
   const own = colorIn(reference, palette);

@@ -35,7 +35,10 @@ const COMPRESSED = 0x4;
 const MASKED = 0x10000000;
 const MASK = 0x50;
 
-/** As browsers read it; undefined for one that is compressed in a way that they don't know. */
+/**
+ * Opens an embedded font so that browsers can read it; undefined for one that is compressed in a way that they don't
+ * know.
+ */
 export function openFont(stored: Uint8Array, path: string): Uint8Array | undefined {
   if (isFont(stored)) return stored;
   const view = new DataView(stored.buffer, stored.byteOffset, stored.byteLength);

@@ -29,7 +29,9 @@ export function readFrame(transform: XmlNode | undefined): Frame | undefined {
   };
 }
 
-/** What lies in a group has its measure, and goes along when the group is mirrored or turned. */
+/**
+ * Takes over the measure of a group for what lies in it, which also goes along when the group is mirrored or turned.
+ */
 export function placeWithin(group: XmlNode, place: Placing): Placing {
   const transform = child(group, "grpSpPr/xfrm");
   const outer = readFrame(transform);
@@ -67,7 +69,7 @@ export function placeWithin(group: XmlNode, place: Placing): Placing {
   };
 }
 
-/** As an element of a deck says it. */
+/** A frame as an element of a deck says it. */
 export const boxFields = ({ x, y, width, height, turn, flipH, flipV }: Frame) => ({
   x,
   y,

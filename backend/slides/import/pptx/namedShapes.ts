@@ -11,8 +11,8 @@ import { children, child, textOf, type XmlNode } from "./xml.ts";
 export type NamedShape = { pathFormula: string; keypoints?: number[] } | { path: string };
 
 /**
- * With a formula of ours, people can go on adjusting it. What that can't draw keeps the outline that it has now.
- * Undefined for names that we can't draw.
+ * Draws a shape by its name. With a formula of ours, people can go on adjusting it; what that can't draw keeps the
+ * outline that it has now. Undefined for names that we can't draw.
  */
 export function namedShape(
   geometry: XmlNode | undefined,

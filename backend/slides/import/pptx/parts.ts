@@ -57,7 +57,7 @@ export class Parts {
   bytes = (path: string): Promise<Uint8Array | null> => this.archive.read(path);
 }
 
-/** Where a part refers to the one other part of this kind. */
+/** The path of the one other part of this kind to which a part refers. */
 export const targetOf = (part: Part | undefined, type: string): string | undefined =>
   part && [...part.relationships.values()].find((each) => each.type === type && !each.isExternal)?.target;
 

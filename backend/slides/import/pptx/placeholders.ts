@@ -44,7 +44,7 @@ function findByPlace(part: Part | undefined, place: XmlNode): XmlNode | undefine
 const findByType = (part: Part | undefined, type: string | undefined): XmlNode | undefined =>
   type === undefined ? undefined : placesOf(part).find(({ place }) => typeOf(place) === type)?.shape;
 
-/** In which list of the master's text styles it stands. */
+/** In which list of the master's text styles a placeholder's style stands. */
 export function textStyleOf(place: XmlNode | undefined): "titleStyle" | "bodyStyle" | "otherStyle" {
   const type = place && typeOf(place);
   if (type === "title") return "titleStyle";

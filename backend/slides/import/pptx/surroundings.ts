@@ -50,7 +50,7 @@ export function linkOf(
   return target ? { type: "web", target } : undefined;
 }
 
-/** As texts keep it. */
+/** The target of a link as texts keep it. */
 export function hrefOf(link: XmlNode, around: Surroundings): string | undefined {
   const found = linkOf(link, around);
   return found && (found.type === "slide" ? `#${found.target}` : found.target);

@@ -58,7 +58,7 @@ export const ANCHORS: Readonly<Record<string, TextSettings["verticalAlign"]>> = 
 /** Of letters that aren't Chinese, Japanese or Korean: how wide they are for their height, on average. */
 const LETTER_WIDTH = 0.5;
 
-/** One that `isArealess` shows nothing but its words. */
+/** Makes a text box of a shape's words. A shape that `isArealess` shows nothing but these. */
 export function textBox(given: Frame, text: ReadText, settings: TextSettings, isArealess: boolean): Fields {
   const { verticalAlign, margin, direction, isWrapped, columns, columnGap } = settings;
   let frame = { ...uprightFrame(given), flipH: false };

@@ -64,7 +64,7 @@ export function mapped(palette: Palette, map: XmlNode | undefined, deck?: Palett
   return deck ? Object.assign(all, { deck }) : all;
 }
 
-/** As a deck keeps it. */
+/** A theme as a deck keeps it. */
 export function slideTheme({ palette, fonts }: Theme): SlideTheme {
   const color = (name: string) => palette.get(name)!;
   return {

@@ -53,7 +53,7 @@ export function child(node: XmlNode | undefined, path: string): XmlNode | undefi
 export const children = (node: XmlNode | undefined, name: string): XmlNode[] =>
   node?.children.filter((each) => each.name === name) ?? [];
 
-/** All of this name, however deep they lie. */
+/** All nodes of this name, however deep they lie. */
 export function within(node: XmlNode | undefined, name: string): XmlNode[] {
   const found: XmlNode[] = [];
   const visit = (each: XmlNode) => {

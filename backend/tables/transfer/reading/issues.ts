@@ -153,7 +153,7 @@ export const roomIssues = (count: number, language: string): ImportIssue[] =>
     ? [{ type: "file", message: issueText("no_room", language, { count, limit: TABLE_LIMITS.fields }) }]
     : [];
 
-/** Of a workbook of which one sheet was taken without a question. */
+/** Tells which sheets of a workbook were left out when one was taken without a question. */
 export const sheetIssues = (names: readonly string[], language: string): ImportIssue[] =>
   names.length > 0
     ? [{ type: "file", message: issueText("other_sheets", language, { names: names.join(", ") }) }]

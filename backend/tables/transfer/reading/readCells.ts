@@ -84,7 +84,7 @@ function named(cell: NonNullable<FileCell>, names: Names, takesMany: boolean): u
   return takesMany ? ids : ids[0];
 }
 
-/** At its commas, but for those that belong to a known name: the longest one counts. */
+/** Splits a text at its commas, but for those that belong to a known name: the longest one counts. */
 export function split(text: string, isKnown: (text: string) => boolean): string[] {
   const parts = text.split(/[,，]/);
   const found: string[] = [];

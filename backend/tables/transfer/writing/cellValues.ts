@@ -9,10 +9,10 @@ import type { SheetCell } from "./xlsxFile.ts";
 /** What a cell of this field says in a file for other programs. */
 export type WriteCell<Written> = (value: CellValue | undefined) => Written;
 
-/** People by their ids. */
+/** The names of people, by their ids. */
 export type PeopleNames = ReadonlyMap<string, string>;
 
-/** For people, as the table shows it. */
+/** Writes cells for people, as the table shows them. */
 export const shownWriter =
   (language: string) =>
   (field: StoredField, people: PeopleNames): WriteCell<string> =>

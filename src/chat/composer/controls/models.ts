@@ -14,7 +14,7 @@ export function groupModelsByProvider(models: readonly CatalogModel[]): readonly
   ];
 }
 
-/** As their makers write it: 131072 and 128000 are both "128K". */
+/** The size of a model's context as its makers write it: 131072 and 128000 are both "128K". */
 export function contextSize(tokens: number): string {
   const thousand = tokens % 1_000 === 0 ? 1_000 : 1_024;
   const size = tokens / thousand;

@@ -102,7 +102,7 @@ function replaceBefore({ start, end }: Span, token: string): void {
   field.setSelectionRange(caret, caret);
 }
 
-/** While there is a command in the text: the rooms that know them. */
+/** Keeps the lists of commands up to date while there is one in the text. */
 export function SlashSources(place: WritingPlace & { spaceId: string }) {
   const agentId = useWorkingAgentId(place);
   return (

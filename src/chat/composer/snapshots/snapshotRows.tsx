@@ -77,7 +77,7 @@ export function SnapshotToolRow({
   );
 }
 
-/** As the model read it. */
+/** A message of a request, as the model read it. */
 export function SentMessageRow({
   message: { role, content },
   index,
@@ -93,7 +93,7 @@ export function SentMessageRow({
   );
 }
 
-/** As the server keeps it. */
+/** A message as the server keeps it. */
 export function CloudMessageRow({ message, index }: { message: ChatMessage; index: number }) {
   const { role, message_kind = "llm", content = "" } = message;
   const known: Record<string, unknown> = { ...message, message_kind };

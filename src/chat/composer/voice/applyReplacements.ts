@@ -1,4 +1,4 @@
-/** What the recognition writes one way and the person another. */
+/** A word that the recognition writes one way and the person another. */
 export interface Replacement {
   from: string;
   /** Empty: the word goes. */
@@ -7,8 +7,8 @@ export interface Replacement {
 }
 
 /**
- * All of them at once, so that none changes what another one wrote. In languages with spaces between words, only whole
- * words count: "art" stays in "start".
+ * Replaces heard words, all of them at once, so that none changes what another one wrote. In languages with spaces
+ * between words, only whole words count: "art" stays in "start".
  */
 export function applyReplacements(heard: string, rules: readonly Replacement[]): string {
   const to = new Map(rules.flatMap((rule) => (rule.enabled ? [[rule.from.toLowerCase(), rule.to]] : [])));

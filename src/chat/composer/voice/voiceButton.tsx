@@ -13,8 +13,8 @@ interface VoiceButtonProps {
 }
 
 /**
- * Where the person wants it and the browser can hear by itself: what the person says stands behind what they have
- * written.
+ * Has the browser write down what the person says, behind what they have written: where they want it and the browser
+ * can hear by itself.
  */
 export function VoiceButton(place: VoiceButtonProps) {
   const { language } = useTranslation("chat").i18n;

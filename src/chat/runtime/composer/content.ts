@@ -84,7 +84,10 @@ export const withAttemptAccepted = (content: ComposerContent): ComposerContent =
   expert: undefined,
 });
 
-/** It did not go, or nobody knows: it comes back, and is recognised should it have arrived after all. */
+/**
+ * Puts a message back into its composer that did not go, or of which nobody knows: it is recognised should it have
+ * arrived after all.
+ */
 export function withAttemptReturned(content: ComposerContent): ComposerContent {
   const { attempt } = content;
   if (!attempt) return content;
@@ -116,7 +119,10 @@ export function withTaken(content: ComposerContent, message: MessageContent): Co
   return next.returned.length > content.returned.length ? withRestored(next) : next;
 }
 
-/** It isn't wanted back after all. What somebody has changed of it, or written since, stays. */
+/**
+ * Takes a returned message out of its composer when it isn't wanted back after all. What somebody has changed of it, or
+ * written since, stays.
+ */
 export const withWithdrawn = (content: ComposerContent, message: MessageContent): ComposerContent => ({
   ...content,
   ...(isSame(content, message) && EMPTY_MESSAGE),
@@ -187,7 +193,7 @@ export function withPresetChanged(
   return content.returned.some(isIn) ? { ...content, returned: content.returned.map(changed) } : content;
 }
 
-/** What another window has written, with what only this one knows of: files and messages on their way. */
+/** What another window has written in a composer, with what only this one knows of: files and messages on their way. */
 export function withOwnWork(content: ComposerContent, own: ComposerContent): ComposerContent {
   const coming = own.attachments.filter(({ fileId }) => !fileId);
   const attempt = content.attempt && { ...content.attempt, isOpen: false };
@@ -221,7 +227,7 @@ export function joined(one: ComposerContent, other: ComposerContent): ComposerCo
 const textBehind = (message: MessageContent, text: string): string =>
   text.startsWith(message.text) ? text.slice(message.text.length).trimStart() : text;
 
-/** Of a composer's text what is no part of the message that it is sending; nothing while it sends none. */
+/** The part of a composer's text that doesn't belong to the message that it is sending; nothing while it sends none. */
 export function writtenSince(attempt: SendAttempt | null, text: string): string {
   if (!attempt?.isOpen) return "";
   return attempt.isOut ? text : textBehind(attempt.message, text);

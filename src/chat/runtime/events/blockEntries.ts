@@ -31,7 +31,7 @@ export function applyContentBlockDelta(entry: ContentBlockEntry, delta: BlockDel
   return entry;
 }
 
-/** With a reason it was cut off. */
+/** Ends a block of a growing message. With a reason it was cut off. */
 export function finalizeContentBlock(entry: ContentBlockEntry, cutBy?: PartialReason): ContentBlockEntry {
   if (entry.finalized) return entry;
   const { pendingInputJson, ...rest } = entry;

@@ -34,7 +34,9 @@ export function messageStart(sessionId: string, event: EngineEvents["agent.strea
   listMessage(sessionId, message);
 }
 
-/** Its model is asked again: what it has said so far counts no longer, but somebody may be reading it. */
+/**
+ * Marks a message whose model is asked again: what it has said so far counts no longer, but somebody may be reading it.
+ */
 export function breakMessage(sessionId: string, messageId: string): void {
   const open = openMessage(sessionId, messageId);
   if (open?.blocks.length) write(sessionId, messageId, { ...open, blocks: [], broken: open.blocks });

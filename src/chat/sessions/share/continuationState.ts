@@ -34,7 +34,7 @@ export function getContinuationCardPhase(
 
 export type ContinuationCommand = "continue" | "open" | "withdraw" | "sendAgain" | "reload";
 
-/** What this person can do with it now. */
+/** What this person can do now with a task that was handed on. */
 export function getContinuationCardAction(
   phase: ContinuationPhase,
   role: SessionContinuationDetail["role"] | undefined,

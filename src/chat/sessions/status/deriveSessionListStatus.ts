@@ -22,7 +22,7 @@ const STRONGEST_FIRST: readonly SessionIconStatus[] = [
   "working",
 ];
 
-/** For a place that has room for one sign of several sessions. */
+/** The most important of several sessions' states, for a place that has room for one sign. */
 export const strongestOf = (statuses: readonly SessionIconStatus[]): SessionIconStatus =>
   STRONGEST_FIRST.find((status) => statuses.includes(status)) ?? "none";
 
@@ -77,7 +77,7 @@ export function deriveSessionListStatus({
 
 type KnownRun = Pick<RunProjection, "localStatus" | "localRunId" | "authoritativeRunState">;
 
-/** This computer's engine says first that a run is over, and the server how it ended. */
+/** How a session's run stands. This computer's engine says first that a run is over, and the server how it ended. */
 export function runStatusOf(run: KnownRun | undefined, recorded: RunState | null | undefined) {
   const told = run?.authoritativeRunState ?? recorded;
   if (!run?.localStatus) return told?.status;

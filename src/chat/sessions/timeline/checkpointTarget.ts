@@ -9,7 +9,10 @@ export interface CheckpointNavigationTarget {
 export const isNavigableCheckpoint = ({ anchor_session_id: id }: SpaceCheckpoint): boolean =>
   Boolean(id?.trim());
 
-/** Without its message there may be more in the detail; nothing where no conversation made it. */
+/**
+ * The message to which a kept state of files leads. Without it there may be more in the detail; nothing where no
+ * conversation made the state.
+ */
 export function resolveCheckpointNavigationTarget(
   checkpoint: SpaceCheckpoint,
   detail?: SpaceCheckpointDetail,

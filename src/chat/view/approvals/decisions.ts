@@ -31,7 +31,7 @@ export const allowRest = (actions: readonly Asked[], choices: Choices): Choices 
     ]),
   );
 
-/** All that the person has written, as one text. */
+/** All reasons that the person has written, as one text. */
 export const reasonsIn = (choices: Choices): string =>
   Object.values(choices)
     .flatMap(({ reason }) => reason?.trim() || [])

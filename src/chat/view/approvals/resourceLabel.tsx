@@ -14,7 +14,7 @@ export const RESOURCES = {
   exported_id: { types: ["document", "slide"], label: "chat:approval.field.document" },
 } as const;
 
-/** By the name that it really has, whatever the agent calls it. */
+/** A resource by the name that it really has, whatever the agent calls it. */
 export function HitlResourceLabel({
   id,
   types,

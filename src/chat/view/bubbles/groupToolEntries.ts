@@ -97,7 +97,7 @@ export function isPassive({ block, finalized }: ContentBlockEntry): boolean {
   return block.type.endsWith("tool_result");
 }
 
-/** One grey line; such lines stand close together. */
+/** Whether a block shows as one grey line; such lines stand close together. */
 export const isStep = ({ block: { type } }: ContentBlockEntry) =>
   type.endsWith("thinking") || type.endsWith("tool_use");
 

@@ -22,7 +22,9 @@ export interface GuestWords {
   setEditing: (isEditing: boolean) => void;
 }
 
-/** For what this person has written in a colleague's task, and may change there; nothing for all other messages. */
+/**
+ * What this person can do with a message that they have written in a colleague's task; nothing for all other messages.
+ */
 export function useGuestWords({ id, metadata }: ChatMessage, sessionId: string): GuestWords | null {
   const access = useSharedSessionAccessStore(({ bySessionId }) => bySessionId[sessionId]);
   const shareId = access?.role === "grantee" ? access.shareId : "";

@@ -31,7 +31,7 @@ export interface MessageFooterProps {
   isLast: boolean;
 }
 
-/** When it was and what it took; under the pointer, what one can do with the answer. */
+/** Below an answer: when it was and what it took; under the pointer, what one can do with it. */
 export function MessageFooter({ messages, blocks, sessionId, tabScopeKey, isLast }: MessageFooterProps) {
   const { t, i18n } = useTranslation("chat");
   const last = messages.at(-1)!;

@@ -2,8 +2,8 @@ import { useState, useSyncExternalStore } from "react";
 import { SELECTION_HOLD_MS } from "../constants.ts";
 
 /**
- * While somebody marks words, what would replace them waits: an answer that is being written would else take the
- * selection with it. It doesn't wait for ever, since people also leave things marked.
+ * Keeps a value as it is while somebody marks words: an answer that is being written would else take the selection with
+ * it. It doesn't wait for ever, since people also leave things marked.
  */
 export function useHeldWhileSelecting<Value>(value: Value): Value {
   const isHeld = useIsSelecting();

@@ -26,8 +26,8 @@ export function costOf(
 }
 
 /**
- * From the agent's first sign to its last, in milliseconds: blocks know when they arrived. Before it went on in another
- * run, it may have rested.
+ * How long an agent worked, from its first sign to its last, in milliseconds: blocks know when they arrived. Before it
+ * went on in another run, it may have rested.
  */
 export function durationOf(
   messages: readonly ChatMessage[],

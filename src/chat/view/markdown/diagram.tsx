@@ -53,7 +53,7 @@ export interface UndrawnDiagramProps {
   failure: string | undefined;
 }
 
-/** Its description, and why there is no more. */
+/** The description of a diagram that can't be drawn, and why. */
 export function UndrawnDiagram({ source, language = "mermaid", failure }: UndrawnDiagramProps) {
   const { t } = useTranslation("chat");
   return (

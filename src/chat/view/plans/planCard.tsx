@@ -24,7 +24,7 @@ export const ProposedPlan = ({ call: { id, input, phase }, ...rest }: ToolCardPr
   <PlanProposalCard plan={planOfCall(id, input)} isWhole={phase === "done"} {...rest} />
 );
 
-/** One that was handed over as a result. */
+/** A plan that was handed over as a result. */
 export function PlanResult({ payload, ...rest }: ResultViewProps) {
   const plan = parsePlanBlock(payload);
   return plan && <PlanProposalCard plan={plan} {...rest} />;

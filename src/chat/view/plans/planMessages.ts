@@ -47,7 +47,7 @@ const planBlock = (plan: PlanProposal): OtherBlock => ({
   plan_text: planText(plan),
 });
 
-/** As a file has it, and as the agent reads it. */
+/** A plan's text as a file has it, and as the agent reads it. */
 export const planText = ({ plan_name, overview, todos, body }: PlanProposal): string =>
   [plan_name && `# ${plan_name}`, overview, todos.map(({ content }) => `- [ ] ${content}`).join("\n"), body]
     .filter(Boolean)

@@ -12,7 +12,7 @@ export interface Given {
 
 export const NOTHING: Given = { chosen: [], words: "" };
 
-/** By the question's id. */
+/** Answers by the ids of their questions. */
 export type GivenById = Readonly<Record<string, Given>>;
 
 /** Of several that are possible none may be meant, but somebody who has chosen nothing at all hasn't answered. */

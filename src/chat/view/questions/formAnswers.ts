@@ -97,7 +97,7 @@ export function valuesInSight(
 export const isUploading = (value: FieldValue | undefined): boolean =>
   filesIn(value).some(({ status }) => status === "uploading");
 
-/** As the agent gets them: a file by its address. */
+/** A form's values as the agent gets them: a file by its address. */
 export const answeredValues = (fields: readonly FormField[], values: FieldValues): Record<string, unknown> =>
   answersIn(fields, valuesInSight(fields, values));
 
@@ -117,8 +117,8 @@ const answersIn = (fields: readonly FormField[], seen: FieldValues): Record<stri
   );
 
 /**
- * What may wait on this computer until it is sent: no secrets, and no files that are still on their way, unless they stay
- * in this window (`withComing`).
+ * The values of a form that may wait on this computer until it is sent: no secrets, and no files that are still on
+ * their way, unless they stay in this window (`withComing`).
  */
 export const keptValues = (
   fields: readonly FormField[],

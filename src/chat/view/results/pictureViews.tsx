@@ -66,7 +66,7 @@ export function RichImageCard({ payload, fallback }: { payload: Payload; fallbac
   );
 }
 
-/** One that a model has made, with its bytes or its address. */
+/** A picture that a model has made, with its bytes or its address. */
 export function BlockImage({ entry: { block } }: EntryViewProps) {
   const fields = block as unknown as Payload;
   const source = isRecord(fields["source"]) ? fields["source"] : {};
@@ -114,7 +114,7 @@ export function FileEntry({ entry: { block }, messageId, sessionId, tabScopeKey 
   );
 }
 
-/** What the words before it are taken from. */
+/** A source from which the words before it are taken. */
 export function SourceRefChip({ entry: { block }, tabScopeKey }: EntryViewProps) {
   const { t } = useTranslation("chat");
   const { snapshot, ref_kind: kind } = block as unknown as Payload;

@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 
-/** Of what a link leads to, as its tab shows it. */
+/** The icon of what a link leads to, as its tab shows it. */
 export function iconOf(link: string): ReactNode {
   const { type, id } = parseResourcePointer(link);
   if (type === "file") return <File />;

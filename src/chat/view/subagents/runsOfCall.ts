@@ -4,7 +4,7 @@ import { isRecord, text } from "#src/bridge/values.ts";
 import type { LiveSubagent } from "#src/chat/runtime/subagents.ts";
 import { isStopped, readAnswer } from "../tools/useToolCall.ts";
 
-/** One line of a group. */
+/** A subagent as one line of a group. */
 export type ShownSubagent = Omit<SubagentRun, "subagentRunId" | "status"> &
   Pick<LiveSubagent, "latest" | "isAsking"> & {
     /** Nothing before it is known: it can't be opened yet. */
@@ -20,7 +20,7 @@ interface Call {
   isLive: boolean;
 }
 
-/** What a call came to, as its answer says; before that, as the host tells of those at work. */
+/** The subagents of a call, as its answer tells of them; before that, as the host tells of those at work. */
 export function runsOfCall({ block, result, isLive }: Call, known: readonly LiveSubagent[]): ShownSubagent[] {
   const told = runsIn(result);
   if (told.length > 0)

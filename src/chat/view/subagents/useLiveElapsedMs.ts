@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 
-/** Since the start, second by second, until there is an end. Nothing where no start is known. */
+/** The time since a start, second by second, until there is an end. Nothing where no start is known. */
 export function useLiveElapsedMs(
   startedAt: number,
   endedAt: number | undefined,
@@ -16,7 +16,7 @@ export function useLiveElapsedMs(
   return startedAt && end ? Math.max(0, end - startedAt) : null;
 }
 
-/** "1:48", "1:02:03". */
+/** A time as a clock shows it: "1:48", "1:02:03". */
 export function formatClock(ms: number): string {
   const seconds = Math.floor(ms / 1_000);
   const parts = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60];

@@ -9,7 +9,7 @@ import { toast } from "#src/ui/toast.tsx";
 
 const MAX_TITLE_LENGTH = 60;
 
-/** In the background a command goes on until somebody ends it, or Norvane: from the device on which it runs. */
+/** Ends a command in the background, from the device on which it runs. Else it goes on until Norvane ends. */
 export function useStopCommand(sessionId: string, terminalId: string) {
   // only this computer's own engine tells of such commands, wherever the workspace is by now
   const isHere = useChatRuntimeStore(({ backgroundCommandsBySessionId: all }) =>

@@ -74,7 +74,7 @@ export function countChanges(hunks: readonly DiffHunk[]): { added: number; remov
   };
 }
 
-/** Of a long change only the beginning comes along, and the numbers of all its lines with it. */
+/** Whether only the beginning of a long change came along, with the numbers of all its lines. */
 export const isCutShort = (answer: unknown): boolean =>
   filesOf(answer).some((file) => file["is_cut"] === true);
 
@@ -114,7 +114,7 @@ function numbered({ oldStart, newStart, lines }: DiffHunk) {
   });
 }
 
-/** For the clipboard, as other tools read it. */
+/** Changes as text for the clipboard, as other tools read it. */
 export function buildUnifiedDiffText(hunks: readonly DiffHunk[]): string {
   return hunks
     .flatMap(({ file, oldStart, newStart, lines }, place) => [

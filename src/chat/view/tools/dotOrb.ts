@@ -24,7 +24,7 @@ const CHANGE = 0.9;
 const SAMPLES = 160;
 const DOTS = 34;
 
-/** In a square of this size, at a time in seconds. */
+/** The dots of the orb in a square of this size, at a time in seconds. */
 export function iconMorphField(size: number, time: number): Dot[] {
   const cycle = time % (PERIOD * OUTLINES.length);
   const place = Math.floor(cycle / PERIOD);

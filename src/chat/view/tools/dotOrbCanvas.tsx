@@ -2,7 +2,7 @@ import { useCallback } from "react";
 import { useIsDark } from "#src/ui/useIsDark.ts";
 import { iconMorphField } from "./dotOrb.ts";
 
-/** It rests while nobody can see it, and for people who want no motion. */
+/** Draws the orb of an agent at work. It rests while nobody can see it, and for people who want no motion. */
 export function DotOrbCanvas({ size }: { size: number }) {
   const isDark = useIsDark();
   const animate = useCallback(

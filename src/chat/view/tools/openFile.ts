@@ -14,8 +14,8 @@ export async function openFile(path: string, tabScopeKey: string | null, line?: 
 }
 
 /**
- * Where the conversation's agent works on another device, its files are there: those of its folder show here, of others
- * the person is told. False for an agent of this device.
+ * Opens a file of an agent that works on another device: those of its folder show here, of others the person is told.
+ * False for an agent of this device.
  */
 export function openElsewhere(path: string, tabScopeKey: string | null): boolean {
   const spaceId = spaceOf(tabScopeKey);

@@ -29,7 +29,7 @@ export function tableOf(records: unknown): SqlResult | null {
   return { columns, rows, total_rows: records.length };
 }
 
-/** As spreadsheets read it. */
+/** Records as a CSV file that spreadsheets read. */
 export function writeCsv({ columns, rows }: SqlResult): string {
   const cell = (value: unknown) => {
     const words = value === null || value === undefined ? "" : cellText(value);

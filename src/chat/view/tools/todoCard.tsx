@@ -20,7 +20,7 @@ function closedTodos({ closed, items }: Readonly<Record<string, unknown>>): Todo
   return items.flatMap((item) => parseTodoItem(item, { allowCompleted: true }) ?? []);
 }
 
-/** "3/4" */
+/** How many entries of a to-do list are done: "3/4". */
 export function progressOf(data: Readonly<Record<string, unknown>>): string {
   const todos = closedTodos(data).filter(({ status }) => status !== "cancelled");
   return `${todos.filter(({ status }) => status === "completed").length}/${todos.length}`;

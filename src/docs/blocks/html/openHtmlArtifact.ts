@@ -12,7 +12,7 @@ interface HtmlArtifact {
 export const canOpenHtmlArtifact = () =>
   getShareBaseUrl("doc") !== undefined && norvane()?.openExternal !== undefined;
 
-/** In a tab of the person's own browser, to which the server shows it for an hour. */
+/** Opens a page of a document in a tab of the person's own browser, to which the server shows it for an hour. */
 export async function openHtmlArtifactInBrowser({
   documentId,
   blockId,

@@ -135,8 +135,8 @@ export async function reuploadOfflineImages(scope: DocumentScope): Promise<numbe
 }
 
 /**
- * Those that were taken out of the text again before they were uploaded. A while passes first: where somebody else has
- * deleted the words around them, they are in the history, from which a person may bring them back.
+ * Removes pictures that were taken out of the text again before they were uploaded. A while passes first: where
+ * somebody else has deleted the words around them, they are in the history, from which a person may bring them back.
  */
 export async function dropUnusedPictures(scope: DocumentScope): Promise<void> {
   const used = new Set(imagesOf(scope).map(({ fileId }) => fileId));

@@ -8,7 +8,7 @@ import { ToolbarItem } from "#src/ui/toolbar.tsx";
 import { openImage } from "./openImage.ts";
 import { isWaiting } from "./waitingPictures.ts";
 
-/** For the selected picture. */
+/** The tools for the selected picture. */
 export function ImageTools({ editor }: { editor: Editor }) {
   const { t } = useTranslation("kivdoc");
   const selected = () => {

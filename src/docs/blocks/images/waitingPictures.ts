@@ -24,7 +24,7 @@ const here = new Map<string, WaitingPicture>();
 export const isWaiting = (fileId: unknown): fileId is string =>
   typeof fileId === "string" && fileId.startsWith(PREFIX);
 
-/** Answers its id. */
+/** Keeps a picture on this computer until it can be uploaded. Answers its id. */
 export function keepPicture(documentId: string, file: File, instead?: unknown): string {
   const id = PREFIX + newId();
   const picture: WaitingPicture = { id, documentId, file, keptAt: Date.now(), instead };
@@ -48,14 +48,14 @@ const readKeptPicture = async (id: string): Promise<WaitingPicture | undefined> 
     () => undefined,
   ));
 
-/** All that this computer has, of whichever documents. */
+/** All pictures that wait on this computer, of whichever documents. */
 export const listWaitingPictures = (): Promise<Omit<WaitingPicture, "file">[]> =>
   readKept("pictures", (pictures) => answerTo<WaitingPicture[]>(pictures.getAll()));
 
 const REST_MS = 10 * 60_000;
 const resting = new Map<string, number>();
 
-/** After a failure that only people can mend, so that they hear of it now and then. */
+/** Has a picture rest after a failure that only people can mend, so that they hear of it now and then. */
 export const restPicture = (id: string): void => void resting.set(id, Date.now());
 
 export const isResting = (id: string): boolean => Date.now() - (resting.get(id) ?? 0) < REST_MS;

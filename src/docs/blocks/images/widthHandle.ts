@@ -6,7 +6,7 @@ interface WidthHandleOptions {
   onCommit(width: number): void;
 }
 
-/** At the right edge of a picture, to drag it wider or narrower. It never gets wider than the text. */
+/** A handle at the right edge of a picture, to drag it wider or narrower. It never gets wider than the text. */
 export function widthHandle({ picture, onCommit }: WidthHandleOptions): HTMLElement {
   const handle = document.createElement("span");
   handle.className = "kivdoc-image-handle";

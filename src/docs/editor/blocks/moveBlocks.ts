@@ -73,7 +73,7 @@ export function selectBlocks(tr: Transaction, { from, to }: BlockRange): Transac
   );
 }
 
-/** One place up or down; items stay in their list. False at the end. */
+/** Moves the selected blocks one place up or down; items stay in their list. False at the end. */
 export function moveSelectedBlocks(editor: Editor, direction: 1 | -1): boolean {
   const { state, view } = editor;
   const blocks = selectedBlocks(state.selection);

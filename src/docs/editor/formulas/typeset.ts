@@ -15,7 +15,7 @@ export function typeset(latex: string, isDisplay: boolean, options: KatexOptions
   });
 }
 
-/** While somebody writes it: the formula, or what is wrong with it. */
+/** Draws a formula while somebody writes it, or says what is wrong with it. */
 export function renderMathPreview(latex: string): { html: string } | { error: string } {
   try {
     return { html: renderToString(latex, { ...WITHIN_LIMITS, displayMode: true }) };

@@ -63,7 +63,7 @@ function pasteMarkdownText(
   }
 }
 
-/** One line of it goes into the sentence around the caret. */
+/** Pasted Markdown as content of a document. One line of it goes into the sentence around the caret. */
 export function markdownSlice(text: string, { state }: Pick<EditorView, "state">): Slice {
   const json = normalizeForEditor(markdownToDocument(normalizeMarkdownMath(text)));
   const doc = state.schema.nodeFromJSON(json);

@@ -14,6 +14,6 @@ export const COLOR_NAMES: Record<WordColor["id"], TextKey> = {
   red: "kivdoc:color.red",
 };
 
-/** Its name, by which the stylesheet knows it. */
+/** The name of a colour, by which the stylesheet knows it. */
 export const colorId = (side: ColorSide, value: unknown) =>
   value ? WORD_COLORS.find((entry) => entry[side] === String(value).toLowerCase())?.id : undefined;

@@ -35,7 +35,7 @@ const kinds = BLOCK_KINDS.map(({ id, icon, command }) => ({
 }));
 const place = (id: string) => kinds.find((kind) => kind.id === id)!;
 
-/** In the order in which people need them. */
+/** The blocks that the menu "/" offers, in the order in which people need them. */
 export const SLASH_ITEMS = [
   place("text"),
   place("todo"),
@@ -94,7 +94,7 @@ export const SLASH_ITEMS = [
   },
 ] satisfies readonly SlashItem[] as readonly SlashItem[];
 
-/** Those whose name, or one of whose words, begins so; then those that have it anywhere. */
+/** Finds entries of the menu: those whose name, or one of whose words, begins so; then those that have it anywhere. */
 export function findSlashItems<Item extends Pick<SlashItem, "words">>(
   items: readonly Item[],
   query: string,

@@ -117,7 +117,7 @@ function readPacked(html: string): Readonly<Record<string, unknown>> {
   }
 }
 
-/** What can be done with it on one deck. */
+/** What the clipboard can do on one deck. */
 export function slideClipboard(deck: Deck) {
   const clipboard = useSlideClipboardStore.getState;
   const selected = () => deck.store.getState().selectedElements();

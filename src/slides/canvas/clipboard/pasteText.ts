@@ -16,7 +16,7 @@ const HEIGHT = 120;
 /** In points, as in a new text box. */
 const FONT_SIZE = 24;
 
-/** As a new text box, or as a table if it is one; false when there is nothing to see in it. */
+/** Pastes a text as a new text box, or as a table if it is one; false when there is nothing to see in it. */
 export function pasteText(deck: Deck, html: string, text: string): boolean {
   const { presentation, currentPage } = deck.store.getState();
   const rows = pastedTable({ html, text });

@@ -10,7 +10,7 @@ export function picturesIn(html: string): string[] {
   );
 }
 
-/** Those that can be had, as if they came from the disk. */
+/** Reads those copied pictures that can be had, as if they came from the disk. */
 export async function readPictures(
   ids: readonly string[],
   onError: SlideImageErrorHandler | undefined,

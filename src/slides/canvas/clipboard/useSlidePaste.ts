@@ -119,7 +119,7 @@ async function once(tools: CanvasTools, paste: () => Promise<boolean>): Promise<
 /** Whose menu copies: that has the keyboard while it is open. */
 let asked: { tools: CanvasTools; what: "selection" | "page" } | undefined;
 
-/** As the keys do it, from elsewhere. */
+/** Copies or cuts the selection from menus and the like, as the keys do it. */
 export function copySelection(tools: CanvasTools, how: "copy" | "cut"): void {
   const before = useSlideClipboardStore.getState().id;
   copyAsKeysDo({ tools, what: "selection" }, how);

@@ -52,8 +52,8 @@ function getAlignBox(element: SlideElement): AlignBox {
 }
 
 /**
- * What is locked stays out, and so does a group with anything locked in it. Lines that are connected with what is aligned
- * follow by themselves.
+ * The units to align. What is locked stays out, and so does a group with anything locked in it. Lines that are
+ * connected with what is aligned follow by themselves.
  */
 export function buildAlignUnits(elements: readonly SlideElement[]): AlignUnit[] {
   const units = new Map<string, AlignUnit["members"]>();

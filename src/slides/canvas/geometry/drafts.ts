@@ -51,7 +51,7 @@ function movedLine(
   return withLineEnds(line, { start: held[0] ? start : add(start, by), end: held[1] ? end : add(end, by) });
 }
 
-/** All together about one point. */
+/** Elements turned all together about one point. */
 export function turnedBy(
   elements: readonly SlideElement[],
   ids: ReadonlySet<string>,
@@ -75,7 +75,7 @@ function withinCircle(degrees: number): number {
   return rest > 180 ? rest - 360 : rest;
 }
 
-/** All together, as the box around them becomes another one. */
+/** Elements resized all together, as the box around them becomes another one. */
 export function resizedInto(
   elements: readonly SlideElement[],
   ids: ReadonlySet<string>,

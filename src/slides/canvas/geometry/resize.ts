@@ -12,7 +12,7 @@ import { fitLineToBox } from "#protocol/slides/lines.ts";
 import type { SlideElement } from "#protocol/slides/model.ts";
 import { type SnapRules, snapPoint } from "./snap.ts";
 
-/** One of the eight: -1 is left or top, 1 right or bottom, 0 the middle of a side. */
+/** One of the eight handles of a box: -1 is left or top, 1 right or bottom, 0 the middle of a side. */
 export interface Handle {
   x: -1 | 0 | 1;
   y: -1 | 0 | 1;

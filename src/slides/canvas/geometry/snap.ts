@@ -7,7 +7,7 @@ export interface Stop {
   to: number;
 }
 
-/** In their order. */
+/** The lines at which moved things stop, in their order. */
 export interface Stops {
   /** Upright lines. */
   x: Stop[];

@@ -91,7 +91,10 @@ export async function insertImages(
   );
 }
 
-/** From the first one on; where the page is too narrow for that, all get smaller alike and fill its width. */
+/**
+ * Places pictures beside each other, from the first one on; where the page is too narrow for that, all get smaller
+ * alike and fill its width.
+ */
 export function sideBySide(boxes: readonly Box[], pageWidth: number): Box[] {
   const [first] = boxes;
   if (!first) return [];

@@ -36,7 +36,7 @@ function tellHandlers(event: KeyboardEvent): void {
   for (const { handler } of registrations) if (event.defaultPrevented || handler(event)) return;
 }
 
-/** Until the function that it returns is called, Escape does this and nothing else. */
+/** Has Escape do this and nothing else, until the function that it returns is called. */
 export const onEscape = (run: () => void): (() => void) =>
   KeyboardShortcutManager.register(OVERLAY, (event) => {
     if (typedKey(event) !== "Escape") return false;

@@ -63,7 +63,7 @@ const seriesName = ({ legends }: SlideChartElement["data"], row: number) =>
 
 const isRoundChart = (type: SlideChartType) => type === "pie" || type === "ring";
 
-/** Without a word about it, names stand beside a chart that has several. */
+/** Whether a chart shows its legend. Without a word about it, names stand beside a chart that has several. */
 export const showsLegend = ({
   chartType,
   data,

@@ -38,7 +38,7 @@ export function drawChart(element: SlideChartElement): string {
   return svg;
 }
 
-/** One that tells its values under the pointer, until the answer is called. */
+/** Draws a chart that tells its values under the pointer, until the answer is called. */
 export function mountChart(holder: HTMLElement, element: SlideChartElement): () => void {
   const plain = unscaled(element);
   const { width, height } = plain;

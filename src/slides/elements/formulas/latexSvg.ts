@@ -123,7 +123,7 @@ function changed(svg: string, change: (root: Element) => void): string {
 const firstSvgIn = (html: string) =>
   new DOMParser().parseFromString(html, "text/html").querySelector("svg") ?? undefined;
 
-/** For drawings in `currentColor`. */
+/** Colours a drawing in `currentColor`. */
 export const setSvgColor = (svg: string, color: string): string =>
   changed(svg, (root) => {
     const others = declarationsOf(root.getAttribute("style")).filter((each) => !/^color\s*:/i.test(each));

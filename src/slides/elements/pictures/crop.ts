@@ -62,7 +62,7 @@ export function wholePicture(element: SlideImageElement, ratio: number | undefin
   return { x: (width - w) / 2, y: (height - h) / 2, width: w, height: h };
 }
 
-/** What shows now. */
+/** The part of a picture that shows now. */
 export function shownPart({ width, height }: SlideImageElement, whole: Box): CropBox {
   const share = (from: number, size: number) => Math.min(1, Math.max(0, from / size));
   return {
@@ -115,7 +115,7 @@ export function croppedElement(element: SlideImageElement, whole: Box, crop: Cro
   };
 }
 
-/** As large a circle as there is room for, in the middle of what shows. */
+/** Crops a picture to as large a circle as there is room for, in the middle of what shows. */
 export function circleOf(element: SlideImageElement): SlideElementUpdate {
   const { width, height, clip } = element;
   const size = Math.min(width, height);
@@ -133,7 +133,7 @@ export function circleOf(element: SlideImageElement): SlideElementUpdate {
   return { ...placeWithin(element, inner), clip: { shape: "ellipse", range } };
 }
 
-/** All of the picture, as large as it shows now. */
+/** Shows all of a picture, as large as it is drawn now. */
 export function uncropped(element: SlideImageElement): SlideElementUpdate {
   const whole = wholePicture(element, undefined);
   return { ...placeWithin(element, whole), clip: undefined };

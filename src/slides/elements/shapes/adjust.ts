@@ -12,7 +12,7 @@ const shorter = ({ width, height }: Size) => Math.max(1, Math.min(width, height)
 export const anchorOf = ({ relative }: PresetShapeFormula, index: number): KeypointAnchor =>
   relative?.[index] ?? "left";
 
-/** Of its middle, in the frame. */
+/** The middle of a shape's handle, in the frame of the shape. */
 export function handlePlace(anchor: KeypointAnchor, value: number, size: Size): [x: number, y: number] {
   const { width: w, height: h } = size;
   const away = value * shorter(size);

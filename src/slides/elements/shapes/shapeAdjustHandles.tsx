@@ -16,7 +16,9 @@ export interface ShapeAdjustHandlesProps {
   onDraft: (keypoints: number[] | undefined) => void;
 }
 
-/** One for each value that makes the shape what it is: how round its corners are, how long its head is. */
+/**
+ * The handles of a shape, one for each value that makes it what it is: how round its corners are, how long its head is.
+ */
 export function ShapeAdjustHandles({ element, onDraft }: ShapeAdjustHandlesProps) {
   const { store, history } = useDeck();
   const { id, pathFormula = "", keypoints = [], locked } = element;

@@ -8,7 +8,7 @@ type Rows = readonly (readonly SlideTableCell[])[];
 export const isOpenCell = (cell: SlideTableCell | undefined): cell is SlideTableCell =>
   cell !== undefined && (cell.colspan ?? 1) > 0 && (cell.rowspan ?? 1) > 0;
 
-/** For the clipboard. */
+/** A table's cells as HTML for the clipboard. */
 export function htmlOfCells(rows: Rows, hasHeader = false): string {
   const html = rows.map((cells, row) => {
     const tag = hasHeader && row === 0 ? "th" : "td";
@@ -23,7 +23,7 @@ export function htmlOfCells(rows: Rows, hasHeader = false): string {
 const htmlOfCell = ({ text, colspan = 1, rowspan = 1 }: SlideTableCell, tag: string) =>
   `<${tag}${colspan > 1 ? ` colspan="${colspan}"` : ""}${rowspan > 1 ? ` rowspan="${rowspan}"` : ""}>${escapeHtml(text)}</${tag}>`;
 
-/** From this place on, which counts itself; nothing when there is none left. */
+/** The next cell to write in, from this place on, which counts itself; nothing when there is none left. */
 export function findNextTableCell(
   rows: Rows,
   row: number,
@@ -52,7 +52,7 @@ export function findNextTableCell(
 const steps = (from: number, to: number) =>
   Array.from({ length: Math.max(0, to - from + 1) }, (_, at) => from + at);
 
-/** Of what `TableGrid` draws. */
+/** The cell of a drawn `TableGrid` to which something on the page belongs. */
 export function cellAt(target: EventTarget): CellPosition | undefined {
   const cell = target instanceof Element ? target.closest<HTMLElement>("td[data-row]") : null;
   return cell ? [Number(cell.dataset["row"]), Number(cell.dataset["column"])] : undefined;

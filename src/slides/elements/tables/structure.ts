@@ -15,7 +15,7 @@ export type TableChange = Partial<
 /** Nothing where it can't be done. */
 export type TableEdit = (table: SlideTableElement) => TableChange | undefined;
 
-/** Both corners belong to it. */
+/** A range of cells. Both corners belong to it. */
 export interface CellRange {
   top: number;
   left: number;
@@ -121,14 +121,14 @@ const LEAST_PX = 16;
 
 const sum = (sizes: readonly number[]) => sizes.reduce((all, size) => all + size, 0);
 
-/** In pixels, as they are drawn. */
+/** The heights of a table's rows in pixels, as they are drawn. */
 export const heightsOf = ({ data, rowHeights, height, cellMinHeight }: SlideTableElement): number[] =>
   normalizeRowHeights(rowHeights, data.length, { totalHeight: height, minHeight: cellMinHeight }) ?? [];
 
 export const widthsOf = ({ data, colWidths, width }: SlideTableElement): number[] =>
   (normalizeColumnWidths(colWidths, data[0]?.length ?? 0) ?? []).map((share) => share * width);
 
-/** On the table, by the sizes that it has stored. */
+/** The place of a cell on its table, by the sizes that this has stored. */
 export function cellBox(table: SlideTableElement, cellId: string): Box | undefined {
   const row = table.data.findIndex((cells) => cells.some(({ id }) => id === cellId));
   const column = table.data[row]?.findIndex(({ id }) => id === cellId) ?? -1;

@@ -52,7 +52,7 @@ export const elementIn = (markup: string, name: string): string | undefined => e
 export const hasElement = (markup: string, name: string): boolean =>
   new RegExp(`<${name}(?=[\\s/>])`, "i").test(markup);
 
-/** What stands between its tags. */
+/** What stands between the tags of an element. */
 export const innerOf = (element: string): string =>
   /^<[^>]*\/>$/.test(element)
     ? ""

@@ -41,7 +41,10 @@ export const mimeTypeForExtension = (extension: string | undefined): string =>
 
 export type MediaKind = "image" | "audio" | "video" | "unknown";
 
-/** By how the page refers to it and by its ending; whichever says that it is a picture counts most. */
+/**
+ * The kind of a file within a PowerPoint file, by how the page refers to it and by its ending; whichever says that it
+ * is a picture counts most.
+ */
 export function classifyMediaKind(relationshipType: string, extension: string | undefined): MediaKind {
   const [type, ending] = [relationshipType.toLowerCase(), extension?.toLowerCase() ?? ""];
   if (type.includes("/image") || Object.hasOwn(IMAGES, ending)) return "image";

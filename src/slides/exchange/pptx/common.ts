@@ -100,7 +100,7 @@ export function addElementPlaceholder(slide: SlidePart, element: SlideElement): 
   });
 }
 
-/** These kinds get their link once they are there. */
+/** Adds the link to those kinds of elements that get it once they are there. */
 export function finishElementExport(
   slide: SlidePart,
   element: SlideElement,

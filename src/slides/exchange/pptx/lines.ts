@@ -84,7 +84,7 @@ export interface ExportLineBounds {
   height: number;
 }
 
-/** Of its points, in its own box. */
+/** The box around a line's points, in the line's own box. */
 export function exportLineBounds(line: SlideLineElement): ExportLineBounds {
   const { minX, minY, width, height } = getLineLocalBounds(line);
   return { minX, minY, width, height };

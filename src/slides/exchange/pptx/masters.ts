@@ -22,7 +22,7 @@ export function layoutKey({ masterElements }: SlidePage): string {
   return key;
 }
 
-/** In the order in which the file has them, behind its empty one. */
+/** The layouts that pages share, in the order in which the file has them, behind its empty one. */
 export function masterLayouts(pages: readonly SlidePage[]): MasterLayout[] {
   const found = new Map<string, MasterLayout>();
   for (const page of pages) {

@@ -51,7 +51,10 @@ interface Paper {
   isWhole: boolean;
 }
 
-/** As it lies on a page: many programs would stretch it there, whatever the file says. Without paper it is a tile. */
+/**
+ * A picture on paper, as it lies on a page: many programs would stretch it there, whatever the file says. Without paper
+ * it is a tile.
+ */
 export async function pictureOnPaper(
   source: string,
   paper: Paper | undefined,
@@ -85,7 +88,7 @@ function drawn(image: HTMLImageElement, extension: string | undefined, paper?: P
 /** As PNG they would take ten times the room. */
 const PHOTOS = /^(?:jpg|webp|avif)$/;
 
-/** What was drawn of a file with this ending. */
+/** A drawn picture in the kind of a file with this ending. */
 export const writtenCanvas = (context: CanvasRenderingContext2D, extension: string | undefined): string =>
   PHOTOS.test(extension ?? "") && isOpaque(context)
     ? context.canvas.toDataURL("image/jpeg", 0.92)

@@ -40,7 +40,7 @@ export class OfficePackage {
 
 // ---- What a part refers to
 
-/** "ppt/slides/_rels/slide1.xml.rels" */
+/** The file that says to what a part refers: "ppt/slides/_rels/slide1.xml.rels". */
 export const relationshipsOf = (part: string): string => part.replace(/([^/]+)$/, "_rels/$1.rels");
 
 export const emptyRelationships = (): XmlElement => xml("Relationships", { xmlns: RELATIONSHIPS });

@@ -38,7 +38,7 @@ function imageSourceExtension(source: string): string | undefined {
   return extension === "jpeg" ? "jpg" : extension || undefined;
 }
 
-/** What the deck says of its own files counts before their addresses. */
+/** The ending of a file's name. What the deck says of its own files counts before their addresses. */
 export const extensionOf = (source: string, { extensionOf: known }: PptxExportOptions): string | undefined =>
   known?.(source) ?? imageSourceExtension(source);
 

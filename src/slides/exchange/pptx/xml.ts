@@ -91,7 +91,7 @@ export const childrenOf = ({ children }: XmlElement): XmlElement[] =>
 export const childOf = (parent: XmlElement | undefined, ...names: string[]): XmlElement | undefined =>
   parent && childrenOf(parent).find(({ name }) => names.includes(name));
 
-/** All below it, in the order of the file. */
+/** All elements of these names below another one, in the order of the file. */
 export function* descendantsOf(parent: XmlElement, ...names: string[]): Generator<XmlElement> {
   for (const child of parent.children)
     if (typeof child === "object") {

@@ -17,7 +17,7 @@ export interface SidebarTab {
   content: ReactNode;
 }
 
-/** In their order. */
+/** The tabs of the sidebar, in their order. */
 export function useSidebarTabs(
   images: Pick<SlideCanvasProps, "onUploadImage" | "onImageError">,
 ): SidebarTab[] {

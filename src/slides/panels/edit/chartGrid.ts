@@ -14,7 +14,10 @@ export const gridOf = ({ labels, legends, series }: SlideChartData): DataGrid =>
   ...labels.map((label, at) => [label, ...legends.map((_, row) => String(series[row]?.[at] ?? ""))]),
 ];
 
-/** In a scatter chart each series may be measured at places of its own: then they stand in a column before it. */
+/**
+ * Whether a chart measures each series at places of its own, as a scatter chart may: then they stand in a column before
+ * it.
+ */
 export const hasOwnPlaces = (type: SlideChartType, { xSeries = [] }: SlideChartData): boolean =>
   type === "scatter" && xSeries.some((places) => !isSame(places, xSeries[0]));
 
@@ -72,6 +75,6 @@ export function pasteInto(grid: DataGrid, row: number, column: number, text: str
 }
 
 export const withoutRow = (grid: DataGrid, row: number): DataGrid => grid.toSpliced(row, 1);
-/** With `isPaired` its places go, too. */
+/** A chart's data without one series. With `isPaired` its places go, too. */
 export const withoutSeries = (grid: DataGrid, column: number, isPaired: boolean): DataGrid =>
   grid.map((cells) => (isPaired ? cells.toSpliced(column - 1, 2) : cells.toSpliced(column, 1)));

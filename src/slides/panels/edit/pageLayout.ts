@@ -1,7 +1,7 @@
 import type { TFunction } from "i18next";
 import type { SlidePageLayout } from "#protocol/slides/model.ts";
 
-/** Where a page from an office file has its look from. */
+/** Names the layout of an office file that a page has its look from. */
 export function pageLayoutLabel({ name, index, masterName }: SlidePageLayout, t: TFunction): string {
   const layout =
     name ||

@@ -10,7 +10,7 @@ type ChartWord =
   | "legendShare";
 type ChartStart = Pick<SlideChartElement, "chartTitle" | "data" | "options">;
 
-/** With what a new chart begins, so that people see what it shows before they write their own figures. */
+/** The data with which a new chart begins, so that people see what it shows before they write their own figures. */
 export function chartStartingData(type: SlideChartType, translate: (key: TextKey) => string): ChartStart {
   const say = (...names: ChartWord[]) =>
     names.map((name) => translate(`kivslide:insert.chart.default.${name}`));

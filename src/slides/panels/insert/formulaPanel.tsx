@@ -13,7 +13,7 @@ export interface FormulaPanelProps {
   onInsert: (formula: { latex: string; color: string }) => Promise<void>;
 }
 
-/** Until the person chooses another one. */
+/** The colour of new formulas until the person chooses another one. */
 export const FORMULA_COLOR = "#111827";
 const PREVIEW_AFTER_MS = 300;
 const PRESETS = {

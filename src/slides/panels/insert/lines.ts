@@ -24,7 +24,7 @@ const line = (
 const at = (scale: number, x: number, y: number): SlidePoint => [x * scale, y * scale];
 const straight: LineGeometryAt = (scale) => ({ start: at(scale, 0, 15), end: at(scale, 80, 15) });
 
-/** What people choose from, in its order. The key of a category is `kivslide:insert.line.category.NAME`. */
+/** The lines from which people choose, in this order. The key of a category is `kivslide:insert.line.category.NAME`. */
 export const LINE_PRESETS = {
   basic: [line("straight"), line("dashed", ["", ""], "dashed"), line("dotted", ["", ""], "dotted")],
   arrows: [

@@ -36,7 +36,10 @@ type Size = Pick<SlideElement, "width" | "height">;
 
 const STEP = 20;
 
-/** In the middle of the page, but never right over another, where nobody would see that there are two. */
+/**
+ * A place for a new element: in the middle of the page, but never right over another, where nobody would see that there
+ * are two.
+ */
 export function placeFor({ width, height }: Size, deck: Deck, others: readonly SlideElement[]) {
   let [middleX, middleY] = [deck.canvasWidth / 2, deck.canvasHeight / 2];
   const isTaken = (other: SlideElement) =>

@@ -64,7 +64,7 @@ export function ThemeSwatches({ chosen, onChoose }: ThemeSwatchesProps) {
 /** Two rows of them. */
 const MOST_USED = 16;
 
-/** What somebody has already taken in this deck, as it was when the choice opened. */
+/** The colours that somebody has already taken in this deck, as it was when the choice opened. */
 export function UsedSwatches({ chosen, onChoose }: Pick<SwatchesProps, "chosen" | "onChoose">) {
   const { t } = useTranslation();
   const { store } = useDeck();

@@ -70,7 +70,7 @@ export const unsentRecords = (copy: CopyContent): [key: string, value: unknown][
     )
     .filter((cells) => cells.length > 0);
 
-/** As a window would have asked for it, in one step to undo. */
+/** What a copy of the table holds as a window would have asked for it, in one step to undo. */
 export function writtenIn(copy: CopyContent, fields: readonly TableField[]): LiveWrite[] {
   const { changed, removed, order } = leftIn(copy);
   const operation_group_id = crypto.randomUUID();

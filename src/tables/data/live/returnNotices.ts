@@ -56,7 +56,9 @@ export function tellDeletedFields(
 
 export const overwrittenText = () => i18n.t("table:collab.overwritten", "其他人也改了这里，你的内容未保存");
 
-/** This person may only read by now. What they wrote before they heard of it is nowhere but in this notice. */
+/**
+ * Tells a person who may only read by now what they wrote before they heard of it: it is nowhere but in this notice.
+ */
 export function tellRefused(
   writes: readonly LiveWrite[],
   fields: readonly TableField[],
@@ -143,7 +145,7 @@ export function tellDeletedBy(name: string, lost?: Partial<ToastOptions>): void 
   );
 }
 
-/** Those that are new and meant for this person; adds them to `seen`. */
+/** Reads those notices that are new and meant for this person; adds them to `seen`. */
 export function parseRecordDeletedNotices(
   raw: unknown,
   editorId: string,

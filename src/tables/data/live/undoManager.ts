@@ -5,7 +5,7 @@ import { LIVE_RECORDS, liveKey } from "#protocol/tables/liveTable.ts";
 import type { LinkedRecord, TableField } from "#protocol/tables/model.ts";
 import { COLLAB, createUndoMarkerStack, type UndoMarkerStack } from "./undoMarkers.ts";
 
-/** By this the document knows what the person does in this window, and alone can take back. */
+/** Marks what the person does in this window, and alone can take back. */
 export const LOCAL = "local";
 /** Steps that go back, or come again. */
 const STEP = "step";
@@ -31,7 +31,7 @@ const managers = new Map<Doc, Shared>();
 /** Edits of one cell within half a second are one step, too. */
 const ONE_STEP_MS = 500;
 
-/** One for all who show the document in this window. */
+/** The history of a shared table for undoing: one for all who show the document in this window. */
 export function acquireTableUndoManager(
   document: Doc,
   fields: () => readonly TableField[],

@@ -96,7 +96,7 @@ export async function sendByRequests(
   return answers;
 }
 
-/** What the server didn't take of them, for its reason. */
+/** What the server didn't take of some changes, for its reason. */
 export function refusedOf(
   writes: readonly LiveWrite[],
   answers: readonly BulkAnswer[],

@@ -98,7 +98,7 @@ function columnOf(table: LocalTable, { field_id, direction }: SortRule, asGroup:
   return { field, cell, keys, direction };
 }
 
-/** Without a choice, the search looks where people see what it finds. */
+/** The fields in which a search looks. Without a choice it looks where people see what it finds. */
 export function searchedFields(
   { fields }: LocalTable,
   view: TableView,

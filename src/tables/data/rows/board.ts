@@ -15,7 +15,9 @@ export interface BoardContent {
 
 type AskPage = (query: ViewRecordsQuery) => Promise<ViewRecordsResponse>;
 
-/** All columns with their first cards, and more of those whose `extents` (by their keys) reach further. */
+/**
+ * Reads all columns of a board with their first cards, and more of those whose `extents` (by their keys) reach further.
+ */
 export async function readBoard(
   ask: AskPage,
   fields: readonly TableField[],

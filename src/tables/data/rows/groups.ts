@@ -9,7 +9,7 @@ export interface GroupPlace extends Omit<GroupRow, "firstRow" | "rowCount" | "is
   isLeaf: boolean;
 }
 
-/** All groups, each before those within it. */
+/** All groups of a table, each before those within it. */
 export function placeGroups({ fields, nodes }: GroupTree): GroupPlace[] {
   const places: GroupPlace[] = [];
   let place = 0;

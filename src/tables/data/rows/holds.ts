@@ -1,4 +1,4 @@
-/** What shows stays as it is while somebody holds it, as by a card that is carried over a board. */
+/** Keeps what shows as it is while somebody holds it, as by a card that is carried over a board. */
 export function createHolds(onLetGo: () => void) {
   let count = 0;
   return {

@@ -73,7 +73,7 @@ export interface Placement {
   version: number | null;
 }
 
-/** One request. */
+/** One request that waits to be sent to the table's server. */
 export interface Write extends Omit<Placement, "kind"> {
   kind: "create" | "remove" | "move" | "update";
   /** By record, then by field. */

@@ -13,7 +13,7 @@ interface BoxLook {
   opacity?: number;
 }
 
-/** Its outline lies within the box. */
+/** Paints a box. Its outline lies within it. */
 export function paintBox(
   ctx: Ctx,
   box: Box,

@@ -45,7 +45,7 @@ export function paintWrappedText(
   );
 }
 
-/** One line, also of a text that has several. */
+/** Paints a text in one line, also one that has several. */
 export function paintClippedText(ctx: CanvasRenderingContext2D, options: TextOptions): void {
   paintLayout(ctx, clipText(options.font, options.text, options.maxWidth), options);
 }
@@ -150,7 +150,7 @@ export function clipText(font: string, text: string, maxWidth: number): TextLayo
   });
 }
 
-/** So many characters at most, and no half of one at the end. */
+/** The beginning of a text: so many characters at most, and no half of one at the end. */
 export const startOf = (text: string, length: number): string =>
   text.length > length ? text.slice(0, length).replace(/[\ud800-\udbff]$/, "") : text;
 
@@ -315,7 +315,7 @@ export const CELL_DIGITS = "tabular-nums";
 /** When a font has arrived, all widths are others. */
 export const forgetTextWidths = (): void => fonts.clear();
 
-/** Before the first frame, so that no text moves when its font arrives. */
+/** Loads the fonts of the grid before its first frame, so that no text moves when they arrive. */
 export async function loadCanvasFonts({
   fontFamily,
   fontWeight,

@@ -117,7 +117,7 @@ export function cellBox(brush: Brush, columnIndex: number, realIndex: number): B
   });
 }
 
-/** With its edges on pixels of the screen. */
+/** A box with its edges on pixels of the screen. */
 export function onPixels({ snap }: Brush, box: Box): Box {
   const [x, y] = [snap(box.x), snap(box.y)];
   return { x, y, width: snap(x + box.width) - x, height: snap(y + box.height) - y };

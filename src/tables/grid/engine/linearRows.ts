@@ -98,7 +98,7 @@ export function reachedRow(line: LinearRow | undefined, from: number): number | 
 const firstOf = (run: RowRun) => run.first;
 const realIndexOf = (run: RowRun) => run.realIndex;
 
-/** Where the last one stands whose start isn't behind `value`; -1 when all are. */
+/** The last item whose start isn't behind `value`; -1 when all are. */
 export function lastAtOrBefore<Item>(
   items: readonly Item[],
   value: number,

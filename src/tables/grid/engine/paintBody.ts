@@ -176,7 +176,9 @@ interface CellToPaint {
   isActive: boolean;
 }
 
-/** What stands in a cell, with its place in a tree and its comments. Whatever it holds, the others are painted. */
+/**
+ * Paints what stands in a cell, with its place in a tree and its comments. Whatever it holds, the others are painted.
+ */
 export function paintCellContent(
   brush: Brush,
   column: FrameColumn,

@@ -150,7 +150,7 @@ export function paintFreezeDivider({ ctx, frame }: Brush, band: "Top" | "Bottom"
 
 // ---- The summary below the rows
 
-/** Also of each group, in its header. */
+/** Paints the figures below the columns, also those of each group, in its header. */
 export function paintSummaryBar(brush: Brush, groups: readonly GroupPlace[]): void {
   const { ctx, frame, line } = brush;
   const { theme, coordInstance, columnStatistics, height } = frame;

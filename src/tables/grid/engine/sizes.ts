@@ -17,7 +17,7 @@ export const ICON = 18;
 export const HEADER_PADDING = 8;
 export const HEADER_MENU_GAP = 8;
 export const CELL_PADDING = 8;
-/** From the cell's upper edge to its first line. */
+/** How far a cell's first line lies below its upper edge. */
 export const TEXT_TOP = 6;
 export const LINE_HEIGHT = 20;
 /** How far an active cell grows to show its text. */

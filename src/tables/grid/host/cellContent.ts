@@ -122,7 +122,7 @@ export function cellContent(field: Field, value: CellValue | undefined, scene: C
   }
 }
 
-/** With the files that are on their way into it. */
+/** A cell's value with the files that are on their way into it. */
 export function withFiles(
   cell: GridCell,
   coming: readonly { id: string; file: File; picture?: string; progress: number }[],

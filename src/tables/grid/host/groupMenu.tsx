@@ -5,7 +5,7 @@ import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import type { OverlayProps } from "./gridOverlay.tsx";
 
-/** For whoever looks for one group among many. */
+/** The menu of a table's groups, for whoever looks for one among many. */
 export function GroupMenu({ place, at, onClose }: OverlayProps & { at: { x: number; y: number } }) {
   const { t } = useTranslation("table");
   const { surface } = place;

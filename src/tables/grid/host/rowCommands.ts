@@ -20,7 +20,7 @@ export function mayHideNewRecord(surface: TableSurface, cells: NewRecord["fields
   return sorts.length > 0 || isSearched || !passesFilters(surface, cells);
 }
 
-/** In the group of the row beside which they are made. */
+/** Where new rows go: into the group of the row beside which they are made. */
 export function placeBeside(
   { rows }: TableSurface,
   anchorId: string,

@@ -42,7 +42,7 @@ export function stepCellPosition({
     : { columnIndex: within(columnIndex + step, columnCount), rowIndex };
 }
 
-/** One row of the last page stays in sight. */
+/** How many rows a page down or up goes: one of the last page stays in sight. */
 export function pageRowDelta(sizes: {
   containerHeight: number;
   rowInitSize: number;

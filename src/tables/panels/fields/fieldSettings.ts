@@ -88,8 +88,8 @@ export function problemsOf(
 }
 
 /**
- * As the server takes it. `now` is the field as it is at this moment: choices that others have added while the form was
- * open stay.
+ * A field's settings as the server takes them. `now` is the field as it is at this moment: choices that others have
+ * added while the form was open stay.
  */
 export function settingsOf(
   draft: FieldDraft,

@@ -19,7 +19,7 @@ interface FilterRulesPanelProps {
   onChange: (changes: { filters?: FilterRule[]; filter_logic?: FilterLogic }) => void;
 }
 
-/** Which records show. */
+/** The conditions by which records show. */
 export function FilterRulesPanel({ fields, rules, logic, onChange }: FilterRulesPanelProps) {
   const { t } = useTranslation("view");
   const change = (filters: FilterRule[]) => onChange({ filters });

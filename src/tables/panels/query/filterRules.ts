@@ -11,7 +11,7 @@ type FilteredField = Pick<TableField, "id" | "field_type"> & Partial<Pick<TableF
 /** A period says as much as these two, and more plainly. */
 const REPLACED_BY_PERIODS = new Set(["greater_than_or_equals", "less_than_or_equals"]);
 
-/** In the order in which they are offered. One that a rule has stays among them. */
+/** The operators of a field in the order in which they are offered. One that a rule has stays among them. */
 export function operatorsOf(field: FilteredField | undefined, current?: string): string[] {
   const fieldClass = field ? classOfField(field.field_type) : "text";
   const offered: string[] = FILTER_OPERATORS[fieldClass].filter(
@@ -31,7 +31,7 @@ function defaultFilterValue(field: FilteredField | undefined, operator: string):
   return hasList && takesList(operator) ? [] : "";
 }
 
-/** It hides nothing until somebody has said what to compare with. */
+/** A new condition. It hides nothing until somebody has said what to compare with. */
 export function ruleFor(id: string, field: FilteredField): FilterRule {
   const operator = classOfField(field.field_type) === "select" ? "is_any_of" : operatorsOf(field)[0]!;
   return { id, field_id: field.id, operator, value: defaultFilterValue(field, operator), enabled: true };

@@ -8,7 +8,7 @@ import { toast } from "#src/ui/toast.tsx";
 
 const log = createLogger("AttachmentDownload");
 
-/** One file as it is, several in one archive: so the person says only once where they go. */
+/** Downloads one file as it is, several in one archive: so the person says only once where they go. */
 export async function downloadAttachmentsBatch(
   files: readonly AttachmentReference[],
   archiveName = "files.zip",

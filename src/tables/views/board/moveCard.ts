@@ -41,7 +41,10 @@ export function moveCard(session: TableSession, { recordId, place, columns, fiel
   tellChange(moveRecords(session, [recordId], beside, step));
 }
 
-/** What a card's cell becomes that goes from one column to another. Of a list, only what the old column stood for goes. */
+/**
+ * What becomes of the cell of a card that goes from one column to another. Of a list, only what the old column stood
+ * for goes.
+ */
 export function valueInColumn(
   current: CellValue | null | undefined,
   from: CellValue | null,

@@ -7,7 +7,7 @@ import i18n from "#src/services/i18n.ts";
 import { FormRefusal } from "./formSource.ts";
 import type { AskOptions } from "./sharedFormSource.ts";
 
-/** As the person who is signed in in this window. */
+/** Asks the server as the person who is signed in in this window. */
 export async function askSignedIn<Answer>(
   endpoint: Endpoint<string, Answer, unknown>,
   { body, query = {}, headers, signal }: AskOptions = {},
@@ -26,7 +26,7 @@ export async function askSignedIn<Answer>(
   }
 }
 
-/** What no server has said stays as it is. */
+/** Makes an answer of the server a refusal that the form can show. Other errors stay as they are. */
 export function asRefusal(error: unknown): unknown {
   if (!(error instanceof ApiError) || error.status === 0) return error;
   const message = failureText(error, i18n.t("view:form.submitFailed", "提交失败，请稍后重试"));

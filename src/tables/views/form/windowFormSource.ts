@@ -11,7 +11,7 @@ import { FormRefusal, type FormSource } from "./formSource.ts";
 
 const PAGE = 50;
 
-/** For those who have the table open, and fill in its form there. */
+/** What a form needs when people fill it in who have its table open. */
 export function windowFormSource(
   tableId: string,
   viewId: string,

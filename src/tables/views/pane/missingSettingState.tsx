@@ -17,7 +17,7 @@ interface MissingSettingStateProps {
   setting: ViewSetting & { kind: "field" };
 }
 
-/** In place of a view that doesn't know yet which field it shall show its records by. */
+/** Shows in place of a view that doesn't know yet which field it shall show its records by. */
 export function MissingSettingState({ view, setting }: MissingSettingStateProps) {
   const { t } = useTranslation("view");
   const { session } = useTableSurface();

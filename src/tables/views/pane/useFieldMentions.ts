@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { useFurtherMentions } from "#src/chat/runtime/useFurtherMentions.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 
-/** As long as somebody looks at the table, they can point the agent to each of its fields. */
+/** Lets people point the agent to each field of a table, as long as they look at it. */
 export function useFieldMentions(isVisible: boolean): void {
   const { tableId } = useTableSurface().session;
   const name = useTable(({ table }) => table?.name ?? "");

@@ -2,7 +2,7 @@ import type { TableField } from "#protocol/tables/model.ts";
 import { type DecimalSign, decimalSign } from "#protocol/tables/numberText.ts";
 
 export type ExportFormat = "csv" | "excel" | "pdf" | "json";
-/** What the view shows, the rows that are chosen in it, or everything. */
+/** What to export: what the view shows, the rows that are chosen in it, or everything. */
 export type ExportRange = "view" | "selected" | "all";
 
 /** What somebody has set in the export's sheet. */
@@ -101,7 +101,7 @@ const sheetNameOf = (name: string) => name.replace(/[\\/*?:[\]]/g, "_").slice(0,
 
 const EXTENSIONS: Record<ExportFormat, string> = { csv: "csv", excel: "xlsx", pdf: "pdf", json: "json" };
 
-/** With the moment, so that a later export never takes the place of this one. */
+/** The name of an exported file with the moment, so that a later export never takes the place of this one. */
 export function generateFilename(base: string, format: ExportFormat, now = new Date()): string {
   const name = base.replace(/[\\/:*?"<>|\p{Cc}]/gu, "_");
   return `${name}_${now.toISOString().slice(0, 19).replaceAll(":", "-")}.${EXTENSIONS[format]}`;

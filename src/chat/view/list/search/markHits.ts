@@ -46,7 +46,7 @@ export function markTerms(content: Element, messageId: string, terms: readonly s
     );
 }
 
-/** Its paragraph may be higher than the window. */
+/** Scrolls a hit to the middle of the window: its paragraph may be higher than that. */
 export function bringToMiddle(range: Range): void {
   const element = range.startContainer.parentElement;
   element?.scrollIntoView({ block: "center" });

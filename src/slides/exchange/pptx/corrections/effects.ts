@@ -21,7 +21,7 @@ const SIDES = {
 const FROM = { Down: "top", Up: "bottom", Left: "left", Right: "right" } as const;
 const TO = { Down: "bottom", Up: "top", Left: "left", Right: "right" } as const;
 
-/** What has no like there fades. */
+/** The effect of an office file for one of a deck. What has no like there fades. */
 export function officeEffectOf(type: AnimationType, effect: string): OfficeEffect {
   const presetClass = CLASSES[type];
   // it grows and comes back

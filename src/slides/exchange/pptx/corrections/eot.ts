@@ -14,7 +14,7 @@ const NAMES = [1, 2, 5, 4];
 const WINDOWS = 3;
 const ENGLISH = 0x0409;
 
-/** One that is wrapped already comes back as it is; nothing for other kinds of fonts. */
+/** Wraps a font for office files. One that is wrapped already comes back as it is; nothing for other kinds of fonts. */
 export function toEmbeddedOpenType(font: Uint8Array): Uint8Array | undefined {
   const view = new DataView(font.buffer, font.byteOffset, font.byteLength);
   if (font.length < FIXED_BYTES) return undefined;

@@ -21,7 +21,7 @@ export interface BulletLook {
 const isList = ({ tagName }: Element) => tagName === "UL" || tagName === "OL";
 const childrenIn = (element: Element) => [...element.children] as HTMLElement[];
 
-/** One for each paragraph that the export writes, in the same order. */
+/** Collects the indents of a text: one for each paragraph that the export writes, in the same order. */
 export function collectParagraphIndents(element: Element, paragraphs: ParagraphIndent[]): void {
   for (const child of childrenIn(element))
     if (child.tagName === "P") {

@@ -27,7 +27,9 @@ const MOST_NEW_ROWS = 10_000;
 
 const FIRST_CELL = { rows: [0, 0], columns: [0, 0] } as const;
 
-/** What is chosen, for this table and for other programs. Settles when all of it is there; nothing without cells. */
+/**
+ * Copies what is chosen, for this table and for other programs. Settles when all of it is there; nothing without cells.
+ */
 export function copySelection(
   place: GridPlace,
   selection: SelectionValue,
