@@ -231,7 +231,7 @@ function assemble(
   };
 }
 
-/** What holds for every request, before any route sees it. */
+/** Sets what holds for every request, before any route sees it. */
 function guard(app: Hono, admission: Admission, { sessions }: Backend) {
   app.onError(answerFailure);
   app.notFound((c) => answerFailure(failure("NOT_FOUND"), c));

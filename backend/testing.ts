@@ -29,7 +29,7 @@ export interface TestPerson extends LoginResult {
   id: string;
   phone: string;
   password: string;
-  /** What their requests carry. */
+  /** The token that the person's requests carry. */
   token: string;
 }
 
@@ -239,7 +239,7 @@ export async function startTestBackend(
   };
 }
 
-/** As the first backend of this process made it, which takes as long as all else at a start. */
+/** An empty database as the first backend of this process made it, which takes as long as all else at a start. */
 let emptyDatabase: Buffer | undefined;
 
 function copyOf(database: string): Buffer {

@@ -35,7 +35,7 @@ export const COLLAB_MESSAGE = {
   /** The token runs out soon; the connection ends unless a renewed one comes in time. */
   TOKEN_REFRESH_REQUIRED: "token_refresh_required",
   SERVER_SHUTDOWN: "server_shutdown",
-  /** From now on this person may only read. */
+  /** Tells a person that they may only read from now on. */
   PERMISSION_DOWNGRADE: "permission_downgrade",
   /** Edits reach everybody, but the server can't store them. */
   STORE_FAILED: "store_failed",

@@ -2,9 +2,9 @@ import { guessEncoding } from "./guessEncoding.ts";
 
 interface ReadText {
   text: string;
-  /** As `TextDecoder` names its encoding. */
+  /** The text's encoding, as `TextDecoder` names it. */
   label: string;
-  /** Only of what isn't UTF-8, as `iconv` names it. */
+  /** The encoding as `iconv` names it; only of what isn't UTF-8. */
   encoding?: string;
 }
 

@@ -46,7 +46,7 @@ export function decodeName(encoded: string): string {
 
 const STRICT = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
 const LONE = 0xdc00;
-/** With its "u" it passes over the second halves of whole letters. */
+/** Finds bytes that belong to no letter. With its "u" it passes over the second halves of whole letters. */
 const LONE_BYTES = /([\udc80-\udcff])/u;
 /** Letters of two to four bytes, and single bytes that begin none. */
 const NOT_ASCII =

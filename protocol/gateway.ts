@@ -34,7 +34,7 @@ export const GATEWAY_MESSAGE = {
   /** A piece of a message that is too large for one frame. */
   FRAGMENT: "frame_fragment",
 
-  /** Which chat session the user has before them, or none. */
+  /** Tells which chat session the user has before them, or none. */
   PRESENCE: "presence.update",
   DEVICE_STATUS: DEVICE_EVENT.DEVICE_STATUS,
   DEVICE_UNBOUND: DEVICE_EVENT.DEVICE_UNBOUND,
@@ -154,7 +154,7 @@ export const GATEWAY_LIMIT = {
   MESSAGE_BYTES: 256 * 1024,
   LOGICAL_FRAME_BYTES: 16 * 1024 * 1024,
   FRAME_FRAGMENTS: 128,
-  /** Of one connection. */
+  /** How many topics one connection hears. */
   TOPICS: 5_000,
 } as const;
 

@@ -1,8 +1,8 @@
 /** In which letters a text was written before all programs agreed on one encoding. */
 interface Script {
-  /** As `TextDecoder` names its encoding. */
+  /** The encoding as `TextDecoder` names it. */
   label: string;
-  /** Of people who mostly get files in it. */
+  /** The languages of people who mostly get files in this encoding. */
   languages?: RegExp;
   /** How surprising a letter is in such a text between its neighbours, in bits. */
   surprise(letter: string, before: string, after: string): number;
@@ -66,7 +66,7 @@ const CYRILLIC: Script = {
 
 const HAN = /\p{Script=Han}/u;
 
-/** Of two that fit alike the first one counts. */
+/** The encodings to choose from. Of two that fit alike the first one counts. */
 const SCRIPTS: readonly Script[] = [
   ofFew("windows-1252", "äöüß"),
   ofFew("windows-1252", "éèêàçùâîôûëïœ"),

@@ -1,4 +1,4 @@
-/** Those of one millisecond are counted in 12 bits. */
+/** The highest number of an id within one millisecond: they are counted in 12 bits. */
 const MAX_COUNT = 0xfff;
 
 let last = 0;

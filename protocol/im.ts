@@ -7,9 +7,9 @@ export const IM_PATH = "/connection/websocket";
 export const IM_CHANNEL = {
   /** The events of one conversation. */
   chat: (conversationId: string) => `chat:${conversationId}`,
-  /** Who of an organisation's or a space's people is there. */
+  /** Tells who of an organisation's or a space's people is there. */
   space: (spaceId: string) => `space:${spaceId}`,
-  /** What concerns one user, on whatever device. Every connection hears its own without subscribing. */
+  /** Tells what concerns one user, on whatever device. Every connection hears its own without subscribing. */
   user: (userId: string) => `user:${userId}`,
 } as const;
 

@@ -62,8 +62,8 @@ export interface OptionalSettings {
   /** "1" keeps what models are sent, and shows it: for whoever works on agents themselves. */
   NORVANE_DEVELOPER?: string;
   /**
-   * All three let people use the models of their own ChatGPT plan on this computer. Who may offer that, the service
-   * says: for software that people run themselves the id is "dynamic_agent_client".
+   * This and the next two let people use the models of their own ChatGPT plan on this computer. Who may offer that, the
+   * service says: for software that people run themselves the id is "dynamic_agent_client".
    */
   NORVANE_CODEX_CLIENT_ID?: string;
   NORVANE_CODEX_ISSUER?: string;

@@ -81,7 +81,10 @@ const EVENTS: ((world: World) => Promise<unknown>)[] = [
     world.take(world.owner),
 ];
 
-/** In which column a kind of event shows, or why it changes nobody's rights. A new kind is an error until it is here. */
+/**
+ * The column in which a kind of event shows, or why it changes nobody's rights. A new kind is an error until it is
+ * here.
+ */
 ({
   created: "A",
   updated: "it changes what the resource says",
@@ -210,7 +213,7 @@ async function build(backend: TestBackend) {
   };
 }
 
-/** What each of them can still do. */
+/** What each person can still do. */
 async function look(backend: TestBackend, world: World): Promise<Record<string, string>> {
   const { ask, team, owner, author, member, guest, colleague, program, offer, rules, clients } = world;
   const does = async (read: () => Promise<unknown>, write?: () => Promise<unknown>) => {

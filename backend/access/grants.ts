@@ -18,7 +18,7 @@ export const grantOf = ({ db }: Pick<Backend, "db">, { type, id }: ResourceFacts
   db.get<GrantRow>`SELECT * FROM resource_grants
     WHERE resource_type = ${type} AND resource_id = ${id} AND user_id = ${userId}`;
 
-/** Of the notice that says what somebody may do with it. */
+/** The key of the notice that says what somebody may do with a resource. */
 const sharedKey = ({ type, id }: ResourceFacts) => `shared:${type}:${id}`;
 
 /** Of the notice that somebody asks for access. */

@@ -133,7 +133,7 @@ export interface Granted {
   type: ResourceType;
   id: string;
   role: SharedRole;
-  /** Who shared it. */
+  /** Who shared the resource. */
   by: string;
 }
 

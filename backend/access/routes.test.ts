@@ -9,7 +9,10 @@ const SHARED =
 interface Row {
   /** The first of the roles that gets in; null where this world lacks what the route is about, such as a job. */
   first: Role | null;
-  /** What those before it are answered. Whoever may read a thing learns that they may not do more: 403. */
+  /**
+   * What people are answered who can't do as much as those before them. Whoever may read a thing learns that they may
+   * not do more: 403.
+   */
   refused: string;
   routes: string;
 }

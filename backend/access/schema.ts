@@ -54,7 +54,7 @@ export interface GrantRow {
 }
 
 export interface LinkRow {
-  /** Its address: random, so that nobody finds it. */
+  /** The link's address: random, so that nobody finds it. */
   id: string;
   resource_type: ResourceType;
   resource_id: string;

@@ -22,7 +22,7 @@ import { insertAgent, listAgents, readAgent } from "./records.ts";
 import { requireAgentRight } from "./rights.ts";
 import { AGENT_MIGRATIONS } from "./schema.ts";
 
-/** Of the agent that every organisation has from its first day: the product's, in every language. */
+/** The name of the agent that every organisation has from its first day: the product's, in every language. */
 const DEFAULT_NAME = "Pellor";
 const MAX_CONFIG_LENGTH = 256 * 1024;
 const DEFAULT_PAGE_SIZE = 100;

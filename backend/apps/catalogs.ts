@@ -51,7 +51,7 @@ export type Catalogs = ReturnType<typeof createCatalogs>;
  */
 export function createCatalogs(places: readonly string[], now: () => number) {
   const sources = places.map((place): Source => ({ place }));
-  /** By their hashes. */
+  /** Packages by their hashes. */
   const kept = new Map<string, Uint8Array>();
   let readAt = -Infinity;
   let reading: Promise<void> | undefined;

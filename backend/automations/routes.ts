@@ -247,7 +247,7 @@ export const automations: BackendPart = (backend) => {
     return { userId, tracker: ownTracker(backend, userId, pathId(c, "id")) };
   }
 
-  /** Of an archived one only its history is left. */
+  /** The person's automation, unless it is archived: then only its history is left. */
   function admitStanding(c: Context) {
     const admitted = admit(c);
     if (admitted.tracker.status === "archived") throw failure("NOT_FOUND");
@@ -300,7 +300,7 @@ export const automations: BackendPart = (backend) => {
     return isOfNoList(readSession(backend, sessionId)) ? null : sessionId;
   }
 
-  /** From now on it begins by itself, and what went wrong before doesn't count. */
+  /** Switches an automation on. From now on it begins by itself, and what went wrong before doesn't count. */
   function enable(tracker: TrackerRow) {
     const trigger = triggerOf(tracker);
     const next = firstTime(trigger, now());
@@ -328,7 +328,7 @@ export const automations: BackendPart = (backend) => {
 const timesOf = ({ type, config: { catchup_policy: _policy, ...times } }: Trigger): string =>
   JSON.stringify([type, times]);
 
-/** What the server itself keeps there begins with "_". */
+/** Reads a trigger. What the server itself keeps there begins with "_". */
 function readTrigger(type: string, given: Record<string, unknown>): Trigger {
   const config = Object.fromEntries(Object.entries(given).filter(([name]) => !name.startsWith("_")));
   const problem = problemIn({ type, config });

@@ -91,7 +91,9 @@ export function createRuns(backend: Backend) {
       end(run.id, "cancelled");
     },
 
-    /** It ends now, whatever is at work. A device that can't be reached may still say how far it came. */
+    /**
+     * Ends an automation's run now, whatever is at work. A device that can't be reached may still say how far it came.
+     */
     async stop(tracker: TrackerRow): Promise<void> {
       const run = activeRun(backend, tracker.id);
       if (run) await this.cancel(tracker, run).catch(() => end(run.id, "cancelled"));
@@ -221,7 +223,7 @@ export function createRuns(backend: Backend) {
     };
   }
 
-  /** Its device came too late for whoever wants nothing later. */
+  /** Notes a run for which the device came too late, of an automation that wants nothing later. */
   function noteMissed(tracker: TrackerRow, run: RunRow) {
     db.run`DELETE FROM tracker_runs WHERE id = ${run.id}`;
     db.run`UPDATE trackers SET missed_count = missed_count + 1, last_missed_at = ${run.due_at}
@@ -303,7 +305,7 @@ export function createRuns(backend: Backend) {
     if (place) db.afterCommit(() => sendNext(place));
   }
 
-  /** Where it was made, its person goes on with what came of it. */
+  /** Tells the conversation in which an automation was made what came of it: its person goes on there. */
   function tellConversation({ id, name, user_id, from_session_id }: TrackerRow, run: RunRow) {
     if (from_session_id)
       bringReport(backend, user_id, from_session_id, {
@@ -315,7 +317,7 @@ export function createRuns(backend: Backend) {
       });
   }
 
-  /** Since somebody has last switched it on. */
+  /** Whether an automation has kept failing since somebody has last switched it on. */
   function keepsFailing({ id, enabled_at }: TrackerRow): boolean {
     const { faults } = db.get<{ faults: number }>`SELECT coalesce(sum(is_fault), 0) AS faults FROM (
       SELECT is_fault FROM tracker_runs WHERE tracker_id = ${id} AND ended_at IS NOT NULL
@@ -323,13 +325,13 @@ export function createRuns(backend: Backend) {
     return faults === FAILURES_TO_PAUSE;
   }
 
-  /** Where its agent is at work, also once the workspace has gone on to another device. */
+  /** Where a run's agent is at work, also once the workspace has gone on to another device. */
   function placeOfRun({ session_id }: RunRow): Place | undefined {
     return db.get<Place>`SELECT user_id AS userId, run_device_id AS deviceId FROM chat_sessions
       WHERE id = ${session_id} AND run_device_id IS NOT NULL`;
   }
 
-  /** Where its workspace works; nothing while that has no device. */
+  /** Where an automation's workspace works; nothing while that has no device. */
   function placeOf({ user_id: userId, workspace_id }: TrackerRow): Place | null {
     const row = db.get<{
       device_id: string | null;
@@ -338,7 +340,7 @@ export function createRuns(backend: Backend) {
   }
 }
 
-/** What ended since nobody came for it stays so when its device says it, too. */
+/** The class of a run's failure. What ended since nobody came for it stays so when its device says it, too. */
 function classOf(run: RunState, before: RunRow): string | null {
   const status = statusOf(run);
   if (status === "cancelled") return before.error_class;

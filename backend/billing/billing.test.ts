@@ -79,7 +79,7 @@ async function connect(person: TestPerson, id: string, scope: "organization" | "
   return data.models[0]!.id;
 }
 
-/** One request as the host sends it, read to its end. */
+/** Asks a model once as the host does, and reads the answer to its end. */
 async function ask(person: TestPerson, modelId: string, about: object = {}) {
   const response = await fetch(`${backend.url}/api${LLM_MODEL.RELAY(modelId)}/chat/completions`, {
     method: "POST",

@@ -23,7 +23,7 @@ interface BudgetRow {
 /** Until somebody says otherwise. */
 const EXEMPT_AT_FIRST: OrganizationRole[] = ["owner"];
 
-/** What holds for a member, and what they have used of it. Amounts are millionths of credits. */
+/** A member's limit, and what they have used of it. Amounts are millionths of credits. */
 interface Budget {
   source: BudgetSource;
   monthlyLimit: number | null;

@@ -28,7 +28,7 @@ export interface IntendedUse {
 export interface Figures {
   /** All that the model has read. */
   read: number;
-  /** Of those, what it found in its cache. */
+  /** How many of those the service found in its cache. */
   cached: number;
   written: number;
   /** The service didn't say. */

@@ -3,7 +3,7 @@ import type { ChannelKind, ChannelProblem } from "#protocol/api/channel.ts";
 /** A chat platform that can be asked for news: none can deliver them to a backend that answers its own machine alone. */
 export interface ChannelAdapter {
   kind: ChannelKind;
-  /** Whose token it is. */
+  /** Tells whose token this is. */
   identify(token: string): Promise<ChannelIdentity>;
   /** Waits for messages from this number on; asking for them again is safe. */
   listen(token: string, from: number, signal: AbortSignal): Promise<ChannelNews>;
@@ -11,7 +11,7 @@ export interface ChannelAdapter {
   send(token: string, chatId: string, text: string): Promise<void>;
   /** Shows for some seconds that an answer is on its way. */
   showWorking(token: string, chatId: string): Promise<void>;
-  /** Where somebody begins to write to it, with a code. */
+  /** The address where somebody begins to write to the account, with a code. */
   linkTo(handle: string, code: string): string;
 }
 
@@ -23,7 +23,7 @@ interface ChannelIdentity {
 
 export interface ChannelNews {
   messages: ChannelMessage[];
-  /** All before it need never come again. */
+  /** The number of the next message: all before it need never come again. */
   next: number;
 }
 

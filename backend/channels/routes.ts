@@ -27,7 +27,7 @@ import { createTelegram, isTelegramToken } from "./telegram.ts";
 import { CHANNEL_WORDS } from "./words.ts";
 
 const PAIRING = 15 * MINUTE;
-/** For one person, in an hour. */
+/** How many codes one person gets in an hour. */
 const MOST_CODES = 5;
 const MOST_QUESTIONS = 30;
 
@@ -64,7 +64,7 @@ export const channels =
     const replies = createChannelReplies(backend, { find, say, showWorking });
     const codes = createLimiter(MOST_CODES, HOUR, now);
     const questions = createLimiter(MOST_QUESTIONS, HOUR, now);
-    /** Who has one is let in, once; a restart ends them. */
+    /** Codes that let somebody in, once; a restart ends them. */
     const pairings = new Map<string, { accountId: string; until: number }>();
     for (const account of db.all<AccountRow>`SELECT * FROM channel_accounts WHERE enabled = 1`)
       listen(account);

@@ -37,10 +37,10 @@ export const CHANNEL_MIGRATIONS = [
 export interface AccountRow {
   id: string;
   organization_id: string;
-  /** Who connected it: the agent works on their device, and asks them. */
+  /** Who connected the account: the agent works on their device, and asks them. */
   user_id: string;
   channel: ChannelKind;
-  /** Its own id on the platform. */
+  /** The account's own id on the platform. */
   peer_id: string;
   name: string;
   handle: string;
@@ -48,7 +48,7 @@ export interface AccountRow {
   agent_id: string;
   workspace_id: string;
   enabled: number;
-  /** All before it has been taken in. */
+  /** The number of the next message: all before it has been taken in. */
   next_message: number;
   created_at: string;
 }

@@ -47,9 +47,9 @@ export async function startTelegramStandIn() {
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   return {
     address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    /** What people there read. */
+    /** What people on the platform read. */
     sent,
-    /** For whoever asks for news next, one each. */
+    /** Refuses those who ask for news next, with one answer each. */
     refuse: (...answers: object[]) => void (refusals = answers),
     write(text: string, from: { id?: number; name?: string; chat?: string } = {}) {
       const { id = 42, name = "Eve", chat = "private" } = from;

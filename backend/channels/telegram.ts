@@ -4,10 +4,10 @@ import { type ChannelAdapter, type ChannelMessage, ChannelTrouble } from "./adap
 
 const TELEGRAM = "https://api.telegram.org";
 
-/** It holds a question open for so long; our own patience is longer. */
+/** How long the platform holds a question open, in seconds; our own patience is longer. */
 const HOLD_S = 50;
 const PATIENCE_MS = 10 * SECOND;
-/** Of one message, and a little less than it takes. */
+/** How long one message is at most: a little less than the platform takes. */
 const LONGEST = 4_000;
 const TRIES = 4;
 

@@ -13,9 +13,9 @@ interface NewSession {
   model_id?: string | null | undefined;
   target_device_id?: string | null | undefined;
   draft_message_id?: string | undefined;
-  /** Of one that an automation begins, which gives it its name. */
+  /** The mark of an automation that begins the session, and gives it its name. */
   tracker_run?: TrackerRunMark;
-  /** Of one in which an agent works on a project's task. */
+  /** The mark of a project's task on which an agent works in the session. */
   task_run?: TaskRunMark & { title: string };
   imported_from?: ImportedFrom | undefined;
   title?: string;

@@ -20,7 +20,7 @@ import { passStream, requireReader } from "./sharing/guests.ts";
 
 /** A message with what it points to, and a piece of an answer. */
 const MAX_CALL_BYTES = 8 * 1024 * 1024;
-/** Until the host has stopped its agent, or has a message safely on its disk. */
+/** How long a device is waited for, until it has stopped its agent, or has a message safely on its disk. */
 const PATIENCE = 10 * SECOND;
 const STOP_PATIENCE = 5 * SECOND;
 /** Files are put back meanwhile, or read. */
@@ -161,7 +161,10 @@ export function serveOtherDevices(backend: Backend, { admit, tellRunState }: Sur
     if (db.transaction(() => leaveRun(backend, sessionId))) tellRunState(userId, sessionId);
   }
 
-  /** What concerns a run goes to where it is; a new one begins where the session's files are. */
+  /**
+   * Passes a call to another device. What concerns a run goes to where it is; a new one begins where the session's
+   * files are.
+   */
   async function pass(who: Asker, call: CallElsewhere, asker?: Colleague): Promise<unknown> {
     const { sessionId } = who;
     const deviceId = (call.kind !== "start" && workingDevice(sessionId)) || homeOf(backend, sessionId);

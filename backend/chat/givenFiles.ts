@@ -4,7 +4,7 @@ import { ApiFailure } from "../core/failure.ts";
 
 /** What the storage calls the owner of such a file: each has its own, as several conversations may name it. */
 const FILE_CONTEXT = "chat";
-/** What composers say of their uploads. */
+/** The context that composers name with their uploads. */
 const UPLOAD_CONTEXT = "message";
 
 export const GIVEN_FILES = `CREATE TABLE chat_files (

@@ -40,7 +40,7 @@ interface SessionRow {
   tracker_run: string | null;
   imported_from: string | null;
   task_run: string | null;
-  /** Of its workspace. */
+  /** The project of the session's workspace. */
   project_id: string | null;
 }
 
@@ -61,7 +61,7 @@ interface ListQuery {
   before?: string | undefined;
   /** The newest of each workspace; without it, of all together. */
   perWorkspace?: number;
-  /** Also those in use that are pinned and older than the newest of their workspace. */
+  /** Whether sessions in use come along that are pinned and older than the newest of their workspace. */
   withPinned?: boolean;
   /** Also what automations have begun. */
   withAutomated?: boolean;

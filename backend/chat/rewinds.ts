@@ -237,14 +237,20 @@ const messagesFrom = (db: Backend["db"], sessionId: string, position: number) =>
       message ->> '$.metadata.triggered_by' AS triggered_by FROM chat_messages
     WHERE session_id = ${sessionId} AND position >= ${position} AND rewind_id IS NULL ORDER BY position`;
 
-/** What a fork began with was done in another conversation, where it stands: the copy takes back words alone. */
+/**
+ * What was done in this conversation itself. What a fork began with was done in another one, where it stands: the copy
+ * takes back words alone.
+ */
 function ownOf(db: Backend["db"], sessionId: string, messages: readonly GoingRow[]): GoingRow[] {
   const { copied_to: copiedTo } = db.get<{ copied_to: number }>`SELECT copied_to FROM chat_sessions
     WHERE id = ${sessionId}`!;
   return messages.filter(({ position }) => position > copiedTo);
 }
 
-/** With those of the subagents that they started, and which these started, as the calls' results name them. */
+/**
+ * The runs of these messages, with those of the subagents that they started, and which these started, as the calls'
+ * results name them.
+ */
 function runsOf(db: Backend["db"], sessionId: string, messages: readonly GoingRow[]): string[] {
   const runs = new Set(messages.flatMap(({ run_id }) => run_id ?? []));
   const ids = JSON.stringify(messages.map(({ id }) => id));
@@ -290,7 +296,7 @@ const rewindOf = ({ record, undone_at }: RewindRow): Rewind => ({
   undone_at,
 });
 
-/** What it took back, but for what the person wanted to stay. */
+/** What a way back shall take back, but for what the person wanted to stay. */
 const wishesOf = ({ run_ids, leave, target_message_id }: RewindRow) => ({
   runIds: JSON.parse(run_ids) as string[],
   leave: JSON.parse(leave) as string[],
@@ -337,7 +343,7 @@ async function takeBack(
   noteOutcome(backend, asker, id, await backend.resources.takeBack(who, runIds, leave, kinds));
 }
 
-/** What that has taken back, it takes back itself. */
+/** Undoes an earlier way back. What that has taken back, the next one takes back itself. */
 async function bringBack(backend: Storage, asker: Asker, id: string, kinds: Rewind["failed"]) {
   const who = actorOf(asker, `undo:${id}`);
   noteOutcome(backend, asker, id, await backend.resources.takeBack(who, [`rewind:${id}`], [], kinds));

@@ -42,7 +42,7 @@ import { tellMessages, tellSessionChanged } from "./tellSession.ts";
 import { addTimeline } from "./timeline.ts";
 import { forgetPendingTitles, forgetTitleOfNothing, generateTitle, publishTitle } from "./title.ts";
 
-/** With the results of many tools and pictures in them. */
+/** How large a message may be, with the results of many tools and pictures in it. */
 const MAX_MESSAGE_BYTES = 32 * 1024 * 1024;
 const MAX_CONTEXT_LENGTH = 256 * 1024;
 const MAX_OVERRIDES_LENGTH = 32 * 1024;
@@ -388,7 +388,7 @@ export const chat: BackendPart = (backend) => {
     return { userId, deviceId, sessionId };
   }
 
-  /** Also a colleague with whom it is shared, who names the share. */
+  /** Admits whoever may read a session: also a colleague with whom it is shared, who names the share. */
   function admitReader(c: Context) {
     const { userId } = sessions.signedIn(c.req);
     const sessionId = pathId(c, "id");

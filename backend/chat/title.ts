@@ -10,7 +10,7 @@ const READ_LENGTH = 2_000;
 /** A small server on the person's machine is busy with the answer itself by now. */
 const TIMEOUT = 60 * SECOND;
 
-/** By session, after which message it is being named: one that was taken back meanwhile names nothing. */
+/** After which message each session is being named: one that was taken back meanwhile names nothing. */
 const naming = new Map<string, string>();
 
 /**

@@ -15,7 +15,7 @@ let backend: TestBackend;
 /** Each request of the window waits for what this answers. */
 let beforeAnswer: (request: ApiProxyRequest) => unknown = () => undefined;
 
-/** Its operations for the pages. */
+/** The operations that the host has for the pages. */
 const host: Record<string, unknown> = {
   async apiRequest(request: ApiProxyRequest) {
     const answer = await carry(backend, request);

@@ -18,11 +18,11 @@ interface Kept {
   size: number;
   /** Stored since its last whole state. */
   edits: number;
-  /** Those that its area has not yet heard of: more than one only while the document is behind. */
+  /** Edits of which the document's area has not yet heard: more than one only while it is behind. */
   unheard: Transaction[];
   /** Edits could not be stored. Only storing all of it makes up for them. */
   isBehind: boolean;
-  /** Its area has heard of edits, but not yet of a pause after them. */
+  /** Whether the document's area has heard of edits, but not yet of a pause after them. */
   isBeingEdited: boolean;
 }
 
@@ -90,7 +90,7 @@ export function createKeeper(
       if (deletesUnseen(document, edit)) tellSafely(document, () => attendant()?.losing?.(document.name));
     },
 
-    /** It was deleted: nothing of it is stored any more, whoever still writes in it. */
+    /** Forgets a deleted document: nothing of it is stored any more, whoever still writes in it. */
     forget: (document: Document) => void open.delete(document),
 
     catchUp() {
@@ -141,7 +141,7 @@ export function createKeeper(
   return keeper;
 }
 
-/** What its area does then can fail without harm to the text. */
+/** Tells a document's area something. What it does then can fail without harm to the text. */
 function tellSafely(document: Document, tell: () => void) {
   try {
     tell();

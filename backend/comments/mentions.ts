@@ -46,7 +46,7 @@ export function tellMentioned(
   facts: ResourceFacts,
   { id, body, by }: { id: string; body: string; by: string },
   people: readonly string[],
-  /** Where in the resource, for the window that opens it. */
+  /** Where in the resource people were called, for the window that opens it. */
   where: object = {},
 ) {
   const name = nameIn(backend, facts.organization_id, by);

@@ -41,7 +41,7 @@ export const COMMENT_MIGRATIONS = [
 ];
 
 export interface ThreadRow {
-  /** That of the comment that began it. */
+  /** The thread's id: that of the comment that began it. */
   id: string;
   organization_id: string;
   place_type: string;

@@ -12,7 +12,7 @@ import { findConversation, membersOf } from "./people.ts";
 import { lastMessagesFor } from "./reading.ts";
 import type { AgentReplyRow, ConversationRow, MemberRow } from "./schema.ts";
 
-/** So many messages from before the question, of which long ones lose their end. */
+/** How many messages from before the question the agent gets; long ones lose their end. */
 const MOST_MESSAGES = 30;
 const MATERIAL_LENGTH = 1_000;
 const QUOTED_LENGTH = 4_000;
@@ -87,8 +87,8 @@ export function orderFor(
 }
 
 /**
- * One for each group, folder and circle of readers. Where its person has written by themselves, it is theirs alone from
- * then on: the agent would tell the group of it.
+ * The conversation in which an agent answers: one for each group, folder and circle of readers. Where its person has
+ * written by themselves, it is theirs alone from then on: the agent would tell the group of it.
  */
 function sessionFor(
   backend: Backend,

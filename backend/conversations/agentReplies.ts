@@ -154,7 +154,7 @@ export function createAgentReplies(backend: Backend) {
       WHERE ref = ${ref} AND id = ${conversationId}`;
   }
 
-  /** Its owner may have left, or taken it away. */
+  /** Whether the agent is still in its group: its owner may have left, or taken it away. */
   function isThere({ no, agent_id, owner_id }: AgentReplyRow): boolean {
     return (
       db.get`SELECT 1 FROM conversation_members JOIN conversations USING (no)
@@ -218,7 +218,7 @@ export function createAgentReplies(backend: Backend) {
     else withdraw(backend, reply.owner_id, noticeOf(reply));
   }
 
-  /** Its device may still be at work. */
+  /** Gives an agent's answer up, though its device may still be at work. */
   function giveUp(reply: AgentReplyRow, why: AgentReplyFailure) {
     const { ref, owner_id: userId, session_id } = reply;
     end(reply, { content: progress.get(ref)?.content ?? "", failure: why });
@@ -303,7 +303,7 @@ export function createAgentReplies(backend: Backend) {
     return earlier;
   }
 
-  /** What people have answered to the earlier attempt, and thought of it. */
+  /** Brings to a new attempt what people have answered to the earlier one, and thought of it. */
   function bringAlong(no: number, earlier: MessageRow, { key }: MessageRow) {
     const [from, to] = [seqOf(earlier.key), seqOf(key)];
     db.run`UPDATE im_reactions SET key = ${key} WHERE key = ${earlier.key}`;
@@ -311,7 +311,10 @@ export function createAgentReplies(backend: Backend) {
       AND reply_to = ${from}`;
   }
 
-  /** What its device has said nothing of for so long is over; what still waits after a restart goes on. */
+  /**
+   * Looks for answers to give up: those of which a device has said nothing for so long. What still waits after a
+   * restart goes on.
+   */
   function look() {
     const standing = db.all<AgentReplyRow>`SELECT * FROM im_agent_replies WHERE status <> 'failed'`;
     for (const reply of standing) {

@@ -223,7 +223,7 @@ function rolesIn(db: Backend["db"], organizationId: string): Map<string, string>
   return new Map(managers.map(({ user_id, role }) => [user_id, role]));
 }
 
-/** What it is called, and whether it could answer now. */
+/** What an agent is called, and whether it could answer now. */
 function agentFacts(backend: Backend, { member_id, brought_by, workspace_id }: MemberRow) {
   const { db } = backend;
   const agent = db.get<{ name: string; avatar: string; is_active: number }>`SELECT name, avatar, is_active

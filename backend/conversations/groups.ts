@@ -243,7 +243,7 @@ export function leaveOrganization(backend: Backend, { userId, organizationId }: 
     });
   }
 
-  /** They go on reading, but write to nobody. */
+  /** Tells the other person of a conversation. They go on reading, but write to nobody. */
   function tellOther(no: number) {
     const other = membersOf(db, no).find(({ member_id }) => member_id !== userId);
     if (other) tellPeer(backend, no, other.member_id);

@@ -1,6 +1,6 @@
 import { wordsOf } from "../core/words.ts";
 
-/** From here on the beginning of a word finds it, too. */
+/** From how many letters on the beginning of a word finds it, too. */
 const SHORTEST_BEGINNING = 3;
 const UNSPACED = /^[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}ー]/u;
 

@@ -54,7 +54,10 @@ export function keepWithProject(backend: Backend, projectId: string, userIds: re
 const find = ({ db }: Backend, projectId: string) =>
   db.get<ConversationRow>`SELECT * FROM conversations WHERE space_id = ${projectId}`;
 
-/** It bears the project's name, is closed with it, and lies in the trash with it. */
+/**
+ * Keeps a project's conversation in its state: it bears the project's name, is closed with it, and lies in the trash
+ * with it.
+ */
 function keepState(backend: Backend, { no, id, name, state }: ConversationRow, project: ProjectRow) {
   const { db } = backend;
   const next = project.trashed_at ? STATE.AWAY : project.status === "archived" ? STATE.CLOSED : STATE.OPEN;

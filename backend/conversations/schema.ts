@@ -117,7 +117,7 @@ export const CONVERSATION_MIGRATIONS = [
 export interface ConversationRow {
   no: number;
   id: string;
-  /** None when people of several organisations talk in it. */
+  /** The conversation's organisation. None when people of several ones talk in it. */
   organization_id: string | null;
   type: 1 | 2;
   name: string;
@@ -138,7 +138,7 @@ export interface ConversationRow {
   shown_seq: number;
   last_message_at: string;
   created_at: string;
-  /** One of `STATE`, with its project. */
+  /** The state of the conversation's project, one of `STATE`. */
   state: number;
 }
 
@@ -154,7 +154,7 @@ export interface MemberRow {
   is_agent: number;
   is_maker: number;
   joined_at: string;
-  /** They read what comes after it. */
+  /** The number of the message behind which the member reads. */
   from_seq: number;
   read_seq: number;
   read_counted: number;
@@ -174,7 +174,7 @@ export interface MessageRow {
   ref: string;
   sender_id: string;
   sender_type: "user" | "agent" | "system";
-  /** As they were called then. */
+  /** The sender's name as it was then. */
   sender_name: string;
   type: number;
   content: string;
@@ -192,19 +192,19 @@ export interface MessageRow {
 
 /** An agent's answer that is still to come, or has failed and can be asked for again. */
 export interface AgentReplyRow {
-  /** Of the message that it becomes. */
+  /** The name of the message that the answer becomes. */
   ref: string;
   no: number;
   agent_id: string;
   /** Who brought the agent, and on whose device it works. */
   owner_id: string;
-  /** Whose words it answers. */
+  /** Whose words the agent answers. */
   asker_id: string;
   source_seq: number;
   session_id: string | null;
   attempt: number;
   status: "queued" | "working" | "failed";
-  /** Of this attempt. */
+  /** When this attempt began. */
   created_at: string;
 }
 

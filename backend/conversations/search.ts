@@ -13,7 +13,7 @@ import type { Progress, WordsAnswer, WordsQuery } from "./words.ts";
 
 const CONVERSATIONS = 8;
 const HITS = 3;
-/** Of a search within one conversation. */
+/** How many messages a search within one conversation gives at once. */
 const PAGE = 20;
 /** The index knows only which words a message has, not their order: so many are looked at for each that is shown. */
 const PROPOSED = 4;
@@ -105,7 +105,7 @@ export function createMessageSearch(backend: Backend) {
     };
   }
 
-  /** For the one search of everything. */
+  /** Finds messages for the one search of everything. */
   async function find(who: Who, { q, limit, offset }: { q: string; limit: number; offset: number }) {
     const terms = termsOf(q);
     if (terms.length === 0) return { results: [], total: 0 };

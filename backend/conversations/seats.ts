@@ -11,9 +11,9 @@ export interface Seat {
   userId: string;
   conversation: ConversationRow;
   member: MemberRow;
-  /** One of `MEMBER_ROLE`. */
+  /** The person's role, one of `MEMBER_ROLE`. */
   role: number;
-  /** They read what comes after this message. */
+  /** The message behind which the person reads. */
   floor: number;
 }
 

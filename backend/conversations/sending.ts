@@ -255,7 +255,7 @@ function cardOf(card: MessageCard | undefined): MessageCard {
 const sizeOf = ({ image_width, image_height }: SentMetadata) =>
   image_width && image_height ? { image_width, image_height } : {};
 
-/** Only those who are there. In large groups managers alone call all. */
+/** The people whom a message calls, as far as they are there. In large groups managers alone call all. */
 function mentionsOf(
   { db }: Backend,
   { conversation, role }: Seat,

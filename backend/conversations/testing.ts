@@ -71,7 +71,7 @@ export function createTalk(backend: TestBackend, organizationId: string) {
       return (await need<ChangedMessage>(person, "POST", IM.SEND(id), body)).message;
     },
 
-    /** What people said, as this person reads it. */
+    /** The words in a conversation as this person reads them. */
     async words(person: TestPerson, id: string, query = {}): Promise<string[]> {
       const { messages } = await read(person, id, query);
       return messages.filter(({ sender_type }) => sender_type !== "system").map(({ content }) => content);

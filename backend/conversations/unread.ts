@@ -13,7 +13,7 @@ import { type ConversationRow, type MemberRow, type MessageRow, seqOf } from "./
 
 type Teller = Pick<Backend, "db" | "events" | "now">;
 
-/** In a lively group, people's windows hear the newest state this often at most. */
+/** How long people's windows wait at most for the newest state of a lively group, in milliseconds. */
 const PAUSE = 500;
 
 interface Waiting {
@@ -205,7 +205,7 @@ export function tellOwnReading(
 const findConversation = (db: Teller["db"], id: string) =>
   db.get<ConversationRow>`SELECT * FROM conversations WHERE id = ${id}`;
 
-/** Without those who have left the organisation under which they had it. */
+/** The people in a conversation, without those who have left the organisation under which they had it. */
 const peopleIn = (db: Teller["db"], no: number) =>
   db.all<Person>`SELECT member_id, organization_id, is_muted FROM conversation_members AS person
     WHERE no = ${no} AND is_agent = 0 AND EXISTS (SELECT 1 FROM members

@@ -17,11 +17,11 @@ const FORM = TABLES_FORM * 1000 + WORDS_FORM;
 const AT_ONCE = 2_000;
 
 export interface WordsQuery {
-  /** As `termsOf` reads them: all of them must be found. */
+  /** The words to find, as `termsOf` reads them: all of them must be there. */
   terms: readonly string[];
   userId: string;
   organizationId: string;
-  /** One conversation alone, and there what stands before this message. */
+  /** Looks in one conversation alone, and there in what stands before this message. */
   within?: { no: number; before: number } | undefined;
   offset: number;
   most: number;
@@ -160,7 +160,7 @@ function stateOf(words: DatabaseSync, messages: DatabaseSync): { change: number;
 
 const encode = (answer: unknown) => new TextEncoder().encode(JSON.stringify(answer));
 
-/** One of another form or damaged begins anew. */
+/** Opens the index. One of another form or damaged begins anew. */
 function open(path: string): DatabaseSync {
   try {
     const words = connect(path);

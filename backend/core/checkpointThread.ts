@@ -10,7 +10,7 @@ const FAR_BEHIND_PAGES = 16_000;
 const PAUSE_MS = { atRest: 250, atWork: 50, farBehind: 4 };
 
 interface Log {
-  /** Its pages, and how many of them are in the file. */
+  /** How many pages the log has, and how many of them are in the file. */
   log: number;
   checkpointed: number;
 }
@@ -22,7 +22,7 @@ const bring = db.prepare("PRAGMA wal_checkpoint(PASSIVE)");
 const behind = ({ log, checkpointed }: Log) => log - checkpointed;
 
 let timer: NodeJS.Timeout;
-/** As it was found last. */
+/** How long the log was when it was looked at last. */
 let length = 0;
 parentPort!.on("message", () => {
   clearTimeout(timer);

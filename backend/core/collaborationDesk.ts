@@ -27,7 +27,7 @@ export interface CollabAttendant {
   edited?(documentName: string, document: Doc, transaction: Transaction, who: CollabEditor | null): void;
   /** Edits have paused for 5 seconds, or gone on for a minute, or everybody has left. */
   stored?(documentName: string, document: Doc): void;
-  /** This person has left, or everybody, though they may just be coming back. */
+  /** Called when this person has left, or everybody, though they may just be coming back. */
   left?(documentName: string, userId?: string): void;
   /** An edit that comes next deletes what others have written, and its author never saw it. */
   losing?(documentName: string): void;
@@ -45,7 +45,7 @@ export interface SharedDocuments {
   review(documentName: string): void;
   /** Closes it for everybody who has it open, and tells them why. Whether they may come back is the judge's matter. */
   close(documentName: string, reason: CollabCloseName): void;
-  /** What those who have it open tell each other about themselves: where they are, in what they write. */
+  /** What those who have a document open tell each other about themselves: where they are, in what they write. */
   people(documentName: string): Readonly<Record<string, unknown>>[];
   /** Reaches the editors of everybody who has it open now, beside the document. */
   tell(documentName: string, message: { type: string; [field: string]: unknown }): void;
@@ -65,7 +65,7 @@ export function createCollaborationDesk() {
     },
     judgeOf: (kind: CollabKind) => judges.get(kind),
 
-    /** For the one area that owns the documents of this kind. */
+    /** Registers the one area that owns the documents of this kind. */
     attend(kind: CollabKind, attendant: CollabAttendant) {
       attendants.set(kind, attendant);
     },
@@ -74,7 +74,7 @@ export function createCollaborationDesk() {
     serve(kind: CollabKind, served: SharedDocuments) {
       documents.set(kind, served);
     },
-    /** There once the backend has started. */
+    /** The open documents of a kind; there once the backend has started. */
     documents(kind: CollabKind): SharedDocuments {
       const served = documents.get(kind);
       if (!served) throw new Error(`documents of kind "${kind}" are not served yet`);

@@ -27,7 +27,7 @@ export const csvLine = csvLines(".");
 export const withoutGuard = (text: string): string =>
   text.startsWith("'") && RISKY.test(text) ? text.slice(1) : text;
 
-/** Also what begins with a "'" before it, so that this one stays. */
+/** Cells that spreadsheets would take for formulas, also with a "'" before them, so that this one stays. */
 const RISKY = /^'*[=+\-@\t\r]/;
 /** "-5" and "+49 30 123". */
 const FIGURES = /^[+-][\d\s().,/-]*%?$/;

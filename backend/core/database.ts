@@ -37,7 +37,7 @@ export function openDatabase(path: string) {
     query: <Row>({ text, values = [] }: { text: string; values?: SQLInputValue[] }) =>
       prepared(text).all(...values) as Row[],
 
-    /** All of it or nothing. `work` must not wait for anything; a transaction within another joins it. */
+    /** Does all of some work or nothing. `work` must not wait for anything; a transaction within another joins it. */
     transaction<Result>(work: () => Result): Result {
       if (connection.isTransaction) return work();
       connection.exec("BEGIN IMMEDIATE");
@@ -121,7 +121,10 @@ export function openDatabase(path: string) {
     },
   };
 
-  /** What fails here can't undo what was stored, so the caller isn't told that it failed. */
+  /**
+   * Runs what waits for a transaction's end. What fails here can't undo what was stored, so the caller isn't told that
+   * it failed.
+   */
   function runWaiting() {
     for (const work of waiting.splice(0))
       try {

@@ -14,7 +14,7 @@ export interface BackendEvent {
     | { topic: string };
   /** The organisation it concerns, shown in the envelope. */
   organizationId?: string;
-  /** What else it concerns, shown in the envelope. */
+  /** What else the event concerns, shown in the envelope. */
   about?: { thread_id?: string; session_id?: string; table_id?: string };
   /** Told to those who hear it now and kept for nobody, as where the next one says it all anew. */
   isPassing?: boolean;

@@ -28,7 +28,7 @@ export class ApiFailure extends Error {
     this.details = details;
   }
 
-  /** For windows that say it in more languages than `messageIn` knows. */
+  /** The reason, for windows that say it in more languages than `messageIn` knows. */
   get reason(): FailureReason {
     const { values } = this.details;
     return { code: this.code, ...(values && { values }) };

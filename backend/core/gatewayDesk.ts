@@ -6,7 +6,7 @@ export type TopicJudge = (who: Identity, id: string, context?: GatewayPayload) =
 
 interface GatewayRequest {
   who: Identity;
-  /** One window's connection, from sign-in until it ends. */
+  /** Names one window's connection, from sign-in until it ends. */
   connectionId: string;
   payload: GatewayPayload;
   envelope: GatewayEnvelope;

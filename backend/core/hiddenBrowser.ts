@@ -32,7 +32,7 @@ export type Ask = (method: string, params?: object) => Promise<Record<string, un
 /** One of the pages that we have built ourselves. */
 export interface OwnPage {
   address: string;
-  /** In which it speaks. */
+  /** The language in which the page speaks. */
   language: string;
 }
 

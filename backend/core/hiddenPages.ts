@@ -116,7 +116,7 @@ export interface PageArea {
 
 /** What can be done with a page that is open. */
 export interface HiddenPage {
-  /** What an expression comes to, once it is there. */
+  /** What an expression comes to in the page, once that is there. */
   evaluate<Value>(expression: string): Promise<Value>;
   /** The bytes of the `Blob` that an expression comes to. */
   readBlob(expression: string): Promise<Uint8Array>;
@@ -161,7 +161,10 @@ function hiddenPage(ask: Ask): HiddenPage {
 
 const JPEG_QUALITY = 92;
 
-/** Else the browser lays everything out for its screen again once it has printed, as long as that took for the paper. */
+/**
+ * Leaves the screen's layout out. Else the browser lays everything out for it again once it has printed, as long as
+ * that took for the paper.
+ */
 const LEAVE_SCREEN = `document.head.append(Object.assign(document.createElement("style"), {
   textContent: "@media screen { body { content-visibility: hidden } }",
 }))`;

@@ -22,12 +22,12 @@ export interface Hooks {
   memberJoins: { organizationId: string; count: number };
   /** An organisation is about to be deleted. A listener may refuse. */
   organizationEnds: { organizationId: string };
-  /** Its members' agents ask before each step from now on. */
+  /** An organisation has bound its agents: those of its members ask before each step from now on. */
   agentsBound: { organizationId: string };
   memberRoleChanged: { organizationId: string; userId: string };
   /** Somebody left an organisation, or was put out. */
   memberGone: { organizationId: string; userId: string };
-  /** Its agents worked on this device until now. */
+  /** A workspace has moved; its agents worked on this device until now. */
   workspaceMoved: { workspaceId: string; userId: string; deviceId: string };
   /** A workspace or project is deleted; what lies in it stays. It still stands while this runs. */
   spaceGone: { spaceId: string };

@@ -7,7 +7,7 @@ export interface Job<Result> {
   id: string;
   /** "interrupted" when the backend ended before the work did: nothing begins anew by itself. */
   state: "running" | "done" | "failed" | "interrupted";
-  /** Only of one that is done. */
+  /** The job's result; only of one that is done. */
   result: Result | null;
   /** Why there is no result, in words for its person. */
   failure: ApiFailure | null;
@@ -135,7 +135,7 @@ export function createJobs(db: Database, now: () => number) {
       attend(mendAll());
     },
 
-    /** Only for the person who began it. */
+    /** Finds a job, only for the person who began it. */
     find<Result>(kind: string, id: string, userId: string): Job<Result> | undefined {
       const row = db.get<JobRow>`SELECT * FROM jobs WHERE id = ${id} AND kind = ${kind}
         AND user_id = ${userId}`;

@@ -19,7 +19,10 @@ export function createNotices(hostKey: string, now: () => number) {
   let waiting: { hostId: string | undefined; notice: LocalNotice; until: number }[] = [];
 
   return {
-    /** Without a host id, for a request that names none, every host of this installation is told. */
+    /**
+     * Sends a notice to a host. Without a host id, for a request that names none, every host of this installation is
+     * told.
+     */
     send(hostId: string | undefined, notice: LocalNotice) {
       const listening = [...subscribers].filter((subscriber) => isFor(hostId, subscriber));
       for (const subscriber of listening) subscriber.deliver(notice);

@@ -80,7 +80,7 @@ button:hover { filter: brightness(0.94); }
 :focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
 `;
 
-/** Without it the link can still be marked and copied by hand. */
+/** Copies the link at a press. Without this script it can still be marked and copied by hand. */
 const SCRIPT = `
 const field = document.querySelector(".link input");
 const button = document.querySelector(".link button");

@@ -13,7 +13,7 @@ const { module, place } = workerData as { module: string; place: Parameters<Read
 const { default: makeJobs } = (await import(module)) as { default: ReaderJobs };
 const jobs = makeJobs(place);
 
-/** In the order of their asking, also where a job waits for something. */
+/** The last job: they are done in the order of their asking, also where one waits for something. */
 let last: Promise<void> = Promise.resolve();
 port.on("message", (question: Question | null) => {
   last = last.then(() => (question ? answer(question) : port.close()));

@@ -67,9 +67,9 @@ export interface ResourceKind {
   trash(who: Actor, id: string): void;
   /** From the archive or the trash. */
   restore(who: Actor, id: string): void;
-  /** It lies elsewhere now, or belongs to somebody else. */
+  /** Called when the resource lies elsewhere, or belongs to somebody else. */
   move(id: string, to: Pick<ResourcePlace, "space_id" | "owner_id">): void;
-  /** For good, with all that is kept of it. */
+  /** Removes the resource for good, with all that is kept of it. */
   remove(id: string): void;
 
   /** For the search. */
@@ -81,16 +81,19 @@ export interface ResourceKind {
    * links.
    */
   page?(id: string, link: ShareLink, part: number, language: Language): Response | Promise<Response>;
-  /** Who put the other resource into this one; null when it isn't there. */
+  /** Who put another resource into this one; null when it isn't there. */
   embeds?(id: string, type: ResourceType, otherId: string): string | null;
-  /** What runs of agents changed, and taking it back, wherever `who` may write now. `leave` are ids that stay. */
+  /**
+   * What runs of agents changed in such resources, and taking it back, wherever `who` may write now. `leave` are ids
+   * that stay.
+   */
   agents?: {
     impactOf(who: Actor, runIds: readonly string[]): RecordImpact[] | Promise<RecordImpact[]>;
     takeBack(who: Actor, runIds: readonly string[], leave?: readonly string[]): unknown;
   };
   /** How its versions are kept, shown and brought back. */
   past?: {
-    /** All that stands in it now; null where nothing ever did. */
+    /** All that stands in the resource now; null where nothing ever did. */
     read(id: string): string | null;
     preview(id: string, content: string, before: string | undefined): VersionPreviewData;
     /**
@@ -108,7 +111,7 @@ export interface ResourceChange {
   by: string;
   change: "created" | "updated" | "archived" | "trashed" | "restored" | "deleted";
   run?: AgentRun | undefined;
-  /** Its folder; as it was when missing. */
+  /** The resource's folder; as it was when missing. */
   collection_id?: string | null | undefined;
   /** The page below which it stands in the tree; as it was when missing. */
   parent_id?: string | null | undefined;
@@ -118,7 +121,7 @@ export interface ResourceChange {
 export interface WantedPlace {
   organization_id: string;
   space_id: string | null;
-  /** Its folder; null for the top. */
+  /** The folder of the place; null for the top. */
   collection_id: string | null;
 }
 
@@ -148,7 +151,7 @@ export function createResourceDesk() {
     stateOf: (_type: ResourceType, _id: string): ResourceState => "active",
     /** Where to put what took long to make: its folder or its space may have gone meanwhile, or be closed to its person. */
     placeLeft: (_userId: string, place: WantedPlace): WantedPlace => place,
-    /** As people do it in their lists, with the pages below it. Refuses whom these refuse. */
+    /** Archives a resource as people do it in their lists, with the pages below it. Refuses whom these refuse. */
     archive: (_who: Actor, _type: ResourceType, _id: string): void => undefined,
     trash: (_who: Actor, _type: ResourceType, _id: string): void => undefined,
     /** From the archive or the trash. */

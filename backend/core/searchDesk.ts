@@ -11,7 +11,7 @@ export interface SearchWords {
   text: string;
   /** The parts of a document, so that it opens at the right one. */
   blocks?: readonly { id: string; text: string }[] | undefined;
-  /** Who finds it, as `findableBy` says. */
+  /** Who finds the words, as `findableBy` says. */
   place: string;
   /** The newest are found first. */
   at: string;
@@ -37,9 +37,9 @@ export interface SearchKind {
   idOf(row: string): string;
   /** Nothing when it is gone or in the trash. */
   words(id: string): SearchWords | undefined;
-  /** What the list shows of it; nothing to whom may not read it now. */
+  /** What the list of results shows of a thing; nothing to whom may not read it now. */
   card(userId: string, id: string): SearchCard | undefined;
-  /** As what its marked title and text go to the window. */
+  /** By which names the thing's marked title and text go to the window. */
   marks: { title: keyof SearchHighlight; text: keyof SearchHighlight };
 }
 

@@ -30,7 +30,7 @@ export function loadSecrets(folder: string) {
     matches: (purpose: string, text: string, signature: string) =>
       equalInConstantTime(sign(purpose, text), signature),
 
-    /** For what must be read again one day, such as a key for another service. */
+    /** Encrypts what must be read again one day, such as a key for another service. */
     encrypt(purpose: string, text: string): string {
       const nonce = randomBytes(NONCE_BYTES);
       const cipher = createCipheriv("aes-256-gcm", keyFor(purpose), nonce);

@@ -23,7 +23,7 @@ export interface TokenHolder {
   until: number;
 }
 
-/** Of a request, as the routes have it. */
+/** The headers of a request, as the routes have them. */
 interface RequestHeaders {
   header(name: string): string | undefined;
 }
@@ -193,13 +193,13 @@ export function createSessions(db: Database, secrets: Secrets, now: () => number
       revokeEach(db.all`SELECT id FROM sessions WHERE device_id = ${deviceId} AND revoked_at IS NULL`);
     },
 
-    /** For connections that must end together with their session. */
+    /** Tells connections that must end together with their session. */
     onRevoked(listener: (identity: Identity, why: EndOfSession) => void): () => void {
       revokedListeners.add(listener);
       return () => revokedListeners.delete(listener);
     },
 
-    /** For whatever else could open a session of this account. */
+    /** Tells whatever else could open a session of this account that all have ended. */
     onRevokedAll(listener: (userId: string) => void) {
       expulsionListeners.add(listener);
     },

@@ -41,7 +41,7 @@ async function workInTurns() {
   isAtWork = false;
 }
 
-/** One after another, so that a long one doesn't hold up a short one. */
+/** Does one step of the work that waits: one after another, so that a long one doesn't hold up a short one. */
 function takeStep(work: Work) {
   try {
     if (work.steps.next().done) work.resolve();

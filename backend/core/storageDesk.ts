@@ -37,8 +37,9 @@ export function createStorageDesk() {
   const confidential = new Set<string>();
   return {
     /**
-     * Those whom no judge lets in read what they have uploaded themselves, and nothing else. Addresses of confidential
-     * files run out within two hours: whoever may read them today may be put out tomorrow.
+     * Sets who judges the files of a context. Those whom no judge lets in read what they have uploaded themselves, and
+     * nothing else. Addresses of confidential files run out within two hours: whoever may read them today may be put
+     * out tomorrow.
      */
     judge(context: string, judge: FileJudge, { isConfidential = false } = {}) {
       judges.set(context, judge);
@@ -82,14 +83,17 @@ export function createStorageDesk() {
     confirm: (_fileId: string, _userId: string): StoredFileRecord => notYet(),
     /** Says where the pieces of a file go; `putTogether` ends it. */
     expect: (_file: NewUpload): UploadInPieces => notYet(),
-    /** One that came another way, counted from 1; answers its hash. */
+    /** Takes a piece of a file that came another way, counted from 1; answers its hash. */
     takePiece: (
       _fileId: string,
       _userId: string,
       _number: number,
       _content: ReadableStream | null,
     ): Promise<string> => notYet(),
-    /** All pieces are there. From now on it is like any other upload of this person's; may be asked again. */
+    /**
+     * Puts a file together once all pieces are there. From now on it is like any other upload of this person's; may be
+     * asked again.
+     */
     putTogether: (_fileId: string, _userId: string): Promise<StoredFileRecord> => notYet(),
 
     /** A file of this resource, or one that this person has uploaded for it; null when there is none of this id. */

@@ -2,7 +2,7 @@ import { openAsBlob } from "node:fs";
 import { writeFile } from "node:fs/promises";
 
 export interface RequestBody {
-  /** Where it was laid. */
+  /** Where the request's body was laid. */
   path: string;
   contentType: string;
 }

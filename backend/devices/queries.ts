@@ -52,7 +52,9 @@ export function answerFolderQueries(
   });
 }
 
-/** That a device is away is no fault of this server, as a status from 500 on would say. */
+/**
+ * The failures of queries to devices. That one is away is no fault of this server, as a status from 500 on would say.
+ */
 const queryFailure = failuresOf({
   DEVICE_RUNTIME_OFFLINE: {
     status: 409,

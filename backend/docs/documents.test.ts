@@ -463,7 +463,7 @@ describe("what an agent did", () => {
 });
 
 describe("pictures and pages", () => {
-  /** One pixel wide, two high. */
+  /** A picture, one pixel wide and two high. */
   const GIF = "GIF89a\x01\x00\x02\x00";
 
   async function upload(person: TestPerson, content: string, content_type: string): Promise<string> {

@@ -18,7 +18,7 @@ const PURPOSE = "html-block";
 
 interface Ticket {
   documentId: string;
-  /** Who may open it: a person, or whoever has the public link. */
+  /** Who may open the page: a person, or whoever has the public link. */
   userId?: string;
   linkId?: string;
 }

@@ -3,7 +3,7 @@ import { unescapeXml } from "#protocol/unescapeXml.ts";
 /** The formulas of office files as LaTeX, by which documents and presentations know them. */
 
 export interface FormulaNode {
-  /** Without its prefix; "" for text. */
+  /** The element's name without its prefix; "" for text. */
   name: string;
   /** That of text, or of the attribute "val", by which formulas say nearly everything. */
   value: string | undefined;

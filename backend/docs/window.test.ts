@@ -156,7 +156,7 @@ async function versionsOf(
   const previews = await Promise.all(versions.map(({ id }) => ask<VersionPreviewData>(VERSION.PREVIEW(id))));
   return previews.map((preview) => JSON.stringify(preview.data));
 }
-/** Because it could not be merged. */
+/** The drafts of a document, which stand there because they could not be merged. */
 const draftsOf = (id: string) => versionsOf(id, ({ is_draft }) => is_draft);
 
 test("what was written offline comes along later; words in a block that was deleted meanwhile go to the history", async () => {

@@ -7,7 +7,7 @@ export interface Hearer {
   send(text: string): void;
 }
 
-/** Without a position it is not kept. */
+/** An event on its way to windows. Without a position it is not kept. */
 type OutgoingEvent = Omit<StoredEvent, "position"> & { position: number | undefined };
 
 const isKept = (event: OutgoingEvent): event is StoredEvent => event.position !== undefined;

@@ -37,7 +37,7 @@ export class TopicsHeard {
     this.hear(GATEWAY_TOPIC.ACCOUNT);
   }
 
-  /** All of the topics or none, so that the client knows what a refusal leaves it with. */
+  /** Subscribes to all of the topics or none, so that the client knows what a refusal leaves it with. */
   subscribe({ topics, contexts = {} }: SubscribePayload): SubscribeOkPayload {
     const refused = topics.filter((topic) => !this.mayHear(topic, contexts[topic]));
     if (refused.length > 0)
@@ -96,7 +96,10 @@ export class TopicsHeard {
     this.topics.delete(topic);
   }
 
-  /** What was told in an organisation that they have left since is nothing for them; that they left it is. */
+  /**
+   * Whether an event concerns the person. What was told in an organisation that they have left since doesn't; that they
+   * left it does.
+   */
   private concernsThem(text: string): boolean {
     const [, type, organizationId] =
       /^\{[^{]*?"type":"([^"]+)"[^{]*?"organization_id":"([^"]+)"/.exec(text) ?? [];

@@ -3,7 +3,7 @@ import type { IMPublication } from "#protocol/im.ts";
 import { KEPT_PUBLICATIONS, KEPT_TIME } from "./limits.ts";
 
 export interface Hearer {
-  /** Of the connection, as others see it. */
+  /** What others see of the connection. */
   readonly info: ClientInfo;
   /** A message as JSON. */
   push(message: string): void;
@@ -37,11 +37,11 @@ interface Channel {
 /** Brings publications to the connections that hear their channel, and keeps them for a while. */
 export function createChannels(now: () => number) {
   const channels = new Map<string, Channel>();
-  /** Those of which somebody wants to know who is there. */
+  /** The channels of which somebody wants to know who is there. */
   const watched = new Set<string>();
 
   return {
-    /** With a position, what was published since then comes along if it is still kept. */
+    /** Joins a channel. With a position, what was published since then comes along if it is still kept. */
     join(
       name: string,
       hearer: Hearer,

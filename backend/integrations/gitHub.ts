@@ -10,7 +10,7 @@ import { integrationFailure } from "./failures.ts";
 export interface GitHubApp {
   clientId: string;
   clientSecret: string;
-  /** Only tests have another one. */
+  /** The address of GitHub; only tests have another one. */
   address?: string;
 }
 

@@ -7,7 +7,7 @@ import { INTEGRATION_MIGRATIONS } from "./schema.ts";
 
 interface IntegrationOptions {
   gitHub?: GitHubApp | undefined;
-  /** Only tests have another one. */
+  /** The addresses of Feishu; only tests have others. */
   feishu?: FeishuAddresses | undefined;
 }
 

@@ -14,10 +14,10 @@ interface Question {
   onlyThis?: boolean;
   /** That service, where the model itself may have gone. */
   providerId?: string | undefined;
-  /** With what it thinks before it answers. */
+  /** How much the model may write, with what it thinks before it answers. */
   maxTokens?: number;
   timeoutMs: number;
-  /** What it is for. */
+  /** For what the model is asked. */
   scene: UsageScene;
   sessionId?: string;
 }

@@ -14,10 +14,10 @@ export interface OfferedModel extends ModelCapabilities {
   display_name: string;
   /** As much as the model can read. */
   context_window_tokens: number;
-  /** What its server holds of that, where the two differ. */
+  /** How much of that the model's server holds, where the two differ. */
   held_tokens: number | null;
   max_output_tokens: number | null;
-  /** Of its release, as far as the service tells. */
+  /** When the model was released, as far as the service tells. */
   created: number;
 }
 

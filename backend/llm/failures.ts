@@ -27,7 +27,7 @@ export const llmFailure = failuresOf({
   PATH_NOT_RELAYED: { status: 404, zh: "不支持的模型请求", en: "This isn’t a request for a model." },
 });
 
-/** What went wrong with a service, for the person who connects it. */
+/** Why a service can't be used, for the person who connects it. */
 const serviceTexts = {
   AUTH_FAILED: { status: 422, zh: "API Key 无效或没有权限", en: "The service doesn’t accept this API key." },
   QUOTA_EXCEEDED: {

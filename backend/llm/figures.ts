@@ -33,7 +33,7 @@ export function estimateRead(body: unknown): number {
 }
 
 const PICTURE_TOKENS = 1_500;
-/** Also without its address, as some services want it. */
+/** Finds pictures in a request, also without their address, as some services want them. */
 const PICTURE = /^(data:[\w/+.-]+;base64,|[A-Za-z0-9+/]{2000})/;
 
 type Told = Record<string, unknown> & {

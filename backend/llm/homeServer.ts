@@ -6,13 +6,16 @@ import { ask, type Connection } from "./connection.ts";
 export interface HomeModel extends Partial<ModelCapabilities> {
   /** As much as the model could read. */
   context_window_tokens?: number | undefined;
-  /** What it was loaded with, which is often far less: the server drops the rest without a word. */
+  /**
+   * How much the model was loaded with, which is often far less than it could read: the server drops the rest without a
+   * word.
+   */
   held_tokens: number;
-  /** Else nobody knows yet what it will be loaded with. */
+  /** Whether the model is loaded; else nobody knows yet with how much it will be. */
   isLoaded: boolean;
 }
 
-/** They answer at once, or don't know the question. */
+/** How long servers at home are waited for: they answer at once, or don't know the question. */
 const TIMEOUT = 3 * SECOND;
 /** What Ollama and LM Studio load a model with on most machines, unless told otherwise. */
 const USUAL_TOKENS = 4_096;

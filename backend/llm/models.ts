@@ -27,7 +27,7 @@ interface ModelRow {
   model_name: string;
   display_name: string;
   context_window_tokens: number;
-  /** Of those, as many as its server was found to hold. */
+  /** How many of those the model's server was found to hold. */
   held_tokens: number | null;
   max_output_tokens: number | null;
   capabilities_config: string;

@@ -24,7 +24,7 @@ it("finds the other address of a service, both ways", () => {
   expect(otherAddressOf("https://api.openai.com/v1")).toBeUndefined();
 });
 
-/** As the services' lists tell them. */
+/** Models as the services' lists tell of them. */
 it.each<[service: string, listed: Parameters<typeof readListed>[0], expected: object]>([
   [
     "anthropic",

@@ -25,7 +25,7 @@ interface Surroundings {
   standing: readonly Pick<MemoryRow, "id" | "memory_type" | "content">[];
   /** What the person has said about what is noted, the newest last. */
   hints: readonly string[];
-  /** Of today. */
+  /** What today's diary says so far. */
   diary: string;
 }
 
@@ -64,7 +64,7 @@ interface TakenNote {
   content: string;
   importance: number;
   tags: string[];
-  /** Of the person's message that says it, else of the last one. */
+  /** The person's message that says it, else the last one. */
   messageId: string;
   /** The id of a note. */
   replaces?: number | undefined;
@@ -153,7 +153,7 @@ function jsonIn(answer: string): unknown {
 const section = (name: string, title: string, lines: readonly string[]) =>
   lines.length > 0 ? `${title}\n<${name}>\n${lines.join("\n")}\n</${name}>\n` : "";
 
-/** It can't end the section in which it stands. */
+/** Makes a text harmless as material for a model: it can't end the section in which it stands. */
 const asMaterial = (text: string) => text.replaceAll("</", "<\\/");
 
 export const oneLine = (text: string) => asMaterial(text.replace(/\s+/g, " ").trim());

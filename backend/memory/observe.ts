@@ -48,7 +48,7 @@ export function observeConversations(backend: Backend, noted: (owner: Owner) => 
     endLooking();
   };
 
-  /** One after another: people's own questions to their models come first. */
+  /** Looks at conversations one after another: people's own questions to their models come first. */
   async function look() {
     isWanted = true;
     if (isAtWork) return;
@@ -184,7 +184,7 @@ function store(
     });
 }
 
-/** One entry a day, as long as the person hasn't written into it. */
+/** Today's entry of the diary: one a day, as long as the person hasn't written into it. */
 function todaysDiary({ db, now }: Pick<Backend, "db" | "now">, { userId, agentId }: Owner) {
   const morning = new Date(now()).setHours(0, 0, 0, 0);
   return db.get<MemoryRow>`SELECT * FROM memories WHERE agent_id = ${agentId} AND user_id = ${userId}

@@ -15,7 +15,7 @@ const MOST_WORDS = 20_000;
 const MOST_LENGTH = 6_000;
 const MOST_TOKENS = 6_000;
 const PATIENCE = 3 * MINUTE;
-/** By itself it is made anew once a day, when there is enough to say. */
+/** How many notes make a new portrait worth while, which by itself is made once a day. */
 const ENOUGH_NOTES = 10;
 
 /** What each agent thinks of who its person is: one text, made of notes and of what the person has said about it. */
@@ -204,8 +204,8 @@ export function createPortraits(backend: Backend) {
   }
 
   /**
-   * Those that have heard this agent's conversations, the latest first: it may have been taken from the organisation
-   * since. Where none has, the one that the person has chosen.
+   * The models for a portrait: those that have heard this agent's conversations, the latest first, as one may have been
+   * taken from the organisation since. Where none has, the one that the person has chosen.
    */
   function modelsFor({ userId, agentId }: Owner) {
     const heard = db.all<{ modelId: string }>`SELECT current_model_id AS modelId FROM chat_sessions

@@ -77,7 +77,7 @@ export async function recall(
       ORDER BY id DESC LIMIT 10`;
   }
 
-  /** They may have been forgotten a moment ago. */
+  /** Notes by their ids; they may have been forgotten a moment ago. */
   function byIds(ids: readonly number[]): MemoryRow[] {
     return ids.flatMap(
       (id) => db.get<MemoryRow>`SELECT * FROM memories WHERE id = ${id} AND user_id = ${owner.userId}` ?? [],
@@ -85,7 +85,7 @@ export async function recall(
   }
 }
 
-/** Not one that the person has just said something against. */
+/** The portrait that an agent may read: not one that the person has just said something against. */
 function readablePortrait({ db }: Pick<Backend, "db">, { userId, agentId }: Owner): PortraitRow | undefined {
   return db.get<PortraitRow>`SELECT * FROM portraits
     WHERE agent_id = ${agentId} AND user_id = ${userId} AND content_md <> '' AND status = 'idle' AND NOT holds_forgotten`;

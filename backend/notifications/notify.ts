@@ -4,19 +4,22 @@ import type { Backend } from "../core/backend.ts";
 import { textIn } from "../core/failure.ts";
 import { isoTime } from "../core/time.ts";
 
-/** As it stands, or for the language of whoever reads it. */
+/** A notice's text as it stands, or for the language of whoever reads it. */
 type Words = string | { zh: string; en: string };
 
 export interface Notice {
   type: string;
   title: Words;
   body?: Words;
-  /** What the windows need to open it. */
+  /** What the windows need to open the notice. */
   metadata?: object;
   organizationId?: string;
   /** Takes the place of the person's last one with the same key, as it is no longer the whole truth. */
   key?: string;
-  /** What it is about, as a topic of the gateway: whoever may no longer hear that finds the notice no more either. */
+  /**
+   * What the notice is about, as a topic of the gateway: whoever may no longer hear that finds the notice no more
+   * either.
+   */
   topic?: string;
 }
 

@@ -34,7 +34,7 @@ export function createInvitationStore({ db, secrets, now }: Pick<Backend, "db" |
     /** Derived from the id, so that links can be shown again without being kept. */
     tokenOf: (invitationId: string) => secrets.sign("invitation-link", invitationId),
 
-    /** One person holds one invitation to an organisation: the latest. */
+    /** Stores an invitation. One person holds one to an organisation: the latest. */
     insert(organizationId: string, invitedBy: string, invitation: NewInvitation): InvitationRow {
       const { invite_type, role, email = null, phone = null, user_id = null } = invitation;
       const id = randomUUID();
@@ -56,7 +56,7 @@ export function createInvitationStore({ db, secrets, now }: Pick<Backend, "db" |
       return row;
     },
 
-    /** One that can still be answered; otherwise says why not. */
+    /** An invitation that can still be answered; otherwise says why not. */
     findOpen(which: { id?: string; token?: string }): InvitationRow {
       const invitation = store.find(which);
       const { status, expires_at, use_count, max_uses } = invitation;
@@ -72,7 +72,10 @@ export function createInvitationStore({ db, secrets, now }: Pick<Backend, "db" |
       db.all<InvitationRow>`SELECT * FROM invitation_details WHERE organization_id = ${organizationId}
         AND status = 'pending' AND expires_at > ${isoTime(now())} ORDER BY created_at DESC`,
 
-    /** Also those sent to an address or number before there was an account with it. */
+    /**
+     * The invitations that this person can answer, also those sent to an address or number before there was an account
+     * with it.
+     */
     openFor: (userId: string) =>
       db.all<InvitationRow>`SELECT details.* FROM invitation_details AS details
         JOIN users ON users.id = ${userId}

@@ -176,7 +176,7 @@ export function invitations(backend: Backend) {
     if (!isInvited) throw invitationFailure("INVITATION_NOT_FOR_YOU");
   }
 
-  /** To the organisation, and to the invited person when they have an account. */
+  /** Tells the organisation of an invitation, and the invited person when they have an account. */
   function publish({ id, user_id, organization_id, organization_name }: InvitationRow, type: string) {
     announceMembers(backend, organization_id);
     if (!user_id) return;

@@ -78,7 +78,7 @@ export function wasPutOutSince(
   );
 }
 
-/** Also those that were sent to their address or number. */
+/** Settles somebody's invitations, also those that were sent to their address or number. */
 function settleInvitationsOf(
   db: Backend["db"],
   organizationId: string,

@@ -27,7 +27,7 @@ import { organizationsOfUser, readOrganization } from "./records.ts";
 import { admit } from "./rights.ts";
 import { ORGANIZATION_MIGRATIONS } from "./schema.ts";
 
-/** As the window calls the one that it makes for a personal account. */
+/** The name of the workspace that comes with a personal account, as the window calls the one that it makes. */
 const HOME_WORKSPACE: Record<Language, string> = {
   "zh-CN": "默认工作空间",
   "zh-TW": "預設工作空間",

@@ -8,13 +8,13 @@ import type { ProjectRow } from "./schema.ts";
 interface NewActivity {
   /** Such as "member_joined"; the pages have a sentence for each. */
   type: string;
-  /** Who did it, also by an agent. */
+  /** The person who did it, also by an agent. */
   by: string;
   target?: { id: string; name: string };
   metadata?: object;
   /** The task whose own history it belongs to, too. */
   taskId?: string;
-  /** Only the task's history tells it. */
+  /** Whether only the task's history tells the activity. */
   isQuiet?: boolean;
 }
 

@@ -64,5 +64,5 @@ export function withdrawStanding(
   for (const userId of people) withdraw(backend, userId, keyOf(project));
 }
 
-// only how it is now counts
+// The key of the notice about how somebody stands in a project: only how it is now counts.
 const keyOf = ({ id }: Pick<ProjectRow, "id">) => `project:${id}`;

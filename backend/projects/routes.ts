@@ -180,7 +180,7 @@ export const projects: BackendPart = (backend) => {
     });
   }
 
-  /** Its owner, and whoever runs the organisation, put a project away and bring it back. */
+  /** Admits those who put a project away and bring it back: its owner, and whoever runs the organisation. */
   function admitKeeper(c: Parameters<typeof pathId>[0], { isTrashed = false } = {}) {
     const { userId } = sessions.signedIn(c.req);
     const project = findProject(backend, pathId(c, "id"));
@@ -212,7 +212,7 @@ export const projects: BackendPart = (backend) => {
     });
   }
 
-  /** What people made in it goes to their own Drives, and their workspaces stay. */
+  /** Removes a project. What people made in it goes to their own Drives, and their workspaces stay. */
   function remove(project: ProjectRow) {
     db.transaction(() => {
       hooks.run("spaceGone", { spaceId: project.id });

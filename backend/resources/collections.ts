@@ -123,7 +123,7 @@ export function collections(backend: Backend) {
     return answer<typeof COLLECTION.RESTORE>(c, recordFor(id));
   });
 
-  /** With everything in it; elsewhere that has other readers, so that it takes a manager of it all. */
+  /** Moves a folder with everything in it; elsewhere that has other readers, so that it takes a manager of it all. */
   function move(userId: string, folder: CollectionRow, parentId: string | null, organizationId?: string) {
     const top = organizationId
       ? { organization_id: organizationId, space_id: null, owner_id: userId }
@@ -174,7 +174,7 @@ export function collections(backend: Backend) {
     return folder;
   }
 
-  /** One's own Drive in an organisation is closed to whoever has left that. */
+  /** Whether somebody may change a folder. One's own Drive in an organisation is closed to whoever has left that. */
   function mayChange(userId: string, folder: CollectionRow | undefined): folder is CollectionRow {
     const isMember = folder !== undefined && sessions.roleIn(folder.organization_id, userId) !== null;
     return isMember && isAtLeast(roleAt(backend, userId, folder), "editor");

@@ -98,7 +98,7 @@ function listenersOf(backend: Backend, item: ItemRow, type: ResourceEventPayload
     : peopleOn(backend, place);
 }
 
-/** What comes into a project, and leaves its lists, its members read in the feed. */
+/** Notes in a project's feed what comes into it, and what leaves its lists. */
 function noteInProject(backend: Backend, item: ItemRow, { change, by }: ResourceChange) {
   const type = IN_FEED[change];
   if (!type || !item.space_id || !findProject(backend, item.space_id)) return;

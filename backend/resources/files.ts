@@ -20,7 +20,7 @@ import { oneLine, title } from "../core/titles.ts";
 
 /** The storage calls them so. */
 const CONTEXT = "file";
-/** One that was uploaded, and that no list has taken by then, as after a crash, is in nobody's sight. */
+/** How long an uploaded file stays that no list has taken, as after a crash: it is in nobody's sight. */
 const UNLISTED_LIFE = DAY;
 /** Opened as a page these could do something by themselves. */
 const ACTS_BY_ITSELF = /html|svg|xml|javascript|ecmascript|typescript|wasm|x-sh/i;
@@ -131,7 +131,7 @@ export function files(backend: Backend) {
   }
 }
 
-/** One that turns its letters around could end otherwise than it seems to. */
+/** A file's name as it is shown. One that turns its letters around could end otherwise than it seems to. */
 const shownName = (name: string) => withoutHiddenLetters(name) || "file";
 
 function fileKind({ db, storage, now }: Backend): ResourceKind {

@@ -114,7 +114,7 @@ export function items(backend: Backend) {
     return answer<typeof CONTEXT_ITEM.RESTORE>(c, recordFor(who.userId, item.id));
   });
 
-  /** What others own stays where it is for them: here it stands among the person's own. */
+  /** Puts a thing into its place. What others own stays where it is for them: here it stands among the person's own. */
   function put({ userId }: Actor, item: ItemRow, place: Arrangement) {
     const isTheirs = roleAt(backend, userId, item) !== null;
     if (!isTheirs && place.collection_id !== undefined)
@@ -123,7 +123,7 @@ export function items(backend: Backend) {
     tellStructure(backend, item, "items_moved", findItem(db, item.id)!.collection_id);
   }
 
-  /** One that fails keeps none of the others. */
+  /** Does something with each of several things. One that fails keeps none of the others. */
   function eachOf(itemIds: string[], language: string, work: (item: ItemRow) => void): BatchAnswer {
     const failed: BatchAnswer["failed"] = [];
     for (const id of new Set(itemIds))

@@ -163,7 +163,7 @@ function inFolder(backend: Backend, reach: Reach, folderId: string): Piece[] {
   return [collection_id ? withPlaced(backend, reach, collection_id, there) : there];
 }
 
-/** What others shared and the person put there stands among their own. */
+/** A list with what others shared and the person put there: it stands among their own. */
 function withPlaced({ db }: Backend, reach: Reach, collectionId: string | null, own: Piece): Piece {
   const placed = db.all<{
     item_id: string;

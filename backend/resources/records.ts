@@ -64,7 +64,7 @@ export function toRecords(
   });
 }
 
-/** All rows of a list lie in one organisation. */
+/** The names of people in a list, all rows of which lie in one organisation. */
 function peopleIn(db: Database, [first]: readonly ItemRow[], ids: string[]): Map<string, ResourcePerson> {
   if (!first) return new Map();
   const profiles = profilesIn(db, first.organization_id, [...new Set(ids)]);

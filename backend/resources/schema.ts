@@ -144,13 +144,13 @@ export interface ItemRow {
   preview: string;
   metadata: string;
   status: string;
-  /** Its folder. */
+  /** The folder in which the thing lies. */
   collection_id: string | null;
   /** The page below which it stands in the tree. */
   parent_id: string | null;
   position: number;
   /**
-   * Where it lay until it was put below a page of another space, to which it returns from there: `space_id` and
+   * Where the thing lay until it was put below a page of another space, to which it returns from there: `space_id` and
    * `collection_id`, as JSON.
    */
   came_from: string | null;

@@ -68,7 +68,7 @@ export function knowledgeTree(backend: Backend) {
     return answer<typeof ORGANIZATION.KNOWLEDGE_TREE_REORDER_SIBLINGS>(c);
   });
 
-  /** They trade their places, so that siblings who weren't named keep theirs. */
+  /** Moves pages up or down. They trade their places, so that siblings who weren't named keep theirs. */
   function reorder(userId: string, organizationId: string, itemIds: string[], parentId: string | null) {
     const siblings = itemIds.map((id) => findItem(db, id));
     const isWhole = siblings.every(
@@ -89,7 +89,10 @@ export function knowledgeTree(backend: Backend) {
     if (siblings[0]) tellStructure(backend, siblings[0], "items_reordered");
   }
 
-  /** Those of others that were shared stand in their own list: here they would lie without what is above them. */
+  /**
+   * The pages that a person sees in the tree. Those of others that were shared stand in their own list: here they would
+   * lie without what is above them.
+   */
   function visibleTo(
     userId: string,
     organizationId: string,

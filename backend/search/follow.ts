@@ -137,7 +137,7 @@ export function followChanges(backend: Backend, kinds: ReadonlyMap<string, Searc
     }
   }
 
-  /** One that can't be read must not keep all others from being found. */
+  /** What the index gets of a thing. One that can't be read must not keep all others from being found. */
   function entryOf(kind: string, id: string): IndexEntry {
     try {
       const found = kinds.get(kind)?.words(id);

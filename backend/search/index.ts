@@ -71,7 +71,7 @@ const schemaOf = (kind: string) => `
 
 const INDEXES = ["titles", "texts"] as const;
 
-/** From this length on two slips may be in a word. */
+/** From how many letters on a word may have two slips. */
 const LONG_WORD = 8;
 /** Milliseconds for all of them. */
 const PATIENCE_FOR_NEAR = 50;
@@ -91,7 +91,7 @@ const jobs: ReaderJobs = ({ folder }) => {
   return {
     /** False for a new file: everything has to be handed over. */
     isWhole: () => encode(formOf(db) === FORM),
-    /** All that is still missing is on its way. */
+    /** Notes that the index is whole: all that is still missing is on its way. */
     becomeWhole: () => db.exec(`PRAGMA user_version = ${FORM}`),
 
     write(entries: readonly IndexEntry[]) {
@@ -176,7 +176,7 @@ interface FoundRow {
   facts: string;
 }
 
-/** Its name comes from the code. */
+/** Opens the table of a kind, whose name comes from the code. */
 function openKind(db: DatabaseSync, kind: string) {
   db.exec(schemaOf(kind));
   db.exec(`CREATE VIRTUAL TABLE temp.${kind}_vocabulary USING fts5vocab(main, ${kind}_texts, row)`);
@@ -220,7 +220,10 @@ const encode = (answer: unknown) => new TextEncoder().encode(JSON.stringify(answ
 const SQLITE_CORRUPT = 11;
 const SQLITE_NOT_A_DATABASE = 26;
 
-/** One of another form, damaged, or not whole begins anew. On a full disk it stays: nothing could take its place. */
+/**
+ * Opens the index. One of another form, damaged, or not whole begins anew. On a full disk it stays: nothing could take
+ * its place.
+ */
 function open(path: string): DatabaseSync {
   try {
     const db = connect(path);

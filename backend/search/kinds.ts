@@ -15,7 +15,7 @@ interface SessionRow {
   id: string;
   organization_id: string;
   user_id: string;
-  /** Its project, or the workspace in which its agent works. */
+  /** The session's project, or the workspace in which its agent works. */
   space_id: string;
   space_name: string;
   agent_id: string | null;

@@ -1,6 +1,6 @@
 import { wordsOf } from "../core/words.ts";
 
-/** From here on the beginning of a word finds it in a text, too. */
+/** From how many letters on the beginning of a word finds it in a text, too. */
 const SHORTEST_BEGINNING = 3;
 
 /** What the two indexes are asked for; nothing where the terms hold nothing that could be found there. */
@@ -19,8 +19,8 @@ export function matchOf(terms: readonly string[]): Match {
 }
 
 /**
- * This index knows only which words a text has. Those that nearly every text has would say nothing, and beginnings are
- * slow: only what is being typed is one.
+ * The words to find in texts. This index knows only which words a text has: those that nearly every text has would say
+ * nothing, and beginnings are slow, so that only what is being typed is one.
  */
 const inTexts = (words: readonly string[], isBeingTyped: boolean) =>
   words.flatMap((word, index) => {

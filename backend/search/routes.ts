@@ -17,7 +17,7 @@ import { suggest } from "./suggest.ts";
 const MOST_AT_ONCE = 100;
 
 const q = z.string().trim().min(1).max(100_000);
-/** None means all of them. */
+/** The types to search for; none means all of them. */
 const types = z
   .string()
   .default("")

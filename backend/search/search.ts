@@ -13,7 +13,7 @@ import { findableBy, type SearchFinder, type SearchKind, type SearchWords } from
 import type { IndexAnswer, IndexQuery } from "./index.ts";
 import { matchOf } from "./match.ts";
 
-/** What the index proposes at first, and when too little of it held. */
+/** How many results the index proposes at first, and when too little of it held. */
 const PROPOSED = 200;
 const PROPOSED_AGAIN = 2_000;
 /** People wait for these while they type, and for the second one only where the first hasn't found enough. */

@@ -4,7 +4,7 @@ import { wordsOf } from "../core/words.ts";
 import type { NearWord, NearWordsQuery } from "./index.ts";
 import { search, type SearchRequest } from "./search.ts";
 
-/** In shorter words every second one would look like a slip. */
+/** How short a word may be to look for slips in it: in shorter ones every second one would look like a slip. */
 const SHORTEST_WORD = 4;
 const MOST_SHOWN = 3;
 const MOST_TRIED = 6;

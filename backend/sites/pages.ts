@@ -73,7 +73,7 @@ export function sitePages(backend: Backend, passwords: ReturnType<typeof createP
     return c.redirect(`${SITE_PAGES}${site.link}/~${ticket}/`, 303);
   });
 
-  /** Only as long as its owner belongs to the organisation. */
+  /** Finds a site, only as long as its owner belongs to the organisation. */
   function find(c: Context): SiteRow | undefined {
     const site = db.get<SiteRow>`SELECT * FROM sites WHERE link = ${pathId(c, "link")}
       AND publication IS NOT NULL AND NOT is_archived`;

@@ -33,7 +33,7 @@ export interface SiteRow {
   link: string;
   password_hash: string | null;
   is_archived: number;
-  /** To it belong the stored files of the published copy; each copy has its own. */
+  /** The published copy to which the stored files belong; each copy has its own. */
   publication: string | null;
   published_at: string | null;
   created_at: string;

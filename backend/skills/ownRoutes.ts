@@ -111,7 +111,9 @@ export function ownRoutes(backend: Backend) {
     return answer<typeof SKILLS.IMPORT>(c, { results }, 201);
   });
 
-  /** One of their own whose newest version has exactly these files, perhaps under a name that was free. */
+  /**
+   * Finds a skill of the person's own whose newest version has exactly these files, perhaps under a name that was free.
+   */
   const findSame = ({ userId, organizationId }: Place, files: CheckedFiles): SkillRow | undefined =>
     db.all<SkillRow>`SELECT * FROM skills WHERE user_id = ${userId} AND organization_id = ${organizationId}`.find(
       (row) =>

@@ -80,7 +80,7 @@ export const searchPublicSkills = (
 export interface Seen {
   row: SkillRow;
   settings: SettingsRow | undefined;
-  /** Those that this person may read, the newest first. */
+  /** The versions that this person may read, the newest first. */
   versions: VersionSummary[];
 }
 
@@ -90,7 +90,7 @@ export const look = (backend: Pick<Backend, "db">, place: Place, row: SkillRow):
   versions: versionsOf(backend, row, row.user_id === place.userId),
 });
 
-/** One's own are on until one says otherwise; what others have made is off. */
+/** Whether somebody has a skill on. Their own are on until they say otherwise; what others have made is off. */
 const isOn = ({ userId }: Place, { row, settings }: Pick<Seen, "row" | "settings">): boolean =>
   settings?.enabled == null ? row.user_id === userId : settings.enabled === 1;
 

@@ -63,7 +63,7 @@ export interface SkillRow {
   slug: string;
   category: string | null;
   visibility: SkillVisibility;
-  /** What its SKILL.md says of it, as JSON. */
+  /** What SKILL.md says of the skill, as JSON. */
   description: string;
   quick_use: string | null;
   import_source_url: string | null;
@@ -76,10 +76,10 @@ export interface VersionRow {
   seq: number;
   label: string;
   note: string;
-  /** At the time when it was published: what was private then stays so. */
+  /** Who could see the skill when the version was published: what was private then stays so. */
   visibility: SkillVisibility;
   is_draft: number;
-  /** Of another skill of its author, who wrote nothing in it. */
+  /** Whether the version is a copy of another skill of its author, who wrote nothing in it. */
   is_copy: number;
   files: string;
   bundle_sha256: string;
@@ -95,7 +95,7 @@ export interface SettingsRow {
   acquired: number;
   /** The version that they use. */
   version_seq: number | null;
-  /** Of the text that they have switched on, for a skill of a working folder. */
+  /** A mark of the text that the person has switched on, for a skill of a working folder. */
   content_hash: string | null;
   credential_id: string | null;
   /** The entry of the vault with the values that they have typed. */

@@ -59,7 +59,7 @@ export interface SlideProjectRow {
   canvas_width: number;
   canvas_height: number;
   theme: string;
-  /** As `fonts` of its shared document. */
+  /** The deck's fonts, as `fonts` of its shared document. */
   fonts: string;
   status: "active" | "archived";
   /** The first words. */

@@ -128,7 +128,7 @@ function openForBob(id: string) {
   };
 }
 
-/** This computer knows that the server has all of the deck. */
+/** Whether this computer knows that the server has all of the deck. */
 const copied = (id: string) =>
   eventually(async () => {
     const copy = await window.readCopyOf(sharedName(organizationId, "slide", id), ann.id);

@@ -45,7 +45,7 @@ export function createFiles(backend: Backend, addresses: Addresses) {
       return { row, warning };
     },
 
-    /** From now on it counts. */
+    /** Has a file count from now on. */
     confirm(file: FileRow): StoredFileRecord {
       db.run`UPDATE files SET sha256 = ${file.sha256}, confirmed_at = coalesce(confirmed_at, ${isoTime(now())})
         WHERE id = ${file.id}`;
@@ -57,8 +57,8 @@ export function createFiles(backend: Backend, addresses: Addresses) {
   };
 
   /**
-   * Without the room for what is on its way, so that many uploads at once cannot fill it together; but not for what
-   * never came, as after many tries on a bad network.
+   * How much room the disk has. What is on its way is taken off, so that many uploads at once cannot fill it together;
+   * but not what never came, as after many tries on a bad network.
    */
   function disk(): Disk {
     const { bavail, blocks, bsize } = statfsSync(folder);

@@ -30,7 +30,9 @@ export function createObjects(folder: string) {
       settle: (sha256: string, keep: () => void) => void,
     ) => receive(pathOf(place), content, size, settle),
 
-    /** One of several pieces of a content, counted from 1; answers its SHA-256, or null when it has another size. */
+    /**
+     * Writes one of several pieces of a content, counted from 1; answers its SHA-256, or null when it has another size.
+     */
     async writePiece(
       place: ObjectPlace,
       number: number,

@@ -130,7 +130,7 @@ export function createOwners(
     return await fill({ ...row, sha256: file.sha256 }, () => objects.duplicate(file, row));
   }
 
-  /** Without its content a file doesn't stay. */
+  /** Brings a file's content. Without it the file doesn't stay. */
   async function fill(row: FileRow, bring: () => Promise<void>): Promise<StoredFileRecord> {
     try {
       await bring();

@@ -37,6 +37,6 @@ export interface FileRow {
   confirmed_at: string | null;
   context_type: string | null;
   context_id: string | null;
-  /** Since when it belongs to its context. */
+  /** Since when the file belongs to its context. */
   claimed_at: string | null;
 }

@@ -112,7 +112,7 @@ export function createStatistics(
   }
 }
 
-/** To which of them a file belongs, by its context. */
+/** The type of resource to which a file belongs, by its context. */
 const RESOURCES: Partial<Record<string, ResourceType>> = {
   document: "kivdoc",
   table: "kivdata",

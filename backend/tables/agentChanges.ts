@@ -152,7 +152,7 @@ export function agentChanges(backend: Backend): NonNullable<ResourceKind["agents
     noteTaken(changes, groupId);
   }
 
-  /** Of one table. */
+  /** Notes what was taken back in one table. */
   function noteTaken(taken: readonly Change[], groupId: string) {
     db.run`UPDATE table_history SET undone_by = ${groupId}
       WHERE no IN (SELECT value FROM json_each(${JSON.stringify(taken.map(({ no }) => no))}))`;

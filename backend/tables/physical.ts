@@ -14,12 +14,12 @@ export const column = (slot: number) => `c${Math.trunc(slot)}`;
 
 /** What a row of a table holds beside its cells. */
 export interface RecordRow {
-  /** Its number in this table, by which links and queries name it. */
+  /** The record's number in this table, by which links and queries name it. */
   n: number;
   id: string;
   /** Records stand in the order of these (`protocol/tables/positions.ts`). */
   position: string;
-  /** Of the table, when the record last changed, and when it was made. */
+  /** The table's version when the record last changed, and when it was made. */
   version: number;
   born: number;
   created_at: string;
@@ -83,7 +83,7 @@ function addSlots(db: Database, { id, no }: TableRow): number {
   return count + 1;
 }
 
-/** For one that is empty: takes a moment, whatever else there is. */
+/** Makes the table of records anew for one that is empty: takes a moment, whatever else there is. */
 function renewRecordsTable(db: Database, no: number, slotCount: number) {
   const name = recordsTable(no);
   const last = db.get<{ seq: number }>`SELECT seq FROM sqlite_sequence WHERE name = ${name}`;

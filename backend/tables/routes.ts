@@ -24,7 +24,7 @@ import { transferRoutes } from "./transfer/routes.ts";
 import { dropLostLinks, dropRecordsTable, freeColumns, orphanedRecordsTables } from "./physical.ts";
 import { FILE_CONTEXT, TABLE_MIGRATIONS } from "./schema.ts";
 
-/** As long as a deleted field, and what it held, can come back. */
+/** How long a deleted field, and what it held, can come back. */
 const HISTORY_KEPT = 365 * DAY;
 
 /** Smart tables: their fields, views and records, who may do what with them, and what windows hear of it. */

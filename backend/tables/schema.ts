@@ -142,7 +142,7 @@ export interface FieldRow {
   table_id: string;
   name: string;
   type: string;
-  /** Its column is `c<slot>`. Links and what the records know themselves have none. */
+  /** The field's column is `c<slot>`. Links and what the records know themselves have none. */
   slot: number | null;
   /** The `no` of the link field that was made first; it and its counterpart read the same rows from both ends. */
   link: number | null;
@@ -150,7 +150,7 @@ export interface FieldRow {
   is_primary: number;
   /** JSON: what people set for it. */
   settings: string;
-  /** Its column stays until nothing can bring it back. */
+  /** When the field was deleted. Its column stays until nothing can bring it back. */
   deleted_at: string | null;
 }
 

@@ -13,7 +13,7 @@ import { createTableClient } from "./testing.ts";
 
 let backend: TestBackend;
 let isCut = false;
-/** What is asked arrives, and its answer doesn't. */
+/** Whether answers get lost: what is asked arrives all the same. */
 let losesAnswers = false;
 let isFull = false;
 

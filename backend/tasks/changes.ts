@@ -279,7 +279,10 @@ export function requireOpen({ work_status }: TaskRow) {
   if (work_status === "done" || work_status === "cancelled") throw taskFailure("TASK_CLOSED");
 }
 
-/** One whose conversation has no message yet keeps nobody from anything. */
+/**
+ * Refuses a change while an agent works on the task. One whose conversation has no message yet keeps nobody from
+ * anything.
+ */
 function requireIdle(backend: Backend, task: TaskRow) {
   const isAtWork = runsOf(backend, [task.id]).some((run) => {
     const status = statusOf(run);

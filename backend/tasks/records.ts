@@ -30,7 +30,7 @@ export const statusOf = ({ status, session_id }: Pick<TaskRunRow, "status" | "se
 export const isActive = (status: TaskRunStatus): boolean =>
   ["preparing", "pending", "running"].includes(status);
 
-/** One that waited for its first message only, or was stopped before a word, has no result. */
+/** Whether a run has a result. One that waited for its first message only, or was stopped before a word, has none. */
 const hasWorked = ({ status, result_summary }: TaskRunRow): boolean =>
   status !== "preparing" && (status !== "cancelled" || result_summary !== "");
 

@@ -77,9 +77,9 @@ export interface TaskRow {
 export interface TaskRunRow {
   id: string;
   task_id: string;
-  /** Whose agent it is: somebody else may have the task by now. */
+  /** The person whose agent worked: somebody else may have the task by now. */
   user_id: string;
-  /** Its person let everybody see the result before they handed the task on. */
+  /** Whether the run's person let everybody see the result before they handed the task on. */
   is_shown: number;
   /** Null once its person has deleted the conversation. */
   session_id: string | null;

@@ -26,7 +26,7 @@ export interface AgentStep {
 /** A piece that goes back to what it was; null: it goes. */
 export interface PieceBack {
   piece: string;
-  /** As it is now. */
+  /** The piece as it is now. */
   from: string | null;
   to: string | null;
   behind: string | null;
@@ -152,7 +152,7 @@ export function agentChanges(
     return new Map(rows.map(({ piece, after_hash }) => [piece, after_hash]));
   }
 
-  /** One that an agent has made goes to the trash, and comes out of it again. */
+  /** Puts away what an agent has made: it goes to the trash, and comes out of it again. */
   function putAway(who: Actor, facts: ResourceFacts, back: readonly PieceBack[]) {
     const isGoing = back.find(({ piece }) => piece === WHOLE)!.to === null;
     const [before, after] = isGoing ? [THERE, null] : [null, THERE];

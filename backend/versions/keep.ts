@@ -7,10 +7,10 @@ import type { Actor, AgentRun, ResourcePlace } from "../core/resourceDesk.ts";
 import { MINUTE, isoTime } from "../core/time.ts";
 import { changedIn } from "./agentSteps.ts";
 
-/** When a person works without a pause, so much of it is one version. */
+/** How much of a person's work without a pause is one version. */
 const ONE_SITTING = 10 * MINUTE;
 
-/** While somebody writes beside an agent, what they wrote is kept no more often. */
+/** How often it is kept what somebody writes beside an agent. */
 const BESIDE_AGENT = MINUTE;
 
 type Place = Pick<ResourcePlace, "type" | "id" | "organization_id">;

@@ -63,15 +63,15 @@ export interface VersionRow {
   number: number;
   name: string | null;
   is_pinned: number;
-  /** Whose words it keeps that found no place in the text. */
+  /** The person whose words the version keeps, which found no place in the text. */
   draft_by: string | null;
   is_part: number;
   editor_type: "user" | "agent" | "system";
   /** People's ids. */
   editors: string;
-  /** Of agents, with their sessions. */
+  /** The runs of agents that are in the version, with their sessions. */
   runs: string;
   created_at: string;
-  /** Since then it is neither the newest nor chosen to stay. */
+  /** Since when the version is neither the newest nor chosen to stay. */
   aging_since: string | null;
 }

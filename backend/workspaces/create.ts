@@ -12,7 +12,7 @@ interface NewWorkspace {
   workingDir: string;
   workingDirType: CreateWorkspaceRequest["working_dir_type"];
   isHome?: boolean;
-  /** For whose tasks it is there. */
+  /** The project for whose tasks the workspace is there. */
   projectId?: string;
 }
 

@@ -13,7 +13,7 @@ export interface WorkspaceRow extends WorkspacePlace {
   name: string;
   is_home: number;
   is_archived: number;
-  /** Of the project for which its person works here. */
+  /** The project for which the workspace's person works here. */
   project_id: string | null;
   agent_id: string | null;
   working_dir: string | null;

@@ -194,7 +194,7 @@ export const workspaces: BackendPart = (backend) => {
     });
   }
 
-  /** What isn't named stays as it is. */
+  /** Changes a workspace. What isn't named stays as it is. */
   function change(workspace: WorkspaceRow, patch: Partial<WorkspaceRow>): WorkspaceRecord {
     if (patch.working_dir) requireFreeFolder(backend, workspace, patch.working_dir);
     const next = { ...workspace, ...patch, updated_at: isoTime(now()) };

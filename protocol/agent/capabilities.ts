@@ -53,7 +53,7 @@ const CapabilityContract = {
 type CapabilityReason = (typeof CapabilityContract)["reasonCodes"][number];
 
 export interface CapabilityRecord {
-  /** Its namespace, a colon and its name: "mcp_tool:mail/send". */
+  /** The capability's namespace, a colon and its name: "mcp_tool:mail/send". */
   capability_id: string;
   name: string;
   observed_at?: string;

@@ -6,7 +6,7 @@ export interface CondensedInto {
   compacted_up_to_message_id: string;
   /** Norvane did it by itself, or the person wanted it. */
   source: "auto" | "manual";
-  /** What the person wanted it to keep above all. */
+  /** What the person wanted the summary to keep above all. */
   focus?: string;
   stats: CompactionStats;
   lasting: Lasting;

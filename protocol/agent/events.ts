@@ -106,7 +106,7 @@ export interface EngineEvents extends SubagentEvents {
   "agent.stream.capability": CapabilityNotice;
   /** A turn waits behind the one under way, or for somebody to send it. */
   "agent.stream.message_queued": { run_id: string; queue_position: number; message: StoredMessage };
-  /** It won't be sent. */
+  /** A waiting message won't be sent. */
   "agent.stream.message_dequeued": { run_id: string };
   "agent.stream.background_commands": BackgroundCommands;
 }
@@ -241,14 +241,14 @@ export interface ToolProgressNotice {
   pid?: number;
   output_file?: string;
   command?: string;
-  /** It has not begun: its folder's files are kept first, which takes a while. */
+  /** Whether the tool has not begun: its folder's files are kept first, which takes a while. */
   keeps_files?: boolean;
 }
 
 /** All that goes on in the background of a conversation, each time that it changes. */
 export interface BackgroundCommands {
   commands: BackgroundCommand[];
-  /** Where the person opens what they serve. */
+  /** The addresses where the person opens what the commands serve. */
   addresses: string[];
 }
 
@@ -278,7 +278,7 @@ export interface CapabilityNotice {
   /** What the model gets instead. */
   fallback_to: string;
   message: string;
-  /** Its id. */
+  /** The model's id. */
   model: string;
   model_name: string;
 }

@@ -25,15 +25,17 @@ export interface ApprovalAction {
   tool_call_id: string;
   tool_name: string;
   tool_input: Record<string, unknown>;
-  /** What it will do, where the input alone doesn't say it. */
+  /** What the action will do, where the input alone doesn't say it. */
   description?: string;
-  /** What it deletes for good: the file history can't bring it back. */
+  /** What the action deletes for good: the file history can't bring it back. */
   lost_paths?: string[];
   /** Files and web addresses that a yes opens, beyond the one that the input is about: the person is asked for these, too. */
   opens?: string[];
   /** The file that stands where a whole one is to be written; its text only when it is short and no secret. */
   replaces?: { bytes: number; lines?: number; text?: string };
-  /** What the computer lacks to make this less dangerous; "box_permission": its system forbids boxes for commands. */
+  /**
+   * What the computer lacks to make the action less dangerous; "box_permission": its system forbids boxes for commands.
+   */
   lacks?: ("git" | "box_program" | "box_permission")[];
   decision_reason: DecisionReason;
   user_visible_reason?: string;
@@ -42,9 +44,9 @@ export interface ApprovalAction {
   allowed_scopes: ApprovalScope[];
   /** The folder that `addFolder` of the decision opens; absent where none can be opened. */
   addable_folder?: string;
-  /** Who gets to know what comes of it, besides the person. */
+  /** Who gets to know what comes of the action, besides the person. */
   asked_by?: Asker;
-  /** Whose call it is, when a subagent makes it. */
+  /** The subagent that makes the call, if one does. */
   subagent_context?: { label: string; parent_tool_call_id: string };
 }
 

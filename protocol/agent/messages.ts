@@ -84,7 +84,7 @@ interface BlockBase {
   block_id?: string;
   /** Orders the blocks of a turn across its messages by when they arrived: milliseconds × 1000 + a counter. */
   arrival_seq?: number;
-  /** What the model's service wants to see again with it, such as a signature. Only host and backend hold it. */
+  /** What the model's service wants to see again with the block, such as a signature. Only host and backend hold it. */
   provider_metadata?: Record<string, unknown>;
 }
 
@@ -190,7 +190,7 @@ export type RunErrorReason =
   | "disk_full"
   | "many_steps"
   | "many_credits"
-  /** It did the same again and again, to no avail. */
+  /** The agent did the same again and again, to no avail. */
   | "stuck"
   /** The person has used up their budget in the organisation. */
   | "monthly_limit"
@@ -227,7 +227,7 @@ interface MessageMetadata {
   /** The id of the other copy, when two copies of a message were merged. */
   message_id?: string;
   triggered_by?: string;
-  /** Whose words these are, where the person hasn't written them. */
+  /** The one whose words these are, where the person hasn't written them. */
   asker?: Asker;
   source?: string;
   raw_text?: string;

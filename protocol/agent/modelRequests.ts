@@ -2,7 +2,7 @@
 export interface ModelRequestRecord {
   /** ISO 8601. */
   at: string;
-  /** Its name for people. */
+  /** The model's name for people. */
   model: string;
   tools: { name: string; description: string; inputSchema: Record<string, unknown> }[];
   /** In the form that all services are given; of pictures only their size. */

@@ -32,7 +32,7 @@ export interface AgentRunOperations {
    */
   startRun(request: StartRunRequest): Promise<StartRunAnswer>;
   /**
-   * From now on this window hears the session's events. May be asked again at any time. Answers how freely its agent
+   * Has this window hear the session's events from now on. May be asked again at any time. Answers how freely its agent
    * works, as far as the host knows: that of an automation nobody has chosen in a window.
    */
   watchSession(
@@ -41,7 +41,7 @@ export interface AgentRunOperations {
   ): Promise<Outcome & { approvalMode?: ApprovalMode }>;
   unwatchSession(sessionId: string): Promise<Outcome>;
   onStreamEvent(listener: (message: EngineStreamMessage) => void): () => void;
-  /** Of one session (`sessionId: ""` in the answer: this host doesn't run it), or of all that are busy. */
+  /** The state of one session (`sessionId: ""` in the answer: this host doesn't run it), or of all that are busy. */
   getState(request?: { sessionId?: string }): Promise<EngineState>;
   /**
    * Answers when the run has ended. `withdraw` also takes the person's message back; `entirely` lets nothing go on
@@ -91,7 +91,7 @@ export interface AgentRunOperations {
     organizationId: string;
     /** What the summary shall keep above all. */
     focus?: string;
-    /** That writes it; without one that of the last run. */
+    /** The model that writes the summary; without one that of the last run. */
     modelId?: string;
   }): Promise<Outcome & { code?: string }>;
   setSessionModelParamOverrides(sessionId: string, overrides: ModelParamOverrides | null): Promise<Outcome>;
@@ -101,7 +101,7 @@ export interface AgentRunOperations {
   readTranscript(request: {
     sessionId: string;
     organizationId: string;
-    /** Of the newest ones only this many. */
+    /** How many of the newest messages to read. */
     limit?: number;
     /** Without what was taken back on another device: the server is asked first. */
     isLevel?: boolean;
@@ -118,7 +118,7 @@ export interface StartRunRequest {
   /** The text for the agent. */
   message: string;
   options: RunOptions;
-  /** It has waited on another device, and waits on until somebody sends it. */
+  /** Whether the message has waited on another device, and waits on until somebody sends it. */
   isHeld?: boolean;
 }
 
@@ -131,7 +131,7 @@ export interface Asker {
   place: "nimlet" | "group" | "share";
   /** Everybody in it reads the answer. */
   group?: { id: string; name: string };
-  /** They came after the agent: its person hasn't agreed yet that it reads for them. */
+  /** Whether they came after the agent: its person hasn't agreed yet that it reads for them. */
   isNew?: boolean;
 }
 
@@ -148,13 +148,13 @@ export interface RunOptions {
   workingDir?: string;
   agentId?: string;
   modelId?: string;
-  /** One of this computer, where the person has chosen it for whoever works for their agents. */
+  /** A model of this computer, where the person has chosen it for whoever works for their agents. */
   subagentModelId?: string;
   agentMode?: AgentMode;
   approvalMode?: ApprovalMode;
   attachments?: MessageAttachment[];
   appContext?: Record<string, unknown>;
-  /** What the bubble shows when it differs from the message. */
+  /** What the bubble shows when that differs from the message. */
   displayMessage?: string;
   triggeredBy?: string;
   /** Nobody sits before it, who could answer a question. */
@@ -181,7 +181,7 @@ export interface EngineState {
   sessionId?: string;
   busy: boolean;
   queuedRunIds?: string[];
-  /** Of one session: its latest run that has begun here, whether or not it goes on. */
+  /** The latest run of one session that has begun here, whether or not it goes on. */
   lastRunId?: string;
   busySessions?: { sessionId: string; queuedRunIds: string[] }[];
 }
@@ -209,7 +209,7 @@ export interface InteractionAnswer extends Outcome {
 export interface ModelChoices {
   reasoning_effort?: string;
   thinking_mode?: string;
-  /** One of `PERFORMANCE_PROFILES`. */
+  /** How carefully the model works: one of `PERFORMANCE_PROFILES`. */
   performance_profile?: string;
 }
 

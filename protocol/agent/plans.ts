@@ -2,7 +2,7 @@
 export interface PlanProposal {
   plan_ref: PlanRef;
   plan_name: string;
-  /** In one or two sentences. */
+  /** What the plan is about, in one or two sentences. */
   overview: string;
   todos: PlannedTodo[];
   /** The whole of it, in Markdown; empty where it stands elsewhere. */

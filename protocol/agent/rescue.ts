@@ -49,7 +49,7 @@ export type RescueObstacle =
   | "over";
 
 export interface RescueEvent {
-  /** Of the game after it. */
+  /** The revision of the game after the event. */
   revision: number;
   action: RescueMove["action"];
   direction?: RescueDirection;
@@ -61,7 +61,7 @@ interface RescuePlayer extends Cell {
   id: string;
   /** Pieces that it carries. */
   wood: number;
-  /** It has the animal with it. */
+  /** Whether the player has the animal with them. */
   carrying: boolean;
 }
 

@@ -33,7 +33,7 @@ export function estimateContextTokens(messages: readonly StoredMessage[] = []): 
   return counted && counted + sum(messages.slice(last + 1).map(estimate));
 }
 
-/** With the answers of its tools, which came afterwards. */
+/** What an answer counts, with the answers of its tools, which came afterwards. */
 function countedFor(answer: StoredMessage): number {
   const results = answer.content_blocks_json?.filter(({ type }) => type === "tool_result") ?? [];
   return (

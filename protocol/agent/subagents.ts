@@ -4,14 +4,14 @@ import type { StoredMessage } from "./messages.ts";
 /** A subagent is a run like any other, which another run has started. Its messages never leave this computer. */
 export interface SubagentRun {
   subagentRunId: string;
-  /** Its name for people. */
+  /** The subagent's name for people. */
   label: string;
   status: SubagentStatus;
   /** The name of the agent whose part it takes, where one was chosen for it. */
   role?: string;
   /** Nobody has stopped it: it was "cancelled" because Norvane ended. */
   killed_reason?: "app_exit";
-  /** Its name for people, too. */
+  /** The model's name for people. */
   model: string;
   /** Milliseconds, like `ended_at`. */
   started_at: number;
@@ -21,7 +21,7 @@ export interface SubagentRun {
   steps: number;
   /** The beginning of its last words, or why it failed. */
   summary?: string;
-  /** Those that it has started itself. */
+  /** The subagents that this one has started itself. */
   runs?: { subagentRunId: string }[];
 }
 
@@ -33,7 +33,7 @@ export type SubagentEnd =
   | "completed"
   | "failed"
   | "cancelled"
-  /** It had to come to an end, and said what it had found. */
+  /** The subagent had to come to an end, and said what it had found. */
   | "limited";
 
 export const hasSubagentEnded = (status: SubagentStatus): status is SubagentEnd =>
@@ -51,7 +51,7 @@ export interface SubagentEvents {
     task: string;
     role?: string;
     position: number;
-    /** It goes on after its parent's answer. */
+    /** Whether the subagent goes on after its parent's answer. */
     background: boolean;
   };
   "agent.stream.subagent_started": OfSubagent & {
@@ -69,7 +69,7 @@ export interface SubagentEvents {
     latest_tool: string;
     latest_subject: string;
     tokens: number;
-    /** It can't go on without the person, perhaps behind others that ask first. */
+    /** Whether the subagent can't go on without the person, perhaps behind others that ask first. */
     is_asking: boolean;
   };
   "agent.stream.subagent_completed": OfSubagent & Ended & { summary: string };
@@ -80,7 +80,7 @@ interface Ended {
   status: SubagentEnd;
   ended_at: number;
   duration_ms: number;
-  /** All there were: its last progress may have been told before the last of them. */
+  /** The number of all steps: the last progress may have been told before the last of them. */
   step_count: number;
   tokens: number;
 }
@@ -119,7 +119,7 @@ export function classifySubagentToolInput(
 export interface SubagentOperations {
   /** What a subagent was asked, did and said; "file_missing" where it has not worked on this computer. */
   readSubagentSession(request: {
-    /** Of the conversation in which it works. */
+    /** The conversation in which the subagent works. */
     sessionId: string;
     subagentRunId: string;
     organizationId: string;

@@ -12,9 +12,9 @@ export type LeftReason =
   | "changed_since"
   /** Somebody else has changed it between the agent's own changes. */
   | "changed_between"
-  /** Its earlier content is no longer kept, or was too large for that. */
+  /** The file's earlier content is no longer kept, or was too large for that. */
   | "not_kept"
-  /** Its folder is no longer open to Norvane. */
+  /** The file's folder is no longer open to Norvane. */
   | "not_allowed"
   /** The person wanted it to stay. */
   | "left_out"
@@ -26,13 +26,16 @@ export interface RewindFile {
   folder: string;
   /** The file's whole path. */
   path: string;
-  /** What happens to it: it gets its earlier content, goes, or comes back. */
+  /** What happens to the file: it gets its earlier content, goes, or comes back. */
   change: "restored" | "removed" | "created";
-  /** It comes back from there, where the agent had moved it. */
+  /** The path from which the file comes back, where the agent had moved it. */
   from?: string;
-  /** It changed while an agent's command ran, which names no files: the person may have saved it themselves. */
+  /**
+   * Whether the file changed while an agent's command ran, which names no files: the person may have saved it
+   * themselves.
+   */
   mayBeOwn?: boolean;
-  /** It stays. */
+  /** Why the file stays as it is. */
   reason?: LeftReason;
 }
 
@@ -55,9 +58,9 @@ export interface RewindRecord {
   changes: number;
   /** The agent has made it: it goes to the trash. */
   isRemoved?: boolean;
-  /** All of it stays. */
+  /** Why all of the record stays as it is. */
   reason?: LeftReason;
-  /** What its kind tells besides, such as the numbers of rows. */
+  /** What the record's kind tells besides, such as the numbers of rows. */
   details?: Record<string, unknown>;
 }
 
@@ -73,7 +76,7 @@ export interface Rewind {
   left: LeftFile[];
   /** Number of documents, tables and decks that went back. */
   records: number;
-  /** Those that stayed as they are; once it was undone, those that the undoing left so. */
+  /** The records that stayed as they are; once the rewind was undone, those that the undoing left so. */
   records_left: LeftRecord[];
   /** Only these went back, and an undo is possible at any time: the conversation goes on. */
   is_of_records?: true;
@@ -152,7 +155,7 @@ export interface TimelineOperations {
       unsaved?: string[];
     },
   ): Promise<TimelineAnswer<RewindPreview>>;
-  /** Of one file of the preview: as it is, and as it would be. Null: no file, or no text. */
+  /** One file of the preview: as it is, and as it would be. Null: no file, or no text. */
   readFileChange(
     request: SessionAt & { messageId: string; keep: RewindKeep; folder: string; path: string },
   ): Promise<TimelineAnswer<{ before: string | null; after: string | null }>>;
@@ -200,10 +203,10 @@ export interface TurnFileChange {
   /** Null: there was no file. */
   before: string | null;
   after: string | null;
-  /** Its contents are kept here; else only its name is known. */
+  /** Whether the file's contents are kept here; else only its name is known. */
   isHeld: boolean;
-  /** They are no texts, or too large to be compared: empty here. */
+  /** Whether the contents are no texts, or too large to be compared: empty here. */
   isBinary?: true;
-  /** Where it had been, unchanged. */
+  /** The path where the file had been, unchanged. */
   from?: string;
 }

@@ -158,7 +158,7 @@ function update(items: TodoItem[], input: Record<string, unknown>): TodoActionRe
   );
 }
 
-/** One task is worked on or blocked at a time. */
+/** The entry that keeps another one from this status: one task is worked on or blocked at a time. */
 function findConflict(status: TodoStatus, others: TodoItem[]): TodoFailure | undefined {
   const isBegun = others.some((other) => other.status === "in_progress");
   const isPaused = others.some((other) => other.status === "paused");
@@ -241,7 +241,7 @@ export interface TodoCall {
   input: unknown;
   /** Orders the calls where all have one. */
   sequence?: number | undefined;
-  /** As its result's JSON tells it. */
+  /** The answer of the call, as its result's JSON tells it. */
   answer?: string | undefined;
 }
 

@@ -1,7 +1,7 @@
 import { Allow, parse } from "partial-json";
 import { isRecord } from "../values.ts";
 
-/** Of longer arguments only the beginning is read again and again while they come in. */
+/** How much is read again and again of arguments while they come in; of longer ones only the beginning. */
 const READ_LENGTH = 64 * 1024;
 
 /** The arguments of a call as far as they have come. */

@@ -12,10 +12,13 @@ export const AGENT = {
   DELETE: (agentId: string) => remove`/context/agents/${agentId}`,
   PERMANENT_DELETE: (agentId: string) => remove`/context/agents/${agentId}/permanent`,
   REACTIVATE: (agentId: string) => post<AgentRecord>`/context/agents/${agentId}/reactivate`,
-  /** Of the person who asks, for this agent. */
+  /** The model that the person who asks prefers for this agent. */
   PREFERRED_MODEL: (agentId: string) =>
     patch<AgentRecord, { model_id: string | null }>`/context/agents/${agentId}/preferred-model`,
-  /** Those that it carries for the person who asks: who may change the agent decides for everybody who works with it. */
+  /**
+   * The skills that the agent carries for the person who asks: who may change the agent decides for everybody who works
+   * with it.
+   */
   SKILLS: (agentId: string) => get<{ skills: CarriedSkill[] }>`/context/agents/${agentId}/skills`,
   ATTACH_SKILL: (agentId: string) =>
     post<CarriedSkill, AttachSkillRequest>`/context/agents/${agentId}/skills`,
@@ -24,7 +27,7 @@ export const AGENT = {
   DETACH_SKILL: (agentId: string, skillKey: string) => remove`/context/agents/${agentId}/skills/${skillKey}`,
   /** What new agents can begin as. */
   TEMPLATES: get<{ templates: AgentTemplate[] }>`/context/agent-templates`,
-  /** What the person who asks has done with it, the newest first. */
+  /** What the person who asks has done with the agent, the newest first. */
   ACTIVITIES: (agentId: string) =>
     get<{ activities: AgentActivity[] }, { limit?: number }>`/context/agents/${agentId}/activities`,
 } as const;
@@ -50,16 +53,16 @@ export interface AgentRecord {
   description: string;
   /** "preset:<name>", or nothing. */
   avatar: string;
-  /** What it began as. */
+  /** The template of which the agent was made. */
   template_id: string | null;
-  /** Who made it; null for the organisation's own. */
+  /** Who made the agent; null for the organisation's own. */
   user_id: string | null;
   /** Every organisation has one such agent, which can't be taken away. */
   is_default: boolean;
   is_active: boolean;
   /** Free settings by area, such as "memory" or "capabilities". */
   agent_config: Record<string, unknown>;
-  /** For everybody who works with it. */
+  /** The agent's rules for everybody who works with it. */
   custom_rules: string;
   /** These two belong to the person who asks. */
   personal_rules: string;
@@ -126,7 +129,7 @@ export interface UpdateAgentRequest {
   /** Replaces the areas that it names; null takes one away. */
   agent_config?: Record<string, unknown>;
   custom_rules?: string;
-  /** What stood there as its writer last saw it. Where somebody else has written since, nothing is changed. */
+  /** The rules as their writer last saw them. Where somebody else has written since, nothing is changed. */
   rules_before?: string;
   personal_rules?: string;
 }

@@ -38,7 +38,7 @@ export const ATTACHMENT = {
   REMOVE_REFERENCE: (referenceId: string) => remove`/kivdata/attachments/references/${referenceId}`,
   RECORD_ATTACHMENTS: (recordId: string) =>
     get<{ attachments: AttachmentReference[] }>`/kivdata/records/${recordId}/attachments`,
-  /** What its cells hold is cleared, as no value can become a file. */
+  /** Makes a field one for files. What its cells hold is cleared, as no value can become a file. */
   CONVERT_FIELD: (fieldId: string) => put<ConversionResult>`/kivdata/fields/${fieldId}/convert-to-attachment`,
 } as const;
 
@@ -51,7 +51,7 @@ export interface CreateAttachmentUploadRequest {
 
 export interface AttachmentUploadTask {
   task_id: string;
-  /** One for each file, in their order. */
+  /** One item for each file, in their order. */
   items: AttachmentUploadItemRecord[];
 }
 

@@ -112,7 +112,7 @@ export interface UiSettings {
 
 export interface UiSetting {
   value: unknown;
-  /** When the person chose it, in milliseconds. */
+  /** When the person chose the setting, in milliseconds. */
   updatedAt: number;
 }
 
@@ -129,7 +129,7 @@ export type AuthErrorCode =
   | "INVALID_CREDENTIALS"
   | "INVALID_CODE"
   | "CODE_EXPIRED"
-  /** Of one code: a new one helps. */
+  /** One code was tried too often: a new one helps. */
   | "TOO_MANY_ATTEMPTS"
   /** For now a code alone opens the account. */
   | "TOO_MANY_PASSWORDS"

@@ -28,7 +28,7 @@ export const BILLING_ORGANIZATION = {
   /** An extension, of storage or anything else, ends with its period. */
   STORAGE_CANCEL: (organizationId: string, extensionId: string) =>
     post`/services/billing/organizations/${organizationId}/storage-subscriptions/${extensionId}/cancel`,
-  /** It goes on, paid from the cash wallet. */
+  /** Has an extension go on, paid from the cash wallet. */
   STORAGE_ENABLE_AUTO_RENEW: (organizationId: string, extensionId: string) =>
     post`/services/billing/organizations/${organizationId}/storage-subscriptions/${extensionId}/enable-auto-renew`,
   /** What so much of a service costs here. */
@@ -113,7 +113,7 @@ export const MEMBER_BUDGET = {
 
 /** Gateway messages about what people may use. */
 export const BILLING_EVENT = {
-  /** To one person: their budget is used up, or leaves room again. */
+  /** Told to one person: their budget is used up, or leaves room again. */
   MEMBER_LIMIT: "billing.member_limit",
 } as const;
 
@@ -150,11 +150,11 @@ export interface UsageFigures {
 }
 
 export interface UsageDashboard extends UsageFigures {
-  /** Whose use it is. */
+  /** Whose use the figures tell. */
   scope: "organization" | "own";
   start_date: string;
   end_date: string;
-  /** Where its days begin. */
+  /** The time zone in which the days begin. */
   time_zone: string;
   /** Each day of the period, also those without any use. */
   by_day: (UsageFigures & { date: string })[];
@@ -282,7 +282,7 @@ export interface MemberUsageStatus {
   policy_source: BudgetSource;
   monthly_used: string;
   monthly_limit: string | null;
-  /** When the month and the day end, from which on it counts anew. */
+  /** When the month and the day end, from which on the use counts anew. */
   monthly_resets_at: string;
   daily_used: string;
   daily_limit: string | null;

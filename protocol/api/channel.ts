@@ -3,7 +3,7 @@ import { get, patch, post, put, remove } from "./path.ts";
 
 /** Chat platforms on which people write to an organisation's agents. */
 export const CHANNEL = {
-  /** What this backend can run. */
+  /** The kinds of channels that this backend can run. */
   KINDS: get<{ items: ChannelKind[] }>`/channel/kinds`,
   ACCOUNTS: get<
     { items: ChannelAccount[] },
@@ -13,7 +13,7 @@ export const CHANNEL = {
   UPDATE: (accountId: string) =>
     patch<ChannelAccount, UpdateChannelAccountRequest>`/channel/accounts/${accountId}`,
   DELETE: (accountId: string) => remove`/channel/accounts/${accountId}`,
-  /** By whoever connected it: a code that lets one person in, once. */
+  /** Makes a code that lets one person in, once; for whoever connected the account. */
   PAIR: (accountId: string) => post<ChannelPairing>`/channel/accounts/${accountId}/pairings`,
   REMOVE_PERSON: (accountId: string, personId: string) =>
     remove`/channel/accounts/${accountId}/people/${personId}`,
@@ -33,18 +33,18 @@ export interface ChannelAccount {
   id: string;
   organization_id: string;
   channel: ChannelKind;
-  /** As the person calls it; at first as it is called there. */
+  /** The account's name for the person; at first the one that it has on the platform. */
   name: string;
-  /** By which people find it there. */
+  /** The name by which people find the account on the platform. */
   handle: string;
   enabled: boolean;
   agent_id: string;
   agent_name: string;
-  /** Of whoever connected it, on whose device the agent works. */
+  /** The workspace of whoever connected the account, on whose device the agent works. */
   workspace_id: string;
   workspace_name: string;
   owner_user_id: string;
-  /** Who may write to it. */
+  /** The people who may write to the account. */
   people: ChannelPerson[];
   created_at: string;
 }

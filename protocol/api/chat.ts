@@ -22,13 +22,13 @@ export const CHAT = {
   READ: (sessionId: string) => put<ReadAnswer, ReadPosition>`/chat/sessions/${sessionId}/read`,
   MESSAGES: (sessionId: string) =>
     get<MessagePage, MessageQuery & Shared>`/chat/sessions/${sessionId}/messages`,
-  /** Has the device do it on which the session's agent works. Answers as `CallsElsewhere` says for each kind. */
+  /** Has the device on which the session's agent works do something. Answers as `CallsElsewhere` says for each kind. */
   REMOTE: (sessionId: string) => post<unknown, CallElsewhere & Shared>`/chat/sessions/${sessionId}/remote`,
   /** By the host that works: for a window on another device. */
   STREAM: (sessionId: string) => post<null, StreamBatch>`/chat/sessions/${sessionId}/stream`,
   /**
-   * By the host, before it lets an agent work: refused with "RUNS_ELSEWHERE" while another device does. One that begins
-   * by itself, or with what has waited, doesn't where its workspace has gone.
+   * Asked by the host before it lets an agent work: refused with "RUNS_ELSEWHERE" while another device does. One that
+   * begins by itself, or with what has waited, doesn't where its workspace has gone.
    */
   CLAIM: (sessionId: string) =>
     post<null, { run_id: string; begins_itself?: boolean }>`/chat/sessions/${sessionId}/claim`,
@@ -49,7 +49,7 @@ export const CHAT = {
     >`/chat/sessions/${sessionId}/conversation-segment`,
   /** Where an agent's run stands in the person's conversations. */
   AGENT_RUN: (runId: string) => get<AgentRunRecord>`/chat/agent-runs/${runId}`,
-  /** By the host, for a message that the person took back before anything came of it. */
+  /** Deletes a message that the person took back before anything came of it; asked by the host. */
   DELETE_MESSAGE: (sessionId: string, messageId: string) =>
     remove<MessageChangeAnswer>`/chat/sessions/${sessionId}/messages/${messageId}`,
   /** By the host: how far a run is. Told again from time to time, for the answer. */
@@ -77,7 +77,7 @@ export const CHAT = {
     remove<RewindAnswer>`/chat/sessions/${sessionId}/rewinds/${rewindId}`,
   REWIND_IMPACT: (sessionId: string) =>
     get<RewindImpact, { message_id: string; keep: RewindKeep }>`/chat/sessions/${sessionId}/rewind-impact`,
-  /** What a rewind, or its undoing, could not do with the records: once more. */
+  /** Tries once more what a rewind, or its undoing, could not do with the records. */
   RETRY_RECORDS: (sessionId: string) =>
     post<RetryRecordsAnswer, RetryRecordsRequest>`/chat/sessions/${sessionId}/rollback/resources`,
   /** What agents did to records goes back; words and files stay. */
@@ -93,7 +93,7 @@ export interface RewindRequest {
   id: string;
   target_message_id: string;
   keep: RewindKeep;
-  /** Of the session as the person saw it. */
+  /** The revision of the session as the person saw it. */
   revision: number;
   /** Ids of records that stay. */
   leave: string[];
@@ -116,7 +116,7 @@ export interface RewindImpact {
   messages: number;
   /** The first that goes; null when there is nothing to take back. */
   first_message_id: string | null;
-  /** When it was written. */
+  /** When the earliest message to go was written. */
   since: string | null;
   /** Whose work goes back. */
   run_ids: string[];
@@ -145,12 +145,12 @@ export type TakeBackRequest = { message_id: string } | { rewind_id: string };
 export interface TakeBackAnswer {
   /** Null where nothing could go back. */
   rewind: Rewind | null;
-  /** What stays. */
+  /** The records that stay as they are. */
   left: LeftRecord[];
 }
 
 export interface ForkRequest {
-  /** Where the new conversation leaves the old one: at the end of this message's turn. */
+  /** The message at the end of whose turn the new conversation leaves the old one. */
   fork_anchor_message_id?: string;
 }
 
@@ -190,7 +190,7 @@ export interface ReadAnswer {
 }
 
 export interface MessageChangeAnswer {
-  /** Of the session, with this change in it. */
+  /** The revision of the session, with this change in it. */
   revision: number;
   last_message_id: string | null;
 }
@@ -214,9 +214,9 @@ export interface ChatSession {
   status: "active" | "archived";
   is_pinned: boolean;
   organization_id: string;
-  /** Where it is listed: the workspace, or the project that it belongs to. */
+  /** The space that lists the session: the workspace, or the project that it belongs to. */
   space_id: string;
-  /** Where its agent works. */
+  /** The workspace in which the session's agent works. */
   workspace_id?: string | null;
   project_id?: string | null;
   agent_id?: string | null;
@@ -237,16 +237,19 @@ export interface ChatSession {
   created_at: string;
   /** Of a run that an automation has begun. */
   tracker_run?: TrackerRunMark | null;
-  /** In it an agent answers a group of people. No list has it. */
+  /** Whether an agent answers a group of people in the session. No list has it. */
   is_of_group?: boolean;
-  /** In it an agent works on a project's task. Once that run has ended, the task begins the next one. */
+  /**
+   * The run of a project's task on which an agent works in the session. Once that has ended, the task begins the next
+   * one.
+   */
   task_run?: TaskRunMark | null;
   /** Part of it was taken back, and nothing was written since. */
   rollback_state?: RollbackState | null;
   forked_from_id?: string | null;
   fork_point_message_id?: string | null;
   fork_count?: number;
-  /** It goes on from a conversation with another program, which lies on one device alone. */
+  /** The conversation with another program from which the session goes on. It lies on one device alone. */
   imported_from?: ImportedFrom | null;
 }
 
@@ -350,7 +353,7 @@ export interface CreateSessionRequest {
   workspace_id?: string | null;
   project_id?: string | null;
   target_device_id?: string | null;
-  /** Of the draft that becomes this session. */
+  /** The id of the draft that becomes this session. */
   draft_message_id?: string;
   /** Gives the session its name, too. */
   imported_from?: ImportedFrom;
@@ -378,7 +381,7 @@ export interface MessagePage {
   /** Older ones exist. */
   has_more: boolean;
   total: number;
-  /** This installation offers models that cost credits, so that messages say how many. */
+  /** Whether this installation offers models that cost credits, so that messages say how many. */
   show_per_message_cost?: boolean;
 }
 

@@ -20,7 +20,7 @@ export interface CommentRecord {
   agent_run_id: string | null;
   /** Empty once it is deleted. */
   body: string;
-  /** In the order in which the text names them. */
+  /** The people whom the comment mentions, in the order in which the text names them. */
   mention_user_ids: string[];
   /** What the thread is about, such as a marked passage; empty for the whole. */
   selected_text: string;
@@ -76,7 +76,7 @@ export interface CreateCommentRequest {
   /** Begins a thread without it. */
   parent_id?: string;
   mention_user_ids?: string[];
-  /** Of files that were uploaded for it, where comments take any. */
+  /** The files that were uploaded for the comment, where comments take any. */
   attachment_ids?: string[];
   /** Sent again with the same one, it answers the comment that stands. */
   client_request_id?: string;

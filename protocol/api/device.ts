@@ -111,7 +111,7 @@ export interface DeviceRecord {
 }
 
 export interface DeviceOsInfo {
-  /** As Node names them: "darwin", "win32", "linux". */
+  /** The system as Node names it: "darwin", "win32", "linux". */
   platform?: string;
   arch?: string;
   version?: string;
@@ -172,7 +172,7 @@ export interface BindSpaceDeviceRequest {
   /** Takes the space over from a device that is offline. */
   recover_offline_binding?: boolean;
   expected_device_id?: string;
-  /** Where it works there; in a folder of the same path when missing. */
+  /** The folder in which the space works there; one of the same path when missing. */
   working_dir?: string;
   working_dir_type?: CreateWorkspaceRequest["working_dir_type"];
 }

@@ -27,7 +27,7 @@ export const DOCUMENT = {
   /** What can't be saved any more, kept in the history. */
   CREATE_RECOVERY_DRAFT: (documentId: string) =>
     post<{ id: string }, RecoveryDraftRequest>`/kivdoc/documents/${documentId}/recovery-drafts`,
-  /** As agents read it, and name what they change. */
+  /** A document as agents read it, and name what they change. */
   MARKDOWN: (documentId: string) =>
     get<{ title: string; markdown: string }>`/kivdoc/documents/${documentId}/markdown`,
   /** For agents: changes the text as it is at that moment. */
@@ -179,7 +179,7 @@ interface DocumentRevisionRecord {
 
 export interface DocumentAsset {
   url: string;
-  /** Of the picture itself, so that its place is kept free; null when nobody knows. */
+  /** The width of the picture itself, so that its place is kept free; null when nobody knows. */
   width: number | null;
   height: number | null;
 }
@@ -200,9 +200,9 @@ export interface CreateDocumentRequest {
   pm_json?: DocumentNode;
   markdown?: string;
   plaintext?: string;
-  /** What it was made of, so that a second import finds it. */
+  /** What the document was made of, so that a second import finds it. */
   import_source_key?: string;
-  /** What people said about it in another program. */
+  /** What people said about the document in another program. */
   comments?: ImportedThread[];
 }
 
@@ -266,7 +266,7 @@ export interface CreateImportJobRequest {
 export type ImportFileQuery = { organization_id: string; space_id?: string; name: string };
 
 export interface FileText {
-  /** With its comments at the end. */
+  /** The file's text, with its comments at the end. */
   markdown: string;
   /** These and what stood above and below the text of each page are left out. */
   pictures: number;

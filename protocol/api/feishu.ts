@@ -38,7 +38,7 @@ export const FEISHU = {
     { organization_id: string; tables: FeishuTableChoice[] }
   >`/integrations/feishu/relations`,
 
-  /** Those of whoever asks that wait or run, in their order. */
+  /** The imports of whoever asks that wait or run, in their order. */
   TASKS: get<{ tasks: FeishuImportTask[] }>`/integrations/feishu/imports`,
   IMPORT: post<{ task_id: string }, FeishuImportRequest>`/integrations/feishu/imports`,
   TASK: (taskId: string) => get<FeishuImportTask>`/integrations/feishu/imports/${taskId}`,

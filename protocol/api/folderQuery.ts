@@ -25,7 +25,7 @@ export type FolderOrder = FolderQuestion & { organization_id: string; working_di
 
 export interface RemoteEntry {
   name: string;
-  /** As the device names it. */
+  /** The entry's path as the device names it. */
   path: string;
   isDirectory: boolean;
   /** Bytes. */
@@ -36,7 +36,7 @@ export interface RemoteEntry {
 
 export interface RemoteListing {
   entries: RemoteEntry[];
-  /** There is more in the folder. */
+  /** Whether there is more in the folder. */
   truncated: boolean;
 }
 

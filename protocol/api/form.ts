@@ -17,7 +17,7 @@ export const FORM = {
       { collaborators: FormCollaborator[] },
       { page_size?: number }
     >`/kivdata/forms/${shareId}/collaborators`,
-  /** By their titles alone. */
+  /** The records that a link field offers, by their titles alone. */
   LINK_RECORDS: (shareId: string, fieldId: string) =>
     get<
       LinkableRecords,
@@ -57,7 +57,7 @@ export interface FormShareRequest {
 
 export interface FormShareRecord {
   share_id: string;
-  /** Where any browser opens it that reaches this backend. */
+  /** The address where any browser opens the form that reaches this backend. */
   url: string;
   has_password: boolean;
   created_at: string;
@@ -75,7 +75,7 @@ export interface SharedForm {
 export interface FormMeta {
   title: string;
   config: FormConfig;
-  /** Those on the form, in its order. */
+  /** The fields on the form, in its order. */
   fields: FormTableField[];
   cover_url: string | null;
   logo_url: string | null;

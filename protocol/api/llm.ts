@@ -82,7 +82,7 @@ export const LLM_SEARCH_MODELS = get<
 
 /** Gateway messages about models. */
 export const LLM_EVENT = {
-  /** To all who can use them: a service, its keys or models, or what is chosen among them. */
+  /** Told to all who can use them when a service, its keys or models have changed, or what is chosen among them. */
   CHANGED: "llm.changed",
 } as const;
 
@@ -104,7 +104,7 @@ export interface ModelRoute {
   protocol: ModelProtocol;
   model_name: string;
   display_name: string;
-  /** Of the provider, to know when a session has gone over to another one. */
+  /** The provider's id, to know when a session has gone over to another one. */
   provider_id: string;
   context_window_tokens: number;
   /** False while a server at home hasn't loaded the model: only then it tells how much it holds. */
@@ -113,7 +113,7 @@ export interface ModelRoute {
   capabilities: ModelCapabilities;
   /** The service runs on this machine or beside it. */
   is_local: boolean;
-  /** Where it has one of its own. */
+  /** The model's price, where it has one of its own. */
   price?: ModelPrice;
 }
 
@@ -151,7 +151,7 @@ export interface CatalogModel extends ModelCapabilities {
   max_output_tokens: number | null;
   /** Read for the first time; in credits. */
   cost_per_1k_tokens: number;
-  /** Of one that costs the organisation credits. */
+  /** The price of a model that costs the organisation credits. */
   price?: ModelPrice;
   /** Whether it costs the organisation credits. */
   billing_type: "own_key" | "credits" | "chatgpt_subscription";
@@ -200,7 +200,7 @@ export interface ServiceDescription {
 export interface ProviderRecord {
   id: string;
   provider_name: string;
-  /** Its name within the organisation. */
+  /** The provider's name within the organisation. */
   provider_key: string;
   display_name: string;
   base_url: string;
@@ -223,7 +223,7 @@ export interface CreateProviderRequest {
   base_url: string;
   api_key?: string;
   scope?: ModelScope;
-  /** Also adds the models that the service offers, and a default model where there is none yet. */
+  /** Whether to add the models that the service offers as well, and a default model where there is none yet. */
   discover_models?: boolean;
 }
 
@@ -306,14 +306,14 @@ export interface ModelRecord extends ModelCapabilities {
   base_url: string;
   /** The context window. */
   max_tokens: number;
-  /** What the service was found to hold of it. */
+  /** How much of it the service was found to hold. */
   held_tokens: number | null;
   max_output_tokens: number | null;
   capabilities_config: Record<string, unknown>;
-  /** Its provider has a key that works, or needs none. */
+  /** Whether the model's provider has a key that works, or needs none. */
   is_ready: boolean;
   provider_enabled: boolean;
-  /** Of one that costs the organisation credits. */
+  /** The price of a model that costs the organisation credits. */
   price?: ModelPrice;
 }
 
@@ -337,7 +337,7 @@ export interface FoundModel extends ModelCapabilities {
   provider_id: string;
   provider_name: string;
   max_tokens: number;
-  /** It is among the organisation's models already. */
+  /** Whether the model is among the organisation's already. */
   is_added: boolean;
 }
 

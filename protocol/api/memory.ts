@@ -7,7 +7,7 @@ export const MEMORY = {
   LIST: (agentId: string) => get<MemoryPage, MemoryQuery>`/memory/agents/${agentId}/memories`,
   CORRECT: (memoryId: string) => patch<MemoryRecord, { content: string }>`/memory/memories/${memoryId}`,
   FORGET: (memoryId: string) => remove`/memory/memories/${memoryId}`,
-  /** All that this agent knows of the person, the portrait too. */
+  /** Forgets all that this agent knows of the person, the portrait too. */
   FORGET_ALL: (agentId: string) => remove`/memory/agents/${agentId}/memories`,
   USEFUL: (memoryId: string) => post<{ importance: number }>`/memory/memories/${memoryId}/useful`,
   EXPORT: (agentId: string) => get<{ memories: MemoryRecord[] }>`/memory/agents/${agentId}/export`,
@@ -51,7 +51,7 @@ export interface MemoryRecord {
   importance: number;
   /** "emotion:<name>" is that of an entry in the diary. */
   tags: string[];
-  /** Where it was said. */
+  /** The session in which it was said. */
   session_id: string | null;
   message_id: string | null;
   created_at: string;

@@ -10,9 +10,9 @@ export const NIMLET = {
   CREATE: post<NimletDetail, CreateNimletRequest>`/nimlets/nimlets`,
   DETAIL: (nimletId: string) => get<NimletDetail>`/nimlets/nimlets/${nimletId}`,
   UPDATE_FILE: (nimletId: string) => put<NimletDetail, NimletFileChange>`/nimlets/nimlets/${nimletId}/file`,
-  /** From now on everybody in the organisation finds it. */
+  /** Lets everybody in the organisation find a Nimlet from now on. */
   ACTIVATE: (nimletId: string) => post<NimletRecord>`/nimlets/nimlets/${nimletId}/activate`,
-  /** It stops wherever it is installed. */
+  /** Stops a Nimlet wherever it is installed. */
   DISABLE: (nimletId: string) => post<NimletRecord>`/nimlets/nimlets/${nimletId}/disable`,
   DELETE: (nimletId: string) => remove`/nimlets/nimlets/${nimletId}`,
   INSTANCES: get<{ instances: InstalledNimlet[] }, { space_id: string }>`/nimlets/instances`,
@@ -48,7 +48,7 @@ export type NimletFile = (typeof NIMLET_FILES)[number];
 export interface NimletFileChange {
   file_type: NimletFile;
   content: string;
-  /** What its maker had before them: another text there is refused with VERSION_CONFLICT. */
+  /** The texts that the Nimlet's maker had before them: another text there is refused with VERSION_CONFLICT. */
   before?: string;
 }
 
@@ -94,7 +94,7 @@ export interface NimletTexts {
 }
 
 export interface NimletDetail extends NimletRecord, NimletTexts {
-  /** Of its texts and sites. Whoever installs it says which ones they have seen. */
+  /** A mark of the Nimlet's texts and sites. Whoever installs it says which ones they have seen. */
   texts_hash: string;
 }
 
@@ -118,16 +118,16 @@ export interface InstalledNimlet {
   nimlet: NimletDetail;
   pinned: boolean;
   is_enabled: boolean;
-  /** Its maker has changed it: it does nothing until the person has looked. */
+  /** Whether the Nimlet's maker has changed it: it does nothing until the person has looked. */
   is_changed: boolean;
   /** Whatever it keeps for itself. */
   variables: Readonly<Record<string, unknown>>;
-  /** What the person lets it touch. */
+  /** What the person lets the Nimlet touch. */
   allowed: NimletRights;
 }
 
 export interface NimletRights {
-  /** By their ids, with the names for people. */
+  /** The tables by their ids, with the names for people. */
   tables: Readonly<Record<string, string>>;
   automations: Readonly<Record<string, string>>;
 }

@@ -13,7 +13,10 @@ export const API_TOKEN = {
 
 export const OPEN_API_INFO = {
   SPACE_DB_INFO: (spaceId: string) => get<SpaceDatabaseInfo>`/open-api/spaces/${spaceId}/db-info`,
-  /** This backend's database has neither users nor a port: making one is refused as DB_CONNECTION_UNAVAILABLE. */
+  /**
+   * The space's database for other programs. This backend's has neither users nor a port: making one is refused as
+   * DB_CONNECTION_UNAVAILABLE.
+   */
   DB_CONNECTION: (spaceId: string) => get<{ available: false }>`/open-api/spaces/${spaceId}/db-connection`,
   CREATE_DB_CONNECTION: (spaceId: string) => post`/open-api/spaces/${spaceId}/db-connection`,
   DELETE_DB_CONNECTION: (spaceId: string) => remove`/open-api/spaces/${spaceId}/db-connection`,
@@ -58,7 +61,7 @@ export interface ApiTokenRecord {
   description: string;
   /** How the token begins. Nobody can read the rest again. */
   token_prefix: string;
-  /** For which workspace it was made. */
+  /** The workspace for which the token was made. */
   space_id: string | null;
   scopes: TokenScope[];
   /** Works only there; null for all places of its person. With tables, too, it works on both. */
@@ -83,7 +86,7 @@ export interface CreateApiTokenRequest {
   name: string;
   description?: string;
   scopes: readonly TokenScope[];
-  /** Also limits it to this workspace, unless `space_ids` or `table_ids` say otherwise. */
+  /** The workspace to which the token is limited, unless `space_ids` or `table_ids` say otherwise. */
   space_id?: string | null;
   space_ids?: readonly string[] | null;
   table_ids?: readonly string[] | null;
@@ -98,7 +101,7 @@ export type UpdateApiTokenRequest = Partial<Omit<CreateApiTokenRequest, "space_i
 
 export interface SpaceDatabaseInfo {
   space_id: string;
-  /** By the names under which queries find them. */
+  /** The tables by the names under which queries find them. */
   tables: { id: string; name: string; record_count: number; field_count: number }[];
 }
 

@@ -67,7 +67,7 @@ export const ORGANIZATION = {
   /** Only what the person manages. */
   TRASH: (organizationId: string) =>
     get<ItemPage, TrashQuery>`/context/organizations/${organizationId}/trash`,
-  /** What is the person's own, wherever it lay. */
+  /** Empties the trash of what is the person's own, wherever it lay. */
   TRASH_EMPTY: (organizationId: string) =>
     post<{ deleted: number }>`/context/organizations/${organizationId}/trash/empty`,
   /** The owner's own, and all of them for those who run the organisation. */
@@ -234,7 +234,7 @@ export interface InvitationRecord {
   invited_user_phone?: string;
   invited_user_nickname?: string;
   invited_by_name?: string;
-  /** Only link invitations, and only for those who may manage them. */
+  /** The token of a link invitation, only for those who may manage it. */
   token?: string;
   use_count?: number;
   /** -1 for any number of times. */
@@ -272,7 +272,7 @@ export interface RespondInvitationRequest extends JoinRequest {
 export const ORGANIZATION_EVENT = {
   MEMBERSHIP_CHANGED: "organization.membership_changed",
   UPDATED: "organization.updated",
-  /** To everybody in it: somebody came or went, has another role, or is invited. */
+  /** Told to everybody in the organisation: somebody came or went, has another role, or is invited. */
   MEMBERS_CHANGED: "organization.members_changed",
   /** To the invited person. */
   INVITATION: "organization.invitation",

@@ -8,7 +8,7 @@ import { get, patch, post } from "./path.ts";
 /** An organisation's plan. */
 export const MEMBERSHIP = {
   TIERS: get<PlanRecord[]>`/membership/tiers`,
-  /** All that the page about it shows. */
+  /** All that the page about the membership shows. */
   OVERVIEW: (organizationId: string) => get<MembershipOverview>`/membership/organizations/${organizationId}`,
   /** For the owner: whether the plan and extensions go on by themselves, paid from the cash wallet. */
   UPDATE: (organizationId: string) =>
@@ -35,11 +35,11 @@ export const WALLET = {
   PACKAGES: get<CreditPackage[]>`/wallet/packages`,
   /** Buys a package of credits. */
   RECHARGE: post<OrderRecord, PackageOrder & { organization_id: string }>`/wallet/recharge`,
-  /** Of one's own organisation. */
+  /** The transactions of one's own organisation. */
   TRANSACTIONS: get<TransactionPage, TransactionQuery>`/wallet/transactions`,
   ORGANIZATION_TRANSACTIONS: (organizationId: string) =>
     get<TransactionPage, TransactionQuery>`/wallet/organizations/${organizationId}/transactions`,
-  /** As a file for spreadsheet programs, with times of this `timezone`. */
+  /** The transactions as a file for spreadsheet programs, with times of this `timezone`. */
   ORGANIZATION_TRANSACTIONS_EXPORT: (organizationId: string) =>
     get<
       string,
@@ -131,7 +131,7 @@ export interface MembershipOverview {
   membership: MembershipRecord;
   scheduled_change: { target_tier: PlanName; effective_at: string } | null;
   has_credits: boolean;
-  /** What the plan includes in this period; for owner and admins, as all amounts. */
+  /** The credits that the plan includes in this period; for owner and admins, as all amounts. */
   credits?: {
     included: string;
     consumed: string;
@@ -235,7 +235,7 @@ export interface OrderRecord {
   order_id: string;
   order_no: string;
   order_type: OrderType;
-  /** What is bought, by its name on this installation; empty for money that is paid in. */
+  /** The name of what is bought on this installation; empty for money that is paid in. */
   title: string;
   amount: string;
   created_at: string;
@@ -245,7 +245,7 @@ export interface OrderRecord {
   benefit_status: "pending" | "granted" | "to_wallet" | "none";
   /** A page to pay on, a picture of a code to scan, or both. */
   payment_data: { pay_url?: string; qr_image?: string };
-  /** By which methods it can be paid now: "organization_wallet" and those of the installation. */
+  /** The methods by which the order can be paid now: "organization_wallet" and those of the installation. */
   allowed_actions: Record<string, boolean>;
   failure_reason?: string;
 }
@@ -270,7 +270,7 @@ export interface BillingOrderEntry {
   order_type: OrderType;
   title: string;
   amount: string;
-  /** When it was paid or refunded, else when it began. */
+  /** When the order was paid or refunded, else when it began. */
   occurred_at: string;
   created_at: string;
   payment_method: string;
@@ -351,7 +351,7 @@ export interface CreditTransaction extends Transaction {
   transaction_type: CreditMove;
   amount: string;
   balance_after: string;
-  /** Whose agent used them. */
+  /** The person whose agent used the credits. */
   user_id?: string;
   display_name?: string;
 }

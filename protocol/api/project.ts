@@ -24,12 +24,15 @@ export const PROJECT = {
   RESTORE: (projectId: string) => post`/context/projects/${projectId}/restore`,
   TRASH: (projectId: string) => post`/context/projects/${projectId}/trash`,
   RESTORE_FROM_TRASH: (projectId: string) => post`/context/projects/${projectId}/restore-from-trash`,
-  /** What lies in it goes to the Drive of whoever made it. */
+  /** Removes a project from the trash for good. What lies in it goes to the Drive of whoever made it. */
   PERMANENT_FROM_TRASH: (projectId: string) => remove`/context/projects/${projectId}/permanent`,
 
   MEMBERSHIPS: (projectId: string) =>
     get<{ memberships: ProjectMemberRecord[] }>`/context/projects/${projectId}/memberships`,
-  /** By the organisation's owner and admins, who otherwise only see its name and members. All members are told. */
+  /**
+   * Has the organisation's owner or an admin join, who otherwise only see the project's name and members. All members
+   * are told.
+   */
   JOIN: (projectId: string) => post<ProjectMemberRecord>`/context/projects/${projectId}/memberships`,
   /** Only owners make others owners; whoever hands the project over then gives themselves another role. */
   MEMBERSHIP_UPDATE: (projectId: string, membershipId: string) =>
@@ -37,7 +40,7 @@ export const PROJECT = {
       ProjectMemberRecord,
       { role: ProjectRole }
     >`/context/projects/${projectId}/memberships/${membershipId}`,
-  /** Also one's own, to leave. */
+  /** Ends a membership, also one's own, to leave. */
   MEMBERSHIP_REMOVE: (projectId: string, membershipId: string) =>
     remove`/context/projects/${projectId}/memberships/${membershipId}`,
 
@@ -53,7 +56,7 @@ export const PROJECT = {
   /** Takes an invitation back. */
   UNINVITE: (projectId: string, invitationId: string) =>
     remove`/context/projects/${projectId}/invitations/${invitationId}`,
-  /** Those to whoever asks, of all their organisations or of one. */
+  /** The invitations to whoever asks, of all their organisations or of one. */
   PENDING_INVITATIONS: get<
     { invitations: ProjectInvitationRecord[] },
     { organization_id?: string | undefined }
@@ -102,7 +105,10 @@ export interface ProjectRecord extends WorkspaceRecord {
 }
 
 export interface ProjectDetail extends ProjectRecord {
-  /** Where the agents of whoever asks work for it, on the device on which they last worked there. */
+  /**
+   * The workspace in which the agents of whoever asks work for the project, on the device on which they last worked
+   * there.
+   */
   my_workspace: WorkspaceRecord | null;
 }
 
@@ -170,7 +176,7 @@ export interface ProjectActivity {
   actor_name: string;
   actor_avatar: string;
   target_name: string;
-  /** What it happened to, as far as it still stands. */
+  /** The thing to which it happened, as far as it still stands. */
   target_id: string | null;
   metadata: Record<string, unknown>;
   created_at: string;

@@ -19,12 +19,12 @@ export const PROJECT_TASK = {
       { tasks: ProjectTaskRecord[] },
       { tasks: readonly CreateProjectTaskRequest[] }
     >`/context/projects/${projectId}/tasks/all`,
-  /** With its conversations, which lists leave out. */
+  /** A task with its conversations, which lists leave out. */
   DETAIL: (projectId: string, taskId: string) =>
     get<ProjectTaskRecord>`/context/projects/${projectId}/tasks/${taskId}`,
   UPDATE: (projectId: string, taskId: string) =>
     patch<ProjectTaskRecord, UpdateProjectTaskRequest>`/context/projects/${projectId}/tasks/${taskId}`,
-  /** By the person to whom it was given. */
+  /** Takes or refuses a task; asked by the person to whom it was given. */
   RESPOND: (projectId: string, taskId: string) =>
     post<
       ProjectTaskRecord,
@@ -100,7 +100,7 @@ export interface ProjectTaskRecord {
   conversations?: TaskRunConversation[];
   /** Handed over when it was completed, as far as whoever asks may read it. */
   deliverables: TaskDeliverable[];
-  /** What its person has said about the result when completing it. */
+  /** What the task's person has said about the result when completing it. */
   result_summary: string;
   result_visibility: ResultVisibility;
   comment_count: number;
@@ -225,9 +225,9 @@ export const PROJECT_TASK_EVENT = { INVALIDATED: "project_task_invalidated" } as
 export type ProjectTaskInvalidatedPayload = { project_id: string; task_id: string; version: number };
 
 export type ProjectTaskErrorCode =
-  /** Only the person who took it does this. */
+  /** Only the person who took the task does this. */
   | "NOT_RESPONSIBLE"
-  /** It needs that person's yes first. */
+  /** The person to whom the task was given hasn't taken it yet. */
   | "TASK_NOT_ACCEPTED"
   /** Agent or workspace is still missing. */
   | "TASK_NOT_CONFIGURED"

@@ -53,7 +53,7 @@ export const COLLECTION = {
   CREATE: post<ResourceCollection, CreateCollectionRequest>`/context/collections`,
   UPDATE: (collectionId: string) =>
     patch<ResourceCollection, UpdateCollectionRequest>`/context/collections/${collectionId}`,
-  /** What lies in it goes to the trash. */
+  /** Deletes a folder. What lies in it goes to the trash. */
   DELETE: (collectionId: string) => remove<{ trashed: number }>`/context/collections/${collectionId}`,
   /** Out of the trash, with all that went there along with it. */
   RESTORE: (collectionId: string) => post<ResourceCollection>`/context/collections/${collectionId}/restore`,
@@ -92,7 +92,7 @@ export interface ContextItem {
   owner_id: string;
   /** Of whoever asks. */
   current_user_role: ResourceRole;
-  /** Who shared it with whoever asks. */
+  /** The person who shared the thing with whoever asks. */
   shared_by?: ResourcePerson;
 }
 
@@ -103,7 +103,7 @@ export interface ResourcePerson {
 }
 
 export interface ItemQuery {
-  /** From 1. */
+  /** The number of the page, from 1. */
   page?: number;
   /** 100 unless given, 200 at most. */
   page_size?: number;
@@ -150,7 +150,7 @@ export interface ResourceCollection {
   /** Null in somebody's Drive. A workspace that holds something stands there, too, as a folder by its own id. */
   space_id: string | null;
   parent_id: string | null;
-  /** What lies directly in it. */
+  /** How many things lie directly in the folder. */
   item_count: number;
   children: ResourceCollection[];
 }
@@ -181,7 +181,7 @@ export interface KnowledgeTreeNode {
   collection_id: string | null;
   /** Null in somebody's Drive. */
   space_id: string | null;
-  /** Where it lies once its owner has moved it to the top. */
+  /** The space where the page lies once its owner has moved it to the top. */
   top_space_id: string | null;
   is_pinned: boolean;
   order: number;
@@ -211,7 +211,7 @@ export type KnowledgeChildrenQuery = Pick<KnowledgeTreeQuery, "item_types" | "ow
 };
 
 export interface ReorderSiblingsRequest {
-  /** All of them, in their new order. */
+  /** All of the siblings, in their new order. */
   item_ids: readonly string[];
   parent_id: string | null;
 }
@@ -364,7 +364,7 @@ export interface Collaborator {
 export interface CollaboratorList {
   owner: Collaborator | null;
   collaborators: Collaborator[];
-  /** Whose members see it, too, as their roles there allow. */
+  /** The project whose members see the resource, too, as their roles there allow. */
   project: { id: string; name: string } | null;
   current_user_role: ResourceRole;
 }
@@ -396,7 +396,7 @@ export interface ShareLinkSettings {
 }
 
 export interface ShareLink {
-  /** What follows `getShareBaseUrl` in its address. */
+  /** What follows `getShareBaseUrl` in the link's address. */
   share_id: string;
   share_type: ShareType;
   permission: "view" | "edit";
@@ -444,7 +444,7 @@ export interface ResourceCard {
 export interface PreviewColumn {
   key: string;
   label: string;
-  /** Those in these rows, with their colours. */
+  /** The choices in these rows, with their colours. */
   choices?: FieldChoice[];
 }
 
@@ -475,7 +475,7 @@ export interface ResourceEventPayload {
   is_pinned?: boolean;
   pinned_at?: string | null;
   collection_id?: string | null;
-  /** Who did it. */
+  /** The person who changed the resource. */
   user_id?: string;
   /** The agent's run that did it, and its conversation. */
   run?: { id: string; session_id: string };
@@ -507,7 +507,7 @@ export interface ResourceSharedMetadata {
   resource_type?: ResourceType;
   resource_id?: string;
   resource_title?: string;
-  /** Who did it, as they are called there. */
+  /** The name of who shared the resource, as they are called there. */
   by_name?: string;
   permission_from?: SharedRole;
   permission_to?: SharedRole;

@@ -38,7 +38,7 @@ export interface PlaceSearchQuery {
   type?: string | undefined;
   /** Of a resource. */
   item_type?: string | undefined;
-  /** From 1. */
+  /** The number of the page, from 1. */
   page?: number | undefined;
   page_size?: number | undefined;
 }
@@ -54,7 +54,7 @@ export interface UnifiedSearchResponse {
   degraded: boolean;
   /** Which types are missing. */
   partial_indices: SearchResultType[];
-  /** Of these there may be more: reading everything would have taken too long. */
+  /** The types of which there may be more results: reading everything would have taken too long. */
   unfinished: SearchResultType[];
   /** Where nothing was found: what may have been meant, and finds something. */
   suggestions?: string[];
@@ -98,12 +98,12 @@ interface SearchMetadata {
   item_type?: string;
   /** Of a resource: its entry in the lists, by which tabs know a file. */
   context_item_id?: string;
-  /** Its folder; null for what lies in somebody else's. */
+  /** The thing's folder; null for what lies in somebody else's. */
   collection_id?: string | null;
   is_pinned?: boolean;
-  /** What whoever searches may do with it. */
+  /** What whoever searches may do with the thing. */
   current_user_role?: ResourceRole;
-  /** Where in a document it was found. */
+  /** The block of a document in which the words were found. */
   block_id?: string;
   /** In which an agent works, the latest first. */
   space_ids?: string[];

@@ -10,7 +10,7 @@ export const SESSION_SHARE = {
   /** Up to `SHARE_LIMITS.read` at once, in any order. */
   READ: post<ReadObject<SessionShareDetail>[], { ids: string[] }>`/chat/session-shares/read`,
   SHARE: (shareId: string) => get<SessionShareDetail>`/chat/session-shares/${shareId}`,
-  /** By its owner. */
+  /** Changes a share; asked by the task's owner. */
   UPDATE: (shareId: string) =>
     patch<SessionShareDetail, UpdateSessionShareRequest>`/chat/session-shares/${shareId}`,
   /** The colleague sees nothing more of it from that moment on. Either of the two may end it. */
@@ -41,15 +41,15 @@ export const SHARED_TASK = {
 export const SESSION_CONTINUATION = {
   /** Refused with `FILE_TOO_LARGE` and an `OversizedFile` as its data, unless such files are to be left out. */
   CREATE: post<SessionContinuationDetail, CreateSessionContinuationRequest>`/chat/session-continuations`,
-  /** Those that this task was handed over by. */
+  /** The hand-overs of this task. */
   LIST: get<
     { continuations: SessionContinuationDetail[] },
     { session_id: string }
   >`/chat/session-continuations`,
   READ: post<ReadObject<SessionContinuationDetail>[], { ids: string[] }>`/chat/session-continuations/read`,
-  /** With its materials. */
+  /** A task that was handed over, with its materials. */
   CONTINUATION: (id: string) => get<SessionContinuationWithMaterials>`/chat/session-continuations/${id}`,
-  /** By whoever handed it over, until the colleague goes on with it. */
+  /** Withdraws a hand-over; for whoever made it, until the colleague goes on with it. */
   WITHDRAW: (id: string) => remove<SessionContinuationDetail>`/chat/session-continuations/${id}`,
   /** The owner's device brings once more what didn't arrive. */
   RETRY: (id: string) => post<SessionContinuationDetail>`/chat/session-continuations/${id}/retry`,
@@ -110,7 +110,7 @@ export interface SessionShareDetail {
   is_reachable: boolean;
   /** The colleague's newest copy. */
   forked_session_id: string | null;
-  /** Where its card stands. */
+  /** The conversation where the share's card stands. */
   conversation_id: string;
   message_id: number;
   created_at: string;
@@ -131,7 +131,7 @@ interface ShareActions {
 }
 
 export type SessionShareQuery =
-  /** Those of one's own task. */
+  /** The shares of one's own task. */
   | { session_id: string; conversation_id?: undefined; received?: undefined; organization_id?: undefined }
   /** Those with cards in a conversation, of both people. */
   | { conversation_id: string; session_id?: undefined; received?: undefined; organization_id?: undefined }
@@ -233,7 +233,7 @@ export interface SessionContinuationDetail {
   role: ShareRole;
   status: "open" | "withdrawn";
   session_title: string;
-  /** Only for its owner. */
+  /** The session that was handed over; only for its owner. */
   source_session_id: string | null;
   owner_user_id: string;
   owner_display_name: string;
@@ -258,7 +258,7 @@ export interface SessionContinuationDetail {
   delivery_status: "confirmed";
   context_status: "complete" | "truncated" | "empty";
   resource_status: "complete" | "partial" | "unavailable";
-  /** What stayed behind because it was too large, or had changed. */
+  /** Files that stayed behind because they were too large, or had changed. */
   left_files: { filename: string; size_bytes: number }[];
 }
 
@@ -289,7 +289,7 @@ export interface HandoffReference {
 export interface FrozenTranscript {
   title: string;
   turns: FrozenTurn[];
-  /** Only its newest part. */
+  /** Whether this is only the conversation's newest part. */
   truncated: boolean;
 }
 

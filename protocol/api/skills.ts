@@ -19,12 +19,12 @@ export const SKILLS = {
   DISABLE: (canonicalKey: string) =>
     post<{ found: boolean }, DisableSkillRequest>`/skills/${canonicalKey}/disable`,
   SAVE_AS_COPY: post<{ skill: SkillRecord }, SaveSkillAsCopyRequest>`/skills/copies`,
-  /** One of the person's own, with its files. */
+  /** Creates a skill of the person's own, with its files. */
   CREATE: post<{ skill: SkillRecord }, CreateSkillRequest>`/skills`,
   IMPORT: post<{ results: SkillImportResult[] }, ImportSkillsRequest>`/skills/import`,
   DELETE: (skillId: string) => remove`/skills/${skillId}`,
   VERSIONS: (skillId: string) => get<{ versions: SkillVersion[] }>`/skills/${skillId}/versions`,
-  /** Its files, each at an address for whoever may read this version. "used" is the one that the person uses. */
+  /** The files of a version, each at an address for whoever may read it. "used" is the one that the person uses. */
   VERSION: (skillId: string, versionSeq: string) =>
     get<SkillPackage, { organization_id?: string }>`/skills/${skillId}/versions/${versionSeq}`,
   FILE: (skillId: string, versionSeq: string, sha256: string) =>
@@ -58,7 +58,7 @@ export const SKILLS = {
       {
         organization_id: string;
         agent_id?: string | null;
-        /** Its files were changed on this computer: without a resolution that is a conflict. */
+        /** Whether the skill's files were changed on this computer: without a resolution that is a conflict. */
         is_changed?: boolean;
         resolution?: "keep_local" | "accept_new" | "fork_as_copy";
       }
@@ -184,7 +184,7 @@ export interface CreateSkillRequest {
   name: string;
   description?: string;
   category?: string | null;
-  /** Its first version; without them it has none yet. */
+  /** The files of the skill's first version; without them it has none yet. */
   files?: SkillFile[];
   import_source_url?: string;
   slug_conflict_policy?: SlugConflictPolicy;
@@ -222,7 +222,7 @@ export interface PublishSkillRequest {
   quick_use?: unknown[];
   /** Keeps what only the person sees: it is nobody's newest version. */
   is_draft?: boolean;
-  /** Its files come from another skill of the person, which still has them. */
+  /** Whether the files come from another skill of the person, which still has them. */
   is_copy?: boolean;
 }
 
@@ -242,7 +242,7 @@ export interface SkillPackage {
   is_own: boolean;
   version_seq: number;
   version_label: string;
-  /** As `bundleHashOf` its files says. */
+  /** A mark of the files, as `bundleHashOf` makes it. */
   bundle_sha256: string;
   files: { path: string; sha256: string; size: number; download_url: string; content_type: string }[];
 }
@@ -263,12 +263,12 @@ export interface CarriedSkill {
   description: string;
   emoji?: string;
   source?: SkillSource;
-  /** For this agent. */
+  /** Whether the skill is on for this agent. */
   enabled: boolean;
   /** False when the person has switched the skill off altogether. */
   user_enabled: boolean;
   config_json: Record<string, unknown>;
-  /** Of the text that this person has switched on, for a skill of a working folder. */
+  /** A mark of the text that this person has switched on, for a skill of a working folder. */
   content_hash?: string | null;
   slug: string;
   /** The version that this person uses; missing for what doesn't come from the backend. */

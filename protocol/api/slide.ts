@@ -20,7 +20,7 @@ import type { ResourceRole } from "./resource.ts";
  * all resources. Each path counts with and without its last slash.
  */
 export const SLIDE = {
-  /** With one empty page, unless pages are given. */
+  /** Creates a deck with one empty page, unless pages are given. */
   CREATE: post<SlideProject, CreateSlideProjectRequest>`/kivslide/projects/`,
   /** With `content: 0` without its pages, for whoever has them from the live connection. */
   DETAIL: (projectId: string) => get<SlideProject, { content?: 0 }>`/kivslide/projects/${projectId}/`,
@@ -58,12 +58,15 @@ export const SLIDE = {
     FormData | { file_base64: string; file_name: string }
   >`/kivslide/projects/import-pptx/`,
   IMPORT_STATUS: (taskId: string) => get<PptxImportStatus>`/kivslide/import-pptx-status/${taskId}/`,
-  /** What a file holds, without a deck being made of it. */
+  /** Tells what a file holds, without a deck being made of it. */
   PARSE_PPTX: post<ParsedPptx, { file_base64: string; file_name: string }>`/kivslide/parse-pptx/`,
 
   /** The hidden page that draws decks, before it has any. */
   DRAWING_PAGE: get`/kivslide/drawing/page`,
-  /** For that page, a picture of its deck that other sites have, or that no page can show, as one that it can. */
+  /**
+   * A picture of the deck for the drawing page: one that other sites have, or that no page can show, as one that it
+   * can.
+   */
   DRAWING_PICTURE: (ticket: string) => get<unknown, { src: string }>`/kivslide/drawing/${ticket}/picture`,
   /** A file that was made of a deck, until its ticket runs out. */
   EXPORTED: (ticket: string) => get`/kivslide/drawing/${ticket}/file`,
@@ -90,7 +93,7 @@ export interface SlideProject {
   theme_fonts: ThemeFonts;
   /** Whoever was told a version finds by it whether anybody has written since. */
   version: number;
-  /** Its pictures, films and fonts by file id, with their addresses. */
+  /** The deck's pictures, films and fonts by file id, with their addresses. */
   assets: Record<string, SlideAsset>;
   created_at: string;
   updated_at: string;
@@ -139,9 +142,9 @@ export interface ProjectBackground {
 export interface EmbeddedFont {
   name: string;
   style: "regular" | "bold" | "italic" | "bolditalic";
-  /** As CSS calls it: "truetype". */
+  /** The font's format as CSS calls it: "truetype". */
   format: string;
-  /** Only on its way to the server, which makes a file of it. */
+  /** The font itself; only on its way to the server, which makes a file of it. */
   data_base64: string;
   oss_url?: string;
 }
@@ -169,7 +172,7 @@ export type UpdateSlideProjectRequest = Partial<
 >;
 
 interface SaveRequest {
-  /** Without it, what others have done since is overwritten. */
+  /** The version that was changed. Without it, what others have done since is overwritten. */
   base_version?: number;
 }
 
@@ -238,7 +241,7 @@ export const PPTX_WARNINGS = [
   "pictures",
   "media",
   "linkedFiles",
-  /** There, but otherwise. */
+  /** Things that are in the deck, but look otherwise there. */
   "charts",
   "objects",
   "shapes",

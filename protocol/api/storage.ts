@@ -131,7 +131,7 @@ export interface LargeFile {
   bytes: number;
   /** Missing where whoever asks may not read it. */
   name?: string;
-  /** To which document, table or entry of the lists it belongs. */
+  /** The document, table or entry of the lists to which the file belongs. */
   resource?: { type: ResourceType; id: string; title: string };
 }
 

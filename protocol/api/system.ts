@@ -3,7 +3,7 @@ import { get } from "./path.ts";
 /** What the backend answers about itself, and what belongs to no single account. */
 export const SYSTEM = {
   HEALTH: get<HealthAnswer>`/health`,
-  /** By which people reach whoever runs this backend for them; null where nobody offers that. */
+  /** The picture by which people reach whoever runs this backend for them; null where nobody offers that. */
   SUPPORT: get<{ picture: string | null }>`/support`,
 } as const;
 

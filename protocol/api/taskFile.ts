@@ -3,7 +3,7 @@ import type { FrozenTranscript } from "./sessionShare.ts";
 
 /** Files of a task that others may have: from the computer where its agent works, to the server, and on from there. */
 export const TASK_FILE = {
-  /** By the device that was asked for it; the file is the body. */
+  /** Sends a file from the device that was asked for it; the file is the body. */
   PUT: (fileId: string) => put`/chat/task-files/${fileId}`,
   /** By the device on which a colleague goes on: the file itself. */
   CONTENT: (fileId: string) => path`/chat/task-files/${fileId}`,
@@ -36,7 +36,7 @@ export interface SendFileOrder extends TaskFilesOrder {
   /** From the working folder. */
   path: string;
   max_bytes: number;
-  /** Of the one that the server has: the same is not sent again. */
+  /** The version that the server has: the same is not sent again. */
   version: string | null;
 }
 

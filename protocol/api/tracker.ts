@@ -10,9 +10,9 @@ export const TRACKER = {
     }),
   DETAIL: (trackerId: string) => get<TrackerRecord>`/tracker/events/${trackerId}`,
   UPDATE: (trackerId: string) => put<TrackerRecord, TrackerRequest>`/tracker/events/${trackerId}`,
-  /** It is over. What its runs have left stays, as an archived one. */
+  /** Ends an automation. What its runs have left stays, as an archived one. */
   DELETE: (trackerId: string) => remove`/tracker/events/${trackerId}`,
-  /** Of an archived one: its runs with their conversations, for good. */
+  /** Deletes what an archived automation has left: its runs with their conversations, for good. */
   DELETE_HISTORY: (trackerId: string) => remove`/tracker/events/${trackerId}/history`,
   ACTIVATE: (trackerId: string) => post<TrackerRecord>`/tracker/events/${trackerId}/activate`,
   PAUSE: (trackerId: string) => post<TrackerRecord>`/tracker/events/${trackerId}/pause`,
@@ -95,9 +95,9 @@ export interface TrackerRequest {
   skill_params?: { instructions: string };
   agent_id?: string;
   workspace_id?: string;
-  /** What the person had before them: of another edition nothing is overwritten ("VERSION_CONFLICT"). */
+  /** The edition that the person had before them: of another one nothing is overwritten ("VERSION_CONFLICT"). */
   expected_edition?: string;
-  /** Of a new one. */
+  /** Whether a new automation is switched on at once. */
   activate_on_create?: boolean;
   /** The conversation in which it was made: what comes of it is told there, too. */
   from_session_id?: string;
@@ -109,19 +109,19 @@ export interface TrackerRun {
   /** Counts the runs of an automation, from 1. */
   index: number;
   status: TrackerRunStatus;
-  /** Its agent can't go on without the person. */
+  /** Whether the run's agent can't go on without the person. */
   is_waiting: boolean;
   /** Nobody has read its answer yet. */
   is_unread: boolean;
   session_id: string | null;
   created_at: string;
-  /** For when it was planned, where nobody was there to begin it then. */
+  /** The time for which the run was planned, where nobody was there to begin it then. */
   missed_at: string | null;
   started_at: string | null;
   ended_at: string | null;
   /** The end of its last answer. */
   report: string | null;
-  /** What its device said, where it didn't even begin. */
+  /** What the run's device said, where it didn't even begin. */
   error: string | null;
   /**
    * Why its agent failed, as runs say it; "INTERRUPTED" where Norvane ended under it, "UNANSWERED" where it was cancelled
@@ -142,15 +142,15 @@ export interface AutomationOrder {
   working_dir: string | null;
   agent_id: string;
   instructions: string;
-  /** When the run before it began, and since when this one has waited for Norvane. */
+  /** When the run before this one began, and since when this one has waited for Norvane. */
   last_run_at?: string;
   missed_at?: string;
-  /** What whoever began it gives along. Nobody has confirmed these words. */
+  /** What whoever began the run gives along. Nobody has confirmed these words. */
   material?: Record<string, unknown>;
 }
 
 export interface AutomationStarted {
-  /** As the agent's host names it. */
+  /** The run's id, as the agent's host names it. */
   agent_run_id: string;
 }
 

@@ -51,14 +51,17 @@ export interface VersionRecord {
   is_current: boolean;
   /** What somebody wrote and nobody could merge. */
   is_draft: boolean;
-  /** It holds only the pieces that had no place any more: bringing it back adds them and replaces nothing. */
+  /**
+   * Whether the version holds only the pieces that had no place any more: bringing it back adds them and replaces
+   * nothing.
+   */
   is_part: boolean;
   created_at: string;
   /** Null: it stays. */
   expires_at: string | null;
   editor_type: "user" | "agent" | "system";
   editors: VersionEditor[];
-  /** Where an agent made it; only for the person whose conversation that is. */
+  /** The agent's run that made the version; only for the person whose conversation that is. */
   agent_run_id: string | null;
   session_id: string | null;
   message_id: string | null;
@@ -84,9 +87,9 @@ export interface VersionPreviewData extends Partial<SlideVersionPreviewData> {
   preview_unavailable?: boolean;
   reason?: string;
   markdown?: string;
-  /** Where there is no Markdown. */
+  /** The text of a version that has no Markdown. */
   plaintext_preview?: string;
-  /** Of the version before it. */
+  /** The Markdown of the version before this one. */
   previous_markdown?: string;
   /** Addresses of the pictures that the text calls "norvane-file://asset/ID". */
   assets?: Record<string, { url: string }>;

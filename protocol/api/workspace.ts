@@ -20,7 +20,7 @@ export const WORKSPACE = {
   CREATE: post<WorkspaceRecord, CreateWorkspaceRequest>`/context/workspaces`,
   UPDATE: (workspaceId: string) =>
     patch<WorkspaceRecord, UpdateWorkspaceRequest>`/context/workspaces/${workspaceId}`,
-  /** With its conversations. Its folder stays as it is. */
+  /** Deletes a workspace with its conversations. Its folder stays as it is. */
   DELETE: (workspaceId: string) => remove`/context/workspaces/${workspaceId}`,
   APPROVAL_GRANT: (workspaceId: string) =>
     patch<
@@ -48,7 +48,7 @@ export const WORKSPACE = {
     get<UnifiedSearchResponse, PlaceSearchQuery>`/context/workspaces/${workspaceId}/search`,
   CONTEXT_ITEMS: (workspaceId: string) => get<ItemPage, ItemQuery>`/context/workspaces/${workspaceId}/items`,
   TRASH: (workspaceId: string) => get<ItemPage, TrashQuery>`/context/workspaces/${workspaceId}/trash`,
-  /** All that the person manages there. */
+  /** Empties the trash of all that the person manages there. */
   TRASH_EMPTY: (workspaceId: string) =>
     post<{ deleted: number }>`/context/workspaces/${workspaceId}/trash/empty`,
   FILE_UPLOAD: (workspaceId: string) =>
@@ -67,7 +67,7 @@ export interface WorkspaceRecord {
   /** The one workspace that every member gets on the device they work on first. */
   is_home: boolean;
   last_activity_at: string;
-  /** Of the project for which its person works here. */
+  /** The project for which the workspace's person works here. */
   project_id?: string;
   agent_id?: string;
   device_id?: string;
@@ -77,10 +77,10 @@ export interface WorkspaceRecord {
   working_dir_type?: string;
   /** How freely agents may work here at most; missing means that they always ask. */
   approval_grant?: ApprovalMode;
-  /** By which conversations know what is left of the freedom that they were given. */
+  /** What conversations were given less freedom by, so that they know what is left of theirs. */
   approval_lowered?: LoweredLimits;
   description?: string;
-  /** What agents follow here, whoever they are. */
+  /** The rules that agents follow here, whoever they are. */
   custom_rules?: string;
   execution_limits?: ExecutionLimits;
   created_at: string;
@@ -121,7 +121,7 @@ export interface UpdateWorkspaceRequest {
   description?: string;
   custom_rules?: string;
   execution_limits?: ExecutionLimits;
-  /** What the person had before them: another text there is refused with VERSION_CONFLICT. */
+  /** The texts that the person had before them: another text there is refused with VERSION_CONFLICT. */
   before?: { name?: string; description?: string; custom_rules?: string };
 }
 

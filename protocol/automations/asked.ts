@@ -22,7 +22,10 @@ export function triggerOf({ repeat, time = "09:00", cron, once_at }: AskedTimes)
   return { type: "cron", config: { cron_expression, timezone, catchup_policy: "run_once" } };
 }
 
-/** Without a zone it is the person's own time, wherever the server stands. What is no time is refused there. */
+/**
+ * The moment of a written time. Without a zone it is the person's own, wherever the server stands. What is no time is
+ * refused there.
+ */
 function momentOf(text: string, time: string): string {
   const isDay = /^\d{4}-\d\d-\d\d$/.test(text);
   const moment = new Date(isDay ? `${text}T${time.padStart(5, "0")}` : text);

@@ -9,7 +9,7 @@ export interface Trigger {
   config: Record<string, unknown>;
 }
 
-/** What is due longer than this was missed: nobody was there to begin it. */
+/** How long an automation can be due before it counts as missed: nobody was there to begin it. */
 const MISSED_AFTER = 10 * MINUTE;
 /** A year. Far beyond it lie times that no date can say. */
 const LONGEST_INTERVAL_S = 366 * 24 * 3600;
@@ -49,7 +49,7 @@ export function nextTime({ type, config }: Trigger, last: number, now: number): 
 }
 
 export interface Due {
-  /** It begins now, once for all times that have passed. */
+  /** Whether the automation begins now, once for all times that have passed. */
   begins: boolean;
   /** Times that pass by without a run. */
   missed: number;

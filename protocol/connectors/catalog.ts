@@ -4,13 +4,13 @@ import type { McpTransport } from "./records.ts";
 export interface McpCatalogEntry {
   id: string;
   name: string;
-  /** By which people know it who don't read Chinese. */
+  /** The service's name for people who don't read Chinese. */
   latinName?: string;
-  /** Of its description in the window's language. */
+  /** The key of the description in the window's language. */
   descriptionKey: McpDescriptionKey;
   category: "dev" | "system" | "collab" | "storage";
   transport: McpTransport;
-  /** What is asked for when its person authorises Norvane. */
+  /** The rights that are asked for when the person authorises Norvane. */
   scope?: string;
   authKind: "oauth" | "api_key" | "app_credentials";
   /** "vendor_pending": the service doesn't let Norvane in yet. */

@@ -32,7 +32,7 @@ export interface McpConnection {
   args?: string[];
   cwd?: string;
   source: McpSource;
-  /** What its program may do beyond its own box. */
+  /** What the connector's program may do beyond its own box. */
   reach?: McpReach;
 }
 
@@ -47,7 +47,7 @@ export interface McpSource {
 /** Folders and local servers of the person that a connector's program reaches, since they have ticked them. */
 export interface McpReach {
   folders: string[];
-  /** On this computer. */
+  /** The ports on this computer that the program may reach. */
   ports: number[];
 }
 
@@ -64,15 +64,15 @@ export interface McpProbeResult {
 
 export interface McpToolSummary {
   name: string;
-  /** By which agents call it, and by which it is limited in an agent's settings. */
+  /** The name by which agents call the tool, and by which it is limited in an agent's settings. */
   callName: string;
   description: string;
-  /** As it says of itself. */
+  /** Whether the tool says of itself that it only reads. */
   readsOnly: boolean;
 }
 
 export interface McpConnectionDetail extends McpConnection {
-  /** Its secret values are masks; sent back unchanged, they stay as they are. */
+  /** How the connector is reached. Secret values are masks; sent back unchanged, they stay as they are. */
   transport: McpTransport;
 }
 
@@ -107,7 +107,7 @@ export interface OrgMcpConnection {
   enabled: boolean;
   /** Keys stay with each member, so that this is false. */
   has_credential: boolean;
-  /** By the names of the headers that it wants; their values are empty. */
+  /** The headers that the connector wants, by their names; their values are empty. */
   config: { headers: Record<string, string> };
   created_by: string;
 }

@@ -99,7 +99,7 @@ function maskArguments(args: readonly string[], mask: Mask): string[] {
   });
 }
 
-/** With a password in front of its host, or a key among its questions. */
+/** Masks an address with a password in front of its host, or a key among its questions. */
 const maskUrl = (address: string, mask: Mask): string =>
   /^[a-z][\w+.-]*:\/\//i.test(address)
     ? address

@@ -1,7 +1,7 @@
 import { isFilled, isRecord } from "../values.ts";
 import type { McpConnection, McpTransport } from "./records.ts";
 
-/** One server of a configuration as many programs write it; nothing for what is none. */
+/** Reads one server of a configuration as many programs write it; nothing for what is none. */
 function parseMcpServerEntry(entry: unknown): McpTransport | null {
   if (!isRecord(entry)) return null;
   const { url, command, headers, args, cwd, env } = entry;

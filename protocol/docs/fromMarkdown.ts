@@ -391,7 +391,7 @@ class BlockReader {
       .join("\n");
   }
 
-  /** In a list, a block may stand further to the right than its item. */
+  /** How far a block stands to the right. In a list, it may stand further than its item. */
   private ownIndent(start: number, { indent }: Place): number {
     return Math.max(indent, indentOf(this.lines[start]!));
   }
@@ -449,7 +449,7 @@ function videoOf({ content = [] }: DocumentNode): DocumentNode | null {
   return isVideo ? { type: "youtube", attrs: { src: href } } : null;
 }
 
-/** What some programs write above a text, about it. */
+/** Reads what some programs write above a text, about it. */
 function readFrontMatter(lines: string[]): DocumentNode[] {
   const end = lines[0] === "---" && /^[\w-]+:/.test(lines[1] ?? "") ? lines.indexOf("---", 1) : -1;
   if (end < 0) return [];

@@ -25,7 +25,7 @@ interface Bracket {
   place: number;
   isImage: boolean;
   delimiters: number;
-  /** Where its text begins. */
+  /** Where the bracket's text begins. */
   from: number;
 }
 

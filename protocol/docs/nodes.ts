@@ -17,7 +17,7 @@ export interface DocumentMark {
 }
 
 export interface NodeRule {
-  /** What it holds, as ProseMirror writes it; nothing for a leaf. */
+  /** What the node holds, as ProseMirror writes it; nothing for a leaf. */
   content?: string;
   group?: string;
   inline?: true;
@@ -25,7 +25,7 @@ export interface NodeRule {
   marks?: string;
   code?: true;
   tableRole?: "table" | "row" | "cell" | "header_cell";
-  /** With their defaults. */
+  /** The node's attributes with their defaults. */
   attributes?: Readonly<Record<string, unknown>>;
 }
 

@@ -200,7 +200,7 @@ function plainWords(node: DocumentNode): DocumentNode[] {
 
 const MARK_ALIASES: Record<string, string> = { strong: "bold", em: "italic" };
 
-/** In the order in which an editor keeps them, each once. */
+/** A node's marks in the order in which an editor keeps them, each once. */
 function marksOf(marks: unknown): { marks?: DocumentMark[] } {
   if (!Array.isArray(marks) || marks.length === 0) return {};
   const given = marks as DocumentMark[];
@@ -223,7 +223,7 @@ function isAllowed(type: string, attrs: DocumentMark["attrs"]): boolean {
 
 // ---- Attributes
 
-/** Those that the node has, where their values are of the kind that it expects. */
+/** The attributes that a node has, where their values are of the kind that it expects. */
 function attributesOf({ type, attrs }: DocumentNode): { attrs?: Record<string, unknown> } {
   const known: Readonly<Record<string, unknown>> = RULES.get(type)?.attributes ?? {};
   const given = Object.entries(attrs ?? {}).filter(([name, value]) => {

@@ -5,7 +5,7 @@ export interface Pasted {
   text: string;
   /** "vscode-editor-data", which code editors add. */
   editorData?: string;
-  /** Of "text/html", if there is any. */
+  /** The page of "text/html", if there is any. */
   body?: HTMLElement | null;
 }
 

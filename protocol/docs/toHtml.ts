@@ -72,7 +72,7 @@ function writeNode(node: DocumentNode, options: WriterOptions): string {
   }
 }
 
-/** From the innermost to the outermost, whatever their order on the words. */
+/** Wraps words in their marks, from the innermost to the outermost, whatever their order on the words. */
 function wrapHtmlMarks(html: string, marks: DocumentMark[] = []): string {
   return MARKS_INNERMOST_FIRST.reduce((wrapped, [names, open, tag]) => {
     const mark = marks.find(({ type }) => names.includes(type));

@@ -42,7 +42,7 @@ export interface AppCenterSnapshot {
 export interface RunningApp {
   name: string;
   html: string;
-  /** Where its other files are found. */
+  /** Where the app's other files are found. */
   site: { key: string; path: string };
 }
 

@@ -40,8 +40,8 @@ export type AuthChange =
 
 export interface AuthOperations {
   /**
-   * Without `remember` the session stays as it was begun. One that isn't remembered is kept in memory, and ends with
-   * the host.
+   * Keeps a session. Without `remember` it stays as it was begun. One that isn't remembered is kept in memory, and ends
+   * with the host.
    */
   save(
     accessToken: string,
@@ -55,8 +55,8 @@ export interface AuthOperations {
   get(): Promise<{ refreshToken: string; userInfo: StoredUser | null }>;
   getAccessToken(): Promise<{ success: boolean; token: string | null }>;
   /**
-   * One refresh at a time for all windows; fails with `RefreshFailureDetail`. Whoever names the token that no longer
-   * serves gets its successor when there is one already.
+   * Renews the token, once at a time for all windows; fails with `RefreshFailureDetail`. Whoever names the token that
+   * no longer serves gets its successor when there is one already.
    */
   refreshAccessToken(failedAccessToken?: string | null): Promise<{ accessToken: string }>;
   isTokenExpiringSoon(minutes: number): Promise<{ success: boolean; isExpiring: boolean }>;

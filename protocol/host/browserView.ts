@@ -23,7 +23,7 @@ export interface WebPageRequest extends WebPageSize {
   viewId: string;
   /** Where a new page begins. */
   url: string;
-  /** Whose sign-ins it has; nothing for those that all workspaces share. */
+  /** The workspace whose sign-ins the page has; nothing for those that all workspaces share. */
   spaceId?: string;
   /** A browser session that an agent has begun, by its name. */
   session?: string;
@@ -46,7 +46,7 @@ export interface WebPageState {
   canGoBack: boolean;
   canGoForward: boolean;
   zoom: number;
-  /** Of the mouse, as CSS names it. */
+  /** The shape of the mouse, as CSS names it. */
   cursor: string;
   error?: WebPageError;
   /** The page waits for an answer, and does nothing else. */
@@ -131,19 +131,22 @@ export interface WebPageFrame {
 }
 
 export type WebPageNotice =
-  /** It wanted to give the person a file. */
+  /** The page wanted to give the person a file. */
   | { viewId: string; kind: "download"; url: string }
-  /** It has opened another one, which is there by this id. */
+  /** The page has opened another one, which is there by this id. */
   | { viewId: string; kind: "opened"; newViewId: string; url: string }
   /** Somebody has pressed with the right button, and the page has no menu of its own. */
   | { viewId: string; kind: "menu"; link?: string; hasText: boolean }
-  /** It has closed itself. */
+  /** The page has closed itself. */
   | { viewId: string; kind: "closed" };
 
 /** Where sign-ins live: a folder of cookies and stored data. All workspaces share one, unless one gets its own. */
 export interface BrowserEnvironmentOperations {
   list(): Promise<BrowserEnvironment[]>;
-  /** With a `name` in place of an id, a new one. Pages of the workspace begin anew in it. */
+  /**
+   * Gives a workspace an environment. With a `name` in place of an id, a new one. Pages of the workspace begin anew in
+   * it.
+   */
   bindSpace(request: {
     spaceId: string;
     environmentId?: string;
@@ -160,7 +163,7 @@ export interface BrowserEnvironment {
   id: string;
   /** Empty for the shared one. */
   name: string;
-  /** By an agent, for its own work. */
+  /** Whether an agent made the environment, for its own work. */
   isOfAgents: boolean;
   /** Workspaces that have chosen it. */
   using_space_count: number;

@@ -66,7 +66,7 @@ export interface CheckpointOperations {
     commitHash: string,
     baselineHash?: string,
   ): Promise<CheckpointResult & { diffs?: { relativePath: string; before?: string; after?: string }[] }>;
-  /** Without a baseline the commit is compared with its parent. */
+  /** The changes between two states. Without a baseline the commit is compared with its parent. */
   diffSummary(
     folder: string,
     commitHash: string,

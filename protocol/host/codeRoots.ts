@@ -9,7 +9,7 @@ export interface CodeRoot {
 }
 
 export interface CodeRootOperations {
-  /** From its next run on the agent works there. */
+  /** Has the agent work in this folder from its next run on. */
   bindSessionCodeRoot(request: BindCodeRootRequest): Promise<CodeRootBound>;
   listSessionCodeRoots(request: {
     sessionIds: readonly string[];

@@ -42,7 +42,7 @@ export type FrameWish =
   | { "norvane:open": string };
 
 export const CONTENT_PATHS = {
-  /** With the kind behind it. */
+  /** Where framed content is served, with its kind behind this. */
   FRAME: "/frame/",
   /** Key and path behind it; `?in=` names the organisation. */
   FILE: "/file/",

@@ -53,13 +53,13 @@ export interface AgentSecurityOperations {
   getCommandBox(): Promise<CommandBox>;
   /** What the person has allowed or refused in a workspace for good, the newest first. */
   listAnswers(workspaceId: string): Promise<KeptAnswer[]>;
-  /** From now on agents ask about it again. */
+  /** Has agents ask again about what the person had answered. */
   forgetAnswer(workspaceId: string, key: string): Promise<{ success: boolean }>;
 }
 
 export interface KeptAnswer {
   key: string;
-  /** What it is about, and what exactly: "command" and "npm", "write" and a folder. */
+  /** What the answer is about, and what exactly: "command" and "npm", "write" and a folder. */
   kind: KeptAnswerKind;
   subject: string;
   isAllowed: boolean;
@@ -87,7 +87,7 @@ type KeptAnswerKind = (typeof KEPT_ANSWER_KINDS)[number];
 
 interface CommandBox {
   isThere: boolean;
-  /** What would make it: the program "bubblewrap", or the system's permission for it. */
+  /** What would make a box for commands: the program "bubblewrap", or the system's permission for it. */
   needs?: "program" | "permission";
 }
 
@@ -180,7 +180,7 @@ export interface ExitGuardOperations {
 export interface ExitRequest {
   requestId: string;
   reason: "app-quit";
-  /** One window asks about what ends for all of them, such as agents at work. */
+  /** Whether this window asks about what ends for all of them, such as agents at work. */
   speaksForAll: boolean;
 }
 

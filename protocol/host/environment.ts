@@ -28,7 +28,7 @@ export interface PageStart {
   environment: PageEnvironment;
   /** The host's second address (`content.ts`). */
   contentOrigin: string;
-  /** As Node names them: "linux", "darwin", "win32"; "x64", "arm64". */
+  /** The system as Node names it: "linux", "darwin", "win32"; "x64", "arm64". */
   platform: string;
   arch: string;
   /** An office program can be asked for the pages of its files. */

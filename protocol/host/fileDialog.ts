@@ -6,12 +6,12 @@ export interface FileDialogOperations {
   /** Where the dialog starts, and the places beside the list. */
   open(start: {
     directory?: SaveDialogRequest["defaultDirectory"];
-    /** Its folder, with its name in the field. */
+    /** The file to begin with: its folder shows, with its name in the field. */
     path?: string;
     folder?: string | undefined;
   }): Promise<DialogStart>;
   list(folder: string): Promise<FolderListing>;
-  /** What has this name there now: only the file system knows whether "a" and "A" are the same. */
+  /** What has this name in a folder now: only the file system knows whether "a" and "A" are the same. */
   lookUp(folder: string, name: string): Promise<{ path: string; found: "file" | "folder" | null }>;
   /** Nothing when it isn't clear where it lies. */
   findDropped(folder: DroppedFolder): Promise<string | null>;

@@ -119,7 +119,7 @@ interface OfficePreviewAnswer {
 export interface OfficePage {
   /** Of a PDF that pages may read until the host ends. */
   path: string;
-  /** Which of its pages, from 0. */
+  /** The number of the page in its file, from 0. */
   index: number;
 }
 
@@ -162,7 +162,7 @@ export type LineEnd = "\n" | "\r\n" | "\r";
 
 /** How a text lies on the disk. Who writes it hands back what was read. */
 export interface TextForm {
-  /** As `TextDecoder` names it. */
+  /** The text's encoding, as `TextDecoder` names it. */
   encoding: string;
   /** The more frequent one. */
   lineEnd: LineEnd;
@@ -170,7 +170,7 @@ export interface TextForm {
 }
 
 export interface TextFile extends TextForm {
-  /** All its lines end with "\n". */
+  /** The text, all lines of which end with "\n". */
   text: string;
   /** Another one after each change on the disk. */
   version: string;
@@ -241,7 +241,7 @@ export interface SearchHit {
   replacement?: string;
   /** Why no replacement could be made. */
   replacementError?: string;
-  /** One for each match, where there are several on the line. */
+  /** One replacement for each match, where there are several on the line. */
   replacements?: SearchReplacement[];
   isBinary?: true;
 }

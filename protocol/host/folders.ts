@@ -23,7 +23,7 @@ export interface FileHistory {
 
 export interface AllowedPathRequest {
   spaceId: string;
-  /** For this conversation alone. */
+  /** The conversation for which alone the path is opened. */
   sessionId?: string;
   path: string;
 }

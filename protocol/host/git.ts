@@ -63,9 +63,9 @@ export type StatusEntries = Record<
   {
     x: string;
     y: string;
-    /** What a renamed one was called. */
+    /** The former name of a renamed file. */
     from?: string;
-    /** No file, but another repository within this one. */
+    /** Whether this is no file, but another repository within this one. */
     isRepository?: true;
   }
 >;
@@ -79,7 +79,7 @@ export interface BranchMeta {
   /** Null before the first commit. */
   head: string | null;
   isDetached: boolean;
-  /** What waits for the person to end it. */
+  /** The action of git that waits for the person to end it. */
   state: "none" | "merge" | "rebase" | "cherry-pick" | "revert" | "bisect";
 }
 
@@ -87,9 +87,9 @@ export type FileAtRevision =
   | {
       success: true;
       content: string;
-      /** There is no such file in that state. */
+      /** Whether there is no such file in that state. */
       isMissing?: true;
-      /** It is no text; `content` is empty. */
+      /** Whether the file is no text; `content` is empty. */
       isBinary?: true;
     }
   | (FailedOutcome & { reason?: "too_large" });
@@ -105,7 +105,7 @@ export interface GitBranch {
   name: string;
   isCurrent: boolean;
   upstream: string | null;
-  /** Where it is checked out. */
+  /** The folder in which the branch is checked out. */
   worktreePath?: string;
 }
 
@@ -116,7 +116,7 @@ export interface GitWorktree {
   isMain: boolean;
   isCurrent: boolean;
   isLocked: boolean;
-  /** Its folder isn't there any more. */
+  /** Whether the worktree's folder isn't there any more. */
   isGone: boolean;
 }
 

@@ -34,7 +34,7 @@ export type ImportSource = ProgramId | "file" | "colleague";
 
 export interface DetectedImportSource {
   source: ProgramId;
-  /** It has left traces on this computer. */
+  /** Whether the program has left traces on this computer. */
   installed: boolean;
   sessionCount: number;
   /** ISO 8601. */
@@ -52,7 +52,7 @@ export interface ScannedExternalSession {
   title: string;
   /** ISO 8601. */
   updatedAt: string;
-  /** One agent has asked another. */
+  /** Whether one agent has asked another in this conversation. */
   subagent: boolean;
   /** Put away in the other program. */
   archived: boolean;
@@ -78,7 +78,7 @@ export interface ImportJobStatus {
 
 export interface ImportReport {
   archived: number;
-  /** In the other program nothing has been said since they were brought over. */
+  /** How many conversations in which nothing has been said in the other program since they were brought over. */
   unchanged: number;
   failures: { source: ImportSource; sourceSessionId: string; reason: ImportFailure }[];
 }
@@ -110,7 +110,7 @@ export interface ExternalArchiveRef {
 
 export interface ReceivedConversation {
   organizationId: string;
-  /** Where the person goes on with it. */
+  /** The workspace in which the person goes on with the conversation. */
   workspaceId: string;
   sourceSessionId: string;
   title: string;

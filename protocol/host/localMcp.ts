@@ -33,7 +33,7 @@ export interface LocalMcpOperations {
     options: { organizationId: string; timeoutMs: number },
   ): Promise<McpConnection>;
 
-  /** What the connector's program may reach beyond its own box. */
+  /** Sets what the connector's program may reach beyond its own box. */
   setReach(id: string, reach: McpReach): Promise<McpConnection>;
   /** Some connector has changed, also by another window or by itself. */
   onChanged(listener: () => void): Unsubscribe;
@@ -52,7 +52,7 @@ export interface SaveMcpConnectionRequest {
   connectionId?: string;
   name: string;
   description?: string;
-  /** Of a new one. */
+  /** The agent that gets a new connector. */
   attachToAgentId?: string;
   enabled: boolean;
   transport: McpTransport;
@@ -86,7 +86,7 @@ export type McpErrorCode =
   | "AUTHORIZATION_REQUIRED"
   | "AUTHORIZATION_CANCELLED"
   | "AUTHORIZATION_TIMEOUT"
-  /** No box holds it, and its person hasn't read yet what it would start. */
+  /** No box holds the program, and its person hasn't read yet what it would start. */
   | "PROGRAM_NOT_ALLOWED"
   /** The command follows. */
   | "PROGRAM_NOT_FOUND"

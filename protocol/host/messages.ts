@@ -4,7 +4,7 @@ import type { HttpCallNotice } from "./http.ts";
 /** What page and host send each other over the bridge's websocket, in the frames of `frames.ts`. */
 export type PageMessage =
   | { type: "call"; id: number; channel: string; args: unknown[] }
-  /** One way: nothing comes back. */
+  /** A message to which nothing comes back. */
   | { type: "send"; channel: string; args: unknown[] }
   | { type: "listen"; channel: string }
   | { type: "unlisten"; channel: string };

@@ -5,7 +5,7 @@ import type { Unsubscribe } from "./envelope.ts";
 export interface NimletOperations {
   /** Something about the person's Nimlets has changed: what was switched off leaves the pages at once. */
   refresh(): Promise<void>;
-  /** To the script of this installation in the page of a tab; without one, wherever it works. */
+  /** Sends a word to the script of this installation in the page of a tab; without one, wherever it works. */
   tell(word: { instanceId: string; viewId?: string; word: NimletWord }): Promise<void>;
   onCall(listener: (call: PageScriptCall) => void): Unsubscribe;
 }
@@ -13,7 +13,7 @@ export interface NimletOperations {
 export interface PageScriptCall {
   instanceId: string;
   viewId: string;
-  /** In which it is installed. */
+  /** The workspace in which the script is installed. */
   spaceId: string | undefined;
   /** Null when it has just begun there. */
   call: NimletCall | null;

@@ -10,7 +10,7 @@ export interface OpenaiCodexOperations {
   /** Answers once the person's browser is open. */
   loginBrowser(): Promise<void>;
   cancelLogin(): Promise<void>;
-  /** On this computer; the service is told, if it can be reached. */
+  /** Signs out on this computer; the service is told, if it can be reached. */
   logout(): Promise<void>;
 }
 
@@ -22,7 +22,7 @@ export interface CodexStatus {
 }
 
 export interface CodexModel {
-  /** As conversations name it; `isDeviceModel` knows it by its beginning. */
+  /** The model's id in conversations; `isDeviceModel` knows it by its beginning. */
   id: string;
   displayName: string;
 }

@@ -34,7 +34,7 @@ export interface ConfirmResult {
 }
 
 export interface OverlayOperations {
-  /** What comes before the overlay is ready waits for it. */
+  /** Sends a message to the overlay. What comes before that is ready waits for it. */
   push(message: OverlayMessage): Promise<void>;
   onConfirmResult(listener: (result: ConfirmResult) => void): Unsubscribe;
   /** Resolves once the overlay listens, or is overdue. */

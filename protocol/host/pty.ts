@@ -8,7 +8,7 @@ export type TerminalStatus = "idle" | "running" | "exited";
  * attaches to it, for the first time, after a reload or in another window.
  */
 export interface PtyOperations {
-  /** From now on the page hears of the terminal, which gets a shell unless one runs or has ended in it. */
+  /** Has the page hear of the terminal from now on, which gets a shell unless one runs or has ended in it. */
   attach(request: TerminalAttachRequest): Promise<Outcome<TerminalAttached>>;
   detach(sessionId: string): Promise<void>;
   /** What the page has drawn; the host lets programs print no faster than that. */
@@ -56,7 +56,7 @@ export interface TerminalAttachRequest extends TerminalSize {
   cwd?: string;
   /** The workspace for which it works. */
   spaceId?: string;
-  /** What a page that showed it before has drawn: it gets what came since. */
+  /** How far a page that showed the terminal before has drawn it: it gets what came since. */
   position?: number;
   /** A new shell also where the last one has ended. */
   isRestart?: boolean;
@@ -84,7 +84,7 @@ export interface TerminalAttached extends TerminalSize {
 export interface TerminalOutput {
   sessionId: string;
   data: string;
-  /** Of its end. */
+  /** Where the output ends. */
   position: number;
 }
 
@@ -92,7 +92,7 @@ export interface TerminalStatusChange {
   sessionId: string;
   status: TerminalStatus;
   exitCode?: number;
-  /** Where its shell is now. */
+  /** The folder in which the terminal's shell is now. */
   cwd?: string;
 }
 
@@ -115,7 +115,7 @@ export interface TerminalSnapshot extends TerminalSize {
 }
 
 export interface PastedFile {
-  /** Without them only the place is looked for. */
+  /** The file's content. Without it only its place is looked for. */
   bytes?: Uint8Array;
   mimeType: string;
   /** Of a file that was dropped. */

@@ -11,13 +11,13 @@ export interface SkillRef {
 export interface SkillOperations {
   /** What Norvane brings. Never empty. */
   list(where: { organizationId: string }): Promise<{ skills: SkillRecord[] }>;
-  /** Its SKILL.md; null when the skill has none. One that is not here yet is brought from the backend. */
+  /** A skill's SKILL.md; null when it has none. A skill that is not here yet is brought from the backend. */
   readContent(skill: SkillRef): Promise<{ content: string | null }>;
-  /** Those in the folder of a workspace, as somebody wrote them. */
+  /** The skills in the folder of a workspace, as somebody wrote them. */
   workspaceScan(workspace: { organizationId: string; workspaceId: string }): Promise<WorkspaceSkills>;
   /** The person says yes to one of them as it stands now. */
   approve(skill: SkillRef): Promise<void>;
-  /** What has changed in it since then; null when that isn't known. */
+  /** What has changed in a skill since then; null when that isn't known. */
   changesSince(skill: SkillRef): Promise<SkillFileChange[] | null>;
 
   /** Lays aside the skills in a folder, an archive or at an address, for the person to look at. None is on by that. */
@@ -28,7 +28,7 @@ export interface SkillOperations {
   /** The person doesn't want them. */
   leave(taken: { organizationId: string; id: string }): Promise<void>;
 
-  /** Those of them that lie here and differ from every version. None is brought here to find that out. */
+  /** Those of these skills that lie here and differ from every version. None is brought here to find that out. */
   changed(skills: { organizationId: string; skillKeys: string[] }): Promise<string[]>;
   /** Those of these programs that this computer lacks. */
   missingPrograms(programs: { names: string[] }): Promise<string[]>;
@@ -37,7 +37,7 @@ export interface SkillOperations {
   /** Makes the folders on the way. Only the person's own skills can be changed. */
   writeFile(file: SkillRef & SkillFile): Promise<void>;
   removeFile(file: SkillRef & { path: string }): Promise<void>;
-  /** All its files, to be published; `unsaved` stands in the place of what lies on the disk. */
+  /** All files of a skill, to be published; `unsaved` stands in the place of what lies on the disk. */
   collect(skill: SkillRef & { unsaved?: Record<string, string> }): Promise<SkillFileSet>;
 
   /** Brings a version from the backend. "conflict" when files were changed here and nobody said what becomes of them. */
@@ -56,7 +56,7 @@ export interface SkillFileChange {
 }
 
 export interface WorkspaceSkills {
-  /** There are more than these. */
+  /** Whether there are more skills than these. */
   truncated: boolean;
   skills: WorkspaceSkill[];
 }
@@ -71,7 +71,7 @@ export interface WorkspaceSkill {
   /** Below the working folder. */
   doc_path: string;
   rel_path: string;
-  /** Of all its files: whoever switches the skill on says yes to these alone. */
+  /** A mark of all the skill's files: whoever switches it on says yes to these alone. */
   content_hash: string;
   realpath: string;
 }
@@ -82,7 +82,7 @@ export type TakeSkillsRequest = { organizationId: string } & (
   | { files: { path: string; bytes: Uint8Array }[] }
   /** "owner/repository", a repository's address, or that of a zip file or a SKILL.md. */
   | { address: string }
-  /** By its id in the installation's catalogs. */
+  /** A skill by its id in the installation's catalogs. */
   | { catalogId: string }
 );
 

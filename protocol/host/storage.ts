@@ -7,7 +7,7 @@ export interface StorageManagerOperations {
 }
 
 export interface DiskUse {
-  /** Of all that Norvane keeps, whoever uses it on this computer. */
+  /** How much Norvane keeps in all, whoever uses it on this computer. */
   bytes: number;
   /** Where the data folder lies; null where the system doesn't say. */
   disk: { freeBytes: number; totalBytes: number } | null;

@@ -24,7 +24,7 @@ export type WorkbenchAction =
   /** The tabs of a browser session, which goes. */
   | { action: "closeSession"; name: string };
 
-/** One of the first three. */
+/** What to open: one of the first three. */
 interface WorkbenchOpening {
   link?: string | undefined;
   app?: string | undefined;

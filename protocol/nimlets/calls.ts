@@ -1,6 +1,6 @@
 /** What a part of a Nimlet says to Norvane. Anybody may have written it. */
 export interface NimletCall {
-  /** Of this part's own counting. */
+  /** The call's number, by this part's own counting. */
   nimlet: number;
   name: NimletCallName;
   args: readonly unknown[];
@@ -13,7 +13,7 @@ const NIMLET_CALLS = [
   "writeRecords",
   "get",
   "set",
-  /** To its other parts. */
+  /** Sends a word to the Nimlet's other parts. */
   "send",
 ] as const;
 export type NimletCallName = (typeof NIMLET_CALLS)[number];

@@ -71,7 +71,7 @@ export const isVariable = (name: string) =>
     name,
   );
 
-/** One line without characters that nobody sees. */
+/** Makes a text one line without characters that nobody sees. */
 const plain = (text: string, length: number) =>
   Array.from(
     withoutHiddenLetters(text)

@@ -9,7 +9,7 @@ export interface SkillFrontmatter {
   displayName: string;
   description: string;
   version: string;
-  /** What stands below it. */
+  /** What stands below the frontmatter. */
   body: string;
   /** Nested keys, too; one that stands at the margin comes first. */
   rawFrontmatter: Record<string, string>;
@@ -218,7 +218,7 @@ function insertAfter(lines: string[], entry: Entry | undefined, added: string[])
   return [...lines.slice(0, at), ...added, ...lines.slice(at)];
 }
 
-/** One at the margin is replaced; a nested one belongs to something else. */
+/** Writes a skill's description. One at the margin is replaced; a nested one belongs to something else. */
 function setDescription(lines: string[], scalar: string, isName: (entry: Entry) => boolean): string[] {
   const entries = entriesOf(lines);
   const line = `description: ${scalar}`;
@@ -250,7 +250,7 @@ function retitle(text: string, oldName: string, newName: string): string {
 
 const quote = (text: string) => `"${text.replace(/[\\"]/g, "\\$&").replace(/\s+/g, " ")}"`;
 
-/** Without quotes where nobody could take it for anything but text. */
+/** A text in YAML, without quotes where nobody could take it for anything but text. */
 const asScalar = (text: string) =>
   /^\p{L}[\p{L}\p{N} ()/_.-]*$/u.test(text) && !/^(true|false|null|yes|no|on|off)$/i.test(text)
     ? text

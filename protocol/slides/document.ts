@@ -102,7 +102,10 @@ function readElement(shared: SharedMap): SlideElement {
   return { ...fields, data: readCells(rows, cells) };
 }
 
-/** Where one person adds a row while another adds a column, the cell in which both meet is missing. */
+/**
+ * The cells of a stored table. Where one person adds a row while another adds a column, the one in which both meet is
+ * missing.
+ */
 function readCells(rows: unknown, cells: unknown): SlideTableCell[][] {
   const left = new Map(Object.entries(isRecord(cells) ? (cells as Record<string, SlideTableCell>) : {}));
   const read = (Array.isArray(rows) ? (rows as string[][]) : []).map((ids) =>
@@ -146,11 +149,11 @@ const plain = (value: unknown): unknown => (value instanceof Y.AbstractType ? va
 // ---- Writing: within a transaction, whose origin is its writer's
 
 export interface SlideDocumentEdits extends SlidePageEdits {
-  /** After the given one; first without. A page that is there stays. */
+  /** Adds a page after the given one; first without. One that is there stays. */
   addPage(page: SlidePage, afterPageId: string | null): void;
   deletePage(pageId: string): void;
   reorderPages(newOrder: readonly string[]): void;
-  /** What is missing stays as it is. */
+  /** Changes what is known of the deck. What is missing stays as it is. */
   updateMeta(changes: SlideDocumentMeta): void;
 }
 
@@ -244,7 +247,7 @@ export function writePages(document: Y.Doc, { changed, deleted = [], order }: Sl
   if (order) edits.reorderPages(readOrder(order, pages.keys()));
 }
 
-/** Those of newer versions stay above what they stood above. */
+/** Adds elements of newer versions, which stay above what they stood above. */
 function withUnknownKinds(
   elements: readonly SlideElement[],
   before: readonly SlideElement[],
@@ -381,7 +384,7 @@ function writeField(shared: SharedMap, name: string, value: unknown, pruneMissin
   }
 }
 
-/** As it stands in the document: a record as a map, anything else as it is. */
+/** A value as it stands in the document: a record as a map, anything else as it is. */
 function shareable(value: unknown): unknown {
   if (!isRecord(value)) return value;
   const fields = Object.entries(value).filter(([, each]) => each !== undefined);

@@ -4,7 +4,7 @@ import type { SlideProject } from "#protocol/api/slide.ts";
 export interface DrawnProject extends SlideProject {
   /** Their numbers in the deck, by which links name them. */
   page_numbers: number[];
-  /** By which it gets the deck's pictures; it runs out after a minute. */
+  /** The ticket by which the page gets the deck's pictures; it runs out after a minute. */
   ticket: string;
 }
 
@@ -22,9 +22,9 @@ export interface DrawingCommands {
 
 /** Whoever places things without seeing them learns from these what to mend. */
 export type DrawingFault = { page: string; element: string } & (
-  | { kind: "overflow"; /** So many pixels more than its box has. */ missing: number }
+  | { kind: "overflow"; /** An element's content is so many pixels larger than its box. */ missing: number }
   | { kind: "outside" }
   | { kind: "covered"; /** The element whose words lie over its own. */ by: string }
-  | { kind: "faint"; /** Of words that can hardly be told from what lies beneath them. */ color: string }
+  | { kind: "faint"; /** Words can hardly be told from what lies beneath them. */ color: string }
   | { kind: "missingPicture" }
 );

@@ -81,7 +81,7 @@ export type LatexRenderer = (latex: string, color: string) => LatexDrawing | und
 export interface LatexSvgTools {
   /** "" for what is no SVG. */
   sanitizeSvg(svg: string): string;
-  /** In the formula's colour, with its stroke. */
+  /** A formula's drawing in its colour, with its stroke. */
   prepareLatexSvg(svg: string, color: string, strokeWidth: number): string;
 }
 

@@ -23,7 +23,7 @@ export function inkOn(ground: string | undefined, theme: SlideTheme): Ink {
   return (ground && [own, ...others].find(({ color }) => isReadable(color, ground))) || own;
 }
 
-/** From this contrast on, small words are easy to read, too. */
+/** The contrast from which on small words are easy to read, too. */
 const READABLE = 4.5;
 /** Below this one, nobody sees them who doesn't look for them. */
 const VISIBLE = 2;

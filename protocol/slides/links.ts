@@ -22,7 +22,7 @@ export function normalizeWebLinkUrl(text: string): string | undefined {
 
 export interface TypedLink {
   type: "web" | "slide";
-  /** As texts keep it: "#page-2" for a page of the deck. */
+  /** The link as texts keep it: "#page-2" for a page of the deck. */
   href: string;
 }
 

@@ -16,7 +16,7 @@ const MADE_OF: Fields & Readonly<Record<string, readonly string[]>> = {
   themeColors: ["themeColorKeys"],
 };
 
-/** What is drawn in its place. */
+/** Fields that are drawn in the place of others. */
 const OVER: typeof MADE_OF = { fill: ["gradient", "pattern"], gradient: ["pattern"] };
 
 /** The names of fields that go with these changes, unless the changes say them as well. */

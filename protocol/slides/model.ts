@@ -15,7 +15,7 @@ export interface Presentation {
   preset: SlidePreset;
   theme: SlideTheme;
   pages: SlidePage[];
-  /** That it brings along. */
+  /** The fonts that the deck brings along. */
   fonts?: SlideFonts;
   thumbnail?: string;
   createdAt?: string;
@@ -26,7 +26,7 @@ export interface Presentation {
 export interface SlideFont {
   name: string;
   style: "regular" | "bold" | "italic" | "bolditalic";
-  /** As CSS calls it: "truetype". */
+  /** The font's format as CSS calls it: "truetype". */
   format: string;
   src: string;
 }
@@ -69,7 +69,7 @@ export interface SlidePage {
   id: string;
   /** The first one lies lowest. */
   elements: SlideElement[];
-  /** Without one, the theme's `backgroundColor`. */
+  /** The page's background; without one, the theme's `backgroundColor`. */
   background?: SlideBackground;
   /** What the speaker reads. */
   remark?: string;
@@ -78,7 +78,7 @@ export interface SlidePage {
   layout?: SlidePageLayout;
   /** From master and layout, beneath the page's own; nobody selects them. */
   masterElements?: SlideElement[];
-  /** In the order in which they play. */
+  /** The page's animations, in the order in which they play. */
   animations?: SlideAnimation[];
   notes?: SlidePageNote[];
   /** The section that this page begins. */
@@ -116,7 +116,7 @@ export type BackgroundSize = "cover" | "contain" | "repeat";
 /** A colour of the theme. Brought in from elsewhere, its key may be one that no theme knows. */
 export interface ThemeColorRef<Key extends string = ThemeColorKey> {
   key: Key;
-  /** What it comes to in this theme. */
+  /** What the colour comes to in this theme. */
   color: string;
   /** Lighter, darker and so on, as the file has it. */
   transforms?: Record<string, unknown>;
@@ -125,9 +125,9 @@ export interface ThemeColorRef<Key extends string = ThemeColorKey> {
 export interface SlideGradient {
   type: "linear" | "radial";
   rotate: number;
-  /** In their order; `pos` from 0 to 1. */
+  /** The gradient's colours in their order; `pos` from 0 to 1. */
   colors: { pos: number; color: string }[];
-  /** Of a radial one, as shares of its box. */
+  /** The middle of a radial gradient, as shares of its box. */
   center?: { x: number; y: number };
 }
 
@@ -145,7 +145,7 @@ export interface SlideAnimation {
   /** An element of the same page. */
   elId: string;
   type: AnimationType;
-  /** One of `getAnimationPresetGroups(type)`. */
+  /** How the element moves: one of `getAnimationPresetGroups(type)`. */
   effect: string;
   /** Milliseconds. */
   duration: number;
@@ -206,7 +206,7 @@ export interface SlideElementBase {
   locked: boolean;
   /** Missing while the element shows. */
   visible?: false;
-  /** As the list of layers calls it. */
+  /** The element's name in the list of layers. */
   name?: string;
   /** Elements with the same one are a group, which each of them names. */
   groupId?: string;
@@ -297,7 +297,7 @@ export interface SlideImageElement extends SlideElementBase {
   /** `norvane-file://asset/ID` for a stored file; data only until it is uploaded. */
   src: string;
   fixedRatio: boolean;
-  /** Its corners are shares of the box. */
+  /** What shows of the picture. The corners are shares of the box. */
   clip?: { shape?: string; range?: SlidePoint[] };
   radius?: number;
   filters?: Partial<Record<ImageFilter, number>>;
@@ -378,7 +378,7 @@ export interface SlideLineElement extends SlideElementBase {
   colorThemeKey?: ThemeColorKey;
   /** Points. */
   lineWidth: number;
-  /** At its start and at its end. */
+  /** The markers at the line's start and at its end. */
   points: [LineMarker, LineMarker];
   pointSizes?: [LineMarkerSize, LineMarkerSize];
   lineCap?: SlideOutline["lineCap"];
@@ -469,7 +469,7 @@ export interface SlideChartElement extends SlideElementBase {
   type: "chart";
   chartType: SlideChartType;
   data: SlideChartData;
-  /** With what a chart of this kind doesn't show; missing where `data` has it all. */
+  /** The data with what a chart of this kind doesn't show; missing where `data` has it all. */
   allData?: SlideChartData;
   themeColors: string[];
   themeColorKeys?: (ThemeColorKey | "")[];
@@ -486,7 +486,7 @@ export interface SlideChartElement extends SlideElementBase {
 export interface SlideChartData {
   labels: string[];
   legends: string[];
-  /** One list for each legend. */
+  /** The values: one list for each legend. */
   series: number[][];
   /** Of a scatter chart. */
   xSeries?: number[][];

@@ -32,7 +32,7 @@ export function pageInTheme(page: SlidePage, before: SlideTheme, theme: SlideThe
 }
 
 interface Arrival {
-  /** What lies there already. */
+  /** The elements that lie there already. */
   beneath?: readonly SlideElement[];
   /** Whatever couldn't be seen there either stays as it is. */
   groundBefore?(element: SlideElement, at: number): string | undefined;

@@ -121,7 +121,7 @@ function readNote(loose: unknown): SlidePageNote[] {
   return [{ id, content, ...given({ elId: text(note["elId"]), createdAt: text(note["createdAt"]) }) }];
 }
 
-/** Of elements that are there. */
+/** The animations of a page, as far as their elements are there. */
 function normalizePageAnimations(
   loose: unknown,
   elements: readonly Pick<SlideElement, "id">[],

@@ -9,7 +9,7 @@ export interface SlideSaveBaseline {
 }
 
 export interface SlideSaveDiff {
-  /** In the order of the deck, new ones among them. */
+  /** The pages that have changed, in the order of the deck, new ones among them. */
   changedPageIds: string[];
   deletedPageIds: string[];
   pageOrderChanged: boolean;

@@ -144,7 +144,7 @@ const isHeight = (height: unknown): height is number =>
   typeof height === "number" && Number.isFinite(height) && height > 0;
 const total = (numbers: readonly number[]) => numbers.reduce((sum, each) => sum + each, 0);
 
-/** What rounding has lost or added, the last one gets. */
+/** Rounds numbers and keeps their sum: what rounding has lost or added, the last one gets. */
 function withRest(numbers: readonly number[], whole: number, decimals: number): number[] {
   const rest = roundTo(whole - total(numbers), decimals);
   return numbers.map((each, at) => (at === numbers.length - 1 ? roundTo(each + rest, decimals) : each));

@@ -23,7 +23,7 @@ function itemText({ options }: Field, item: string | number | AttachmentReferenc
   return choices.find(({ value }) => value === text)?.label || text;
 }
 
-/** As the clocks of the field's zone showed it, such as "2027-01-31 09:30". */
+/** A time as the clocks of the field's zone showed it, such as "2027-01-31 09:30". */
 function timeText(text: string, zone: string): string {
   const instant = Date.parse(text);
   return Number.isNaN(instant) ? text : clockAt(instant, zone).slice(0, 16).replace("T", " ");

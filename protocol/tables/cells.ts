@@ -126,7 +126,7 @@ const readChoices: Reader = (value, field) => {
   const values = texts.map((text) => choiceNamed(field, text!)).filter(Boolean);
   return valid(values.length > 0 ? [...new Set(values)] : null);
 
-  /** One text may name a choice that holds a comma itself. */
+  /** Splits a text into choices. One may name a choice that holds a comma itself. */
   function split(text: string): string[] {
     return field.options?.choices?.some(({ value, label }) => value === text || label === text)
       ? [text]
@@ -155,7 +155,7 @@ const readCheckbox: Reader = (value) => {
   return isChecked === undefined ? refuse("invalid_value") : valid(isChecked);
 };
 
-/** In any other cell they mean something else. */
+/** Marks for yes and no that mean something else in any other cell. */
 const SHORT_MARKS: ReadonlyMap<string, boolean> = new Map([
   ...["1", "y", "on", "checked"].map((word) => [word, true] as const),
   ...["0", "n", "off", "unchecked"].map((word) => [word, false] as const),
@@ -187,7 +187,7 @@ const readFiles: Reader = (value) => {
   return valid(files as AttachmentReference[]);
 };
 
-/** Without its addresses, which end, and without its place, which the cell itself tells. */
+/** A file without its addresses, which end, and without its place, which the cell itself tells. */
 function fileOf(item: unknown): AttachmentReference | undefined {
   if (typeof item !== "object" || item === null) return undefined;
   const { reference_id, file_id, name, size, mime_type } = item as Record<string, unknown>;

@@ -127,7 +127,7 @@ const MONTHS = "january february march april may june july august september octo
   " ",
 );
 
-/** With the month's English name, or at least three letters of it. */
+/** Reads a date with the month's English name, or at least three letters of it. */
 function dayWithMonth(text: string): [whole: string, year: string, month: number, day: string] | undefined {
   const [, first, dayFirst, month = dayFirst, last, year = ""] =
     /^\s*(?:(?:mon|tue|wed|thu|fri|sat|sun)[a-z]*\.?,? +)?(?:(\d{1,2})(?:st|nd|rd|th)?[ .-]+([a-z]{3,9})|([a-z]{3,9})\.? +(\d{1,2})(?:st|nd|rd|th)?)[ .,-]+(\d{4}|\d{2})\s*$/i.exec(

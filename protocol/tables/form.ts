@@ -5,10 +5,10 @@ export interface FormConfig {
   title?: string;
   description?: string;
   submit_label?: string;
-  /** What people read who have filled it in, and where they can go on. */
+  /** What people read who have filled the form in, and where they can go on. */
   success_message?: string;
   redirect_url?: string;
-  /** One person may fill it in again; unless this is false. */
+  /** Whether one person may fill the form in again; they may unless this is false. */
   allow_multiple?: boolean;
   /** Only for people who are signed in. */
   login_required?: boolean;

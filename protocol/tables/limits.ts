@@ -14,7 +14,7 @@ export const TABLE_LIMITS = {
   /** Letters that can be searched for. */
   search: 1000,
   records: 500_000,
-  /** In one PDF. */
+  /** How many records one PDF holds. */
   printed: 20_000,
   /** Levels of records below others. */
   depth: 4,

@@ -16,7 +16,7 @@ export interface TableInfo {
   icon: string;
   description: string;
   is_archived: boolean;
-  /** It lies in the trash, where only who may restore it still reads it. */
+  /** Whether the table lies in the trash, where only who may restore it still reads it. */
   is_trashed?: true;
   field_count: number;
   row_count: number;
@@ -38,7 +38,7 @@ export interface TableField {
   table_id: string;
   name: string;
   field_type: FieldType;
-  /** Its cells are the records' titles. */
+  /** Whether the field's cells are the records' titles. */
   is_primary: boolean;
   /** 0, 1, 2 … */
   sort_order: number;
@@ -48,7 +48,7 @@ export interface TableField {
   /** Pixels; null for the type's own. */
   width: number | null;
   validation_rules: ValidationRules | null;
-  /** Whose role isn't among them, for them the field doesn't exist. Empty: everybody's is. */
+  /** The roles for which the field exists. Empty: all of them. */
   visibility_roles: ResourceRole[];
 }
 
@@ -60,7 +60,7 @@ export type FieldDefault =
 /** What belongs to a field's type. What isn't known here is kept as it came. */
 export interface FieldOptions extends Partial<LinkFieldConfig> {
   choices?: FieldChoice[];
-  /** Of dates. */
+  /** How dates are written. */
   formatting?: Partial<DateFormatting>;
   /** Of dates that were texts: how these wrote days whose year stood last. */
   writing?: DayWriting;
@@ -82,7 +82,7 @@ export interface FieldChoice {
   value: string;
   label: string;
   color?: string;
-  /** Only when it is sent: the value that cells have held so far; they get the new one in the same change. */
+  /** The value that cells have held so far, only when a choice is sent: they get the new one in the same change. */
   was?: string;
   /** The table's version in which a cell brought it along. Missing as soon as somebody has saved the field's settings. */
   learned?: number;
@@ -109,7 +109,7 @@ interface LinkFieldConfig {
   /** Shows in place of the other table's titles. */
   lookupFieldId: string;
   visibleFieldIds: string[];
-  /** Only records of this view can be linked. */
+  /** The view whose records alone can be linked. */
   filterByViewId: string;
 }
 
@@ -134,7 +134,7 @@ export interface TableRecord {
   id: string;
   table_id: string;
   fields: Cells;
-  /** Its place in this answer. */
+  /** The record's place in this answer. */
   order: number;
   /** Of the table, at the record's last change. */
   version: number;
@@ -146,7 +146,7 @@ export interface TableRecord {
 
 export interface LinkedRecord {
   id: string;
-  /** Of the record as it is called now; a given one is ignored. */
+  /** The record's title as it is now; a given one is ignored. */
   title?: string;
 }
 

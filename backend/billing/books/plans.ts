@@ -156,7 +156,9 @@ function renewExtensions(backend: Backend, organizationId: string): void {
   }
 }
 
-/** What follows by itself, as it is offered now: it may cost something else by then, or not be there any more. */
+/**
+ * The plan that follows by itself, as it is offered now: it may cost something else by then, or not be there any more.
+ */
 function planAfter({ terms }: Backend, { organization_id, id, periods, plan, next_plan }: Membership) {
   const wanted = next_plan ?? plan;
   const offered = terms.plans.find((one) => one.id === wanted.id);

@@ -9,10 +9,10 @@ const HEARD_BEFORE = 3 * DAY;
 /** Something that is paid from the cash wallet without anybody's pressing a button. */
 export interface OwnPayment {
   organizationId: string;
-  /** As it will stand in the books. */
+  /** The cause of the payment as it will stand in the books. */
   cause: string;
   name: string;
-  /** In fen. */
+  /** The price in fen. */
   price: number;
   /** What somebody has agreed to, in fen. */
   agreed: number;

@@ -10,7 +10,7 @@ import { isKnownPrice } from "./prices.ts";
 
 interface Wishes {
   topup_package_id: string | null;
-  /** What it cost when somebody chose it, in fen. */
+  /** The price of a top-up when somebody chose it, in fen. */
   topup_price: number | null;
   warns: number;
   warning: number;

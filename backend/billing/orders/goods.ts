@@ -70,7 +70,7 @@ export function titleOf(goods: Goods): string {
   }
 }
 
-/** What an installation doesn't name, its terms have as null. */
+/** Whether an extension adds this alone. What an installation doesn't name, its terms have as null. */
 const addsOnly = ({ adds }: Pick<Extension, "adds">, wanted: keyof Extension["adds"]): boolean =>
   Object.entries(adds).every(([name, more]) => name === wanted || !more);
 

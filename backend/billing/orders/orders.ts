@@ -46,7 +46,7 @@ interface Wish {
   organizationId: string;
   userId: string;
   goods: Goods;
-  /** In fen. */
+  /** The amount in fen. */
   amount: number;
   method?: string | undefined;
 }

@@ -107,7 +107,7 @@ export function paymentService({ terms, now }: Pick<Backend, "terms" | "now">) {
   }
 }
 
-/** One that never ends doesn't fill the memory. */
+/** Reads a service's answer up to a limit: one that never ends doesn't fill the memory. */
 async function readShort(answer: AsyncIterable<Buffer>): Promise<string> {
   const pieces = new Array<Buffer>();
   let size = 0;

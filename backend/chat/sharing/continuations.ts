@@ -82,7 +82,7 @@ interface Candidate {
   size_bytes: number;
 }
 
-/** What the agent has written, as its device finds it, and what its person has attached. */
+/** The files of a task: what the agent has written, as its device finds it, and what its person has attached. */
 async function listFiles(backend: Backend, userId: string, sessionId: string): Promise<Candidate[]> {
   const materials = materialsOf(backend, sessionId);
   const attached = materials.flatMap(({ fileId, title, size = 0 }) =>
@@ -172,7 +172,7 @@ async function advance(backend: Backend, id: string) {
   change(backend, id, { transfer_status: "ready", creation_status: "created" });
 }
 
-/** One that has gone meanwhile, or grown too large, stays behind. */
+/** Brings a task's file to its new person. One that has gone meanwhile, or grown too large, stays behind. */
 async function bring(backend: Backend, row: ContinuationRow, file: TaskFileRow) {
   const { db, storage } = backend;
   try {

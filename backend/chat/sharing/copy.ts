@@ -35,7 +35,7 @@ export function copyForGuest(
   });
 }
 
-/** What the other people wrote there isn't this person's word, also for their agent. */
+/** A copied message's words. What the other people wrote there isn't this person's word, also for their agent. */
 function wordsOf(message: StoredMessage, text: string): StoredMessage {
   const { id, role, created_at, agent_id, agent_name, agent_avatar, sender_user_id, sender_display_name } =
     message;

@@ -48,7 +48,7 @@ function turnOf(stored: StoredMessage, names: Record<FrozenTurn["role"], string>
   return { role, author, text, created_at, tools, attachments };
 }
 
-/** What an agent says step by step is one turn. */
+/** Joins what an agent says step by step into one turn. */
 function joined(turns: readonly FrozenTurn[]): FrozenTurn[] {
   const all: FrozenTurn[] = [];
   for (const turn of turns) {

@@ -71,7 +71,10 @@ export function callOfGuest(
   return { asker, call: { kind, input: dismissal } };
 }
 
-/** As a window of its owner would send it. In which mode it runs, the device knows. */
+/**
+ * The options of a colleague's message, as a window of the task's owner would send them. In which mode it runs, the
+ * device knows.
+ */
 function optionsOf(backend: Backend, share: ShareRow): Omit<RunOptions, "clientMessageId"> {
   const session = readSession(backend, share.session_id);
   const workspace = backend.db.get<{

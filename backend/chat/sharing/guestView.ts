@@ -51,7 +51,7 @@ export function toldToGuests(message: EngineStreamMessage): EngineStreamMessage 
   return payload && { sessionId, event: { type, payload, ...(event_id && { event_id }) } };
 }
 
-/** What of it concerns the agent's work, and not its owner's models, disk or credits. */
+/** What of a failure concerns the agent's work, and not its owner's models, disk or credits. */
 function shownError(error: MessageErrorInfo): MessageErrorInfo {
   const reason = error.error_extras?.["reason"] as RunErrorReason | undefined;
   return {
@@ -115,7 +115,7 @@ const shownAttachment = ({ type, filename, mime_type, size, file_id }: MessageAt
 
 type Payload = Record<string, unknown>;
 
-/** By the type of an event, how much of it they are told. */
+/** How much colleagues are told of an event, by its type. */
 const EVENTS: Partial<Record<string, (payload: Payload) => Payload | null>> = {
   "agent.stream.lifecycle": whole,
   "agent.stream.message_start": whole,

@@ -73,7 +73,7 @@ export function forgetSharing(backend: Backend, sessionId: string) {
 }
 
 interface Surroundings {
-  /** Its messages are others than its owner's devices know. */
+  /** Tells the owner's devices that a session's message is another one than they know. */
   tellEdited(ownerId: string, sessionId: string, messageId: string): void;
 }
 

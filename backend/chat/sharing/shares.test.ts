@@ -25,7 +25,7 @@ let ann: TestPerson;
 let ben: TestPerson;
 let eve: TestPerson;
 let session: ChatSession;
-/** In which its agent works. */
+/** The folder in which the task's agent works. */
 let folder: string;
 
 beforeAll(async () => {

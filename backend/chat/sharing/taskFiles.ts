@@ -22,7 +22,7 @@ export const TASK_FILE_CONTEXT = "task_file";
 export const STORED = "stored:";
 
 const PATIENCE = 30 * SECOND;
-/** Of a text, only its beginning is shown. */
+/** How much of a text is shown: its beginning. */
 const TEXT_BYTES = 256 * 1024;
 
 /** Names a task to the device where its files lie. */

@@ -27,7 +27,7 @@ export interface InvitationRow {
   user_id: string;
   organization_id: string;
   invited_user_id: string;
-  /** As whoever invites typed it. */
+  /** The address or number as whoever invites typed it. */
   number: string;
   note: string;
 }

@@ -41,7 +41,10 @@ function webpSize(view: DataView, startsWith: (text: string, at: number) => bool
   return { width: view.getUint16(26, true) & 0x3fff, height: view.getUint16(28, true) & 0x3fff };
 }
 
-/** Its parts follow each other, each with its length. Cameras note in one of them how they were held. */
+/**
+ * The size of a JPEG picture. Its parts follow each other, each with its length. Cameras note in one of them how they
+ * were held.
+ */
 function jpegSize(view: DataView): Size | undefined {
   let isTurned = false;
   for (let at = 2; ; at += 2 + view.getUint16(at + 2)) {

@@ -22,7 +22,7 @@ export function htmlToDocument(html: string): { document: DocumentNode; title: s
   };
 }
 
-/** Where the text itself says which heading is its title, that one counts. */
+/** The heading that is a page's title. Where the text itself says which one, that one counts. */
 const findTitle = (children: readonly Child[]) =>
   findElement(children, (element) => element.tagName === "h1" && classesOf(element).includes("title")) ??
   findNamed(children, "title");
@@ -119,7 +119,7 @@ function readBlock(element: Element, marks: readonly DocumentMark[]): DocumentNo
   }
 }
 
-/** What stands by itself, though nothing else is known of it. */
+/** Elements that stand by themselves, though nothing else is known of them. */
 const BLOCKS = new Set(
   (
     "address article aside body center dd details dialog div dl dt fieldset figcaption figure footer form header " +
@@ -291,7 +291,7 @@ function readPicture(element: Element, marks: readonly DocumentMark[]): Document
   return src ? [{ type: "image", attrs: { src, alt, title, ...size }, marks: links }] : [];
 }
 
-/** As documents, this system's and most others' pages carry it beside its drawing. */
+/** The formula of a drawn one: as documents, this system's and most others' pages carry it beside its drawing. */
 function readFormula(element: Element, isDisplay: boolean): DocumentNode[] {
   const source = attributeOf(element, "data-latex") ?? textOf(findNamed([element], "annotation"));
   const latex = source.trim();
@@ -299,7 +299,7 @@ function readFormula(element: Element, isDisplay: boolean): DocumentNode[] {
   return readText(textOf(element), []);
 }
 
-/** No blanks at the ends of a line, and one between words, whichever marks they have. */
+/** Tidies blanks: none at the ends of a line, and one between words, whichever marks they have. */
 function tidy(words: readonly DocumentNode[]): DocumentNode[] {
   const tidied: DocumentNode[] = [];
   let endsWithBlank = true;
@@ -368,7 +368,7 @@ function marksOf(element: Element): DocumentMark[] {
 const isPlain = (tagName: string, styles: Record<string, string>) =>
   MARKS.get(tagName) === "bold" && /^(normal|[1-5]00)$/.test(styles["font-weight"] ?? "");
 
-/** One that can be read in both themes. */
+/** The colour of a document that is nearest to one of a page, and can be read in both themes. */
 const ownColor = (side: ColorSide, color = "") => nearestColor(side, color) ?? "";
 
 function stylesOf(element: Element): Record<string, string> {
@@ -383,7 +383,7 @@ function stylesOf(element: Element): Record<string, string> {
 const classesOf = ({ properties }: Element): string[] =>
   Array.isArray(properties.className) ? properties.className.map(String) : [];
 
-/** By the name that it has in the page's source. */
+/** An element's attribute by the name that it has in the page's source. */
 function attributeOf({ properties }: Element, name: string): string | undefined {
   const key = name.replace(/-(\w)/g, (_, letter: string) => letter.toUpperCase());
   const value = properties[ATTRIBUTES[key] ?? key];

@@ -14,7 +14,7 @@ export interface FileToImport {
   content: Uint8Array;
   organizationId: string;
   userId: string;
-  /** Where the text gets no title of its own. */
+  /** Whether the text keeps its first heading where it gets no title of its own. */
   keepsHeading?: boolean;
 }
 

@@ -3,18 +3,18 @@ import type { DocumentNode } from "#protocol/docs/nodes.ts";
 /** A line of text as it lies on its page. */
 export interface Line {
   text: string;
-  /** Where it begins and ends, from the left. */
+  /** Where the line begins and ends, from the left. */
   start: number;
   end: number;
   /** From the bottom of the page. */
   y: number;
-  /** Of most of its letters. */
+  /** The height of most of the line's letters. */
   height: number;
   /** Stands for it; the text is then all that is in it. */
   table?: DocumentNode;
   /** Holds a field of a form, and stands for itself. */
   isFilled?: boolean;
-  /** They follow its paragraph. */
+  /** Pictures that follow the line's paragraph. */
   picturesBehind?: DocumentNode[];
   picturesBefore?: DocumentNode[];
 }
@@ -70,10 +70,13 @@ export function blocksOfLines(pages: readonly Line[][]): { content: DocumentNode
 /** Lines beside a picture end early, too, but later than this. */
 const EARLY = 0.6;
 const NEIGHBOURS = 4;
-/** In heights of its letters: less is an address or a legend, where each line stands for itself. */
+/**
+ * How wide a paragraph is at least, in heights of its letters: less is an address or a legend, where each line stands
+ * for itself.
+ */
 const NARROW = 15;
 
-/** For the column in which it stands, of which there may be several on a page. */
+/** Whether a line ends early for the column in which it stands, of which there may be several on a page. */
 function endsEarly(page: readonly Line[], at: number): boolean {
   const line = page[at]!;
   const column = page
@@ -152,7 +155,7 @@ class Blocks {
     );
   }
 
-  /** One at the top of a page goes on with that at the end of the page before. */
+  /** Adds a table. One at the top of a page goes on with that at the end of the page before. */
   addTable(table: DocumentNode, isAtTop: boolean): void {
     this.lists = [];
     const before = this.content.at(-1);

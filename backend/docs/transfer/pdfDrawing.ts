@@ -11,7 +11,7 @@ export type Operations = Readonly<Record<string, number>>;
 interface Step {
   operation: number;
   values: unknown[] | null;
-  /** From where it is drawn to its place on the page. */
+  /** The step's way from where it is drawn to its place on the page. */
   matrix: Matrix;
 }
 

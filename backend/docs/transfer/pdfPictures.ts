@@ -13,7 +13,7 @@ export interface PlacedPicture {
   bottom: number;
 }
 
-/** As the reader of PDF files has them: the points of a picture row by row. */
+/** The points of a picture row by row, as the reader of PDF files has them. */
 interface Points {
   width: number;
   height: number;
@@ -33,7 +33,7 @@ interface Page {
 const LEAST_SIDE = 24;
 /** More are pieces of one drawing. */
 const MOST_ON_PAGE = 40;
-/** Of such a share of its page, it is the paper, or a scan whose words are known. */
+/** From which share of its page on a picture is the paper, or a scan whose words are known. */
 const COVERING = 0.8;
 /** Photos. */
 const LARGE = 500_000;

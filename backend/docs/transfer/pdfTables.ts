@@ -82,7 +82,7 @@ function outlinesOf(path: ArrayLike<number>, [a, b, c, d, e, f]: Matrix): Point[
 const sidesOf = (points: readonly Point[]): Rule[] =>
   points.slice(1).flatMap((point, index) => thinArea([points[index]!, point]));
 
-/** One that is higher or wider than a line is none. */
+/** The line that a thin area draws. One that is higher or wider than a line is none. */
 function thinArea(points: readonly Point[]): Rule[] {
   const [xs, ys] = [0, 1].map((side) => points.map((point) => point[side]!)) as [number[], number[]];
   const [left, right, bottom, top] = [Math.min(...xs), Math.max(...xs), Math.min(...ys), Math.max(...ys)];

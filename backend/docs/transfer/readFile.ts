@@ -14,10 +14,10 @@ import { fitText } from "../content/fit.ts";
 import { htmlToDocument } from "./htmlToDocument.ts";
 
 export interface FileToRead {
-  /** Where its pictures are put, too. */
+  /** The folder where the file's pictures are put, too. */
   folder: string;
   path: string;
-  /** As people know it. */
+  /** The file's name as people know it. */
   name: string;
   /** The heading above everything stays in the text, too. */
   keepsHeading: boolean;
@@ -27,7 +27,7 @@ export interface ReadFile {
   document: DocumentNode;
   title: string;
   pages?: number;
-  /** In the folder, by the `fileId` that they have in the document for now. */
+  /** The pictures in the folder, by the `fileId` that they have in the document for now. */
   pictures: ReadPicture[];
   /** Those that were not in the file, or are of a kind that nothing shows. */
   skipped: number;
@@ -95,7 +95,7 @@ class Unread extends Error {
   }
 }
 
-/** By what it is, not by what it is called: only texts are told apart by their names. */
+/** Reads a file by what it is, not by what it is called: only texts are told apart by their names. */
 async function readAnyKind({ path, name }: FileToRead): Promise<Read> {
   const start = await readStart(path);
   const kind = extname(name).toLowerCase();

@@ -64,7 +64,7 @@ export async function readPdf(
 /** Nobody has chosen such a title: the file's own name says more. */
 const NAMED_BY_PROGRAM = /^(?:untitled|microsoft \w+ - .*|.*\.(?:docx?|odt|pptx?|xlsx?|indd|tex|dvi))$/i;
 
-/** What the reader loads by itself when a file needs it. */
+/** Files that the reader loads by itself when a document needs them. */
 const beside = (folder: string) =>
   `${fileURLToPath(new URL(`../../${folder}`, import.meta.resolve("pdfjs-dist/legacy/build/pdf.mjs")))}/`;
 
@@ -132,7 +132,7 @@ const placed = (piece: Piece): PlacedWords => ({
 
 type Area = Pick<Grid, "left" | "right" | "top" | "bottom">;
 
-/** By the middle of its letters. */
+/** Whether a piece of text lies within an area, by the middle of its letters. */
 function isWithin(piece: Piece, { left, right, top, bottom }: Area): boolean {
   const [x, y] = [leftOf(piece) + piece.width / 2, heightOf(piece) + piece.height / 3];
   return x > left && x < right && y > bottom && y < top;

@@ -68,7 +68,7 @@ const read = (id: string) => ask<DocumentDetail>("GET", DOCUMENT.DETAIL(id));
 const markdownOf = async (id: string) =>
   (await ask<{ markdown: string }>("GET", DOCUMENT.MARKDOWN(id))).markdown;
 
-/** Without what belongs to the one document alone. */
+/** A node without what belongs to the one document alone. */
 const bare = (node: DocumentNode): DocumentNode => {
   const { blockId: _, fileId, ...attrs } = node.attrs ?? {};
   return {

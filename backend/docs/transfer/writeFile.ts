@@ -10,7 +10,7 @@ import { documentToMarkdown } from "#protocol/docs/toMarkdown.ts";
 import { STYLE, withFormulas, withoutOthers, withWholeWords } from "../textPage.ts";
 
 export interface FileToWrite {
-  /** Where its pictures lie, by their ids. */
+  /** The folder where the document's pictures lie, by their ids. */
   folder: string;
   /** Of "pdf" the page that is then printed. */
   format: FileExportFormat | TextExportFormat;
@@ -52,7 +52,7 @@ const headingOf = (title: string): DocumentNode => ({
   content: [{ type: "text", text: title }],
 });
 
-/** One file that needs nothing beside it. */
+/** Writes a page into one file that needs nothing beside it. */
 async function writePage(file: FileToWrite, style: string): Promise<string> {
   const options = { whole: true, assets: await asData(file) };
   const shown = withoutOthers(file.document, () => undefined);

@@ -155,7 +155,7 @@ function partsIn(instant: number, timeZone: string): string {
 const dayIn = (instant: number, timeZone: string) => partsIn(instant, timeZone).slice(0, 10);
 const isMidnight = (instant: number, timeZone: string) => partsIn(instant, timeZone).endsWith("00:00:00");
 
-/** As people read it: pieces of a text, names of people and files, a place, a link with its words. */
+/** A cell's value as people read it: pieces of a text, names of people and files, a place, a link with its words. */
 function plainText(value: unknown): string {
   if (value === null || value === undefined) return "";
   if (Array.isArray(value)) {

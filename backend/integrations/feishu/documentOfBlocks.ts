@@ -63,7 +63,7 @@ const [GRID, GRID_COLUMN, IFRAME, PICTURE, SHEET] = [24, 25, 26, 27, 30];
 const [TABLE, CELL, VIEW, QUOTES] = [31, 32, 33, 34];
 const DEEPEST_HEADING = 6;
 
-/** By the numbers that Feishu gives them. */
+/** The languages of code, by the numbers that Feishu gives them. */
 const LANGUAGES: Partial<Record<number, string>> = {
   7: "bash",
   22: "go",
@@ -265,7 +265,7 @@ const linked = (text: string, href: string): DocumentNode => ({
   marks: [{ type: "link", attrs: { href } }],
 });
 
-/** They come encoded. Only what leads to a page or a mailbox stays a link. */
+/** The address of a link, which comes encoded. Only what leads to a page or a mailbox stays a link. */
 function webAddress(encoded: string | undefined): string | undefined {
   if (!encoded) return undefined;
   const address = /^[a-z]+%3a/i.test(encoded) ? decoded(encoded) : encoded;

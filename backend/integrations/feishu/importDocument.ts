@@ -7,7 +7,7 @@ import { type ComesAlong, documentOfBlocks, type FeishuBlock, titleOfBlocks } fr
 import { type ImportedTable, placeFor, type TableJob } from "./importTable.ts";
 
 const MAX_TITLE = 200;
-/** Of a sheet in a document, which shows there as a small table. */
+/** How many rows are taken of a sheet in a document, which shows there as a small table. */
 const MOST_ROWS = 200;
 
 type Notes = Record<Parameters<ComesAlong["note"]>[0], string>;

@@ -60,7 +60,7 @@ export function createFeishuImports(backend: Backend, accounts: FeishuAccounts) 
       return id;
     },
 
-    /** Those that wait or run, in their order. */
+    /** The person's imports that wait or run, in their order. */
     tasksOf: (userId: string): FeishuImportTask[] =>
       [...running].flatMap(([id, task]) => (task.userId === userId ? [toTask(id, task)] : [])),
 
@@ -74,7 +74,7 @@ export function createFeishuImports(backend: Backend, accounts: FeishuAccounts) 
       return { id, status: state === "done" ? "done" : "failed", error, request: null, result };
     },
 
-    /** What was read of it so far is removed. */
+    /** Skips a table. What was read of it so far is removed. */
     skip(userId: string, id: string, table: FeishuTableChoice) {
       const { current } = requireRunning(userId, id);
       if (!current || !isSameTable(current.table, table)) throw failure("NOT_FOUND");

@@ -4,7 +4,7 @@ import { text } from "node:stream/consumers";
 
 export interface StandIn {
   address: string;
-  /** What was asked of it: "GET /open-apis/…", without the query. */
+  /** What Feishu was asked: "GET /open-apis/…", without the query. */
   asked: string[];
   /** Answers by path below "/open-apis", which tests add to; a function may wait. */
   answers: Record<string, unknown>;

@@ -121,7 +121,7 @@ function addElement(page: SlidePage, loose: Fields): SlidePage {
   return { ...page, elements: [...page.elements, isTaken ? { ...element, id: createElementId() } : element] };
 }
 
-/** What moves it goes with it. */
+/** A page without an element, and without what moves it. */
 function withoutElement(page: SlidePage, elementId: string): SlidePage {
   const { animations, ...rest } = page;
   const left = animations?.filter(({ elId }) => elId !== elementId) ?? [];
@@ -155,7 +155,7 @@ function changePage(page: SlidePage, fields: Fields, theme: SlideTheme): SlidePa
   return withBackground(changed, projectPageToSlidePage({ background }).background, theme);
 }
 
-/** Only what an edit has changed, so that nothing else is written as this version would write it. */
+/** Takes over only what an edit has changed, so that nothing else is written as this version would write it. */
 function takeChanges<Thing extends object>(thing: Thing, before: Thing, after: Thing): Thing {
   const changed = { ...thing } as Record<string, unknown>;
   const [was, is] = [before as Fields, after as Fields];

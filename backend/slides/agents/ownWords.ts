@@ -15,7 +15,7 @@ import {
 
 type Fields = Readonly<Record<string, unknown>>;
 
-/** By the names that models often give them, as in web pages. */
+/** The fields of a text by the names that models often give them, as in web pages. */
 const FIELDS_OF_TEXT: Readonly<Record<string, string>> = {
   text: "content",
   html: "content",

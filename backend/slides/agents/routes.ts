@@ -15,7 +15,7 @@ import type { SlideProjectRow } from "../schema.ts";
 import { applyEdits } from "./applyEdits.ts";
 import { storeGiven } from "./givenPictures.ts";
 
-/** With the pictures in it. */
+/** How large an edit may be, with the pictures in it. */
 const MAX_EDIT_BYTES = 100 * 1024 * 1024;
 
 const fields = z.record(z.string(), z.unknown());
@@ -86,7 +86,10 @@ export function agentRoutes(
     return answer<typeof SLIDE.FAULTS>(c, { faults: await findDeckFaults(backend, view) });
   });
 
-  /** What goes on there would be lost: the text of an element is written as a whole. */
+  /**
+   * The elements in which somebody is writing. What goes on there would be lost: the text of an element is written as a
+   * whole.
+   */
   function elementsWrittenIn(project: SlideProjectRow): Set<string> {
     const people = collaboration.documents("slide").people(nameOf(project));
     return new Set(

@@ -134,7 +134,10 @@ const wordsIn = (fields: Fields, { color, key }: Ink) =>
 const fontIn = (fields: Fields, defaultFontName: string) =>
   (fields["defaultFontName"] ?? fields["defaultFontFamily"]) ? {} : { defaultFontName };
 
-/** As people get it, but in a colour of the deck on which the white words of its head can be read. */
+/**
+ * The look of a new table as people get it, but in a colour of the deck on which the white words of its head can be
+ * read.
+ */
 const tableTheme = ({ themeColors }: SlideTheme) => ({
   color: themeColors.find((color) => isReadable("#ffffff", color)) ?? DEFAULT_TABLE_COLOR,
   headerRow: true,

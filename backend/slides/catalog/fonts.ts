@@ -39,7 +39,7 @@ export async function storeFonts(
   };
 }
 
-/** As `@font-face` calls them. */
+/** The types of fonts as `@font-face` calls them. */
 const TYPES: Readonly<Record<string, string>> = {
   truetype: "ttf",
   opentype: "otf",

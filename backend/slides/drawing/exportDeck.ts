@@ -104,7 +104,7 @@ interface PageImageResult {
   picture: Uint8Array;
 }
 
-/** One after the other. */
+/** Draws all pages of a deck, one after the other. */
 async function renderAllPages(
   deck: DrawnDeck,
   record: SlideProject,
@@ -131,7 +131,10 @@ async function renderPageToImage(
 const PRINTED_AT_ONCE = 4;
 const PAGES_WORTH_A_PART = 30;
 
-/** Its words can be searched, and its links lead on. A long deck is drawn and printed in several parts side by side. */
+/**
+ * Prints a deck as a PDF whose words can be searched, and whose links lead on. A long deck is drawn and printed in
+ * several parts side by side.
+ */
 async function exportPresentationToPdf(
   backend: Backend,
   drawing: Drawing,
@@ -188,7 +191,7 @@ export const findDeckFaults = async (backend: Backend, view: DeckView): Promise<
 // ---- One page at a time
 
 export interface PageView extends Omit<DeckView, "pages"> {
-  /** Its id, or "page-2". */
+  /** The page's id, or "page-2". */
   page: string;
 }
 

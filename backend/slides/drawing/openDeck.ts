@@ -9,7 +9,7 @@ import { MINUTE } from "../../core/time.ts";
 export const DRAWING_TICKET = "slides.drawing";
 export interface DrawingTicket {
   projectId: string;
-  /** For whom it is drawn, who must still be allowed to read the deck. */
+  /** The person for whom the deck is drawn, who must still be allowed to read it. */
   userId: string;
   /** Pictures of other sites are fetched: by their addresses an agent could send out what it has read. */
   loadsFromSites?: boolean;

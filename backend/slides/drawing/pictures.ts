@@ -10,7 +10,7 @@ import type { DrawingTicket } from "./openDeck.ts";
 const MOST_BYTES = 20 * 1024 * 1024;
 const PATIENCE_MS = 10_000;
 const MOST_REDIRECTS = 3;
-/** These every page shows as they are. */
+/** Kinds of pictures that every page shows as they are. */
 const SHOWN: Readonly<Record<string, string>> = {
   png: "image/png",
   jpeg: "image/jpeg",

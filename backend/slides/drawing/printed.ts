@@ -12,14 +12,14 @@ import {
 import { joinPrinted } from "./joinPrinted.ts";
 
 export interface PrintedDeck {
-  /** Its pages, in several files one after the other. */
+  /** The deck's pages, in several files one after the other. */
   parts: string[];
   /** Where the whole shall lie. */
   path: string;
   title: string;
-  /** Of its pages in the deck, by which links name them. */
+  /** The numbers of the pages in the deck, by which links name them. */
   numbers: number[];
-  /** Of its pages as they were drawn, in pixels. */
+  /** The width of the pages as they were drawn, in pixels. */
   width: number;
   height: number;
 }

@@ -115,7 +115,7 @@ interface FilesToStore {
   files: ReadPptx["files"];
 }
 
-/** What has been stored until it fails is in `stored` all the same. */
+/** Stores a deck's files. What has been stored until this fails is in `stored` all the same. */
 async function store(
   { storage }: Backend,
   { who, place, folder, files }: FilesToStore,

@@ -24,7 +24,7 @@ import { child, children, numberOf, textOf, within } from "./pptx/xml.ts";
 export interface PptxToRead {
   /** A form with the file, or JSON with its bytes as text. */
   request: RequestBody;
-  /** Where its pictures, films and fonts are put. */
+  /** The folder where the deck's pictures, films and fonts are put. */
   folder: string;
 }
 
@@ -145,7 +145,7 @@ async function readParts(parts: Parts, fileName: string, folder: string): Promis
 const lengthOf = (emu: number | undefined, standard: number) =>
   emu && emu > 0 ? Math.min(10_000, Math.max(10, Math.round(emuToPx(emu)))) : standard;
 
-/** In the order in which they are shown, each once. Of some a damaged file may have lost where they lie. */
+/** The pages in the order in which they are shown, each once. Of some a damaged file may have lost where they lie. */
 function pathsOf({ xml, relationships }: Part): { paths: string[]; lost: number } {
   const ids = children(child(xml, "sldIdLst"), "sldId").map((each) => textOf(each, "r:id") ?? "");
   const found = ids.flatMap((id) => relationships.get(id)?.target ?? []);

@@ -76,7 +76,7 @@ export function followEdits(backend: Backend) {
     },
   });
 
-  /** What the deck is called and looks like stands in its row, too, for lists. */
+  /** Keeps a deck's name and looks in its row, too, for lists. */
   function takeMeta(before: SlideProjectRow, document: Doc, who: Actor | undefined) {
     const { id } = before;
     const { name, theme, canvas, fonts } = readMeta(document);
@@ -110,7 +110,10 @@ export function followEdits(backend: Backend) {
       }
   }
 
-  /** It belongs to another deck, from which it was copied. What this person can't read is as if it weren't there. */
+  /**
+   * Copies a file that belongs to another deck, from which it was copied. What this person can't read is as if it
+   * weren't there.
+   */
   async function copyFile(project: SlideProjectRow, fileId: string, userId: string) {
     try {
       const { file_id } = await backend.storage.copy(fileId, userId, FILE_CONTEXT, project.id);

@@ -63,5 +63,5 @@ export const deckPast = (backend: Backend): NonNullable<ResourceKind["past"]> =>
   },
 });
 
-/** It comes beside the page that it was once. */
+/** An earlier page as a new one, which comes beside the page that it was once. */
 const asNew = (page: SlidePage): SlidePage => ({ ...page, id: createPageId() });

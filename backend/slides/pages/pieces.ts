@@ -117,7 +117,7 @@ export function putBack(now: readonly SlidePage[], pieces: readonly PieceBack[])
   };
 }
 
-/** What it stood behind may have gone: then it comes last. */
+/** Places a piece behind another one. That may have gone: then it comes last. */
 function placeBehind(ids: readonly string[], behind: string | null, part: 0 | 1): number {
   if (behind === null) return 0;
   const at = ids.indexOf((JSON.parse(behind) as string[])[part]!);

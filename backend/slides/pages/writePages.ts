@@ -27,7 +27,7 @@ type SlideWriteOrigin = "agent" | "import" | "version" | "save";
 export interface SlideWrite {
   who: Actor;
   origin: SlideWriteOrigin;
-  /** What it does in an agent's run, or in taking that back. */
+  /** The steps of an agent's run, or of taking that back. */
   steps: readonly AgentStep[];
 }
 

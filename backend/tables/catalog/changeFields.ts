@@ -24,7 +24,7 @@ export function createFields(
   backend: Backend,
   admitted: Admitted,
   requests: readonly FieldRequest[],
-  /** What they belong to, where they aren't a change of their own. */
+  /** The change to which the new fields belong, where they aren't one of their own. */
   step?: FieldsStep,
 ): StoredField[] {
   const { db } = backend;

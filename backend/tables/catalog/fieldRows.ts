@@ -16,9 +16,9 @@ export interface NewField extends FieldSettingsInput {
   name: string;
   field_type: string;
   is_primary?: boolean;
-  /** At the end without it. */
+  /** Where the field goes; at the end without this. */
   beside?: { fieldId: string; position: "before" | "after" } | undefined;
-  /** Of the link field whose other end this one shows. */
+  /** The number of the link field whose other end this one shows. */
   link?: number;
 }
 

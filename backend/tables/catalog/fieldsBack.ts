@@ -63,7 +63,10 @@ export function takeFieldsBack(
   }
   return done;
 
-  /** Then it stays: taking back one's own field takes away nobody's words. */
+  /**
+   * Whether others have written into an agent's field. Then it stays: taking back one's own field takes away nobody's
+   * words.
+   */
   function isFilledByOthers(field: StoredField): boolean {
     // unless the whole table goes back; and what a record knows of itself nobody writes
     if (step?.via === "restore" || isSystemField(field.field_type)) return false;
@@ -109,7 +112,7 @@ export function takeFieldsBack(
     return true;
   }
 
-  /** What people have written since the conversion counts, in the old type as far as it fits. */
+  /** Keeps what people have written since a field was converted, in the old type as far as it fits. */
   function keepLaterCells(field: StoredField, spare: StoredField, since: number) {
     const asNow = converter(backend, table, spare, {
       target_type: field.field_type,

@@ -39,9 +39,9 @@ const spaceName = ({ db }: Backend, id: string) =>
 
 interface ListPlace {
   organizationId: string;
-  /** Only what lies there. */
+  /** The space whose tables alone are listed. */
   spaceId?: string | undefined;
-  /** Its tables come first. */
+  /** The space whose tables come first. */
   currentSpaceId?: string | undefined;
 }
 

@@ -151,7 +151,10 @@ export function viewRoutes(backend: Backend) {
   }
 }
 
-/** What a board's columns are made of stands in its config, which would win over the groups that somebody saves. */
+/**
+ * The groups of a board. What its columns are made of stands in its config, which would win over the groups that
+ * somebody saves.
+ */
 function boardColumns(
   view: TableView,
   { view_type = view.view_type, groups, config = view.config }: z.infer<typeof settings>,

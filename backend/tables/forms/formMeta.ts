@@ -61,5 +61,7 @@ function publicField(field: StoredField): FormTableField {
   return { ...rest, options: field.field_type === "link" ? publicLink(rest.options) : rest.options };
 }
 
-/** Which table it is, and how the two hang together, is nobody's matter there. */
+/**
+ * What a form tells of a link field. Which table it leads to, and how the two hang together, is nobody's matter there.
+ */
 const publicLink = ({ relationship }: FieldOptions): FieldOptions => (relationship ? { relationship } : {});

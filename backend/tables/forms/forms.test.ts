@@ -70,7 +70,7 @@ const configure = (config: FormConfig, visible?: TableField[]) =>
     ...(visible && { visible_fields: visible.map(({ id }) => id) }),
   });
 
-/** As a browser without Norvane asks, or one of somebody who is signed in. */
+/** Asks as a browser without Norvane does, or one of somebody who is signed in. */
 async function ask<Data>(
   method: string,
   path: string,

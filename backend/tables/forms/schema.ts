@@ -24,7 +24,7 @@ export const FORM_MIGRATIONS = [
 ];
 
 export interface FormShareRow {
-  /** Its address. */
+  /** The form's address. */
   id: string;
   view_id: string;
   password_hash: string | null;

@@ -18,7 +18,7 @@ export interface FilledForm {
   who: Actor;
   /** By field id. What isn't on the form is left out. */
   values: Readonly<Record<string, unknown>>;
-  /** By which address it came. */
+  /** The address by which the filled form came. */
   share?: FormShareRow;
   language: string;
 }
@@ -73,7 +73,10 @@ export function submitForm(backend: Backend, form: FilledForm): FormSubmitAnswer
     );
   }
 
-  /** Those that came by this very address become the table's. Others are refused like anybody else's. */
+  /**
+   * Takes the files of a filled form. Those that came by this very address become the table's; others are refused like
+   * anybody else's.
+   */
   function takeFiles({ id }: FormShareRow, value: unknown) {
     for (const { file_id } of [value ?? []].flat() as Partial<AttachmentReference>[]) {
       const owner = backend.storage.ownerOf(String(file_id));

@@ -22,14 +22,14 @@ const CHANGES_TOLD = 50;
 
 export interface HistoryQuestion {
   tableId: string;
-  /** Only of this one. */
+  /** The one record whose history is asked for. */
   recordId?: string | undefined;
   role: ResourceRole;
   /** Number of an entry: those before it. */
   cursor: number;
   limit: number;
   withUndone: boolean;
-  /** Only what this person did themselves. */
+  /** The person whose own work alone is asked for. */
   userId?: string | undefined;
 }
 
@@ -63,7 +63,7 @@ type Row = HistoryRow & {
 
 interface Group {
   id: string;
-  /** Of its last change. */
+  /** The number of the group's last change. */
   last: number;
 }
 
@@ -83,7 +83,7 @@ export function historyPage(
   };
 }
 
-/** One more than asked for, which tells that there are more. */
+/** Finds groups of changes: one more than asked for, which tells that there are more. */
 function findGroups(
   source: Source,
   { tableId, recordId, userId, withUndone, cursor, limit }: HistoryQuestion,

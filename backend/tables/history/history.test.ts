@@ -195,7 +195,7 @@ it("shows the past to those who may change the table, but for fields that aren't
   expect((await client.fieldsOf(ann, table)).map((field) => field.name)).toEqual([name.name, "Salary"]);
 });
 
-/** What is older than a year has been forgotten by then, unless a state with a name needs it. */
+/** Moves the clock on by a year: what is older has been forgotten by then, unless a state with a name needs it. */
 async function beginNextYear() {
   backend.skip(400 * DAY);
   await backend.crash();

@@ -110,7 +110,10 @@ function setCell({ cells }: PastRecord, fieldId: string, value: unknown) {
   else cells.set(fieldId, value as CellValue);
 }
 
-/** Where one write took several away, and noted them at different records, this one's list is known only in part. */
+/**
+ * A record's links before a change. Where one write took several away, and noted them at different records, this one's
+ * list is known only in part.
+ */
 function linksBefore(now: unknown, before: unknown, after: unknown): { id: string }[] | null {
   const [present, old, changed] = [now, before, after].map(linkedIds) as [string[], string[], string[]];
   const others = present.filter((id) => !changed.includes(id) && !old.includes(id));

@@ -24,7 +24,7 @@ export interface LinkChange {
   no: number;
   field_id: string;
   other_id: string;
-  /** Before this change. */
+  /** Whether the records were linked before this change. */
   was_linked: boolean;
 }
 

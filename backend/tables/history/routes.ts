@@ -108,7 +108,7 @@ export function historyRoutes(backend: Backend) {
 
   const admit = (c: Context) => admitToTable(backend, c, pathId(c, "id"), "editor");
 
-  /** Also to one that was deleted. */
+  /** Admits somebody to a record, also to one that was deleted. */
   function admitToRecord(c: Context): Admitted {
     const id = pathId(c, "id");
     const tableId = findRecord(db, id)?.table.id ?? goneRecords(db, [id])[0]?.table_id;

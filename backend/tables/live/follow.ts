@@ -31,7 +31,7 @@ interface OpenTable {
   document: Doc;
   /** Up to here it is equal to the table. */
   state: TableState;
-  /** While all of it is compared, of which nobody notices much. */
+  /** Set while all of the table is compared, of which nobody notices much. */
   renewal: Promise<void> | undefined;
 }
 
@@ -113,7 +113,7 @@ export function followLiveTables(backend: Backend) {
       if (known && !known.renewal && !isLevel(known.state, table)) renew(table.id, known);
       await known?.renewal;
     },
-    /** What is still being compared stops at its next step. */
+    /** Has what is still being compared stop at its next step. */
     end() {
       end();
       open.clear();
@@ -159,7 +159,10 @@ export function followLiveTables(backend: Backend) {
     return false;
   }
 
-  /** Until it is through, the document says that it is as old as before: after a crash all of it is compared again. */
+  /**
+   * Compares all of a table with its document. Until it is through, the document says that it is as old as before:
+   * after a crash all of it is compared again.
+   */
   function renew(tableId: string, known: OpenTable) {
     const work = function* () {
       const table = findTable(db, tableId);

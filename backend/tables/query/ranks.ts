@@ -41,7 +41,10 @@ export function createRanks(source: ReadingSource) {
   });
 
   return {
-    /** With `asGroup`, only equal cells are alike, however alike their texts are to people. */
+    /**
+     * The order of a field's values. With `asGroup`, only equal cells are alike, however alike their texts are to
+     * people.
+     */
     of(table: TableRow, field: StoredField, asGroup = false): Ranks {
       const choices = field.options.choices?.map(({ value }) => value) ?? [];
       const isPeople = classOfField(field.field_type) === "user";

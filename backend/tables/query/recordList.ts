@@ -56,7 +56,7 @@ export function recordList(
   };
 }
 
-/** What records know of themselves, also where no field shows it. */
+/** What records know of themselves, as fields, also where no field of the table shows it. */
 const OWN: ReadonlyMap<string, StoredField> = new Map(
   (["created_time", "last_modified_time"] as const).map((type, index) => {
     const name = type === "created_time" ? "created_at" : "updated_at";

@@ -166,7 +166,7 @@ export function queryRoutes(backend: Backend) {
     return { tableId: table.id, view, role, files: storage.addressesOf(FILE_CONTEXT, table.id) };
   }
 
-  /** Without a view, the first one says in which row something was found. */
+  /** Reads a search. Without a view, the first one says in which row something was found. */
   async function readSearch(c: Context): Promise<SearchQuestion> {
     const { table, role } = admitReader(backend, c, pathId(c, "id"));
     const request = await readBody(c, requests.search);

@@ -10,7 +10,7 @@ export interface ReadingSource extends Source {
   lists<Row extends readonly unknown[]>(query: Query): Row[];
   /** Within `work`, queries know the group of each record, by its number, as `group_of(n)`. */
   grouped<Result>(groups: readonly number[], work: () => Result): Result;
-  /** What is read meanwhile is of one moment. */
+  /** Reads several things as they are at one moment. */
   atOnce<Result>(work: () => Result): Result;
 }
 

@@ -8,7 +8,7 @@ export interface Tree {
   roots: readonly number[];
   /** The record and all below it, each before its own. */
   withAllBelow(root: number): { n: number; depth: number; parent: number | null; hasChildren: boolean }[];
-  /** Also for a record that stands deep below it. */
+  /** The record at the top, also for one that stands deep below it. */
   rootOf(n: number): number;
 }
 

@@ -44,7 +44,7 @@ export function viewRecords(
   }
 }
 
-/** Of everything that shows records one below the other. */
+/** The answer for views that show records one below the other. */
 function rowRecords(
   asked: Asked,
 ): Pick<ViewRecordsResponse, "records" | "total" | "matched_total" | "page" | "page_size" | "metadata"> {

@@ -34,13 +34,13 @@ export interface DeletedRecord {
   born?: number;
   created_at: string;
   created_by: string;
-  /** Who linked to it by fields that go one way: ids of records by field id. */
+  /** Who linked to the record by fields that go one way: ids of records by field id. */
   links: Record<string, string[]>;
-  /** What stands in the columns of deleted fields, by their ids: these can still come back. */
+  /** What stands in the record's columns of deleted fields, by their ids: these can still come back. */
   hidden: Record<string, SQLInputValue>;
   /** In which columns that was: after a conversion and its undo the fields have changed these. */
   slots?: Record<string, number>;
-  /** To whom it was linked by deleted fields: ids of records by field id. */
+  /** To whom the record was linked by deleted fields: ids of records by field id. */
   hiddenLinks?: Record<string, string[]>;
 }
 

@@ -42,7 +42,7 @@ export function planLinksBack(fields: readonly StoredField[], byRecord: Readonly
     wasAdded: (field: StoredField, recordId: string, other: string) =>
       ends.get(keyOf(field.id, recordId))?.get(other)?.before === false,
 
-    /** Of a record that is there, with these links now. */
+    /** The links to take back for a record that is there, with these links now. */
     standing(field: StoredField, recordId: string, now: unknown): LinksBack {
       const ids = new Set(linkedIds(now));
       let hasOthers = false;
@@ -56,7 +56,7 @@ export function planLinksBack(fields: readonly StoredField[], byRecord: Readonly
         : { ids: [...ids], hasOthers };
     },
 
-    /** Of one that comes back, and had these before its own first step. */
+    /** The links of a record that comes back, and had these before its own first step. */
     returning(field: StoredField, recordId: string, own: unknown): string[] {
       const ids = new Set(linkedIds(own));
       for (const [other, { before }] of ends.get(keyOf(field.id, recordId)) ?? [])

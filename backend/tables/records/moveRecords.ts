@@ -73,7 +73,7 @@ export function moveRecords(
     return last?.position ?? null;
   }
 
-  /** Those that don't hang below another one that moves: the others stay below theirs. */
+  /** Those records that don't hang below another one that moves: the others stay below theirs. */
   function headsOf(field: StoredField, moving: readonly string[]): string[] {
     const rows = db.all<{ n: number }>`SELECT n FROM record_places
       WHERE record_id IN (SELECT value FROM json_each(${JSON.stringify(moving)}))`;

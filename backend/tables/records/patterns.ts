@@ -1,6 +1,6 @@
 import { createContext, Script } from "node:vm";
 
-/** For all values of one write together. */
+/** How long patterns may take for all values of one write together. */
 const PATIENCE_MS = 50;
 
 const TEST = new Script(`

@@ -90,7 +90,7 @@ export function planRecordsBack(
     return ids.filter((id) => !taken.includes(id));
   }
 
-  /** As it was before the first of the steps. */
+  /** A record as it was before the first of the steps. */
   function returning(id: string, steps: Steps): NewRecord {
     const cells: Record<string, unknown> = {};
     for (const { changes } of steps.toReversed())

@@ -19,7 +19,7 @@ type Direction = "undo" | "redo";
 
 /** What belongs together and is next to be taken back. */
 interface Group {
-  /** Of its last change. */
+  /** The number of the group's last change. */
   no: number;
   id: string;
   action: HistoryRow["action"];
@@ -72,9 +72,9 @@ function emptyAnswer({ db }: Backend, { id }: Pick<TableRow, "id">): UndoAnswer 
 
 interface TakingBack {
   direction: Direction;
-  /** To which the changes belong that take it back. */
+  /** The group to which the changes belong that take it back. */
   groupId: string;
-  /** Of the fields that there are now: some come back on the way. */
+  /** Those of the fields that there are now which may be changed: some come back on the way. */
   mayChange: () => readonly StoredField[];
 }
 
@@ -99,7 +99,7 @@ export async function takeGroupBack(
     }
   }
 
-  /** What stands last of those before this one. Answers the first of them, if there were any. */
+  /** Takes back what stands last of the changes before this one. Answers the first of them, if there were any. */
   function takeBackSome(before: number): number | undefined {
     const { db } = backend;
     return db.transaction(() => {
@@ -172,8 +172,8 @@ function nextGroup({ db }: Backend, { table, who }: Admitted, direction: Directi
 }
 
 /**
- * Of changes in their order the last ones that belong to one version: what one write did is told as one. What concerns no
- * single record, an import's piece or a change of fields, is taken back by itself.
+ * The last ones of some changes that belong to one version: what one write did is told as one. What concerns no single
+ * record, an import's piece or a change of fields, is taken back by itself.
  */
 function lastPiece(rows: readonly HistoryRow[]): readonly HistoryRow[] {
   const last = rows.at(-1);

@@ -109,7 +109,7 @@ it.each<[Relationship, number]>([
 
 const idsOf = (links: readonly LinkedRecord[]) => links.map(({ id }) => id).toSorted();
 
-/** What changes nothing that people see is no state of its own. */
+/** Remembers a state. What changes nothing that people see is none of its own. */
 function remember<State>(states: State[], state: State) {
   if (JSON.stringify(state) !== JSON.stringify(states.at(-1))) states.push(state);
 }

@@ -10,7 +10,7 @@ import { takeGroupBack } from "./undo.ts";
 /** By which the next start finds what a crash has left of work that goes piece by piece. */
 export interface BegunWork {
   tableId: string;
-  /** To which all its changes belong. */
+  /** The group to which all changes of the work belong. */
   groupId: string;
 }
 

@@ -47,12 +47,12 @@ import { placeIn } from "./place.ts";
 import { actionOf, tellRecords } from "./tellRecords.ts";
 
 export interface RecordChanges {
-  /** They come to stand in this order. */
+  /** New records, which come to stand in this order. */
   create?: readonly NewRecord[];
   update?: readonly ChangedRecord[];
   /** Ids. */
   remove?: readonly string[];
-  /** These stay where they are, under other keys: there was no room left between them. */
+  /** Records that stay where they are, under other keys: there was no room left between them. */
   spread?: readonly Placed[];
 }
 
@@ -60,9 +60,9 @@ export interface NewRecord {
   id?: string | undefined;
   /** By field id. Missing ones get their defaults, null stays empty. */
   fields: Readonly<Record<string, unknown>>;
-  /** Its key among the others; at the end without one. */
+  /** The record's key among the others; at the end without one. */
   position?: string | undefined;
-  /** Of one that was deleted and comes back: it gets no defaults. */
+  /** What is known of a record that was deleted and comes back: it gets no defaults. */
   returning?: DeletedRecord;
 }
 
@@ -271,7 +271,7 @@ export function writeRecords(
       else for (const { id } of records) noteChange(db, moment, id, "create");
     }
 
-    /** By fields that were deleted like itself, and came back before it. */
+    /** The links of a returning record by fields that were deleted like itself, and came back before it. */
     function linksBefore({ hiddenLinks = {} }: DeletedRecord): Record<string, unknown> {
       const back = fields.filter(({ id }) => id in hiddenLinks);
       return Object.fromEntries(back.map(({ id }) => [id, linksTo(hiddenLinks[id]!)]));
@@ -477,7 +477,9 @@ export function writeRecords(
       return linkedIds(value).every((id) => linked.includes(id));
     }
 
-    /** From now on they are the table's: whoever reads it may read them. Nobody can name a file that isn't theirs. */
+    /**
+     * Claims files for the table: from now on whoever reads it may read them. Nobody can name a file that isn't theirs.
+     */
     function claimFiles(files: readonly AttachmentReference[]): boolean {
       try {
         for (const { file_id } of files) storage.claim(file_id, who.userId, FILE_CONTEXT, tableId);

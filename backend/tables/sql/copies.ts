@@ -96,7 +96,7 @@ function freeName(taken: Set<string>, name: string): string {
   return free;
 }
 
-/** As a whole word, whether or not it stands in quotes. */
+/** Whether a query names something as a whole word, in quotes or not. */
 function isNamedIn(sql: string, name: string): boolean {
   const [text, word] = [sql.toLowerCase(), name.toLowerCase()];
   return [word, word.replaceAll('"', '""')].some((each) => {

@@ -5,7 +5,7 @@ import { isMainThread, parentPort, Worker } from "node:worker_threads";
 
 /** What a query sees of one table. All texts but the names are put together from fixed pieces and whole numbers. */
 export interface TableCopy {
-  /** As the query calls it. */
+  /** The table's name in the query. */
   name: string;
   from: string;
   columns: { name: string; value: { text: string; values: (string | number)[] } }[];

@@ -75,7 +75,7 @@ async function write(job: FileToWrite | { join: string[]; path: string }): Promi
   })) as string[];
 }
 
-/** One run after the other: the browser needs much memory for each. */
+/** Prints one run of records after the other: the browser needs much memory for each. */
 async function print({ hiddenPages }: Backend, pages: readonly string[], path: string): Promise<string> {
   const printed: string[] = [];
   for (const page of pages) {

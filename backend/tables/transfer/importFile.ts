@@ -33,7 +33,7 @@ const HEARTBEAT = 5 * SECOND;
 interface FileOfPerson {
   file: TableFile;
   reader: FileReader;
-  /** As their requests name it. */
+  /** The language that the person's requests name. */
   language: string;
 }
 
@@ -146,7 +146,10 @@ const failed = ({ issues, skipped }: ImportPlan, language: string): ImportResult
   errors: issues.slice(0, MOST_ISSUES),
 });
 
-/** What the person chose, as far as it still fits the table: each field once, and none that they may not see. */
+/**
+ * The mapping that the person chose, as far as it still fits the table: each field once, and none that they may not
+ * see.
+ */
 function readMapping(
   mapping: readonly ImportColumn[],
   fields: readonly StoredField[],

@@ -72,7 +72,7 @@ async function takeOut(
 
 const textOf = (bytes: Uint8Array) => new TextDecoder().decode(bytes);
 
-/** As libraries write it that leave the formulas to whoever opens it. */
+/** A workbook as libraries write it that leave the formulas to whoever opens it. */
 function workbookOf(sheets: Record<string, string>): Uint8Array<ArrayBuffer> {
   const names = Object.keys(sheets);
   const listed = names

@@ -21,7 +21,7 @@ const IMPORT = "table-import";
 
 /** How often windows hear of new records: each time they ask for those in sight. */
 const TELL_EVERY_MS = 500;
-/** They learn which ones have changed as long as these are few. */
+/** How many changed records windows learn by name. */
 const IDS_TOLD = 1000;
 
 interface Writing {
@@ -169,7 +169,10 @@ async function writePlan(
     written.skipped += new Set(done.refused.map(({ record_id }) => record_id)).size;
     if (done.refused.length > 0 && !skipsErrors) throw new RefusedRows(written);
 
-    /** Without those of fields that somebody has deleted meanwhile, and without empty ones where they say nothing. */
+    /**
+     * The cells of an imported record, without those of fields that somebody has deleted meanwhile, and without empty
+     * ones where they say nothing.
+     */
     function cellsOf(
       cells: PlannedSlice["create"][number]["cells"],
       saysEmpty?: (field: StoredField) => boolean,

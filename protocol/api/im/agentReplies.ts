@@ -18,11 +18,11 @@ export const AGENT_REPLY_FAILURES = [
   "device_offline",
   /** Too many wait for it already. */
   "busy",
-  /** This person has asked too often. */
+  /** The person has asked too often. */
   "too_often",
-  /** Its owner has allowed nothing for half an hour. */
+  /** The agent's owner has allowed nothing for half an hour. */
   "not_allowed",
-  /** Its model is gone, or its service refuses: only the agent's owner can mend that. */
+  /** The agent's model is gone, or its service refuses: only the agent's owner can mend that. */
   "model",
   "stopped",
   /** The agent or its workspace has gone. */

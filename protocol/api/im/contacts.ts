@@ -28,7 +28,7 @@ export interface ExternalContactRecord {
   avatar_url: string;
   peer_organization_id: string;
   peer_organization_name: string;
-  /** By this person. */
+  /** Whether this person has blocked the contact. */
   is_blocked: boolean;
 }
 
@@ -36,7 +36,8 @@ export interface ExternalInvitationRecord {
   invitation_id: string;
   direction: "incoming" | "outgoing";
   /**
-   * Of whoever was invited the sender knows only the number, which stands in the place of the name, until they accept.
+   * The other person's id. Of whoever was invited the sender knows only the number, which stands in the place of the
+   * name, until they accept.
    */
   peer_user_id: string;
   peer_organization_id: string;

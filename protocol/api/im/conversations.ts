@@ -30,7 +30,7 @@ export const IM = {
   DIRECT: post<{ conversation_id: string }, OpenDirectRequest>`/im/direct`,
   /** A project's own, made when it is opened first; its members are the project's. */
   OF_PROJECT: (projectId: string) => post<{ conversation_id: string }>`/im/projects/${projectId}`,
-  /** With all its members. */
+  /** A conversation with all its members. */
   CONVERSATION: (conversationId: string) => get<ConversationWithMembers>`/im/conversations/${conversationId}`,
   UPDATE: (conversationId: string) =>
     patch<ConversationWithMembers, UpdateConversationRequest>`/im/conversations/${conversationId}`,
@@ -68,10 +68,10 @@ export const IM = {
     put<ChangedMessage>`/im/conversations/${conversationId}/messages/${messageId}/reactions/${emoji}`,
   UNREACT: (conversationId: string, messageId: string, emoji: string) =>
     remove<ChangedMessage>`/im/conversations/${conversationId}/messages/${messageId}/reactions/${emoji}`,
-  /** Of one's own messages. */
+  /** Who has read a message; only for one's own. */
   RECEIPTS: (conversationId: string, messageId: string) =>
     get<MessageReceipts>`/im/conversations/${conversationId}/messages/${messageId}/receipts`,
-  /** Of any message in it. */
+  /** The thread of any message in it. */
   THREAD: (conversationId: string, messageId: string) =>
     get<MessageThread>`/im/conversations/${conversationId}/messages/${messageId}/thread`,
   /** Those pinned last come first. */
@@ -141,7 +141,7 @@ export const IM_LIMITS = {
   /** Characters: of the last message in the list, and of a message that another one answers. */
   preview: 80,
   quote: 120,
-  /** One's own words can be changed and recalled for so long. */
+  /** How many hours one's own words can be changed and recalled. */
   recallHours: 24,
 } as const;
 
@@ -160,7 +160,7 @@ export interface ConversationRecord {
   /** Empty for a direct one between colleagues: there it is the other person's, as the window knows them. */
   name: string;
   avatar_url: string;
-  /** Of a group, whose picture they are while it has none: two of its people other than this one. */
+  /** Two people of a group other than this one, whose faces are its picture while it has none. */
   faces: string[];
   /** People and agents. */
   member_count: number;
@@ -215,7 +215,7 @@ export interface MemberRecord {
   joined_at: string;
 
   // ---- Of agents
-  /** Who brought it. */
+  /** The person who brought the agent. */
   owner_user_id?: string;
   owner_display_name?: string;
   /** Whether the device of its workspace listens. */
@@ -244,7 +244,7 @@ export interface ConversationPage {
 
 export interface AgentToBring {
   agent_id: string;
-  /** One of the person's own. */
+  /** The agent's workspace: one of the person's own. */
   workspace_id: string;
 }
 

@@ -41,7 +41,7 @@ interface ThreadGrowth extends MessageChange {
 interface ReactionChange extends MessageChange {
   emoji: string;
   user_id: string;
-  /** Of this emoji, with this change. */
+  /** How many people have set this emoji, with this change. */
   count: number;
 }
 
@@ -61,7 +61,7 @@ export interface PersonalIMEvents {
   "im.ai.suggest_task": TaskSuggestion;
   /** People of other organisations, or invitations to know them. */
   "im.contacts.changed": object;
-  /** Also when somebody who was there is another now: its members are read again. */
+  /** Somebody has joined, or who was there is another now: the members are read again. */
   "im.member.joined": MembershipChange;
   /** Of oneself: the conversation is gone from here. */
   "im.member.left": MembershipChange;
@@ -70,9 +70,9 @@ export interface PersonalIMEvents {
 export interface UnreadUpdate {
   conversation_id: string;
   organization_id: string;
-  /** For this person, also by conversations that were loaded before. */
+  /** How much is unread for this person, also by conversations that were loaded before. */
   counted: number;
-  /** Only after this person's own reading. */
+  /** Only set after this person's own reading. */
   read_counted?: number;
   /** The rest is missing when only the reading changed. */
   preview?: string;

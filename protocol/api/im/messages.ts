@@ -12,7 +12,7 @@ export interface IMMessageReference {
 export interface MessageRecord {
   /** Counts from 1 in its conversation. */
   id: number;
-  /** The same. */
+  /** The message's number, the same as its id. */
   seq: number;
   transport: { kind: "group"; sequence: number };
   conversation_id: string;
@@ -38,11 +38,11 @@ export interface MessageRecord {
   /** People by emoji, those who came first first. */
   reactions: Record<string, string[]>;
   reaction_counts: Record<string, number>;
-  /** Of one's own messages. */
+  /** Who has read the message; only for one's own. */
   read_receipt: { read_count: number; recipient_count: number } | null;
-  /** Of the conversation, when this message last changed. */
+  /** The revision of the conversation when this message last changed. */
   revision: number;
-  /** Of the thread that this message began. */
+  /** The number of answers in the thread that this message began. */
   reply_count: number;
   last_reply_at: string | null;
 }
@@ -127,7 +127,7 @@ interface ForwardedFrom {
 /** Why the system says something. The window has the words for it. */
 export interface SystemNote {
   event: "created" | "joined" | "left" | "removed" | "renamed" | "picture" | "handed_over";
-  /** Who did it. */
+  /** The person who did it. */
   user_id: string;
   user_name: string;
   /** Whom it is about: people and agents, the first ten of them. */
@@ -138,7 +138,10 @@ export interface SystemNote {
 }
 
 export interface MessageQuery {
-  /** At most one of these; none for the newest. `before` and `around` are messages, `since` is a revision. */
+  /**
+   * Where to read from: at most one of these; none for the newest. `before` and `around` are messages, `since` is a
+   * revision.
+   */
   before?: number | undefined;
   around?: number | undefined;
   since?: number | undefined;
@@ -163,7 +166,7 @@ export interface SentMetadata extends MessageMentions {
   file_id?: string;
   card?: MessageCard;
   forwarded_from?: { original_conversation_id: string; original_message_id: number };
-  /** Of a picture, so that its place is kept before it has loaded. */
+  /** The width of a picture, so that its place is kept before it has loaded. */
   image_width?: number;
   image_height?: number;
 }
@@ -188,7 +191,7 @@ export interface ChangedMessage {
 }
 
 export interface RecalledMessage extends ChangedMessage {
-  /** Only for its author. */
+  /** What the message said; only for its author. */
   recalled_content: string | null;
 }
 

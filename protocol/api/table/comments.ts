@@ -27,7 +27,7 @@ export const RECORD_COMMENT = {
       { candidates: MentionCandidateRecord[] },
       { q?: string; limit?: number }
     >`/kivdata/tables/${tableId}/records/${recordId}/comment-mention-candidates`,
-  /** Of up to 200 records at once, their ids with commas between them. */
+  /** The numbers of comments of up to 200 records at once, their ids with commas between them. */
   COUNTS: (tableId: string) =>
     get<
       { thread_counts: Record<string, number> },

@@ -39,13 +39,13 @@ export interface ExportSelection {
   view_id?: string;
   /** What the view would be asked with. */
   query?: ViewRecordsQuery;
-  /** They come in the view's order. */
+  /** The chosen records, which come in the view's order. */
   record_ids?: string[];
 }
 
 export interface ExportRequest extends ExportSelection {
   table_id: string;
-  /** In this order; without any, those that the view shows. */
+  /** The fields in this order; without any, those that the view shows. */
   field_ids?: string[];
   /** Unless this is false. */
   include_headers?: boolean;
@@ -78,13 +78,13 @@ export interface ImportOptions {
   skip_errors?: boolean;
   /** Records with the same value in this field are changed, others made. */
   update_existing?: boolean;
-  /** Its id or name. */
+  /** The id or name of the field that tells records apart. */
   primary_key_field?: string;
   /** For columns that no field is like; unless this is false. */
   auto_create_missing_fields?: boolean;
   /** The first one that isn't hidden without it. */
   sheet_name?: string;
-  /** Of a text, as `TextDecoder` names it. Without it, its letters tell. */
+  /** The encoding of a text, as `TextDecoder` names it. Without it, its letters tell. */
   encoding?: string;
   /** The preview's as the person has changed it. Without it, columns go where their names say. In forms as JSON. */
   field_mapping?: ImportColumn[];
@@ -94,21 +94,23 @@ export type ImportTextRequest = ImportOptions & { table_id: string };
 
 /** Where a column of the file goes. */
 export interface ImportColumn {
-  /** Its place in the file, from 0. */
+  /** The column's place in the file, from 0. */
   index: number;
-  /** What stands above it, or what it is called in its place. */
+  /** What stands above the column, or what it is called in its place. */
   name: string;
   /** The field that it fills; null for a new one. */
   field_id: string | null;
-  /** Of a new field, as its cells suggest it. */
+  /** The type of a new field, as the column's cells suggest it. */
   field_type: FieldType;
   /** Stays out. */
   is_skipped: boolean;
   /** How its numbers or days are written, where that isn't plain. Goes back as it came. */
   writing?: CellWriting;
-  /** Its numbers show there as "1234567", and so they do in a new field. Goes back as it came. */
+  /**
+   * Set when the column's numbers show in the file as "1234567", and so they do in a new field. Goes back as it came.
+   */
   grouping?: false;
-  /** Its first filled cells. */
+  /** The column's first filled cells. */
   samples: string[];
 }
 
@@ -124,7 +126,7 @@ export interface ImportPreview {
   /** Of a workbook, those that aren't hidden. */
   sheet_names: string[];
   sheet_name: string | null;
-  /** Of a text, as `TextDecoder` names it. */
+  /** The encoding of a text, as `TextDecoder` names it. */
   encoding: string | null;
 }
 
@@ -143,7 +145,7 @@ export type ImportIssueType =
 
 export interface ImportIssue {
   type: ImportIssueType;
-  /** As the file's own program counts them, from 1. */
+  /** The row as the file's own program counts it, from 1. */
   row?: number;
   field_name?: string;
   /** In the person's language. */

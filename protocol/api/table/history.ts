@@ -57,7 +57,7 @@ export interface HistoryOperation {
   id: string;
   /** Null for a change that concerns no record, or all that a file brought. */
   record_id: string | null;
-  /** As it is called now, or was at last. */
+  /** The record's title as it is now, or was at last. */
   record_title: string | null;
   created_at: string;
   /** Shared by all that one person or agent did at once. */
@@ -71,7 +71,7 @@ export interface HistoryOperation {
   is_undone: boolean;
   editor_type: "user" | "agent" | "system";
   agent_name: string | null;
-  /** Only for the person whose conversation it is. */
+  /** The agent's run; only for the person whose conversation it is. */
   agent_run_id: string | null;
   items: HistoryItem[];
 }
@@ -87,7 +87,7 @@ export interface HistoryItem {
 }
 
 export interface TableSnapshot {
-  /** As they were. */
+  /** The fields as they were. */
   fields: TableField[];
   /** The first 500, and among them those that this very change deleted. */
   records: TableRecord[];
@@ -100,7 +100,7 @@ export interface TableSnapshot {
 export interface SavedVersion {
   id: string;
   name: string;
-  /** Of the last change in it, by which its snapshot is read. */
+  /** The last change in the version, by which its snapshot is read. */
   history_id: string;
   snapshot_at: string;
   created_at: string;

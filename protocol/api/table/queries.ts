@@ -16,7 +16,7 @@ export interface SqlRequest {
   sql: string;
   /** What stands in the table `selection`. */
   selection?: { table_id: string; record_ids: string[] };
-  /** Whose records stand in the table `current_view`, as somebody sees it. */
+  /** The view whose records stand in the table `current_view`, as somebody sees it. */
   view?: { id: string; query?: ViewRecordsQuery };
 }
 

@@ -68,7 +68,7 @@ interface SentCells {
 export interface OrderContext {
   anchor_record_id?: string;
   position?: "before" | "after";
-  /** Of the group in which they are made, by field id: they get these where they have none of their own. */
+  /** The group in which the records are made, by field id: they get its values where they have none of their own. */
   group_values?: Record<string, unknown>;
 }
 
@@ -87,7 +87,7 @@ export interface BulkCreateRequest {
   table_id: string;
   /** The cells of each. */
   records: Record<string, unknown>[];
-  /** One for each of `records`. */
+  /** The ids of the new records, one for each of `records`. */
   record_ids?: string[];
   fieldKeyType?: FieldKeyType;
   order_context?: OrderContext;
@@ -138,7 +138,7 @@ export interface BulkAnswer extends WriteVersions {
 export interface RecordRefusal {
   /** Missing for a new one without an id. */
   record_id?: string;
-  /** Its place in the request. */
+  /** The record's place in the request. */
   index: number;
   field_id?: string;
   code: CellErrorCode | TableErrorCode;
@@ -189,14 +189,14 @@ export interface SearchTotal {
 export interface SearchHit {
   id: string;
   field_id: string;
-  /** Its row in the view. */
+  /** The record's row in the view. */
   index: number;
 }
 
 export interface LinkableRecordsQuery {
   search?: string;
   search_field_id?: string;
-  /** With commas between them, like all lists here. */
+  /** The fields to search, with commas between them, like all lists here. */
   search_field_ids?: string;
   page?: number;
   page_size?: number;

@@ -29,11 +29,11 @@ export interface TableList {
 }
 
 export interface TableListQuery {
-  /** Those of all organizations without it. */
+  /** The organization whose tables are listed; those of all without it. */
   organization_id?: string;
-  /** There are none; taken for those who ask. */
+  /** Whether system tables are listed. There are none; taken for those who ask. */
   include_system?: boolean;
-  /** Its tables come first. */
+  /** The space whose tables come first. */
   current_space_id?: string;
 }
 
@@ -60,7 +60,7 @@ export interface CollabAuthPreflight {
   visible_field_count: number;
   total_field_count: number;
   hidden_field_count: number;
-  /** Of those in the records, which name no addresses there; good for a day. Only for "records". */
+  /** The addresses of the files in the records, which name none there; good for a day. Only for "records". */
   files?: FileAddresses;
 }
 

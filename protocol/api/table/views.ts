@@ -113,7 +113,7 @@ export interface ViewRecordsMetadata {
   view_type?: ViewType;
   /** Of the record asked `around`, among all rows; null when the view hides it. */
   around_index?: number | null;
-  /** Of a board its columns, else the groups as a tree. */
+  /** The columns of a board, else the groups as a tree. */
   groups?: KanbanGroup[] | GroupTree;
   group_by_field?: string | null;
   date_field?: string;

@@ -103,7 +103,7 @@ export function projectElementToSlideElement(
 /** The element is its own record. */
 export const elementToProjectElement = (element: SlideElement): SlideElement => ({ ...element });
 
-/** What all kinds have counts where it stands on the record itself. */
+/** Fields that all kinds of elements have: they count where they stand on the record itself. */
 const COMMON = ["id", "type", "x", "y", "width", "height", "rotate", "opacity", "locked", "visible", "link"];
 
 /** What is null isn't there, and "font_size" means `fontSize`. */

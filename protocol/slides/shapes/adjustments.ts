@@ -11,7 +11,7 @@ interface Adjustment {
   name: string;
   /** What office programs take where a file says nothing. */
   standard: number;
-  /** They count the thickness of a shaft, we the room beside it. */
+  /** Whether office programs count the thickness of a shaft here, where we count the room beside it. */
   isShaft?: true;
 }
 
@@ -21,7 +21,10 @@ const ARROW: readonly Adjustment[] = [
   { name: "adj2", standard: 50_000 },
 ];
 
-/** One for each keypoint. Shapes that aren't named here have none, or are drawn otherwise in office programs. */
+/**
+ * How shapes are adjusted, one entry for each keypoint. Shapes that aren't named here have none, or are drawn otherwise
+ * in office programs.
+ */
 const ADJUSTMENTS: ReadonlyMap<string, readonly Adjustment[]> = new Map(
   Object.entries({
     triangle: one(50_000),

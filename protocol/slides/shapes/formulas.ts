@@ -25,7 +25,7 @@ export interface PresetShapeFormula {
 }
 
 type Point = readonly [x: number, y: number];
-/** What a keypoint counts as it is drawn: within its range. */
+/** Draws a shape's outline. A keypoint counts as it is drawn: within its range. */
 type Outline = (width: number, height: number, keypoints: readonly number[], shorter: number) => string;
 
 /** How far a curve of a quarter circle pulls. */
@@ -274,7 +274,7 @@ function callout(w: number, h: number, tail: number, rounding: number): string {
   return path(...corners(w, body, radius, radius, radius, radius, foot));
 }
 
-/** From the upper edge of the shaft around the head to the lower one. */
+/** The points of an arrow's head, from the upper edge of the shaft around the head to the lower one. */
 const arrowHead = (w: number, h: number, edge: number, head: number): [Point, ...Point[]] => [
   [w - head, edge],
   [w - head, 0],
@@ -322,7 +322,7 @@ function doubleArrow(
   return polygon(...(points.map(turn) as [Point, ...Point[]]));
 }
 
-/** Where its curves meet, clockwise in a box of size 1. */
+/** The points where a cloud's curves meet, clockwise in a box of size 1. */
 const CLOUD: readonly Point[] = [
   [0.09, 0.56],
   [0.2, 0.24],

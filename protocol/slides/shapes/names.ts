@@ -1,6 +1,8 @@
 import { normalizeRoundRectRadii, presetShapeFormulas } from "./formulas.ts";
 
-/** Where an office file's shape has another name, or becomes the nearest one that is there. */
+/**
+ * The names of our shapes for those of an office file that have another one, or become the nearest one that is there.
+ */
 const FORMULA_OF: Readonly<Record<string, string>> = {
   round1Rect: "roundRect",
   round2SameRect: "roundRect",

@@ -16,7 +16,7 @@ export function getPresetShapePath(
 }
 
 export interface ShapeMenuPreset {
-  /** Its text is `kivslide:insertShape.presets.NAME`. */
+  /** The shape's name; its text is `kivslide:insertShape.presets.NAME`. */
   name: string;
   viewBox: [width: number, height: number];
   path: string;

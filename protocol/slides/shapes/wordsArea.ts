@@ -25,7 +25,7 @@ const shares =
 const IN_CORNER = 0.29289;
 const IN_ELLIPSE = 0.14645;
 
-/** In the shaft, and as far into the head as it has room there. */
+/** The area of an arrow's words: in the shaft, and as far into the head as it has room there. */
 const intoHead = (breadth: number, edge: number, head: number) =>
   breadth > 0 ? head - (edge * head) / (breadth / 2) : head;
 

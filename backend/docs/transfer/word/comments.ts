@@ -55,7 +55,7 @@ const wordsOf = (xml: string) =>
 
 // ---- Where they stand
 
-/** In the text, with the thread's number between the first or second one and the last one. */
+/** Signs that mark a comment in the text, with the thread's number between the first or second one and the last one. */
 const SIGN = { start: "\uE009", end: "\uE00A", close: "\uE00B" };
 const SIGNS = /([\uE009\uE00A])(\d+)\uE00B/;
 
@@ -104,7 +104,7 @@ export function withCommentSigns(xml: string, threads: readonly WordThread[]): s
 const asRun = (words: string) => `<w:r><w:t>${words}</w:t></w:r>`;
 
 interface Place {
-  /** Its number at the top of the document, and how many letters of it stand before. */
+  /** The number of the block at the top of the document, and how many letters of it stand before the place. */
   block: number;
   offset: number;
   /** In the whole text. */

@@ -165,7 +165,7 @@ function writeFenced(children: readonly Child[]): XmlComponent {
   return xml("d", [xml("dPr", signs), xml("e", writeAll(children.slice(1, -1)))]);
 }
 
-/** As combining signs, by which Word knows them. */
+/** Accents as combining signs, by which Word knows them. */
 const ACCENTS: Record<string, string> = {
   "^": "\u0302",
   "~": "\u0303",

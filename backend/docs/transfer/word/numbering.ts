@@ -5,7 +5,7 @@ import type { Archive } from "#machine/archive.ts";
  * and in an agreement clause 2 must not become clause 1.
  */
 export interface Numbering {
-  /** Of each list, from which its counts come: several may share theirs. */
+  /** For each list the one from which its counts come: several may share theirs. */
   counts: ReadonlyMap<string, string>;
   /** By list and level. */
   levels: ReadonlyMap<string, Level>;

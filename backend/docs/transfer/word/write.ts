@@ -140,7 +140,7 @@ interface Place {
 
 class Writer {
   private readonly pictures: ReadonlyMap<string, WordPicture>;
-  /** Where a numbered list begins, and so each its own way to count. */
+  /** The blocks where a numbered list begins, and so each its own way to count. */
   private readonly starts = new Set<number>();
   private count = 0;
   /** How much room there is: of the page, or of the cell that is being written. */

@@ -176,8 +176,8 @@ function sliceColors(series: XmlNode | undefined, count: number) {
 }
 
 /**
- * Those that the file leaves open are the theme's, in their order. What runs over the first `own` of them must not have the
- * colour of one: there, each single bar may have been painted instead.
+ * The colours of a chart's series. Those that the file leaves open are the theme's, in their order. What runs over the
+ * first `own` of them must not have the colour of one: there, each single bar may have been painted instead.
  */
 function colorsOf(
   nodes: readonly (XmlNode | undefined)[],
@@ -200,7 +200,10 @@ function colorsOf(
   return { themeColors: colors.map(({ color }) => color), themeColorKeys: colors.map(({ key }) => key) };
 }
 
-/** What stands at each single value counts instead of what holds for all, once each has something of its own. */
+/**
+ * The labels of a series. What stands at each single value counts instead of what holds for all, once each has
+ * something of its own.
+ */
 function labelsOf(series: XmlNode): XmlNode[] {
   const all = children(series, "dLbls");
   const single = all.flatMap((each) => children(each, "dLbl"));
@@ -229,7 +232,7 @@ function optionsOf(plot: XmlNode, chart: XmlNode | undefined): SlideChartOptions
   };
 }
 
-/** Of lines behind the values where a chart says nothing of them. */
+/** The colour of lines behind the values where a chart says nothing of them. */
 const USUAL_GRID = "#e0e6f1";
 
 /** Office programs write it with each part of a chart, and others once for all. */

@@ -88,7 +88,7 @@ const channelsOf = (color: string): number[] | undefined => {
 
 const GAMMA = 2.2;
 
-/** In the order in which the file says it. */
+/** A colour after its changes, in the order in which the file says them. */
 function changed(rgb: number[], alpha: number, changes: readonly XmlNode[]) {
   const changeLight = (part: 0 | 1 | 2, change: (value: number) => number) => {
     const parts = toHsl(rgb);

@@ -72,7 +72,7 @@ interface Piece {
 
 type BentPiece = Piece & { broken: Point };
 
-/** From the upper left corner to the lower right one; the frame turns and mirrors it. */
+/** The way of a connector from the upper left corner to the lower right one; the frame turns and mirrors it. */
 function routeOf(geometry: XmlNode | undefined, { width: w, height: h }: Frame): Piece[] {
   const name = textOf(geometry, "prst") ?? "line";
   const adjust = (at: number, standard = 50_000) => {

@@ -95,7 +95,7 @@ function guidesOf(geometry: XmlNode, w: number, h: number): Values {
 const radians = (angle: number) => ((angle / 60_000) * Math.PI) / 180;
 const angle = (value: number) => (value * 180 * 60_000) / Math.PI;
 
-/** By the names that office files give them. */
+/** The operations of formulas by the names that office files give them. */
 const OPERATIONS: Readonly<Record<string, (x: number, y: number, z: number) => number>> = {
   val: (x) => x,
   "*/": (x, y, z) => (x * y) / z,

@@ -7,7 +7,7 @@ import type { Parts } from "./parts.ts";
 export interface KeptFile {
   /** In the folder, and behind `ASSET_PREFIX` in the pages. */
   id: string;
-  /** As people would call it. */
+  /** The file's name as people would call it. */
   name: string;
   content_type: string;
 }

@@ -72,7 +72,7 @@ const SAME: ReadonlyMap<string, string> = new Map(
 
 const open = (...points: Point[]) => `M ${points.map((point) => at(...point)).join(" L ")}`;
 
-/** Its inner corners lie this far from the middle, as a share of half its size. */
+/** Draws a star whose inner corners lie this far from the middle, as a share of half its size. */
 const star =
   (corners: number, standard: number): Outline =>
   (w, h, adjust) => {
@@ -157,7 +157,7 @@ const pill: Outline = (w, h) => {
 };
 
 const clockwise = (from: number, to: number) => (((to - from) % 360) + 360) % 360 || 360;
-/** On an ellipse that is this much smaller than the box. */
+/** A point on an ellipse that is this much smaller than the box. */
 const pointAt = (w: number, h: number, degrees: number, inset = 0): Point => {
   const turn = (degrees * Math.PI) / 180;
   return [w / 2 + (w / 2 - inset) * Math.cos(turn), h / 2 + (h / 2 - inset) * Math.sin(turn)];
@@ -181,7 +181,7 @@ const pieceOf =
     return `M ${at(...begin)} ${arc}${close}`;
   };
 
-/** From which side of the box it counts. */
+/** From which side of the box a length counts. */
 type Side = (x: number) => number;
 
 /** `reach` is how far it goes into the box, `r` how round it is. */

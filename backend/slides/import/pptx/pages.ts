@@ -23,7 +23,7 @@ export interface Presented {
   pageNumbers: ReadonlyMap<string, number>;
   /** What the first page is called. */
   firstNumber: number;
-  /** By the parts of the pages that begin them. */
+  /** The sections of the deck, by the parts of the pages that begin them. */
   sections: ReadonlyMap<string, { id: string; title: string }>;
   warn: (kind: PptxWarningKind, page: number) => void;
 }

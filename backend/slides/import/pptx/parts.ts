@@ -20,7 +20,7 @@ export interface Part {
 /** The parts of an office file. Those that many pages share are read once. */
 export class Parts {
   readonly names: readonly string[];
-  /** Those that were read without their end. */
+  /** The parts that were read without their end. */
   readonly cutOff = new Set<string>();
   private readonly archive: Archive;
   private readonly kept = new Map<string, Promise<Part | undefined>>();

@@ -61,7 +61,7 @@ interface Crop {
 
 const WHOLE: Crop = { left: 0, top: 0, right: 1, bottom: 1 };
 
-/** What shows of it, as shares; beyond 0 and 1 where its frame is larger than the picture in it. */
+/** What shows of a picture, as shares; beyond 0 and 1 where its frame is larger than the picture in it. */
 function cropOf(picture: XmlNode): Crop {
   const crop = child(picture, "blipFill/srcRect");
   const share = (name: string) => (numberOf(crop, name) ?? 0) / 100_000;
@@ -83,7 +83,7 @@ function filledPart(frame: Frame, crop: Crop): Frame {
   return { ...frame, x: x - width / 2, y: y - height / 2, width, height };
 }
 
-/** What shows of it, and in what shape. */
+/** The fields that say what shows of a picture, and in what shape. */
 function frameFields(picture: XmlNode, { width, height }: Frame, crop: Crop): Fields {
   // also a whole one fills its frame, even where that is wider than the picture was
   const [left, top] = [Math.max(0, crop.left), Math.max(0, crop.top)];

@@ -8,7 +8,7 @@ export const placeholderOf = (shape: XmlNode): XmlNode | undefined =>
   shape.children.flatMap((each) => child(each, "nvPr/ph") ?? [])[0];
 
 const typeOf = (place: XmlNode | undefined) => (textOf(place, "type") ?? "obj").replace("ctrTitle", "title");
-/** Where a master has none of its own for them. */
+/** The kind of placeholder whose look another kind takes where a master has none of its own for it. */
 const LIKE: Readonly<Record<string, string>> = {
   subTitle: "body",
   obj: "body",

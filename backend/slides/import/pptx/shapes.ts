@@ -109,7 +109,7 @@ export async function readShape(
   };
 }
 
-/** In a shape that we only know by its outline, words go as far into the tip as elsewhere. */
+/** The area for the words of a shape that we only know by its outline: they go as far into the tip as elsewhere. */
 function withTip(
   settings: TextSettings,
   geometry: XmlNode | undefined,

@@ -11,16 +11,16 @@ import { textOf, type XmlNode } from "./xml.ts";
 export interface Surroundings {
   parts: Parts;
   media: Media;
-  /** In which they stand: its relationships count. */
+  /** The part in which the shapes stand: its relationships count. */
   part: Part;
   theme: Theme;
   palette: Palette;
-  /** Where placeholders look up what they don't say themselves. */
+  /** The layout in which placeholders look up what they don't say themselves. */
   layout: Part | undefined;
   master: Part | undefined;
   /** How text looks where nobody says anything. */
   defaultText: XmlNode | undefined;
-  /** Of all pages, by their parts. */
+  /** The numbers of all pages, by their parts. */
   pageNumbers: ReadonlyMap<string, number>;
   /** Counted from 1. */
   page: number;

@@ -5,7 +5,7 @@
 
 type Signs = ReadonlyMap<number, string>;
 
-/** By the number of the letter in whose place it lies. */
+/** The signs of a font, by the number of the letter in whose place the first one lies. */
 const signs = (...parts: readonly [first: number, signs: string][]): Signs =>
   new Map(parts.flatMap(([first, text]) => Array.from(text, (sign, at) => [first + at, sign] as const)));
 

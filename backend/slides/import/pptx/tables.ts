@@ -54,7 +54,7 @@ function leastHeight({ text, rowspan, style }: Fields): number {
 }
 
 const SIDES = ["top", "right", "bottom", "left", "insideH", "insideV"];
-/** Without one, a table of ours draws lines of its own. */
+/** A border that isn't drawn. Without one, a table of ours draws lines of its own. */
 const NO_LINE: BorderSide = { style: "solid", width: 0, color: "#000000" };
 
 const sumOf = (sizes: readonly number[]) => sizes.reduce((sum, size) => sum + size, 0);

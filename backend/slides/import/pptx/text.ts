@@ -107,7 +107,7 @@ interface FullLook extends WordLook {
 
 interface Paragraph {
   runs: Run[];
-  /** Of one without words, which is as high as they would be. */
+  /** The look of a paragraph without words, which is as high as they would be. */
   empty: FullLook;
   align: Align;
   /** Points, as are all lengths here. */

@@ -5,7 +5,7 @@ import { openTag } from "./html.ts";
 export interface Block {
   style: string;
   content: string;
-  /** Of its letters, in points: no line is lower than they would be. */
+  /** The size of the block's letters, in points: no line is lower than they would be. */
   size: number;
   /** How deep it lies within its list. */
   level: number;

@@ -10,7 +10,7 @@ export interface TextSettings {
   /** Points. */
   margin: { top: number; right: number; bottom: number; left: number };
   autoFit: "shrink" | "resize" | undefined;
-  /** Of letters that were made smaller, as a share of what they say. */
+  /** How large letters are that were made smaller, as a share of what they say. */
   scale: number;
   /** How the lines run. */
   direction: string;
@@ -129,7 +129,7 @@ export function heightOf(
 /** How much lies above the frame of what hangs out. */
 const ABOVE = { top: 0, middle: 0.5, bottom: 1 };
 
-/** With room for all words, which stay where they were. */
+/** A frame with room for all words, which stay where they were. */
 function grown(frame: Frame, text: ReadText, settings: TextSettings): Frame {
   const height = heightOf(frame, text, settings) * 1.2;
   const above = ABOVE[settings.verticalAlign];

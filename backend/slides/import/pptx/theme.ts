@@ -21,7 +21,7 @@ const STANDARD: Readonly<Record<string, string>> = {
   lt2: DEFAULT_KEY_COLORS.bg2,
   folHlink: DEFAULT_KEY_COLORS.folhlink,
 };
-/** Where no map says it. */
+/** The theme's colours for a page's, where no map says them. */
 const PLACES = { bg1: "lt1", tx1: "dk1", bg2: "lt2", tx2: "dk2" };
 
 /** `map` is the master's: which colour of the theme its text and background have. */

@@ -6,11 +6,14 @@ export interface XmlNode {
   /** Those that lead to other parts are called "r:id", "r:embed" and so on, whatever prefix they have. */
   attributes: Readonly<Record<string, string>>;
   children: XmlNode[];
-  /** Its own words, without those of its children. */
+  /** The element's own words, without those of its children. */
   text: string;
 }
 
-/** No honest file comes near it, and whoever walks through the tree calls itself at each level. */
+/**
+ * How deep elements may lie. No honest file comes near it, and whoever walks through the tree calls itself at each
+ * level.
+ */
 const MAX_DEPTH = 500;
 const RELATIONSHIPS = /officeDocument\/(?:2006\/)?relationships$/;
 

@@ -1,7 +1,7 @@
 /** What a number in a workbook means, which only its format says. */
 export type NumberMeaning = "number" | "percent" | "day" | "moment" | "clock" | "duration";
 
-/** Those that workbooks name without writing them down. */
+/** Formats that workbooks name without writing them down. */
 const KNOWN: Readonly<Record<number, NumberMeaning>> = {
   ...each([9, 10], "percent"),
   ...each([14, 15, 16, 17, 27, 28, 29, 30, 31, 36, 50, 51, 52, 53, 54, 57, 58], "day"),
@@ -25,7 +25,7 @@ export function meaningOfFormat(id: number, code: string | undefined): NumberMea
   return hasClock ? "clock" : signs.includes("%") ? "percent" : "number";
 }
 
-/** Those that workbooks name without writing them down. */
+/** Those of these formats that part thousands. */
 const KNOWN_GROUPED = [3, 4, 5, 6, 7, 8, 37, 38, 39, 40, 41, 42, 43, 44];
 
 /** Whether it shows 1234567 as "1,234,567". */

@@ -42,7 +42,7 @@ export interface ImportPlan {
   newFields: PlannedField[];
   /** In the order of a record's cells. */
   fieldIds: string[];
-  /** What fields don't offer yet, by their ids. */
+  /** Choices that fields don't offer yet, by the ids of the fields. */
   newChoices: Record<string, string[]>;
   /** How many records the file holds, and how many of them are new. */
   total: number;

@@ -8,7 +8,7 @@ type Field = Pick<TableField, "id" | "name" | "field_type" | "is_primary">;
 
 interface Target {
   fields: readonly Field[];
-  /** Its first records get a title from the file, whatever that calls it. */
+  /** Whether the table is empty: its first records get a title from the file, whatever that calls it. */
   isEmpty: boolean;
   /** Makes fields for columns that none is like. */
   makesFields: boolean;

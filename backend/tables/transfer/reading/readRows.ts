@@ -11,7 +11,7 @@ export interface TableFile {
   isJson: boolean;
   /** Of a workbook; the first one that isn't hidden without it. */
   sheetName?: string | undefined;
-  /** Of a text, as `TextDecoder` names it; without it its letters tell. */
+  /** The encoding of a text, as `TextDecoder` names it; without it its letters tell. */
   encoding?: string | undefined;
   /** The person's, in which short texts are rather written. */
   language?: string | undefined;

@@ -14,17 +14,17 @@ export interface FileFacts {
   /** Of a workbook, those that aren't hidden. */
   sheetNames: string[];
   sheetName: string | null;
-  /** Where nobody has asked for a certain one, the others that hold something. */
+  /** The other sheets that hold something, where nobody has asked for a certain one. */
   otherSheets?: string[];
   /** In the file itself; their words are added by whoever knows the person's language. */
   problems: FileProblem[];
-  /** Its texts stand in a language that writes 0,5. */
+  /** Whether the file's texts stand in a language that writes 0,5. */
   isCommaLikely?: boolean;
   /** Numbers are numbers there: digits in a text are none. */
   hasTypes?: boolean;
-  /** By their places, those whose numbers show as "1,234,567". */
+  /** The places of those columns whose numbers show as "1,234,567". */
   groupedColumns?: ReadonlySet<number>;
-  /** Of a text, as `TextDecoder` names it. */
+  /** The encoding of a text, as `TextDecoder` names it. */
   encoding?: string;
 }
 

@@ -10,7 +10,7 @@ import type { FileCell, FileFacts } from "./rows.ts";
 export interface ColumnSurvey {
   field_type: FieldType;
   writing?: CellWriting;
-  /** Its long numbers stand there without signs between their thousands. */
+  /** Set when the column's long numbers stand there without signs between their thousands. */
   grouping?: false;
   samples: string[];
 }
@@ -50,7 +50,7 @@ interface Tally extends Record<Kind, number> {
 
 /** Too short for a day without separators, such as "20270131". */
 const SHORT_NUMBER = /^(?:0|[1-9]\d{0,6})$/;
-/** With its country's number, or a Chinese mobile one. */
+/** Finds phone numbers with their country's, or Chinese mobile ones. */
 const PHONE = /^(?:\+\d[\d ().-]{6,20}|(?:86)?1[3-9]\d{9})$/;
 const GROUPED = /\d[,.'’\s]\d{3}(?!\d)/;
 
@@ -68,7 +68,7 @@ export function createSurvey() {
       }
     },
 
-    /** By their places; undefined for those that are empty. */
+    /** What was found about each column, by its place; undefined for those that are empty. */
     columns: (habits: Habits): (ColumnSurvey | undefined)[] =>
       Array.from(tallies, (tally, column) => tally && conclude(tally, habits, column)),
   };

@@ -4,14 +4,14 @@ import { isObject, parseJson } from "./json.ts";
 import { UnreadFile } from "./rows.ts";
 
 export interface RequestToUnpack extends RequestBody {
-  /** Where the file is laid that it carries. */
+  /** The path where the file is laid that the request carries. */
   filePath: string;
 }
 
 export interface UnpackedRequest {
   /** Everything beside the file; of forms as text. */
   members: Record<string, unknown>;
-  /** As the form names it. */
+  /** The file's name in the form. */
   fileName: string;
   hasFile: boolean;
 }

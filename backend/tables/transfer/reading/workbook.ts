@@ -9,7 +9,7 @@ import { attributeIn, scanXml } from "./scanXml.ts";
 
 /** A sheet of honest people may unpack to that much; each row is forgotten as soon as it is read. */
 const LIMITS = { entryBytes: 4 * 1024 ** 3, totalBytes: 8 * 1024 ** 3 };
-/** These stay in memory, since any cell may name any of them. */
+/** How many letters of shared texts are read: these stay in memory, since any cell may name any of them. */
 const MOST_SHARED_LETTERS = 300_000_000;
 
 const LAST_COLUMN = 16_383;

@@ -17,7 +17,7 @@ import { createXlsxFile } from "./xlsxFile.ts";
 
 export interface FileToWrite extends PrintedTable {
   format: "csv" | "excel" | "pdf" | "json";
-  /** Of a PDF a piece of this name, with its number behind it, for each run of records. */
+  /** The path of the file. Of a PDF a piece of this name, with its number behind it, for each run of records. */
   path: string;
   database: string;
   table: Pick<TableRow, "id" | "no">;

@@ -14,7 +14,7 @@ export type SheetCell =
 
 export interface XlsxSheet {
   name: string;
-  /** In letters. */
+  /** The widths of the columns, in letters. */
   widths: readonly number[];
   /** The first row names the columns and stays in sight. */
   hasHeading: boolean;
@@ -73,7 +73,7 @@ function cellXml(cell: SheetCell, style: string): string {
   return `<c s="${STYLES[cell.style]}"><v>${cell.value}</v></c>`;
 }
 
-/** Without it, the lines of a cell stand behind or over each other. */
+/** The style of a cell with several lines. Without it, they stand behind or over each other. */
 const LINES = ` s="${STYLES.lines}"`;
 const BLANKS = /^\s|\s$|\n/;
 const SPACED = ' xml:space="preserve"';
