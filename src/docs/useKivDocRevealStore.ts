@@ -7,7 +7,7 @@ export interface DocumentReveal {
   kind: "doc_selection";
   blockIds?: readonly string[];
   fullText?: string | undefined;
-  /** They go on there. Else the keyboard stays where it is. */
+  /** Whether the person goes on at that place. Else the keyboard stays where it is. */
   takesKeyboard?: boolean;
 }
 

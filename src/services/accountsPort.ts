@@ -3,7 +3,7 @@ import type { Unsubscribe } from "#protocol/host/envelope.ts";
 /** What other rooms ask of the accounts, whose stores fill this in as they load; before that nobody is here. */
 export interface AccountsPort {
   userId(): string | null;
-  /** This installation's record among the user's devices. */
+  /** The id of this installation's record among the user's devices. */
   deviceId(): string | null;
   /** The organisation in which the workbench acts. */
   organizationId(): string | null;

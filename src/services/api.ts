@@ -57,7 +57,7 @@ export function requestForcedLogout(reason: LogoutReason): void {
 
 /** A token that lasts no longer than this is renewed before it is used. */
 const RENEW_BEFORE_EXPIRY_MINUTES = 5;
-/** One that lasts longer isn't asked about again for so long: a starting window makes dozens of requests. */
+/** How long a token must still last not to be asked about again: a starting window makes dozens of requests. */
 const TRUST_TOKEN_MS = 30_000;
 
 /** Requests that work without a session; a 401 of theirs means wrong credentials, not an old token. */
@@ -190,7 +190,7 @@ export class ApiService {
     }
   }
 
-  /** One renewal at a time. Answers nothing when the session ended while it ran. */
+  /** Renews the token, once at a time. Answers nothing when the session ended while it ran. */
   async refreshAccessTokenWithLock(failedToken = this.authToken): Promise<string | null> {
     return (await this.#renew(failedToken))?.accessToken ?? null;
   }

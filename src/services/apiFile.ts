@@ -8,7 +8,7 @@ import { bridgedFetch } from "./bridgedFetch.ts";
 
 export interface ApiFile {
   blob: Blob;
-  /** As the backend calls it. */
+  /** The file's name as the backend calls it. */
   filename: string | undefined;
 }
 

@@ -11,7 +11,7 @@ export interface AutosaveResult {
 export type ConflictAction = "retry" | "resolved" | "blocked";
 
 export interface AutosaveOptions<Result extends AutosaveResult> {
-  /** What there is at that moment. */
+  /** Saves what there is at that moment. */
   save(): Promise<Result>;
   onSaved?(result: Required<Pick<AutosaveResult, "savedAt">> & Result): void;
   isConflict(error: Error): boolean;

@@ -1,4 +1,4 @@
-/** As many characters as one call can take as arguments. */
+/** How many characters one call can take as arguments. */
 const CHUNK = 0x8000;
 
 export function toBase64(bytes: Uint8Array & { toBase64?: () => string }): string {

@@ -53,7 +53,7 @@ export interface DirectUploadOptions {
   /** What the file belongs to. */
   contextType?: string;
   contextId?: string;
-  /** Whose storage it takes; by default the organisation that the workbench is in. */
+  /** The organisation whose storage the file takes; by default the one that the workbench is in. */
   organizationId?: string;
   isPublic?: boolean;
   /** Asks first whether the backend holds the content already. */

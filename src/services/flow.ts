@@ -17,7 +17,7 @@ export function latestOnly() {
       newest++;
       return watch();
     },
-    /** For work that must end with the newest run, without being one itself. */
+    /** Makes work end with the newest run, without being one itself. */
     watch,
     /** Makes every run so far an old one. */
     cancel() {

@@ -21,7 +21,9 @@ export function createHostState<Value>(name: string, push: (value: Value) => Pro
     void sync();
   });
 
-  /** One push at a time; whatever changes meanwhile follows it, so that the host ends with the latest. */
+  /**
+   * Tells the host, one push at a time; whatever changes meanwhile follows it, so that the host ends with the latest.
+   */
   async function sync(): Promise<void> {
     if (isPushing) return;
     isPushing = true;

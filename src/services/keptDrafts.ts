@@ -54,7 +54,7 @@ export function keptDrafts<Draft extends object>(kind: string): KeptDrafts<Draft
 export interface KeptRecord {
   kind: string;
   id: string;
-  /** As JSON. */
+  /** The draft as JSON. */
   record: string;
 }
 

@@ -15,6 +15,6 @@ export async function loadAgain<Module>(load: () => Promise<Module>): Promise<Mo
   return load();
 }
 
-/** What a module itself throws, it would throw again. */
+/** Whether a module couldn't be loaded. What a module itself throws, it would throw again. */
 const isAway = (error: unknown) =>
   error instanceof Error && /dynamically imported|preload/i.test(error.message);

@@ -25,7 +25,7 @@ export function createLogger(tag: string): Logger {
 
 /** The newest lines, for the diagnostics bundle. */
 const RENDERER_LOG_LINES = 2_000;
-/** One dumped record must not push out everything else. */
+/** How long a line of the log is at most: one dumped record must not push out everything else. */
 const LINE_LENGTH = 4_000;
 
 const lines: string[] = [];

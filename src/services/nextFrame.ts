@@ -1,4 +1,4 @@
-/** No frame comes while the window is hidden, and its timers rest too. */
+/** How long to wait for a frame. None comes while the window is hidden, and its timers rest too. */
 const LONGEST_WAIT_MS = 100;
 
 /** Runs something before the next picture, or soon where there is none. The answer calls it off. */

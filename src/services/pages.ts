@@ -9,7 +9,7 @@ export interface Pages<Item> {
   readAgain(): void;
   /** Everything from one place to another, also what isn't in sight. */
   read(first: number, last: number): Promise<Item[]>;
-  /** At once, before the server knows of it. The same item where nothing changes. */
+  /** Changes items at once, before the server knows of it. Must answer the same item where nothing changes. */
   change(update: (item: Item) => Item): void;
 }
 
@@ -41,7 +41,7 @@ export function createPages<Item>({
   onDrop,
 }: PagesOptions<Item>): Pages<Item> {
   const listeners = new Set<() => void>();
-  /** By their numbers from 0, the one that was seen last at the end. */
+  /** The loaded pages by their numbers from 0, the one that was seen last at the end. */
   const pages = new Map<number, readonly Item[]>();
   /** Pages that the server would answer in the same way still. */
   const fresh = new Set<number>();

@@ -30,7 +30,7 @@ interface Timed {
 }
 
 interface HostConfig<Meta> {
-  /** What its panes show, for a diagnostics file. */
+  /** What the host's panes show, for a diagnostics file. */
   kind: string;
   defaultMeta: Meta;
   mergeMeta(meta: Meta, update: Partial<Meta>): Meta;

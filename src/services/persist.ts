@@ -41,7 +41,7 @@ export const PERSIST_KEYS = {
   browser: "norvane-browser",
 } as const;
 
-/** They go with their account, also when their room has not loaded. */
+/** Records that go with their account, also when their room has not loaded. */
 const ACCOUNT_RECORDS: readonly string[] = [
   PERSIST_KEYS.spaces,
   PERSIST_KEYS.chat,

@@ -30,7 +30,7 @@ export async function openWindowNumbers(): Promise<Set<number>> {
   return new Set([own, ...names.map(Number)]);
 }
 
-/** Until the window ends, however it does. False where another one has it. */
+/** Holds a number until the window ends, however it does. False where another one has it. */
 function hold(number: number, patience = 0): Promise<boolean> {
   const options = patience ? { signal: AbortSignal.timeout(patience) } : { ifAvailable: true };
   return new Promise((resolve) => {

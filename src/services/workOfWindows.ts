@@ -4,10 +4,10 @@
  */
 
 const PREFIX = "norvane-work:";
-/** What a window has stored last reaches the others a little later than that it is done. */
+/** How much later what a window has stored last reaches the others than that it is done. */
 const STORED_MS = 300;
 
-/** By the work's id, how it is told to be over. */
+/** How to tell that the work of this id is over. */
 const own = new Map<string, () => void>();
 
 export function beginWork(id: string): void {

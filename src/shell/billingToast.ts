@@ -8,11 +8,11 @@ import { useSettingsSpaceStore } from "./useSettingsSpaceStore.ts";
 
 interface Refusal {
   title: TextKey;
-  /** Without one the server's words say more, such as how many the plan allows. */
+  /** The text that explains the refusal. Without one the server's words say more, such as how many the plan allows. */
   description?: TextKey;
   variant: ToastOptions["variant"];
   duration: number;
-  /** Where it can be helped. */
+  /** The page where the refusal can be helped. */
   way?: { label: TextKey; page: "wallet" | "membership" | "storage" | "usage" };
 }
 

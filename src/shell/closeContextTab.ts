@@ -35,7 +35,7 @@ export async function closeContextTab(
   return true;
 }
 
-/** Who can't ask about unsaved work must not lose it. */
+/** Asks before a tab closes. Who can't ask about unsaved work must not lose it. */
 async function mayClose(ask: () => Promise<boolean>): Promise<boolean> {
   try {
     return await ask();

@@ -40,16 +40,16 @@ export interface ContextTypeHandler {
   /** The app's name where its own text ("context:appName" and the app id) is missing. */
   displayLabel?: string;
   displayEmoji?: string;
-  /** What the backend calls resources of this type. */
+  /** The names by which the backend calls resources of this type. */
   backendAliases?: readonly string[];
-  /** No other source could bring these tabs back, so that no source may take them away. */
+  /** Whether no other source could bring these tabs back, so that none may take them away. */
   persistOnly?: boolean;
   /** Fields of `meta` that serve one opening only, as the line to which a link leads: no restart brings them back. */
   transientMeta?: readonly string[];
   /** The pane stays mounted while another tab shows; "visibility" also keeps its effects running. */
   keepAlive?: boolean;
   keepAliveSuspendMode?: "visibility";
-  /** While it shows beside a conversation, the sidebar is folded and the conversation narrow. */
+  /** Whether the sidebar is folded and the conversation narrow while such a tab shows beside it. */
   needsWidth?: boolean;
   /** The pane is drawn beside all others and never moves in the document. */
   renderMode?: "persistent";

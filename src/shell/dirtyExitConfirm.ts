@@ -23,7 +23,7 @@ export type DirtyExitChoice = "save" | "discard" | "cancel";
 
 export interface DirtyExitAnswer {
   choice: DirtyExitChoice;
-  /** One for each resource of the request, when the person chose to save. */
+  /** How saving went, one result for each resource of the request, when the person chose to save. */
   saveResults?: readonly SaveResult[];
 }
 

@@ -7,7 +7,7 @@ export interface ProjectTab {
   /** The lowest stands first; the project's own tabs have 10, 20, 30 … */
   order: number;
   label: TextKey;
-  /** It fills the room below the tabs. */
+  /** The tab's page, which fills the room below the tabs. */
   Page: Preloadable<{ projectId: string; isInSight: boolean }>;
 }
 

@@ -13,7 +13,7 @@ export interface SearchSource {
 export interface SearchHit {
   id: string;
   title: string;
-  /** Where it lies, or what was found in it. */
+  /** Where the hit lies, or what was found in it. */
   detail?: string;
   icon?: ReactNode;
   open(): void | Promise<void>;

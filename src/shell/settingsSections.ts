@@ -13,7 +13,7 @@ export interface SettingsSection {
   holds?: TextKey[];
   icon: LucideIcon;
   Panel: Preloadable;
-  /** Without it in the organisation there is no such entry. */
+  /** The service without which an organisation has no such entry. */
   service?: string;
   /** Says nothing to somebody who is alone in their organisation. */
   isForTeams?: boolean;
@@ -31,8 +31,8 @@ export function registerSettingsSections(...added: SettingsSection[]): void {
 export const settingsSections = (): readonly SettingsSection[] => sections;
 
 /**
- * Where ways lead that name a page otherwise, or one that this organisation doesn't have. The first that is there
- * opens.
+ * The pages to which ways lead that name one otherwise, or one that this organisation doesn't have. The first that is
+ * there opens.
  */
 const OTHER_PAGES: Partial<Record<string, string[]>> = {
   team: ["general"],

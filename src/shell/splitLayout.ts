@@ -17,7 +17,7 @@ export interface Pane extends Box {
 export interface Divider extends Box {
   /** Leads to the row or column, as `resize` takes it. */
   path: readonly number[];
-  /** Of the neighbour before it. */
+  /** The index of the neighbour before the divider. */
   index: number;
   direction: "horizontal" | "vertical";
   /** Of all parts of the row or column. */
@@ -80,9 +80,9 @@ export function halfOf({ left, top, width, height }: Box, side: SplitSide): Box 
   return { left, top: side === "top" ? top : top + height / 2, width, height: height / 2 };
 }
 
-/** No pane gets so small that nobody could read in it. */
+/** How small a pane gets: nobody could read in a smaller one. */
 const SMALLEST_PX = 160;
-/** Where there is little room, of what two neighbours have together. */
+/** How small a pane gets where there is little room, of what two neighbours have together. */
 const SMALLEST_SHARE = 0.25;
 
 /** The sizes of a row or column whose divider was moved by a share of its room, `roomPx` long. */

@@ -13,7 +13,7 @@ interface SplitPart {
 export interface SplitGroup {
   direction: "horizontal" | "vertical";
   children: readonly SplitNode[];
-  /** One for each child; together they are 1. */
+  /** The shares of the children; together they are 1. */
   sizes: readonly number[];
 }
 

@@ -12,13 +12,13 @@ export interface TaskPage {
   order: number;
   icon: LucideIcon;
   label: TextKey;
-  /** It fills the sheet. */
+  /** The page, which fills the sheet. */
   Page: Preloadable;
-  /** At the end of its row, when something waits there. */
+  /** Shows at the end of the page's row when something waits there. */
   Hint?: ComponentType;
   /** Around its row, which it leaves out where there is nothing on the page. */
   Where?: ComponentType<{ children: ReactNode }>;
-  /** Its row, pressed while the page is open, leads back to what it begins with. */
+  /** Leads back to what the page begins with, when its row is pressed while it is open. */
   showStart?(): void;
 }
 

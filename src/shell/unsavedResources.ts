@@ -9,11 +9,11 @@ import { buildTabKey } from "./tabs/tabKeys.ts";
 /** Editors say here what they have not saved yet, so that nothing is thrown away behind their back. */
 
 export interface UnsavedResource {
-  /** With the id, as in the key of its tab. */
+  /** The kind of resource, with the id as in the key of its tab. */
   type: string;
   id: string;
   title: string;
-  /** It goes when this space is deleted. */
+  /** The space with which the resource goes when that is deleted. */
   spaceId: string | null;
   status: SaveStatus;
   /** Fails when something stays unsaved. */

@@ -50,7 +50,7 @@ export interface OpenTab {
 }
 
 interface SetActiveOptions {
-  /** Who wants it; by default the person. */
+  /** Who wants the tab to be active; by default the person. */
   writer?: ActiveKeyWriter;
   reason?: string;
   /** What `getNavigationRevision` answered when the writer's work began. */
@@ -82,7 +82,7 @@ interface TabsState {
   /** `closeTab` for what the person closed: only the person brings it back. */
   closeExplicitTab(scopeKey: string, tabKey: string, fallbackActiveKey?: string | null): void;
   recordExplicitTabClose(scopeKey: string, tabKey: string): void;
-  /** So that it can be opened again; `before` is the scope as it was with the tab. */
+  /** Remembers a closed tab, so that it can be opened again; `before` is the scope as it was with the tab. */
   rememberClosedTab(scopeKey: string, tab: ContextTabItem, before: TabScope): void;
   /**
    * Opens the tab that was closed last, where it was as far as what stood around it is still there, or another one of
@@ -125,7 +125,7 @@ interface TabsState {
 }
 
 const log = createLogger("ContextTabs");
-/** Of this window's life only: after a start nobody has decided anything. */
+/** What somebody wanted to see in this window's life only: after a start nobody has decided anything. */
 const intents = new Map<string, NavigationIntent>();
 
 /** Which tabs are open anywhere in the workbench. */

@@ -38,7 +38,7 @@ interface SpaceViewPrefsState extends Kept {
   setWorkspaceListSortMode(mode: WorkspaceListSortMode): void;
   setDriveView(view: DriveView): void;
   setRailOrder(order: readonly string[]): void;
-  /** This window shows the scope from now on. */
+  /** Notes that this window shows the scope from now on. */
   noteShown(scopeKey: string): void;
   /** Null for the mode that the scope has by itself. */
   setTaskViewMode(scopeKey: string, mode: TaskViewMode | null): void;
@@ -46,7 +46,7 @@ interface SpaceViewPrefsState extends Kept {
 
 /** Conversations whose arrangement is kept; older ones open as new ones do. */
 const KEPT_MODES = 300;
-/** What this window shows of each, over a reload. */
+/** Where it is kept over a reload how this window shows each scope. */
 const OWN_MODES = "view-modes";
 
 /** How the user arranged the workbench, kept between starts. */

@@ -6,7 +6,7 @@ interface Typed<Values> {
   /** What is stored, with what the person has typed over it. */
   values: Values;
   change: (change: Partial<Values>) => void;
-  /** Of what was typed when it was saved; what was typed meanwhile stays. */
+  /** Forgets what was typed when it was saved; what was typed meanwhile stays. */
   forget: () => void;
   /** What was stored since the person began to write there: saving would replace it. */
   newer: Partial<Values>;

@@ -31,7 +31,7 @@ interface UIPreferences {
   sidebarBeside: readonly string[];
   /** Where a conversation stands beside its tabs: "middle" is to their left. */
   chatPosition: "middle" | "right";
-  /** Of a conversation to the right of its tabs. */
+  /** The width of a conversation to the right of its tabs. */
   chatSidePanelWidth: number;
   /** The tabs, where they stand to the right of the conversation. */
   canvasSidePanelWidth: number;
@@ -50,10 +50,10 @@ export interface CapsulePlacement {
 interface UIState extends UIPreferences {
   /** Makes room for an editor that needs width. The person's own choice holds again afterwards. */
   isSidebarFolded: boolean;
-  /** Of which kind the one in sight is. */
+  /** The kind of the wide editor that is in sight. */
   wideEditor: string | null;
   isMemoOpen: boolean;
-  /** By the scope of its tabs: the conversation lies open over them. */
+  /** Whether the conversation lies open over its tabs, by their scope. */
   appFocusChatOverlayOpenByScopeKey: ById<boolean>;
   setTheme(theme: Theme): void;
   setColorScheme(scheme: ColorSchemeId): void;

@@ -6,7 +6,7 @@ export interface WritingDialogProps extends DialogContentProps {
   onClose: () => void;
   /** Closing it now would cost what stands there. */
   isWritten: boolean;
-  /** What was written is on its way, and it stays open. */
+  /** Whether what was written is on its way; the dialog stays open meanwhile. */
   isBusy?: boolean;
 }
 

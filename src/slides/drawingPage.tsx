@@ -47,7 +47,7 @@ export function DrawingPage({ project, onDrawn }: DrawingPageProps) {
 const pagesElsewhere = ({ page_count, page_numbers }: DrawnProject): number[] =>
   Array.from({ length: page_count }, (_, at) => at + 1).filter((number) => !page_numbers.includes(number));
 
-/** Those of other sites the backend fetches, if it was asked to. */
+/** Where a picture is loaded from. Those of other sites the backend fetches, if it was asked to. */
 const addressIn =
   ({ assets, ticket }: DrawnProject): AssetAddress =>
   (src) => {

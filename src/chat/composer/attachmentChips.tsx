@@ -187,7 +187,7 @@ export function AttachedChip({
   );
 }
 
-/** From this window's own copy, else from storage. */
+/** A picture from this window's own copy, else from storage. */
 function Picture({ attachment: { file, remoteUrl }, ...rest }: PictureProps) {
   const show = useCallback(
     (image: HTMLImageElement | null) => {

@@ -47,7 +47,7 @@ const KidsAppRow = late(() => import("./experts/kidsAppRow.tsx"));
 const ComposerPresetCard = late(() => import("./presets/presetCard.tsx"));
 
 export interface ComposerPlace {
-  /** What is written belongs to it: a conversation, or the new task of a space. */
+  /** The place to which the text belongs: a conversation, or the new task of a space. */
   scopeKey: string;
   /** Null for a new task. */
   sessionId: string | null;

@@ -104,7 +104,7 @@ function ingestDroppedFiles(place: DropPlace, { items }: DataTransfer): void {
   void addFolders(place, folders);
 }
 
-/** One question after the other. */
+/** Adds dropped folders, with one question after the other. */
 async function addFolders(place: DropPlace, folders: readonly FileSystemDirectoryEntry[]): Promise<void> {
   for (const folder of folders) await addDroppedFolder(place, folder);
 }

@@ -30,7 +30,7 @@ export function start(): void {
   });
 }
 
-/** In the workspace that the window enters first, unless something stands there. */
+/** Offers a task in the workspace that the window enters first, unless something stands there. */
 function offerTask(textKey: TextKey): void {
   const end = useSpaceStore.subscribe(async ({ selectedSpace }) => {
     if (!selectedSpace) return;

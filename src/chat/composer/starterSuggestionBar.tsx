@@ -24,7 +24,7 @@ import { writeAsTyped, writeBehind } from "./focusComposer.ts";
 interface Idea {
   icon: LucideIcon;
   title: TextKey;
-  /** What it puts into the composer, for the person to complete. */
+  /** What the idea puts into the composer, for the person to complete. */
   prompt: TextKey;
 }
 

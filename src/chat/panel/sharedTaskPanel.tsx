@@ -141,7 +141,7 @@ function SharedTaskComposer({ sessionId, shareId }: { sessionId: string; shareId
   );
 }
 
-/** At once, until the agent's own copy is there. */
+/** Shows a changed message at once, until the agent's own copy is there. */
 function showOwn(sessionId: string, id: string, content: string): void {
   useChatStore.getState().upsertObservedUserMessage(sessionId, {
     id,

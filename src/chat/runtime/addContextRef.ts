@@ -11,7 +11,7 @@ import { belongsElsewhere } from "./elsewhere.ts";
 import type { ComposerContextRef } from "./types.ts";
 
 const log = createLogger("ContextRef");
-/** By their paths, which mean something else on another computer, or nothing. */
+/** Things that are known by their paths, which mean something else on another computer, or nothing. */
 const OF_THIS_COMPUTER = ["code_file", "folder", "terminal_session"];
 
 /**

@@ -69,7 +69,7 @@ const log = createLogger("Questions");
 
 type Payload = Record<string, unknown>;
 
-/** At a barrier on the web the agent reads it in other words. */
+/** The answer as the agent reads it; at a barrier on the web in other words. */
 const answer = (
   sessionId: string,
   payload: Payload,
@@ -79,7 +79,7 @@ const answer = (
     getSessionController(sessionId).answerAskUser(interruptId, barrier ? atBarrier(barrier) : payload),
   );
 
-/** One answer at a time. */
+/** Sends one answer at a time. */
 async function settle(
   sessionId: string,
   send: (question: PendingAskUser) => Promise<InteractionAnswer>,

@@ -7,7 +7,10 @@ import { useBelongsElsewhere } from "./elsewhere.ts";
 import { useSessionBusy } from "./runState.ts";
 import { useChatStore } from "./useChatStore.ts";
 
-/** What the person wants for one approval, or has begun to write during it. The next one is another matter. */
+/**
+ * Whether the person wants to see the composer during one approval, or has begun to write there. The next one is
+ * another matter.
+ */
 const useChoice = create<{ batchId: string; isShown: boolean }>()(() => ({ batchId: "", isShown: true }));
 
 /**

@@ -118,7 +118,7 @@ interface ConversationReference {
 
 export interface ParsedConversationReference {
   reference: ConversationReference;
-  /** What stands around it. */
+  /** The words that stand around the reference. */
   remainderText: string;
   rawBlock: string;
 }

@@ -29,7 +29,10 @@ interface DeviceModelChoices {
   /** By organisation: before what its server has for new tasks, and for subagents. */
   main: ById<string>;
   subagents: ById<string>;
-  /** By conversation on another device, the answer of a plan there after which the person has chosen another model here. */
+  /**
+   * For each conversation on another device, the answer of a plan there after which the person has chosen another model
+   * here.
+   */
   leftPlans: ById<string>;
 }
 
@@ -132,7 +135,7 @@ export function leavePlan(sessionId: string): () => void {
 const lastAnswerOf = (sessionId: string) =>
   useChatStore.getState().messagesBySessionId[sessionId]?.findLast(({ model_id }) => model_id);
 
-/** One for each, so that screens know it again. */
+/** The plans' models, kept so that screens know them again. */
 const plans = new Map<string, CatalogModel>();
 function modelOfPlan(id: string): CatalogModel {
   const model = plans.get(id) ?? buildLocalCodexModel({ id, displayName: deviceModelName(id) });

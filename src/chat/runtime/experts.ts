@@ -12,7 +12,7 @@ export interface Expert {
   /** How people call it besides. */
   searchAliases?: readonly string[];
   skillKey: string;
-  /** What somebody could ask it first. */
+  /** What somebody could ask the expert first. */
   starter: string;
   /** For children, who read signs before words. */
   emoji?: string;

@@ -8,17 +8,19 @@ import type { ApprovalActionRequest, ChatAttachment, PendingApproval } from "./t
 interface HalfAnswer {
   interruptId: string;
   answer: object;
-  /** What of it the person has written, as one text. */
+  /** What the person has written of the answer, as one text. */
   words: string;
-  /** Those among it that have arrived. */
+  /** The files among the answer that have arrived. */
   files?: readonly ChatAttachment[];
-  /** It is on its way to the agent from one of the windows, which alone hears whether it was the one that counts. */
+  /**
+   * Whether one of the windows is sending the answer to the agent: it alone hears whether that was the one that counts.
+   */
   isBeingSent?: boolean;
 }
 
 /** What somebody has filled in and not sent, by the conversation: an agent asks one thing at a time. */
 const drafts = keptDrafts<HalfAnswer>("answer");
-/** What was written in this window: another one that is done with the question removes what both keep. */
+/** Answers that were written in this window: another one that is done with the question removes what both keep. */
 const own = new Map<string, HalfAnswer>();
 registerResetAction("half-answers", "reset", () => own.clear());
 
@@ -61,7 +63,7 @@ export function returnHalfAnswer(sessionId: string, interruptId: string): void {
     );
 }
 
-/** By the actions that an approval asks for, why the person says no to them, as far as they have written it. */
+/** The person's reasons for a no, as far as they have written them, by the actions that an approval asks for. */
 const reasons = new WeakMap<readonly ApprovalActionRequest[], string>();
 
 export const keepHalfReason = ({ actionRequests }: PendingApproval, words: string): void =>

@@ -29,7 +29,7 @@ function storedBlocks({
   return [{ type: "text", text: content }];
 }
 
-/** What cut a message short marks its last block. */
+/** A stored message's blocks. What cut it short marks the last one. */
 function convertPersistedContentBlocks(message: ChatMessage): ContentBlockEntry[] {
   const blocks = storedBlocks(message).flatMap((block, index) =>
     isRecord(block) && block.type ? inTodaysShape(block, `${message.id}-call${index}`) : [],

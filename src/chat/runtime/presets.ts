@@ -6,7 +6,7 @@ import i18n from "#src/services/i18n.ts";
 
 /** Something that people fill in above their message, and that shapes it: gaps in a text, or a small form. */
 export interface PresetForm {
-  /** Its title: a key of the texts, or the words themselves. */
+  /** The form's title: a key of the texts, or the words themselves. */
   labelKey: string;
   /** The words that the agent gets, with `{{key}}` for each variable. */
   promptTemplate?: string;
@@ -18,16 +18,16 @@ export interface PresetForm {
   renderer?: string;
   /** The agent reads this skill first. */
   skillKey?: string;
-  /** It can be taken back, but not folded. */
+  /** Whether the preset can be taken back, but not folded. */
   readOnly?: boolean;
 }
 
 export interface ComposerPresetDescriptor extends PresetForm {
   id: string;
-  /** Whose it is: "skill", "expert", "kivslide". */
+  /** Whose preset it is: "skill", "expert", "kivslide". */
   category: string;
   canSubmit?: (state: PresetState) => boolean;
-  /** In place of what `buildPresetPayload` makes of it. */
+  /** Makes the block that is sent, in place of what `buildPresetPayload` makes. */
   serializeForSend?: (state: PresetState, triggerContext: TriggerContext | undefined) => ContentBlock;
 }
 
@@ -43,7 +43,7 @@ export interface ComposerPresetField {
   required?: boolean;
   options?: readonly { value: string; label: string }[];
   validate?: { min?: number; max?: number; maxLength?: number; pattern?: string; type?: "integer" };
-  /** In place of all that can be wrong with it. */
+  /** What is said of a wrong value, in place of all that can be wrong with it. */
   errorMessage?: string;
   /** Of twelve columns. */
   col?: number;
@@ -103,7 +103,7 @@ export const getComposerRenderer = (key = ""): ComponentType<ComposerRendererPro
 
 export interface PresetActivation {
   presetId: string;
-  /** What brought it there; goes along with the message. */
+  /** What brought the preset there; goes along with the message. */
   triggerContext?: TriggerContext;
   /** Counts before the defaults. */
   initialState?: PresetState;

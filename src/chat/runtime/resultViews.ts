@@ -1,10 +1,10 @@
 import type { ComponentType } from "react";
 
 export interface ResultViewProps {
-  /** What the agent's tool says of it. */
+  /** What the agent's tool says of the result. */
   payload: Readonly<Record<string, unknown>>;
   sessionId: string;
-  /** Of its block. */
+  /** The id of the result's block. */
   id: string;
   /** Where links and files open. */
   tabScopeKey: string | null;

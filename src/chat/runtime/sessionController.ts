@@ -49,7 +49,7 @@ export interface SessionController {
   ): ReturnType<AgentRunOperations["compactSession"]>;
   retryTool(toolName: string, input: Record<string, unknown>): ReturnType<AgentRunOperations["retryTool"]>;
   cancelActiveRun(options?: { withdraw?: boolean; entirely?: boolean }): Promise<AbortAnswer>;
-  /** Of the turns that wait, this one goes now. */
+  /** Has one of the turns that wait go now. */
   promoteRun(runId: string): ReturnType<AgentRunOperations["promoteRun"]>;
   cancelQueuedRun(runId: string): ReturnType<AgentRunOperations["cancelQueuedRun"]>;
 }
@@ -134,8 +134,8 @@ export const getSessionController = (sessionId: string): SessionController => {
 };
 
 /**
- * This computer's engine knows where the person is; another one hears it with their message. A model of this computer
- * answers nobody there.
+ * The options of a run on another computer. This one's engine knows where the person is; another one hears it with
+ * their message. A model of this computer answers nobody there.
  */
 function toElsewhere(sessionId: string, options: RunOptions): RunOptions {
   const { subagentModelId: _, ...others } = options;

@@ -7,7 +7,10 @@ interface Dated {
 }
 
 const dated = (session: ChatSession): Dated => ({ session, time: lastActivity(session) });
-/** As the server has it, also where two are as new: whoever stood on the wrong side of a page's end would look gone. */
+/**
+ * Puts the newest session first as the server does, also where two are as new: whoever stood on the wrong side of a
+ * page's end would look gone.
+ */
 const newestFirst = (one: Dated, other: Dated) =>
   other.time - one.time || (one.session.id > other.session.id ? -1 : 1);
 

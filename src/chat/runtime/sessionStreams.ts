@@ -33,7 +33,7 @@ import { useChatStore } from "./useChatStore.ts";
  */
 interface SessionStreamHandle {
   sessionId: string;
-  /** Of a session that was shared with this person. */
+  /** The share by which the session came to this person, if it did. */
   shareId?: string | undefined;
   /** How many panels show it. */
   panels: number;

@@ -4,20 +4,20 @@ import { registerStoreReset } from "#src/services/resets.ts";
 
 /** Something that a message can name: "/weekly-report". */
 export interface SlashOption {
-  /** As it stands in the text, with its "/". */
+  /** The command as it stands in the text, with its "/". */
   token: string;
   label: string;
   description?: string | undefined;
-  /** What else it is looked for by. */
+  /** Other words by which the command is found. */
   terms?: readonly string[] | undefined;
-  /** Where it comes from. */
+  /** Where the command comes from. */
   source?: string | undefined;
-  /** It is there, but not for this agent: who types it is told so. */
+  /** Whether the command is there, but not for this agent: who types it is told so. */
   isOff?: boolean;
 }
 
 export interface SlashSourceProps {
-  /** Who works. */
+  /** The agent that works. */
   agentId: string | null;
   spaceId: string;
 }

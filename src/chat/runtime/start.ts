@@ -67,7 +67,7 @@ async function listBusySessionIds(): Promise<string[]> {
   return state?.busySessions?.map(({ sessionId }) => sessionId) ?? [];
 }
 
-/** With the subagents that it has left at work. */
+/** Stops a session's run, with the subagents that it has left at work. */
 async function stopRun(sessionId: string): Promise<boolean> {
   const { localHit } = await getSessionController(sessionId).cancelActiveRun();
   if (!conversationsWithSubagents().includes(sessionId)) return localHit;

@@ -22,7 +22,7 @@ export interface LiveSubagent extends SubagentRun {
   task: string;
   background?: boolean;
   latest?: { tool: string; subject: string };
-  /** It waits for the person. */
+  /** Whether the subagent waits for the person. */
   isAsking?: boolean;
 }
 
@@ -33,7 +33,7 @@ const NONE: readonly LiveSubagent[] = [];
 const MOST_KEPT = 200;
 
 const log = createLogger("Subagents");
-/** By subagent, the conversation in which it works. */
+/** The conversation in which each subagent works. */
 const conversations = new Map<string, string>();
 registerResetAction("subagents", "reset", () => conversations.clear());
 

@@ -6,11 +6,13 @@ import i18n from "#src/services/i18n.ts";
 /** How a tool shows itself to people. */
 export interface ToolCardDefinition {
   icon: LucideIcon;
-  /** What it does, as on a button: “Edit file”. */
+  /** What the tool does, as on a button: “Edit file”. */
   labelKey: TextKey;
-  /** What it has done, once it has worked, with `{{subject}}`: “Edited {{subject}}”. Else its name and subject. */
+  /**
+   * What the tool has done, once it has worked, with `{{subject}}`: “Edited {{subject}}”. Else its name and subject.
+   */
   done?: TextKey;
-  /** What it is about to do, likewise: “Edit {{subject}}”. Else its name and subject. */
+  /** What the tool is about to do, likewise: “Edit {{subject}}”. Else its name and subject. */
   doing?: TextKey;
   /** What a call is about, from arguments that may still be coming in, or from its answer. */
   compactSummary?: (
@@ -24,19 +26,19 @@ export interface ToolCardDefinition {
   ) => string | undefined;
   /** The arguments as people read them before they allow the call: what each is, and what it says. */
   inWords?: (input: Readonly<Record<string, unknown>>) => Readonly<Record<string, unknown>>;
-  /** Its subject is a command or a sentence, which needs no name before it. */
+  /** Whether the subject is a command or a sentence, which needs no name before it. */
   speaksForItself?: boolean;
   /** What a press on the step opens, which may load late. Without one: arguments and result as they are. */
   View?: ComponentType<ToolCardProps>;
-  /** Its line says all there is to say, unless the call has failed. */
+  /** Whether the call's line says all there is to say, unless the call has failed. */
   isWholeInLine?: boolean;
-  /** It writes into documents, tables or decks, and below the turn it is offered to take that back. */
+  /** Whether the tool writes into documents, tables or decks; below the turn it is offered to take that back. */
   changesRecords?: boolean;
-  /** What it makes works on by itself, also once the conversation has gone back to before it. */
+  /** Whether what the tool makes works on by itself, also once the conversation has gone back to before it. */
   outlastsRewind?: boolean;
   /** The step opens by itself while the person follows it. */
   isOpenFirst?: boolean;
-  /** Its View shows by itself, without the step's line, unless the call has failed. */
+  /** Whether the tool's View shows by itself, without the step's line, unless the call has failed. */
   standsAlone?: boolean;
   /** The step is open until somebody closes it. */
   staysOpen?: boolean;
@@ -54,13 +56,13 @@ export interface ToolCall {
   id: string;
   name: string;
   phase: ToolPhase;
-  /** As far as it has come. */
+  /** The call's arguments as far as they have come. */
   input: Readonly<Record<string, unknown>>;
   /** What the tool answered; empty before that. */
   data: Readonly<Record<string, unknown>>;
   /** What a running command has printed so far. */
   printed?: string;
-  /** It begins when the files that it may change are kept. */
+  /** Whether the call waits until the files are kept that it may change. */
   keepsFiles?: boolean | undefined;
   error?: { message: string; kind?: string };
   durationMs?: number;
@@ -69,7 +71,7 @@ export interface ToolCall {
 export type ToolPhase =
   /** The agent still writes its arguments. */
   | "calling"
-  /** Its turn comes when another call has ended, or the person has decided on it. */
+  /** The call's turn comes when another one has ended, or the person has decided on it. */
   | "queued"
   /** The call waits until the person has allowed it. */
   | "waiting"

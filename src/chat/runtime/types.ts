@@ -16,7 +16,7 @@ import type { RunState } from "#protocol/api/chat.ts";
 
 /** A message as the window holds it. */
 export interface ChatMessage extends StoredMessage {
-  /** Of the person's own message, on its way to the agent. */
+  /** How the person's own message gets on, on its way to the agent. */
   sendStatus?: "sending" | "sent" | "failed";
   /** The blocks as streamed or converted. */
   blocks?: readonly ContentBlockEntry[];
@@ -24,13 +24,13 @@ export interface ChatMessage extends StoredMessage {
 
 /** One block of a message while it grows, and after. */
 export interface ContentBlockEntry {
-  /** Its place in the message. */
+  /** The block's place in the message. */
   index: number;
   block_id: string;
   block: ContentBlock;
-  /** No more of it will come. */
+  /** Whether no more of the block will come. */
   finalized: boolean;
-  /** It was cut off; the reason says why. */
+  /** Whether the block was cut off; the reason says why. */
   partial: boolean;
   partialReason?: PartialReason;
   /** Milliseconds; of thinking and tool calls alone. */
@@ -42,12 +42,12 @@ export interface ContentBlockEntry {
 
 /** A message that is coming in. */
 export interface OpenMessage {
-  /** As it will stand on the timeline, without its blocks. */
+  /** The message as it will stand on the timeline, without its blocks. */
   message: ChatMessage;
   blocks: readonly ContentBlockEntry[];
-  /** What it said before the connection to its model broke and it began anew. */
+  /** What the message said before the connection to its model broke and it began anew. */
   broken?: readonly ContentBlockEntry[];
-  /** What isn't above it has been seen. */
+  /** The number of the last event that was seen. */
   lastSeq: number;
 }
 
@@ -68,7 +68,7 @@ export interface ToolEvent {
   startedAt?: number;
   timestamp?: number;
   durationMs?: number;
-  /** Only while it runs. */
+  /** How far the tool has come, only while it runs. */
   progress?: ToolProgress;
 }
 
@@ -92,7 +92,7 @@ export interface RunProjection {
   hasServerSnapshot: boolean;
   /** The newest that the server told. */
   authoritativeRunState: RunState | null;
-  /** What this computer's engine says, as long as it counts more than the server's word. */
+  /** What this computer's engine says of the run, as long as it counts more than the server's word. */
   localStatus: "queued" | "running" | "completed" | null;
   localRunId: string | null;
   queuedRunIds: readonly string[];
@@ -239,7 +239,7 @@ export interface Turn {
   /** What the bubble shows in place of the message. */
   displayMessage?: string;
   triggeredBy?: string;
-  /** Whose words these are, where they aren't the person's. */
+  /** The one whose words these are, where they aren't the person's. */
   asker?: Asker;
   /** The conversation goes on in this mode once the agent has the message. */
   agentMode?: AgentMode;

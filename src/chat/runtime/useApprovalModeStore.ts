@@ -21,9 +21,9 @@ interface Choice {
 interface ApprovalModeState {
   /** Where nobody has chosen, agents always ask. */
   bySessionId: ById<Choice>;
-  /** Of the new task that is being written in this window; each begins one of its own. */
+  /** The mode of the new task that is being written in this window; each begins one of its own. */
   newTask: ApprovalMode;
-  /** Of the one after it. Never full access, which is for one conversation alone. */
+  /** The mode of the task after that. Never full access, which is for one conversation alone. */
   nextTask: Exclude<ApprovalMode, "full_access">;
 }
 

@@ -11,15 +11,15 @@ import type { CapabilityBanner, OpenMessage, RunPhase, RunProjection, ToolEvent 
 export interface ChatRuntimeState {
   runProjectionBySessionId: ById<RunProjection>;
   runStateBySessionId: ById<RunPhase>;
-  /** One for each tool call of the last turns; whichever changed last comes last. */
+  /** The events of tools, one for each call of the last turns; whichever changed last comes last. */
   toolEventsBySessionId: ById<readonly ToolEvent[]>;
-  /** By id, while they come in. A complete message has its blocks itself. */
+  /** Messages by id, while they come in. A complete one has its blocks itself. */
   openMessagesBySessionId: ById<ById<OpenMessage>>;
   /** What the session's model can't do, oldest first. */
   capabilityBannersBySessionId: ById<readonly CapabilityBanner[]>;
   /** The last time that the model had to be asked again, also once that has helped. */
   modelRetryBySessionId: ById<ModelRetry>;
-  /** By the session of whoever has started them. */
+  /** Subagents by the session of whoever has started them. */
   subagentRunsBySessionId: ById<readonly LiveSubagent[]>;
   statusLineBySessionId: ById<StatusLine>;
   backgroundCommandsBySessionId: ById<BackgroundCommands>;

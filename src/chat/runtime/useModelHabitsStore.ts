@@ -24,7 +24,9 @@ const useModelHabitsStore = create<ModelHabits>()(
 registerStoreReset("model-habits", useModelHabitsStore);
 shareBetweenWindows(useModelHabitsStore);
 
-/** As this window found them and has changed them: a choice in another one changes no task that is begun here. */
+/**
+ * The modes as this window found them and has changed them: a choice in another one changes no task that is begun here.
+ */
 const useModesHere = create<ById<AgentMode>>(() => useModelHabitsStore.getState().modeByAgent);
 registerResetAction("mode-habits", "reset", () => useModesHere.setState({}, true));
 

@@ -7,7 +7,7 @@ const models = (...ids: string[]) => ids.map((id) => ({ id }) as CatalogModel);
 const state = () => useModelStore.getState();
 const listedIds = () => state().availableModels.map(({ id }) => id);
 
-/** By organisation, as the server has them; what is missing is not answered. */
+/** Each organisation's models as the server has them; what is missing is not answered. */
 let server: Record<string, string[]>;
 const apiRequest = vi.fn(async ({ url }: { url: string }) => {
   const ids = server[new URL(url).searchParams.get("organization_id")!];

@@ -15,7 +15,7 @@ interface ModelState {
   /** The organisation's choice, and the person's own, which goes first. */
   defaultModelId: string | null;
   userDefaultModelId: string | null;
-  /** Whose list it is; set as soon as it begins to load. */
+  /** The organisation whose list this is; set as soon as it begins to load. */
   loadedOrganizationId: string | null;
   /** Milliseconds; null until there is a list. */
   modelsLoadedAt: number | null;
@@ -89,7 +89,7 @@ export const useModelStore = create<ModelState>()((set, get) => ({
   },
 }));
 
-/** With the models that answer on this computer alone. */
+/** Loads an organisation's models, with those that answer on this computer alone. */
 async function fetchCatalog(organization_id: string): Promise<ModelCatalog> {
   const [catalog, here] = await Promise.all([
     apiService.call(LLM_CATALOG.LIST, { query: { organization_id, use_case: "chat" } }),

@@ -7,7 +7,7 @@ import { registerStoreReset } from "#src/services/resets.ts";
 export interface ShareEntry<Detail> {
   detail: Detail | null;
   loadState: "idle" | "loading" | "loaded" | "error";
-  /** This person may not see it. */
+  /** Whether this person may not see the share. */
   accessDenied: boolean;
 }
 

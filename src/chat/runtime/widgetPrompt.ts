@@ -25,7 +25,7 @@ const LONGEST_TEXT = 4_000;
 const LONGEST_META = 16_000;
 const PER_WIDGET = { most: 3, within: 10_000 };
 const PER_SESSION = { most: 10, within: 60_000 };
-/** One press asks one thing, however often the widget says it. */
+/** How long a press counts as one: it asks one thing, however often the widget says it. */
 const ONE_PRESS_MS = 500;
 
 type Refusal = "notHere" | "invalidText" | "invalidMeta" | "rateLimited" | "sessionRateLimited";
@@ -94,7 +94,7 @@ export async function handleWidgetSendPrompt(
   await chatActions().sendMessage(sessionId, { message: text, contextBlocks, triggeredBy: FROM_WIDGET });
 }
 
-/** One that never tires must not fill the log. */
+/** Widgets that asked without a press, each noted once: one that never tires must not fill the log. */
 const unpressed = new Set<string>();
 function noteUnpressed(widgetId: string): void {
   if (!unpressed.has(widgetId)) log.warn("a widget wanted to send something by itself");

@@ -21,7 +21,7 @@ import { SharingButton } from "./share/sharingButton.tsx";
 
 export interface ChatSessionHeaderBarProps {
   sessionId: string;
-  /** At the right end, where the line above a new task has them, too. */
+  /** What stands at the right end, where the line above a new task has it, too. */
   actions?: ReactNode;
 }
 

@@ -20,7 +20,7 @@ import { WorkspaceMenu } from "./workspaceMenu.tsx";
 
 export interface SessionContinuationCardProps {
   continuationId: string;
-  /** What the card's message said, until the record is there. */
+  /** The title that the card's message said, until the record is there. */
   title?: string | undefined;
   version?: number | undefined;
   /** What was handed over, below all else. */

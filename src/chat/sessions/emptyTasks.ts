@@ -72,7 +72,7 @@ const isUntouched = (session: ChatSession): boolean =>
   !session.forked_from_id &&
   session.status === "active";
 
-/** Of this the server may not know yet. */
+/** Whether an agent works in a session, of which the server may not know yet. */
 const isAtWork = (sessionId: string): boolean =>
   composerContent(conversationScopeKey(sessionId)).attempt?.isOpen === true ||
   (useChatStore.getState().messagesBySessionId[sessionId]?.length ?? 0) > 0 ||

@@ -109,8 +109,8 @@ function lackingIn(page: MessagePage, shown: readonly ChatMessage[]): string[] {
 }
 
 /**
- * What the server lacks may only not have reached it yet, or was taken back on another device while this one was away:
- * the host finds out.
+ * Drops messages that the server no longer has. What it lacks may only not have reached it yet, or was taken back on
+ * another device while this one was away: the host finds out.
  */
 async function dropWithdrawn(sessionId: string, page: MessagePage): Promise<void> {
   const lacking = lackingIn(page, useChatStore.getState().messagesBySessionId[sessionId] ?? []);
@@ -158,7 +158,7 @@ export async function readMessages(sessionId: string, query: MessageQuery): Prom
   return page;
 }
 
-/** What the host has on its disk is there at once, also without a connection. */
+/** Shows what the host has on its disk: that is there at once, also without a connection. */
 async function showKeptMessages(sessionId: string): Promise<void> {
   const epoch = getMessagesEpoch(sessionId);
   const { messages, hasEarlier = false } = (await readKept(sessionId, { limit: FIRST_PAGE })) ?? {
@@ -168,7 +168,7 @@ async function showKeptMessages(sessionId: string): Promise<void> {
     reconcileServerMessages(sessionId, epoch, { messages, has_more: hasEarlier, total: messages.length });
 }
 
-/** Without a connection people read on in what the host has on its disk. */
+/** Reads earlier messages from the host's disk, on which people read on without a connection. */
 async function readKeptBefore(
   sessionId: string,
   messageId: string,
@@ -195,7 +195,7 @@ async function readKept(sessionId: string, options: { limit: number; isLevel?: b
   }
 }
 
-/** What an agent has asked while no window heard it. */
+/** Brings back what an agent has asked while no window heard it. */
 function restoreHitlPanelsFromMessages(sessionId: string, { messages }: MessagePage): void {
   for (const { metadata } of messages) if (metadata?.hitl) applyStoredInteraction(sessionId, metadata.hitl);
 }

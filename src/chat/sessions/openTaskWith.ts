@@ -14,11 +14,11 @@ import { useDraftMessageStore } from "./useDraftMessageStore.ts";
 
 interface TaskBeginning {
   prompt?: string;
-  /** What it is about. */
+  /** The things that the task is about. */
   refs?: readonly ComposerContextRef[];
   /** A form that says what is wanted. */
   preset?: PresetActivation;
-  /** Who shall do it. */
+  /** The agent that shall do the task. */
   agent?: Agent;
   /** As whom the agent works. */
   expert?: ExpertSelection;

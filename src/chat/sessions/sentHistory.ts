@@ -44,7 +44,7 @@ export const sendHistory = (organizationId: string, archive: ExternalArchiveRef,
 export interface SentHistory extends Pick<HistoryToSend, "organizationId" | "id" | "name"> {
   /** Whoever has sent it asked in it. */
   from: string;
-  /** Who answered there. */
+  /** The name of the agent that answered there. */
   agent: string;
 }
 

@@ -399,7 +399,7 @@ interface OpenRowMenu {
   at: { x: number; y: number };
 }
 
-/** One menu for all rows: what it is about is found out as it opens. */
+/** The menu for all rows: what it is about is found out as it opens. */
 function useRowMenu() {
   const [open, setOpen] = useState<OpenRowMenu | null>(null);
   const openForSession = useCallback(

@@ -175,8 +175,8 @@ const endOf = (sessions: readonly ChatSession[]): ChatSession | undefined => ses
 const isShown = ({ id }: ChatSession) => !isArchiving(id);
 
 /**
- * What no list of one's own active sessions has, and yet is open: an archived session, somebody else's, one that an
- * automation or a group has begun, or whose first message didn't go.
+ * Whether an open session is one that no list of one's own active sessions has: an archived one, somebody else's, one
+ * that an automation or a group has begun, or whose first message didn't go.
  */
 function isOnScreen(session: ChatSession): boolean {
   const { id, status, message_count } = session;

@@ -94,7 +94,7 @@ function followSpaces(): void {
   if (selectedSpace) reconcileSpaceSessionSelection(selectedSpace.id);
 }
 
-/** What fails for want of a connection is asked again when it is back. */
+/** Lists the sessions of an organisation. What fails for want of a connection is asked again when it is back. */
 function list(organizationId: string): void {
   loadAllSessions(organizationId)
     .then(listUnsentTasks)

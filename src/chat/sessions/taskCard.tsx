@@ -11,7 +11,7 @@ export interface TaskCardProps {
   /** The one button that a person most likely wants. */
   action?: ReactNode;
   menu?: readonly MenuEntry[];
-  /** It leads nowhere any more. */
+  /** Whether the card leads nowhere any more. */
   isMuted?: boolean;
   /** `TaskCardLine`s. */
   children?: ReactNode;

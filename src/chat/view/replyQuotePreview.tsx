@@ -6,7 +6,7 @@ import { cx } from "#src/ui/className.ts";
 
 export interface ReplyQuotePreviewProps {
   sessionId: string;
-  /** Whose words they are is known as long as it is loaded. */
+  /** The message that is quoted: whose words they are is known as long as it is loaded. */
   messageId: string | undefined;
   preview: string;
   /** Behind the words. */

@@ -2,7 +2,7 @@ import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { StatusNotice } from "#src/ui/notices.tsx";
 
-/** So soon, a press was meant for what stood there before. */
+/** How soon after a question came a press was meant for what stood there before. */
 const UNSEEN_MS = 500;
 
 export interface Ripeness {

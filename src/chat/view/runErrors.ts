@@ -17,7 +17,7 @@ export interface ErrorClassInfo {
   isInSettings?: boolean;
   /** The workspace's owner has set how long an agent may work in one go. */
   isLimit?: boolean;
-  /** What was used, and how much is allowed, shows on a page of its own. */
+  /** Whether the error is about use: what was used, and how much is allowed, shows on a page of its own. */
   isAboutUse?: boolean;
   /** More can be bought, where somebody sells any. */
   isAboutCredits?: boolean;

@@ -11,7 +11,7 @@ import { Spoken } from "#src/ui/spoken.tsx";
 import { ANSWER_KEYS } from "./constants.ts";
 import "./tools/ownCards.tsx";
 
-/** With previews, a calendar and other fields they come when an agent asks. */
+/** The panel for an agent's questions, which comes when one asks, with previews, a calendar and other fields. */
 const PendingAskUserPanel = late(() => import("./questions/pendingAskUserPanel.tsx"));
 const ApprovalAttentionDock = late(async () => ({
   default: (await import("./approvals/approvalAttentionDock.tsx")).ApprovalAttentionDock,

@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 export interface BlockHeadProps {
   icon: ReactNode;
   title: string;
-  /** At its end. */
+  /** What stands at the end of the head. */
   children: ReactNode;
 }
 

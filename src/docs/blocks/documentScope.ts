@@ -5,7 +5,7 @@ import { createPictures, type Pictures } from "./images/pictures.ts";
 export interface DocumentScope {
   documentId: string;
   pictures: Pictures;
-  /** As it is now: another one may take its place while something is uploaded. */
+  /** The editor as it is now: another one may take its place while something is uploaded. */
   editor(): Editor | undefined;
 }
 

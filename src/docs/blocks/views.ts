@@ -19,7 +19,10 @@ export const blockViews: Partial<Record<NodeName, () => NodeViewRenderer>> = {
   kivwhiteboard: () => drawnBy(CanvasBlockView),
 };
 
-/** One that fails leaves the rest of the document to read and to write, and is drawn again when it has changed. */
+/**
+ * Draws a block. One that fails leaves the rest of the document to read and to write, and is drawn again when it has
+ * changed.
+ */
 const drawnBy = (View: ComponentType<ReactNodeViewProps>): NodeViewRenderer =>
   ReactNodeViewRenderer((props: ReactNodeViewProps) =>
     createElement(ErrorBoundary, { resetKeys: [props.node] }, createElement(View, props)),

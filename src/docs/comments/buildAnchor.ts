@@ -22,7 +22,7 @@ export interface CommentPlace {
 
 /** Letters around a passage, by which it is found again among equal ones. */
 export const CONTEXT = 80;
-/** Of a passage that is longer, its beginning tells enough. */
+/** How many characters of a passage are kept: of a longer one, its beginning tells enough. */
 const LONGEST_QUOTE = 1_000;
 const MOST_BLOCKS = 50;
 
@@ -94,7 +94,7 @@ export const isWhereItWas = (
   idsOf(blocksWithin(doc, range)).join() === block_ids.join() &&
   (block_type !== undefined || quoteOf(doc, range) === selected_text);
 
-/** Of very many the first and the last one. */
+/** The ids of blocks; of very many the first and the last one. */
 function idsOf(blocks: readonly PlacedBlock[]): string[] {
   const ids = blocks.flatMap(({ block }) => idOf(block) ?? []);
   return ids.length > MOST_BLOCKS ? [ids[0]!, ids.at(-1)!] : ids;

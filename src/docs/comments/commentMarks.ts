@@ -13,7 +13,7 @@ export type MarkedThread = Pick<CommentThreadRecord, "id" | "scope" | "status" |
 
 interface CommentMarks {
   threads: readonly MarkedThread[];
-  /** Its words are marked also when it is resolved. */
+  /** The thread whose words are marked also when it is resolved. */
   activeId: string | null;
   /** Where those stand that have a place; they move along with what is written. */
   ranges: ReadonlyMap<string, TextRange>;

@@ -77,7 +77,7 @@ export function useThreads(documentId: string) {
       });
       await reload();
     },
-    /** Its words stand elsewhere by now. */
+    /** Notes that a thread's words stand elsewhere by now. */
     async move(threadId: string, { anchor, selected_text }: Partial<CommentPlace>): Promise<void> {
       const body = { ...(anchor && { anchor }), ...(selected_text !== undefined && { selected_text }) };
       const endpoint = DOCUMENT_COMMENT.UPDATE_THREAD(documentId, threadId);

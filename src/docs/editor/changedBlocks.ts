@@ -3,7 +3,7 @@ import type { Node } from "@tiptap/pm/model";
 export interface ChangedBlocks {
   /** Index of the first. */
   from: number;
-  /** After the last, in the document as it was and as it is. */
+  /** Where the changed blocks end, in the document as it was and as it is. */
   toBefore: number;
   toAfter: number;
 }

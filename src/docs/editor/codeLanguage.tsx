@@ -4,7 +4,7 @@ import { type RefObject, useLayoutEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ComboboxSelect } from "#src/ui/combobox.tsx";
 
-/** By the names that its grammars have, and those that people know. */
+/** The languages by the names that their grammars have, and those that people know. */
 const LANGUAGES: Record<string, string> = {
   bash: "Bash",
   c: "C",

@@ -20,7 +20,7 @@ export interface DocumentBodyProps {
   element: HTMLElement;
   /** What scrolls and has a position: cover, title and text. The handles follow the pointer in all of it. */
   scrollerRef: RefObject<HTMLElement | null>;
-  /** For selected words, after their marks: `ToolbarItem`s. */
+  /** Tools for selected words, after their marks: `ToolbarItem`s. */
   selectionTools?: ReactNode;
   /** For the selected picture. */
   imageTools?: ReactNode;

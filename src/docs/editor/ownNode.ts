@@ -21,7 +21,7 @@ export function ownNode(name: NodeName): Node {
   });
 }
 
-/** What other programs get when it is copied. */
+/** What other programs get when a block is copied. */
 const textOf = ({ latex, name, title, src }: Record<string, unknown>) =>
   String(latex ?? name ?? title ?? src ?? "");
 

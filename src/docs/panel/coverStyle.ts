@@ -3,7 +3,7 @@ import type { DocumentRecord } from "#protocol/api/document.ts";
 
 /** Which part of the picture shows, and how large. */
 export interface CoverPlace {
-  /** From its left and upper edge, as parts of what doesn't fit. */
+  /** Where the picture stands from its left and upper edge, as parts of what doesn't fit. */
   positionX: number;
   positionY: number;
   /** 1 fills the cover. */

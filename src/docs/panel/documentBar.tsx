@@ -158,7 +158,7 @@ export function DocumentBar({ session, canEdit, titleRef, comments, onHistory }:
   );
 }
 
-/** One export at a time, and the questions that it may have. */
+/** Exports a document, once at a time, with the questions that this may have. */
 function useExport(session: DocumentSession) {
   const { t } = useTranslation("kivdoc");
   const [isExporting, setExporting] = useState(false);

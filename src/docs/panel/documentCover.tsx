@@ -126,7 +126,7 @@ const STEPS: Partial<Record<string, [right: number, down: number]>> = {
 
 function useCoverDrag(place: CoverPlace, onMove: (place: CoverPlace) => void) {
   const last = useRef<{ x: number; y: number }>(null);
-  /** What is drawn to the right shows more of its left. */
+  /** Moves the picture. What is drawn to the right shows more of its left. */
   const moveBy = (right: number, down: number) =>
     onMove({
       ...place,

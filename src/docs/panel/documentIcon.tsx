@@ -69,7 +69,7 @@ export function DocumentIcon({ icon, canEdit, onChange }: DocumentIconProps) {
 
 const SIGN = "flex size-12 items-center justify-center text-[40px] leading-none select-none";
 
-/** What the system's own picker has put in, however many parts it is made of. */
+/** The sign that the system's own picker has put in, however many parts it is made of. */
 function firstSign(text: string): string | undefined {
   const signs = [...new Intl.Segmenter().segment(text)].map(({ segment }) => segment);
   return signs.find((sign) => /\p{Extended_Pictographic}|\p{Regional_Indicator}/u.test(sign));

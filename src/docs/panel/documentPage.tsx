@@ -271,7 +271,7 @@ function useReadonly({ store, editor }: DocumentSession, isReadonly: boolean): v
   }, [store, editor, isReadonly, canEdit]);
 }
 
-/** Its tabs bear its name and sign, whoever has changed them. */
+/** Has the document's tabs bear its name and sign, whoever has changed them. */
 function useTabLook(id: string, title: string | undefined, icon: string | undefined): void {
   useEffect(() => {
     const { syncOpenResourceTabTitle, syncOpenResourceTabIcon } = useSpaceContextTabsStore.getState();

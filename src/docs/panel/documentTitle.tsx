@@ -21,7 +21,7 @@ const SAVE_AFTER_MS = 600;
 export function DocumentTitle({ session, canEdit, titleRef }: DocumentTitleProps) {
   const { t } = useTranslation("kivdoc");
   const saved = useStore(session.store, ({ document }) => document?.title ?? "");
-  /** While somebody writes in it; what others call it meanwhile comes afterwards. */
+  /** What the person writes as title; what others call the document meanwhile comes afterwards. */
   const [written, setWritten] = useState<string | null>(null);
   const [saver] = useState(() => createTitleSaver(session));
   useEffect(() => saver.flush, [saver]);

@@ -22,7 +22,7 @@ export interface KivdocPanelAppProps extends WantedComment {
   isPaneActive?: boolean;
   isVisible?: boolean;
   isReadonly?: boolean;
-  /** By default the one in which the workbench acts. */
+  /** The document's organisation; by default the one in which the workbench acts. */
   organizationIdOverride?: string | null;
   focusTitle?: boolean;
   initialShowVersionHistory?: boolean;

@@ -16,24 +16,24 @@ import type { RecentEdits } from "./recentEdits.ts";
 
 /** Letters of a line that has gone, by what follows if its new version lacks them or has them. */
 const KINDS = {
-  /** They have gone with somebody who knew them. */
+  /** Letters that have gone with somebody who knew them. */
   known: { missing: 1, found: 0 },
-  /** This person's: whoever wrote the line anew may not have heard of them. */
+  /** This person's letters: whoever wrote the line anew may not have heard of them. */
   own: { missing: 0, found: 0 },
-  /** This person's, too, but they still stand there: somebody has pressed Enter before them without knowing of them. */
+  /** This person's letters that still stand there: somebody has pressed Enter before them without knowing of them. */
   left: { missing: 0, found: 1000 },
-  /** This person had just deleted them, which the others may not have heard. */
+  /** Letters that this person had just deleted, which the others may not have heard. */
   withdrawn: { missing: 0, found: 5 },
-  /** This person had just made another line of them. */
+  /** Letters of which this person had just made another line. */
   moved: { missing: 0, found: 19 },
 };
 
 interface OldLetter extends KnownLetters {
   kind: keyof typeof KINDS;
-  /** Written lately. */
+  /** Whether the letter was written lately. */
   isFresh?: boolean;
   id?: ID;
-  /** Where it still stands. */
+  /** Where the letter still stands. */
   at?: PlacedLetter;
 }
 interface OldLine {
@@ -44,7 +44,7 @@ interface NewLine {
   letters: PlacedLetter[];
 }
 
-/** Without words, the letter that stands there goes. */
+/** What to put at a place. Without words, the letter that stands there goes. */
 type Edit = Pick<PlacedLetter, "text" | "place"> & ({ words: string; ids: ID[] } | { letter: string });
 
 /** A letter, and the one that stands for it now. */

@@ -27,11 +27,11 @@ export interface DocumentSession {
   readonly store: StoreApi<DocumentState>;
   /** From `status` "ready" on. Outlives the panes that show it; another one comes with each `generation`. */
   readonly editor: Editor;
-  /** Where it is drawn: a pane takes this element in and never throws it away. */
+  /** The element in which the document is drawn: a pane takes it in and never throws it away. */
   readonly element: HTMLElement;
   /** Of the editor; `DocumentPortals` draws them. */
   readonly portals: EditorPortals;
-  /** For its pictures and other blocks. */
+  /** What the document's pictures and other blocks know of it. */
   readonly scope: DocumentScope;
   /** Worked out at each call: for saving and for export, never for each letter. */
   draft(): DocumentDraft;
@@ -48,7 +48,7 @@ export interface LiveSession extends DocumentSession {
   end(): Promise<void>;
 }
 
-/** So long the live connection has to bring a first text, before it is read by a request. */
+/** How long the live connection has to bring a first text, before it is read by a request. */
 const FIRST_TEXT_MS = 5_000;
 /** For whoever closes a tab or the window. */
 const SETTLE_MS = 10_000;

@@ -13,7 +13,7 @@ const CHANGED_WORD = 60;
 /** So many comparisons take a tenth of a second. */
 const MOST = 5_000_000;
 
-/** With the space behind them. In writing without spaces each sign is a word. */
+/** Finds words with the space behind them. In writing without spaces each sign is a word. */
 const WORDS = /[[\p{L}\p{N}]--[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Thai}]]+ ?|./gsv;
 
 const [FOUND, MISSING, NEW] = [0, 1, 2] as const;

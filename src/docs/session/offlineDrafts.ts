@@ -4,10 +4,10 @@ import type { DocumentDraft } from "./state.ts";
 
 /** What somebody wrote and the server has not stored. */
 export interface OfflineDraft extends DocumentDraft {
-  /** Of the window's work on it: each has its own, and brings it to the server while it is there. */
+  /** The id of the window's work on the document: each has its own, and brings it to the server while it is there. */
   id: string;
   documentId: string;
-  /** Which version it began from; null when it is no whole text, but what was left over of one. */
+  /** The version from which the draft began; null when it is no whole text, but what was left over of one. */
   baseVersion: number | null;
   /** Milliseconds since the epoch. */
   savedAt: number;

@@ -42,13 +42,13 @@ export function recentEdits(isOnTheWay: () => boolean) {
       written.clients.set(doc.clientID, [{ clock, len: getState(doc.store, doc.clientID) - clock }]);
       now.rewritten = mergeDeleteSets([now.rewritten, written]);
     },
-    /** Of this person's letters. */
+    /** Whether a letter is one that this person has written lately. */
     wasWritten(clock: number): boolean {
       turn();
       return clock >= Math.min(before.clock, now.clock);
     },
     wasDeleted: (id: ID) => isDeleted(now.deleted, id) || isDeleted(before.deleted, id),
-    /** It stands in a line that this person has written anew. */
+    /** Whether a letter stands in a line that this person has written anew. */
     wasRewritten: (id: ID) => isDeleted(now.rewritten, id) || isDeleted(before.rewritten, id),
     /** Lines were rewritten with it: it may stand elsewhere now. */
     wasMoved: (id: ID) => isDeleted(now.moved, id) || isDeleted(before.moved, id),

@@ -11,8 +11,8 @@ export type DocumentInfo = DocumentRecord;
 
 export interface DocumentState {
   /**
-   * There is an editor from "ready" on; "denied", "refused" and "gone" keep it while it holds words that are nowhere
-   * else.
+   * How the document stands. There is an editor from "ready" on; "denied", "refused" and "gone" keep it while it holds
+   * words that are nowhere else.
    */
   status: "loading" | "ready" | "denied" | "refused" | "gone" | "failed";
   /** Why it isn't open, in words. */

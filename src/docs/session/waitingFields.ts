@@ -30,7 +30,7 @@ export function holdFields(documentId: string, organizationId: () => string) {
   };
   const read = readKept("waiting", (records) => answerTo<WaitingFields | undefined>(records.get(documentId)));
   return {
-    /** What an earlier window has left is there as well. */
+    /** The fields once they are read: what an earlier window has left is there as well. */
     ready: read.then(
       (left) => {
         fields = { ...left?.fields, ...fields };
@@ -42,7 +42,7 @@ export function holdFields(documentId: string, organizationId: () => string) {
       fields = { ...fields, ...added };
       keep();
     },
-    /** They are on the server, or refused. What has been changed again since goes on waiting. */
+    /** Lets go what is on the server, or was refused. What has been changed again since goes on waiting. */
     letGo(sent: UpdateDocumentRequest) {
       const left = Object.entries(fields).filter(
         ([name, value]) => value !== sent[name as keyof typeof sent],

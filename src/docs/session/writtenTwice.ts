@@ -9,7 +9,7 @@ import type { RecentEdits } from "./recentEdits.ts";
  */
 export function dropWrittenTwice(own: Doc, transaction: Transaction, recent: RecentEdits): boolean {
   const isOthers = ({ id, deleted }: Item) => !deleted && id.client !== own.clientID;
-  /** By this person's: those of others that are the same. */
+  /** This person's letters, each with one of others that is the same. */
   const doubles = new Map<Item, Item>();
   for (const { _start } of transaction.changed.keys()) {
     const [mine, come]: [Item[], Item[]] = [[], []];

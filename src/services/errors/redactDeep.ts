@@ -28,7 +28,9 @@ function redactText(text: string): string {
   return redactDiagnosticsText(text.replace(/(\bhttps?:\/\/[^\s"'<>?#]+)[?#][^\s"'<>):]*/g, "$1"));
 }
 
-/** In text a secret is known by the name in front of it; in a record that name is the key. */
+/**
+ * Whether a key names a secret. In text a secret is known by the name in front of it; in a record that name is the key.
+ */
 function namesSecret(key: string): boolean {
   const probe = `${key}=probe`;
   return redactDiagnosticsText(probe) !== probe;

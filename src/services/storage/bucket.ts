@@ -5,7 +5,7 @@ export interface StorageBucket {
   category: BucketCategory;
   group: BucketGroup;
   displayName: string;
-  /** One sentence for the user. */
+  /** What the bucket holds, in one sentence for the user. */
   description: string;
   sizeFn: () => Promise<BucketSize>;
   listFn?: () => Promise<BucketItem[]>;

@@ -12,7 +12,7 @@ import { directUploadApi, type UploadTarget } from "./storageApi.ts";
 
 export interface PendingUploadRecord extends UploadTarget {
   objectKey: string;
-  /** Only the person who sent it may confirm it. */
+  /** The person who sent the file: only they may confirm it. */
   userId: string | null;
   timestamp: number;
   retryCount: number;

@@ -35,7 +35,7 @@ export async function withUploadRetry<Result>(
   }
 }
 
-/** These say the same however often one asks; a transfer that was too slow would only be so again. */
+/** Errors that say the same however often one asks; a transfer that was too slow would only be so again. */
 const FINAL_ERRORS = [
   AddressExpiredError,
   UploadCancelledError,

@@ -74,7 +74,10 @@ async function putObjectThroughHost({ url, file, contentType, onProgress, signal
   }
 }
 
-/** One that was changed or moved since it was chosen would look like a network that is down. */
+/**
+ * Checks that a file can still be read. One that was changed or moved since it was chosen would look like a network
+ * that is down.
+ */
 async function checkReadable(file: Blob): Promise<void> {
   try {
     await file.slice(0, 1).arrayBuffer();

@@ -98,7 +98,7 @@ function successor(scope: TabScope, remaining: readonly string[]): string | null
   return nextTo(scope.order.indexOf(activeKey), remaining);
 }
 
-/** What stands now where the lost one stood. */
+/** The tab that stands now where the lost one stood. */
 const nextTo = (place: number, remaining: readonly string[]) =>
   place < 0 ? null : (remaining[Math.min(place, remaining.length - 1)] ?? null);
 
@@ -136,7 +136,7 @@ export function withTabInPlace(scope: TabScope, tabKey: string, replacedKey: str
 
 /** More than anybody remembers having closed. */
 const MOST_CLOSED = 20;
-/** One of those that stood to its left is likely to be there still. */
+/** How many neighbours a closed tab remembers: one of those that stood to its left is likely to be there still. */
 const MOST_NEIGHBOURS = 10;
 
 /** Remembers the tab that was closed, and where it stood `before`. */

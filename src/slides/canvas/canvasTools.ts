@@ -39,7 +39,7 @@ export interface CanvasTools {
   live: StoreApi<CanvasLive>;
   /** The canvas itself. */
   viewport: () => HTMLElement;
-  /** To be told of it. */
+  /** Tells the tools in which element the page shows. */
   attach: (viewport: HTMLElement | null) => void;
   /** What the mouse is doing; whoever may no longer edit has it given up. */
   running: { cancel?: (() => void) | undefined };
@@ -208,7 +208,7 @@ export function writeDrafts(
   { deck }: CanvasTools,
   before: readonly SlideElement[],
   drafts: Drafts,
-  /** Of changes that follow each other quickly, all are one step. */
+  /** Whether the change is one of several that follow each other quickly: all of them are one step. */
   { isSeries = false } = {},
 ): void {
   const changes = before.flatMap((element) => {

@@ -6,7 +6,7 @@ export interface SlidePeer {
   userColor?: string;
   userType: "user" | "agent";
   pageId: string;
-  /** What they have selected there. */
+  /** The elements that the person has selected there. */
   elementIds: readonly string[];
   /** The element in which they are writing. */
   editing?: string;

@@ -8,7 +8,7 @@ import { findFaults } from "./faults.ts";
 
 declare global {
   interface Window {
-    /** Of the hidden page, once all of it is drawn. */
+    /** What the backend can ask of the hidden page, once all of it is drawn. */
     drawing?: DrawingCommands;
   }
 }
@@ -53,7 +53,7 @@ const EXTENSIONS: Readonly<Record<string, string>> = {
   "x-wav": "wav",
 };
 
-/** Of stored files, whose addresses don't say it. */
+/** The ending of a stored file, whose address doesn't say it. */
 function extensionIn({ assets }: SlideProject, src: string): string | undefined {
   const type = src.startsWith(STORED_ASSET) ? assets[src.slice(STORED_ASSET.length)]?.type : undefined;
   const subtype = type?.split("/")[1]?.toLowerCase();

@@ -75,7 +75,7 @@ function missingRoom(words: HTMLElement): number {
     : words.scrollHeight - (box.clientHeight - parseFloat(paddingTop) - parseFloat(paddingBottom));
 }
 
-/** Of words that are lost on what they lie on. */
+/** The colour of words that are lost on what they lie on. */
 function faintColor(words: HTMLElement, id: string, page: SlidePage, theme: SlideTheme): string | undefined {
   const elements = [...(page.masterElements ?? []), ...page.elements];
   const at = elements.findIndex((element) => element.id === id);

@@ -8,7 +8,7 @@ import { useOverlayContainer } from "#src/ui/overlayContainer.tsx";
 import { Toolbar, ToolbarItem } from "#src/ui/toolbar.tsx";
 
 export interface ElementToolbarProps {
-  /** What it belongs to. */
+  /** The element to which the toolbar belongs. */
   anchorRef: RefObject<Element | null>;
   label: string;
   /** Each in a `ToolbarItem`. */

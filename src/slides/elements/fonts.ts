@@ -38,7 +38,10 @@ const ownFirst = (family: string) => `${quoted(deckFaceName(family))}, ${quoted(
 
 const GENERIC = /^(?:serif|sans-serif|monospace|cursive|fantasy|system-ui|ui-\w+(?:-\w+)?|inherit)$/i;
 
-/** No font has this name. What stands behind it is drawn, but not part of the text. */
+/**
+ * Stands for the fonts behind the chosen one. No font has this name; what stands behind it is drawn, but not part of
+ * the text.
+ */
 const ELSE = "deck-else";
 
 /** A list of fonts from a text, as it is drawn. */

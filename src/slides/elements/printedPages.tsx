@@ -6,7 +6,7 @@ const PAPER_BELOW_PX = 1;
 
 interface PrintedPagesProps {
   presentation: Presentation;
-  /** Of its pages, where they are only some of a deck. */
+  /** The numbers of the pages, where they are only some of a deck. */
   numbers?: readonly number[];
   /** Of pages that aren't here, to which links lead all the same: on paper, a link to nothing is none. */
   elsewhere?: readonly number[];

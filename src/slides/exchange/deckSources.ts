@@ -10,7 +10,7 @@ import { STORED_ASSET } from "../elements/assets.ts";
 import { normalizeEmbeddedFonts } from "../fonts/deckFonts.ts";
 import { useOwnPictures } from "../store/ownPictures.ts";
 
-/** Of pictures, films and sounds, wherever they stand in a deck. */
+/** The fields that name pictures, films and sounds, wherever they stand in a deck. */
 const FIELDS = ["src", "poster", "pattern", "rasterSrc", "thumbnail"];
 const DATA = /^data:((?:image|video|audio)\/([\w.-]+)[\w.+-]*);base64,/i;
 

@@ -16,9 +16,9 @@ import { createPdfExportProgressOverlay } from "./pdfOverlay.ts";
 
 export interface OpenedDeck {
   session: SlideSession;
-  /** As the person sees it now. */
+  /** The deck as the person sees it now. */
   presentation: () => Presentation | null;
-  /** Where the window loads its pictures. */
+  /** Where the window loads the deck's pictures. */
   addressOf: AssetAddress;
 }
 
@@ -94,7 +94,7 @@ async function makeFile(deck: OpenedDeck, format: SlideExportFormat): Promise<Ma
 
 const MADE_HERE: readonly SlideExportFormat[] = ["pptx", "pdf"];
 
-/** There is no browser that draws, or nobody answers. */
+/** Whether the window can export by itself when the server can't: there is no browser that draws, or nobody answers. */
 const canHelpItself = (error: unknown, format: SlideExportFormat) =>
   MADE_HERE.includes(format) &&
   error instanceof ApiError &&

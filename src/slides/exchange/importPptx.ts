@@ -145,7 +145,7 @@ function readPackage(entries: Entries, fileName = ""): PptxImportResult {
   };
 }
 
-/** In the order in which they are shown; one that the list lacks comes last. */
+/** The paths of the slides in the order in which they are shown; one that the list lacks comes last. */
 function slidesOf(presentation: string, relationships: string): string[] {
   const paths = new Map(
     [...relationshipsIn(relationships)].flatMap(([id, { target }]) => {

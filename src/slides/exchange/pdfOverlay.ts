@@ -4,7 +4,7 @@ export interface PdfExportProgressOverlay {
   /** To be put into the page, and taken out at the end. */
   root: HTMLElement;
   update(done: number, total: number): void;
-  /** While nobody can say how far it is, the bar only moves. */
+  /** Shows that the export goes on, while nobody can say how far it is: the bar only moves. */
   wait(about: string): void;
   showError(message: string): void;
 }

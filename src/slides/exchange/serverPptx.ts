@@ -69,7 +69,7 @@ async function parseOnServer(file: File): Promise<PptxImportResult> {
   };
 }
 
-/** As a deck keeps them. Whoever draws it makes them known to the page, and only there. */
+/** The fonts of a file as a deck keeps them. Whoever draws it makes them known to the page, and only there. */
 function fontsOf({ embedded_fonts, theme_fonts, assets = {} }: ParsedPptx): SlideFonts {
   const fileAt = new Map(Object.entries(assets).map(([id, { url }]) => [url, ASSET_PREFIX + id]));
   return {

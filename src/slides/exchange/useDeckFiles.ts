@@ -45,7 +45,7 @@ export function useDeckFiles() {
     field.click();
   };
 
-  /** With its pictures and fonts inside, so that it opens anywhere. */
+  /** Saves the deck with its pictures and fonts inside, so that it opens anywhere. */
   const save = async () => {
     const { presentation } = store.getState();
     if (!presentation) return;

@@ -197,7 +197,7 @@ function fontsIn(element: SlideElement): (string | undefined)[] {
   return [];
 }
 
-/** Only the first font of a list is the one that was meant. */
+/** The fonts that a text names. Only the first one of a list is the one that was meant. */
 function fontsInHtml(html = ""): string[] {
   const styles = html.matchAll(/font-family:\s*((?:&quot;|[^;"<>])+)/gi);
   const faces = html.matchAll(/<font[^>]*\sface="([^"]+)"/gi);

@@ -5,16 +5,16 @@ import { containsCjk, type FontCategory, type FontRegistryEntry } from "./regist
 /** A row in a list of fonts. */
 export interface FontOption {
   label: string;
-  /** As elements name it; "" for none of their own. */
+  /** The font as elements name it; "" for none of their own. */
   value: string;
-  /** In words. */
+  /** The name of the group, in words. */
   group?: string;
 }
 
 type GroupKey = `kivslide:font.${"document" | FontCategory}`;
 export type Translate = (key: TextKey) => string;
 
-/** In this order. */
+/** The groups of fonts in the order in which they are offered. */
 const GROUPS: readonly GroupKey[] = [
   "kivslide:font.document",
   "kivslide:font.chinese",
@@ -23,7 +23,7 @@ const GROUPS: readonly GroupKey[] = [
   "kivslide:font.monospace",
 ];
 
-/** Where nobody can tell which fonts there are. */
+/** The fonts that are offered where nobody can tell which there are. */
 const USUAL_FONTS = `
   Microsoft YaHei, PingFang SC, SimSun, KaiTi, Arial, Calibri, Verdana, Times New Roman, Georgia,
   Courier New, Consolas`

@@ -29,7 +29,10 @@ function textIn(element: SlideElement): string {
 
 const faces = new Map<string, FontFace[]>();
 
-/** All texts fall back on the fonts for Chinese by their plain names; other faces are for decks alone. */
+/**
+ * The name of a font for decks. All texts fall back on the fonts for Chinese by their plain names; other faces are for
+ * decks alone.
+ */
 const faceNameOf = (family: string) =>
   getCjkFonts().some((font) => font.family === family) ? family : deckFaceName(family);
 

@@ -27,7 +27,7 @@ interface ScannedFont {
 }
 
 export interface FontScanResult {
-  /** By the address of their files. */
+  /** The fonts by the address of their files. */
   fonts: Map<string, ScannedFont>;
   allText: string;
   hasCjk: boolean;
@@ -249,7 +249,7 @@ function noteFailure(family: string): void {
   fontFailureMemory.set(family, { count, lastAttempt: Date.now() });
 }
 
-/** After each failure it waits twice as long, and after the third for good. */
+/** Whether a font that failed waits. After each failure it does so twice as long, and after the third for good. */
 function isBlocked(family: string): boolean {
   const failure = fontFailureMemory.get(family);
   if (!failure) return false;

@@ -5,12 +5,12 @@ export { INTER_URL, NOTO_SANS_SC_URL };
 
 /** A font that decks may use whether or not it is installed. */
 export interface FontRegistryEntry {
-  /** By which it is found, too, in letters of any size. */
+  /** The font's name, by which it is found, too, in letters of any size. */
   family: string;
   category: FontCategory;
-  /** At least one. */
+  /** The weights that the font has, at least one. */
   weights: readonly number[];
-  /** Of its file; "{weight}" in it stands for the weight. */
+  /** The address of the font's file; "{weight}" in it stands for the weight. */
   urlPattern: string;
   /** Made for Chinese, Japanese or Korean text. */
   cjk?: boolean;

@@ -11,7 +11,7 @@ export interface SlideFontOptions {
   fonts: FontOption[];
   /** To be called when the list opens by a press: only then may the browser tell which fonts there are. */
   lookAround(): void;
-  /** Before texts get this font. */
+  /** Loads a font before texts get it. */
   ensureLoaded(family: string): Promise<boolean>;
 }
 

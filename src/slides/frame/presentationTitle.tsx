@@ -21,7 +21,7 @@ export function PresentationTitle({ canEdit }: { canEdit: boolean }) {
   const stored = useSlideEditorStore(({ presentation }) => presentation?.name);
   const name = stored || t("untitled", "未命名演示文稿");
   const [written, setWritten] = useState<string | null>(null);
-  /** With this the field began: others may rename the deck while it is open. */
+  /** The name with which the field began: others may rename the deck while it is open. */
   const [begun, setBegun] = useState(name);
   const isWriting = written !== null;
   const button = useRef<HTMLButtonElement>(null);

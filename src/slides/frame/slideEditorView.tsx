@@ -33,7 +33,7 @@ export interface SlideEditorViewProps extends Pick<
   overCanvas?: ReactNode;
   /** Others who have the deck open. */
   remotePeers?: readonly CollabPeer[];
-  /** Of the show, such as the screen on which it appears. */
+  /** Options of the show, such as the screen on which it appears. */
   fullscreenOptions?: FullscreenOptions;
   /** Stays open as long as the deck is shown, whoever deletes it meanwhile. */
   tabKey?: string;
@@ -43,7 +43,7 @@ export interface SlideEditorViewProps extends Pick<
 
 const SlideShow = late(async () => ({ default: (await import("../show/slideShow.tsx")).SlideShow }));
 
-/** What stands in the place of a low part that failed takes no more room than it needs. */
+/** Styles what stands in the place of a low part that failed: it takes no more room than it needs. */
 const LOW = "h-auto shrink-0";
 
 /** Below this width the panel lies over the page. */
@@ -172,7 +172,7 @@ function useChangeReports(onChange: ((presentation: Presentation) => void) | und
   }, [store, isAsked]);
 }
 
-/** Where somebody is, they tell themselves; whoever has just come hasn't yet. */
+/** A person who edits the deck, too. Where somebody is, they tell themselves; whoever has just come hasn't yet. */
 function toSlidePeer({ user, cursor }: CollabPeer): SlidePeer[] {
   const { pageId, elementIds, editing, cell, notes } = (cursor ?? {}) as Partial<SlidePeer>;
   if (typeof pageId !== "string") return [];

@@ -16,7 +16,7 @@ import { scopeSessionId } from "#src/shell/conversationScopes.ts";
 export interface PptSelectionReference {
   documentId: string;
   title: string;
-  /** From 0. */
+  /** The number of the slide, from 0. */
   slideIndex: number;
   elementIds: readonly string[];
   /** The agent shall make a picture that takes their place. */

@@ -41,7 +41,7 @@ ensureLatexRendererRegistered();
 
 export interface SlideEditorHostProps {
   projectId: string;
-  /** By default the one in which the workbench acts. */
+  /** The deck's organisation; by default the one in which the workbench acts. */
   organizationId?: string | undefined;
   isPaneActive?: boolean;
   /** False while another tab lies over it. */

@@ -11,7 +11,7 @@ export interface PanelButtonProps {
   title: string;
   onClick: () => void;
   disabled?: boolean;
-  /** Its icon. */
+  /** The button's icon. */
   children: ReactNode;
 }
 
@@ -62,7 +62,7 @@ export const FieldGrid = ({ cols = 1, children }: { cols?: 1 | 2 | 3 | 4; childr
 
 export interface SegmentedControlProps<Value extends string> {
   value: Value;
-  /** Of one with an icon, the label is only read out. */
+  /** The choices. Of one with an icon, the label is only read out. */
   options: readonly { value: Value; label: string; icon?: ReactNode; title?: string }[];
   onChange: (value: Value) => void;
   className?: string;

@@ -18,7 +18,7 @@ export interface NumberComboFieldProps extends Pick<
   /** Nothing when the person has emptied the field. */
   onChange: (value: number | undefined) => void;
   presets: readonly NumberPreset[];
-  /** Its unit. */
+  /** The number's unit. */
   suffix?: string;
 }
 

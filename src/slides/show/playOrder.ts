@@ -5,7 +5,7 @@ export interface PlayStep<Effect> {
   effects: readonly Effect[];
   /** Milliseconds after the click. */
   offset: number;
-  /** Until the last of them has ended. */
+  /** How long it takes until the last effect of the step has ended. */
   length: number;
 }
 

@@ -9,9 +9,9 @@ export interface ShowElementProps {
   element: SlideElement;
   visible: boolean;
   animating?: boolean;
-  /** Those that it plays while `animating`, else all that it has. */
+  /** The animations that the element plays while `animating`, else all that it has. */
   animations?: readonly SlideAnimation[];
-  /** On a page that waits beside the one that shows, nothing plays. */
+  /** Whether the element is on a page that waits beside the one that shows: nothing plays there. */
   isWaiting?: boolean;
   onActivateLink: (link: ElementLink) => void;
 }

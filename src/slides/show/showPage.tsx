@@ -11,7 +11,7 @@ export interface ShowPageProps extends Pick<Presentation, "theme" | "canvasWidth
   begun: number;
   /** The last of them is playing. */
   isPlaying?: boolean;
-  /** It stands ready beside the page that shows. */
+  /** Whether the page stands ready beside the one that shows. */
   isWaiting?: boolean;
   onActivateLink: (link: ElementLink) => void;
 }

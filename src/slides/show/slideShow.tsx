@@ -41,7 +41,7 @@ import "./show.css";
 export interface SlideShowProps {
   /** What others change meanwhile shows at once. */
   presentation: Presentation;
-  /** Without one, the first page that isn't hidden. */
+  /** The page to begin with. Without it, the first one that isn't hidden. */
   startIndex?: number | undefined;
   onEnd: () => void;
   fullscreenOptions?: FullscreenOptions | undefined;

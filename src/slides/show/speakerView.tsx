@@ -9,7 +9,7 @@ import { keepFocus, type ShowCommand } from "./showKeys.ts";
 import { dressWindow } from "./speakerWindow.ts";
 
 export interface SpeakerViewProps {
-  /** Where it stands: `openSpeakerWindow()`. */
+  /** The window in which the view stands: `openSpeakerWindow()`. */
   view: Window;
   presentation: Presentation;
   index: number;

@@ -41,7 +41,7 @@ type EditingActions = Pick<
 export function editingActions({ get, set, edit, editPages }: StoreTools): EditingActions {
   const currentPage = () => get().presentation?.pages[get().currentPageIndex] ?? null;
 
-  /** Of the deck on screen, or of one that this pane has shown before. */
+  /** Sets how saving goes, for the deck on screen, or for one that this pane has shown before. */
   const setSaveStatus: SlideEditorActions["setSaveStatus"] = (status, error = null, projectId) => {
     const { presentation, saveStatus, _projectSaveState } = get();
     const id = projectId ?? presentation?.id;

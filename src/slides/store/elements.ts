@@ -7,7 +7,7 @@ import type { SlideEditorActions, StoreTools } from "./state.ts";
 /** How far a copy lies from its original. */
 const COPY_OFFSET = 20;
 
-/** As this window has made them; from others come other objects. */
+/** Elements as this window has made them; from others come other objects. */
 const made = new WeakSet<SlideElement>();
 
 /** Whether the person has just changed the element. What follows from that is written here alone. */

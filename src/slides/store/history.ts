@@ -2,7 +2,7 @@ import { createStore } from "zustand";
 import type { SlidePage } from "#protocol/slides/model.ts";
 
 const MAX_STEPS = 50;
-/** One drag, or one series of letters, is one step. */
+/** How long a pause ends a step: one drag, or one series of letters, is one. */
 const QUIET_MS = 500;
 
 type Pages = readonly SlidePage[];
@@ -29,13 +29,17 @@ export interface SlideHistoryStore {
   pushSnapshot(pages: Pages): void;
   /** For what goes on, such as dragging: the first call of a series counts. */
   pushSnapshotDebounced(pages: Pages): void;
-  /** What the program writes next follows from the person's last step, and goes back with it. */
+  /**
+   * Joins what the program writes next with the person's last step, from which it follows and with which it goes back.
+   */
   joinStep(): void;
   /** The pages to apply; null where there is nothing to do, or where the shared document has done it. */
   undo(currentPages: Pages): Pages | null;
   redo(currentPages: Pages): Pages | null;
   clear(): void;
-  /** While the deck is edited together, each person undoes only what they did themselves. */
+  /**
+   * Sets the history that counts while the deck is edited together: each person undoes only what they did themselves.
+   */
   setCollabUndoRedo(history: CollabHistory | null): void;
   /** The shared history has changed; buttons look again. */
   refresh(): void;

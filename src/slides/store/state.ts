@@ -43,7 +43,7 @@ export const DEFAULT_EDITOR_CONFIG: SlideEditorConfig = {
 export interface SlideEditorState {
   presentation: Presentation | null;
   currentPageIndex: number;
-  /** On the current page, in its order. */
+  /** The selected elements on the current page, in its order. */
   selectedElementIds: readonly string[];
   zoom: number;
   /** How far the page's middle lies from that of the canvas, in pixels of the screen. */
@@ -62,7 +62,7 @@ export interface SlideEditorState {
   saveStatus: SlideSaveStatus;
   saveError: string | null;
   editorConfig: SlideEditorConfig;
-  /** Of decks that this pane has shown before, by their id. */
+  /** How saving goes with decks that this pane has shown before, by their id. */
   _projectSaveState: Readonly<Record<string, ProjectSaveState>>;
   /** What the server said at the last save. */
   version: number;
@@ -75,7 +75,7 @@ export interface SlideEditorActions {
   pageCount(): number;
 
   setPresentation(presentation: Presentation): void;
-  /** Those of another deck, from which something comes that needs them. */
+  /** Brings fonts of another deck, from which something comes that needs them. */
   bringFonts(fonts: readonly SlideFont[]): void;
   updatePresentationMeta(changes: Partial<Omit<Presentation, "id" | "pages">>): void;
   reset(): void;
@@ -131,7 +131,7 @@ export interface SlideEditorActions {
   removeAnimation(id: string): void;
   reorderAnimations(from: number, to: number): void;
 
-  /** Of a group, all of it. */
+  /** Selects an element; of a group, all of it. */
   selectElement(id: string, additive?: boolean): void;
   selectElements(ids: readonly string[]): void;
   selectAll(): void;

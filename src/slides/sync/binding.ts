@@ -28,7 +28,7 @@ export function bindDeck(
   { projectId, mayEdit }: { projectId: string; mayEdit(): boolean },
 ): () => void {
   const { pages, pageOrder, meta, files } = slideDocument(document);
-  /** By this the document knows what comes from this pane: another one may show the same deck. */
+  /** Marks what comes from this pane in the document: another one may show the same deck. */
   const origin = {};
   /** What both have. */
   let known = readDeck(document, projectId);
@@ -137,7 +137,7 @@ function fieldsIn({ name, theme, canvas, fonts }: SlideDocumentMeta, before: Dec
   };
 }
 
-/** After a reload most pages are as they were, and needn't be drawn anew. */
+/** Pages with the objects that are known already. After a reload most are as they were, and needn't be drawn anew. */
 function withKnownPages(pages: readonly SlidePage[], before: readonly SlidePage[]): SlidePage[] {
   const known = new Map(before.map((page) => [page.id, page]));
   return pages.map((page) => (isSame(known.get(page.id), page) ? known.get(page.id)! : page));

@@ -35,7 +35,7 @@ export interface SlideSession {
   hasEnded(): boolean;
 }
 
-/** So long the live connection has to bring the first pages, before they are read by a request. */
+/** How long the live connection has to bring the first pages, before they are read by a request. */
 const FIRST_PAGES_MS = 5_000;
 /** For whoever closes a tab or the window. */
 const SETTLE_MS = 10_000;
@@ -122,7 +122,7 @@ export function createSession(
     live?.follow();
   }
 
-  /** Those that the server lacks, as far as this window knows. */
+  /** The pages that the server lacks, as far as this window knows. */
   function ownPages() {
     const deck = shown();
     if (!deck || !confirmed) return deck?.pages ?? [];
@@ -218,7 +218,7 @@ export function createSession(
   }
 
   const readPages = () => void saved?.heard().catch((error: unknown) => log.warn("newer pages wait:", error));
-  /** Who may do what with it may have changed, or it is back from the trash. */
+  /** Asks for the deck's rights anew: who may do what with it may have changed, or it is back from the trash. */
   const readRights = () => {
     const isClosed = !["loading", "ready"].includes(store.getState().status);
     if (isClosed) return retry();

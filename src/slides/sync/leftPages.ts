@@ -15,7 +15,7 @@ import { isConflict } from "./persistence.ts";
 
 /** What somebody has changed in a deck and no server has. */
 export interface LeftPages {
-  /** Of the window's work on it: each has its own, and brings it to the server while it is there. */
+  /** The id of the window's work on the deck: each has its own, and brings it to the server while it is there. */
   id: string;
   projectId: string;
   pages: ProjectPage[];

@@ -10,7 +10,7 @@ import { sendLeftPages } from "./leftPages.ts";
 import { lostSince, watchOfflineWords, watchReplacedWords } from "./offlineWords.ts";
 
 interface Owner {
-  /** There are pages in it. */
+  /** Shows the document, once there are pages in it. */
   showDocument(document: Doc): void;
   /** The connection stays closed though the server answers. `hadLeft`: other windows have left pages that it lacks. */
   giveWay(hadLeft: boolean): void;
@@ -18,7 +18,7 @@ interface Owner {
   confirmed(): void;
   /** Pages with words that didn't last. */
   keepLost(pages: readonly SlidePage[]): void;
-  /** This person may only read by now: keeps what they did before they heard of it. */
+  /** Keeps what this person did before they heard that they may only read. */
   keepRefused(): Promise<void>;
   follow(state: CollabProviderState): void;
 }

@@ -32,7 +32,7 @@ export interface SlideSaveContext {
   mustSendFonts: boolean;
   baseline: SlideSaveBaseline | null;
   savedMeta: { name: string; themeFingerprint: string } | null;
-  /** Of the server's deck, as this window knows it: it refuses to write over a later one. */
+  /** The version of the server's deck, as this window knows it: it refuses to write over a later one. */
   version?: number | undefined;
   /** Where a deck without a project shall lie. */
   scope?(): { organizationId: string | null; spaceId: string | null };

@@ -10,7 +10,7 @@ interface SlideCursor {
   elementIds: readonly string[];
   /** The element in which they are writing: its text goes as a whole, so nobody else writes there meanwhile. */
   editing?: string;
-  /** Of a table only this cell. */
+  /** The only cell of a table in which the person is. */
   cell?: string;
   /** The page to whose notes they are writing, which go as a whole, too. */
   notes?: string;

@@ -40,7 +40,7 @@ export async function reuploadOfflineImages(
   return { success, total: pending?.length ?? 0 };
 }
 
-/** It may have been deleted or uploaded meanwhile. */
+/** Puts a stored picture in the place of one that waited, which may have been deleted or uploaded meanwhile. */
 function replace({ getState, setState }: DeckStore, id: string, src: string): void {
   const { presentation } = getState();
   if (!presentation?.pages.some(({ elements }) => elements.some((each) => each.id === id && isPending(each))))

@@ -34,7 +34,7 @@ interface Road {
   change(state: Partial<SlideSessionState>): void;
   /** The deck as the panes show it; nothing before they do. */
   shown(): Presentation | null;
-  /** From now on the panes edit this one. */
+  /** Has the panes edit this document from now on. */
   showDocument(document: Doc): void;
   takeProject(project: SlideProject): void;
   /** What the live connection holds back must not come a second time. */
@@ -181,7 +181,7 @@ export function takeSavedRoad(
     toast.error(reason, { duration: NOTICE_MS });
   }
 
-  /** For the next window, should this one end before the server has it. */
+  /** Leaves the pages for the next window, should this one end before the server has them. */
   async function leave(): Promise<void> {
     const own = road.shown();
     if (!own || !context.baseline) return;

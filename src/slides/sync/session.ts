@@ -69,7 +69,7 @@ function open(paneKey: string, projectId: string, organizationId: string): Pane 
   return { deck, session, holders: 0, end: () => endings.forEach((end) => end()) };
 }
 
-/** After a reload the window shows the page that it showed before. */
+/** Keeps the page on screen, so that the window shows it again after a reload. */
 function keepPage({ store }: Deck, projectId: string): () => void {
   const name = `slides/${projectId}`;
   let pageId = readFromWindow(name);

@@ -4,7 +4,7 @@ import type { Participant } from "#src/sharing/presenceAvatars.tsx";
 import type { SlideSaveStatus } from "../store/state.ts";
 
 export interface SlideSessionState {
-  /** There are pages from "ready" on; the others after it keep what was shown. */
+  /** How the deck stands. There are pages from "ready" on; the others after it keep what was shown. */
   status: "loading" | "ready" | "denied" | "refused" | "gone" | "failed";
   /** Why it isn't open, in words. */
   failure: string;
@@ -12,7 +12,7 @@ export interface SlideSessionState {
   document: Doc | null;
   /** "saved": pages travel by requests while the live connection is closed. */
   link: "live" | "saved";
-  /** Without its pages. */
+  /** The deck's record without its pages. */
   project: SlideProject | null;
   canEdit: boolean;
   saveStatus: SlideSaveStatus;

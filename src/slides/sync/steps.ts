@@ -4,7 +4,7 @@ import { takeStep } from "#src/realtime/ownSteps.ts";
 import type { Deck } from "../store/deck.ts";
 import type { SlideEditorStore } from "../store/state.ts";
 
-/** What is done within half a second is one step, unless it begins one of its own. */
+/** How long after a change the next one belongs to the same step, unless it begins one of its own. */
 const ONE_STEP_MS = 500;
 
 /** Where the person was, on one page and with these elements chosen. */

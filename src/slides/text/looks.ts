@@ -18,7 +18,7 @@ import { hexColors } from "./storedHtml.ts";
 
 type Styles = Readonly<Record<string, string>>;
 
-/** These have a mark of their own, or say how a list is marked. */
+/** Styles that have a mark of their own, or say how a list is marked. */
 const OF_MARKS = ["font-style", "text-decoration", "text-decoration-line", "vertical-align"];
 const INDENTS = { paddingLeft: "padding-left", textIndent: "text-indent" };
 const WORD_STYLES = SLIDE_TEXT_STYLES.filter(
@@ -27,7 +27,7 @@ const WORD_STYLES = SLIDE_TEXT_STYLES.filter(
 
 const camel = (name: string) => name.replace(/-(\w)/g, (_, letter: string) => letter.toUpperCase());
 
-/** One attribute for each, `fontSize` for "font-size", null while it isn't set. */
+/** Attributes for these styles, one for each: `fontSize` for "font-size", null while it isn't set. */
 function styleAttributes(names: readonly string[], read = readStyle): Record<string, Attribute> {
   return Object.fromEntries(
     names.map((name) => [
@@ -99,7 +99,7 @@ const WordStyle = Mark.create({
   renderHTML: ({ HTMLAttributes }) => ["span", HTMLAttributes, 0],
 });
 
-/** Which page this is: the digits change with the page's place, and what is typed behind them doesn't. */
+/** Marks the number of the page: the digits change with the page's place, and what is typed behind them doesn't. */
 const PageNumber = Mark.create({
   name: "pageNumber",
   inclusive: false,

@@ -92,7 +92,7 @@ function changeParts(transaction: Transaction, before: Node, next: Node, start: 
 interface Followed {
   /** What has become of each part; nothing where it was deleted. */
   kept: (Node | undefined)[];
-  /** What is new before the part with this number. */
+  /** New parts, by the number of the one before which they stand. */
   added: Record<number, Node[]>;
 }
 
@@ -147,7 +147,7 @@ function pairsOf(
 
 const isSame: Alike = (one, other) => (one.isText ? other.isText && one.text === other.text : one.eq(other));
 
-/** At least half of the words of the shorter one are in both. */
+/** Whether two texts are alike: at least half of the words of the shorter one are in both. */
 const isSimilar: Alike = (one, other) => {
   if (one.isText || other.isText) return false;
   const [few, many] = [one, other].map(wordsOf).toSorted((a, b) => a.size - b.size) as [
@@ -157,10 +157,12 @@ const isSimilar: Alike = (one, other) => {
   return few.size > 0 && [...few].filter((word) => many.has(word)).length * 2 >= few.size;
 };
 
-/** What stands in the place of a paragraph is that one, rewritten; words are never others. */
+/** Whether a part is another one rewritten: what stands in the place of a paragraph is; words never are. */
 const isRewritten: Alike = (one, other) => !one.isText && !other.isText;
 
-/** Of a paragraph its words, one by one; letters of languages that put no spaces between words, too. */
+/**
+ * The parts of a text; of a paragraph its words, one by one, and letters of languages that put no spaces between words.
+ */
 function partsOf(node: Node): Node[] {
   return node.children.flatMap((child) => {
     if (!child.isText) return child;

@@ -20,7 +20,7 @@ export interface TextEditingOptions {
   initial: string;
   /** Puts the words into the deck; they are a step to undo already. */
   save: (html: string) => void;
-  /** What is written, for those who hear it. */
+  /** What is written there, for those who hear it. */
   label: string;
   /** Whether the first letter takes the place of all that stands there. */
   isReplaced?: boolean;

@@ -17,7 +17,7 @@ interface CellValueContentProps {
 }
 
 const MOST_STARS = 10;
-/** In one line. */
+/** How many values show in one line. */
 const MOST_CHIPS = 2;
 
 /** A cell as cards, lists and the history show it: to be read, not to be edited. */

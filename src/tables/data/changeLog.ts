@@ -19,7 +19,7 @@ export interface FieldChange {
 
 /** What one person or agent did at once: an entry of the history. */
 export interface OperationGroup {
-  /** Of its latest operation. */
+  /** The id of the group's latest operation. */
   id: string;
   /** The latest first. */
   operations: readonly HistoryOperation[];

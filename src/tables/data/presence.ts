@@ -24,7 +24,9 @@ export function broadcastCellFocus({ id, session }: TableSurface, place: OwnPlac
   }
 }
 
-/** Of somebody who writes there, not of who only looks: once, until one of them has moved. */
+/**
+ * Warns somebody who writes in a cell of others there, not somebody who only looks: once, until one of them has moved.
+ */
 function warnOfOthers(session: TableSession, { recordId, fieldId }: OwnPlace): void {
   const { people } = session.store.getState();
   const other = people.find(

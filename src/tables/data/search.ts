@@ -30,7 +30,7 @@ const PAGE = 200;
 /** Whoever comes so near to the last hit that was read will soon want more. */
 const NEAR = 20;
 const TYPING_MS = 250;
-/** While others work, what is found follows at this distance. */
+/** How long after a change by others the search is made anew. */
 const READ_AGAIN_MS = 2_000;
 
 const log = createLogger("CellSearch");
@@ -111,7 +111,7 @@ export function createCellSearch(surface: TableSurface): CellSearch {
     return { hits, total: counted?.total_count ?? skip + hits.length };
   }
 
-  /** One page at a time. */
+  /** Reads more hits, one page at a time. */
   function readMore(): Promise<void> {
     const isCurrent = runs.watch();
     more ??= read(store.getState().hits.length, PAGE)

@@ -1,7 +1,10 @@
 import { delay } from "#src/services/flow.ts";
 import { openTable } from "./session.ts";
 
-/** Its connection comes a moment after the table, and says then which edits didn't last. */
+/**
+ * How long a table's connection is waited for: it comes a moment after the table, and says then which edits didn't
+ * last.
+ */
 const UNTIL_LEVEL_MS = 15_000;
 
 /** Brings what somebody did in a table to the server, though they have closed its tab since. */

@@ -88,7 +88,7 @@ export interface TableServer {
   showPlace?(place: OwnPlace | null): void;
   /** The person doesn't want to wait for the connection. */
   retry?(): void;
-  /** What this computer has of the table, which from then on answers what is read, until `info` does. */
+  /** Opens what this computer has of the table, which from then on answers what is read, until `info` does. */
   openKept?(): Promise<TableStructure | undefined>;
 }
 
@@ -112,7 +112,7 @@ export interface ServerListener {
   onComments(recordId: string | null): void;
   /** Something else answers from now on: what is held counts as older than whatever comes. */
   onReplaced(version: number): void;
-  /** What the person wrote, and what doesn't stand there for this reason. */
+  /** Told what the person wrote, and what doesn't stand there for this reason. */
   onLost(cells: readonly LostCell[], reason: string): void;
 }
 
@@ -122,7 +122,7 @@ export function createTableServer(tableId: string, parentDocumentId: string | nu
     ? { headers: { "X-Norvane-Parent-Document-Id": parentDocumentId } }
     : undefined;
 
-  /** It may have been done all the same: asked for again, it is the same step. */
+  /** A step without an answer. It may have been done all the same: asked for again, it is the same step. */
   let unanswered: { step: string; id: string } | undefined;
   async function takeStep(step: "undo" | "redo", endpoint: ReturnType<typeof UNDO_REDO.UNDO>) {
     const id = unanswered?.step === step ? unanswered.id : newId();

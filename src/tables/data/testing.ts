@@ -15,7 +15,7 @@ export interface TestServer extends TableServer {
   delayMs: number;
   /** Nothing answers. */
   isSilent: boolean;
-  /** What was asked, in its order: "page", "update", … */
+  /** What was asked of the server, in its order: "page", "update", … */
   readonly requests: string[];
   /** Refuses to write into a cell, in words. */
   refuses(recordId: string, fieldId: string, value: unknown): string | undefined;
@@ -23,7 +23,7 @@ export interface TestServer extends TableServer {
   editAsOther(recordId: string, fieldId: string, value: CellValue, isHeard?: boolean): void;
   /** Whether anybody tells what others do; requests are answered all the same. */
   tellStatus(isOnline: boolean): void;
-  /** From now on another answers for the table, as when its shared document has opened. */
+  /** Has another server answer for the table from now on, as when its shared document has opened. */
   replace(): void;
   /** Others change so many cells a second, until the returned function is called. */
   letOthersWork(cellsPerSecond: number): () => void;
@@ -34,7 +34,7 @@ export interface TestServer extends TableServer {
 
 interface TestTable {
   records?: number;
-  /** By default one of each type, again and again, up to 40. */
+  /** The table's fields; by default one of each type, again and again, up to 40. */
   fields?: readonly Partial<TableField>[];
   view?: Partial<TableView>;
   delayMs?: number;

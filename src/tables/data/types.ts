@@ -34,14 +34,14 @@ export interface TableSession {
 export interface TableState {
   /** "refused": the person may not read it. "kept": nobody answers, and what this computer has of it shows. */
   status: "loading" | "ready" | "kept" | "refused" | "gone" | "failed";
-  /** It went to the trash while it was open: then it is "gone", and what showed stays in sight. */
+  /** Set when the table went to the trash while it was open: then it is "gone", and what showed stays in sight. */
   trashed: { mayRestore: boolean } | null;
   /** Others' changes arrive at once. */
   isOnline: boolean;
   /** Of the records; every write raises it. */
   version: number;
   table: TableInfo | null;
-  /** In their order, without those that are being deleted. */
+  /** The table's fields in their order, without those that are being deleted. */
   fields: readonly TableField[];
   views: readonly TableView[];
   rights: TableRights;
@@ -60,7 +60,7 @@ export interface TableRights {
 
 /** Somebody else who has the table open. */
 export interface PeerCursor {
-  /** One person may have it open in several windows. */
+  /** The person's window: they may have the table open in several. */
   clientId: number;
   userId: string;
   name: string;
@@ -111,7 +111,7 @@ export interface TableSearch {
   text: string;
   /** Null: in all fields. */
   fieldId: string | null;
-  /** Only rows in which it was found show. */
+  /** Whether only rows show in which the words were found. */
   hidesOthers: boolean;
 }
 
@@ -136,7 +136,7 @@ export interface RecordCache {
 /** Which record stands in which row. Rows are counted from 0, among those that show. */
 export interface ViewRows {
   readonly count: number;
-  /** They are those that are asked for by now. */
+  /** Whether the rows are those that are asked for by now. */
   readonly isAnswered: boolean;
   /** Null when the view has no groups. */
   readonly groups: GroupNodes | null;
@@ -147,9 +147,11 @@ export interface ViewRows {
   indexOf(id: string): number | undefined;
   /** Asks for what is missing between these rows, both included. */
   want(from: number, to: number): void;
-  /** Where a record stands, also when it was never read. Opens the groups and rows that hide it; null: not in this view. */
+  /**
+   * Where a record stands, also when it was never read. Opens the groups and rows that hide it; null: not in this view.
+   */
   find(id: string): Promise<number | null>;
-  /** Both included. */
+  /** The ids of the rows between two places, both included. */
   idsBetween(from: number, to: number): Promise<string[]>;
   /** While somebody edits a cell or drags rows nothing moves, until the returned function is called. */
   hold(): () => void;
@@ -164,14 +166,14 @@ export interface GroupNodes {
 }
 
 export interface GroupRow {
-  /** Its name, as in `folded`. */
+  /** The group's name, as in `folded`. */
   path: string;
   /** 0 for the outermost. */
   depth: number;
   value: CellValue | null;
-  /** By field id, of this group and those around it: what a record gets that is made here. */
+  /** The values of this group and those around it, by field id: what a record gets that is made here. */
   values: Readonly<Record<string, CellValue | null>>;
-  /** All its records, shown or not. */
+  /** The number of all records in the group, shown or not. */
   count: number;
   isFolded: boolean;
   /** A group around it is folded. */
@@ -200,7 +202,7 @@ export interface TreeRow {
 
 /** The columns of a board. */
 export interface ViewBoard {
-  /** By whose values its cards stand in columns. */
+  /** The field by whose values cards stand in columns. */
   readonly fieldId: string | null;
   /** Undefined until they were read; the same list until something changes. */
   readonly columns: readonly KanbanColumn[] | undefined;
@@ -252,7 +254,7 @@ export interface PendingChanges {
   isNew(recordId: string): boolean;
   /** A new row in which nobody has typed yet: it goes when it is left. */
   isBlank(recordId: string): boolean;
-  /** In this window, also long ago, unless something was undone since. */
+  /** Whether a record was removed in this window, also long ago, unless something was undone since. */
   wasRemoved(recordId: string): boolean;
   subscribe(listener: () => void): () => void;
 }
@@ -300,7 +302,7 @@ export interface NewRecord {
 export interface RecordPlace {
   anchorId?: string;
   position?: "before" | "after";
-  /** Of the group in which they are made, by field id. */
+  /** The values of the group in which the records are made, by field id. */
   groupValues?: Readonly<Record<string, CellValue | null>>;
 }
 

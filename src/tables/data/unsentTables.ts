@@ -60,7 +60,7 @@ const listCopies = async (): Promise<UnsentTable[]> =>
     }),
   );
 
-/** By the names of their fields, as far as these are known. */
+/** Cells in words, by the names of their fields, as far as these are known. */
 function wordsOf(cells: readonly [string, unknown][], fields: readonly TableField[]): Record<string, string> {
   const byKey = new Map(fields.map((field) => [liveKey(field.id), field]));
   const words = cells.flatMap(([key, value]): [string, string][] => {

@@ -14,7 +14,7 @@ export interface GridViewHostProps {
   recordId?: string | undefined;
   /** Another one each time that a link leads here. */
   openedAt?: string | undefined;
-  /** Without its bar. */
+  /** Whether the table shows without its bar. */
   isEmbedded?: boolean;
 }
 

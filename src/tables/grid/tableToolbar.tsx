@@ -14,7 +14,7 @@ interface TableToolbarProps {
   isPaneActive: boolean;
   /** In place of what the view asks for. */
   children?: ReactNode;
-  /** Without it, a search that leaves only the records in which something was found. */
+  /** The field for a search. Without it, there is one that leaves only the records in which something was found. */
   searchField?: ReactNode;
   onAdd: () => void;
 }

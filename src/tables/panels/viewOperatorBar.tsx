@@ -177,7 +177,10 @@ const ASKED: Record<ViewType, readonly ("groups" | "sorts" | "fields")[]> = {
   form: [],
 };
 
-/** As the server finds it, too: what isn't saved counts before the view's own setting. */
+/**
+ * The field by which a board is grouped, as the server finds it, too: what isn't saved counts before the view's own
+ * setting.
+ */
 const groupOfBoard = ({ config, groups }: TableView, draft: ViewDraft | null) =>
   draft?.groups?.[0]?.field_id ?? config.group_by_field ?? groups[0]?.field_id;
 
@@ -190,7 +193,7 @@ const withCards = ({ config }: TableView, layout: Layout): Layout =>
 const namesOf = (rules: readonly SortRule[], fields: readonly TableField[]) =>
   listed(rules.map(({ field_id }) => fields.find(({ id }) => id === field_id)?.name ?? ""));
 
-/** In a narrow bar it is as small as the icon that is left of it. */
+/** The style of a button, which is as small as its icon in a narrow bar. */
 const BUTTON = "max-w-48 min-w-0 @max-[680px]/grid:px-1.5";
 
 interface FieldButtonProps {

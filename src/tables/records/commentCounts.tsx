@@ -15,13 +15,13 @@ type Counts = Readonly<Record<string, number>>;
 interface CommentCounts {
   /** Open threads by record id; none for a record without any. */
   read(): Counts;
-  /** This record shows: its number is asked for once. */
+  /** Tells that a record shows: its number is asked for once. */
   see(recordId: string): void;
   subscribe(listener: () => void): () => void;
 }
 
 const log = createLogger("CommentCounts");
-/** As many as one request takes. */
+/** How many records one request takes. */
 const CHUNK = 200;
 /** Rows come into sight one after the other. */
 const GATHERING_MS = 100;

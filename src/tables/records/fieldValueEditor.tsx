@@ -164,7 +164,7 @@ interface NumberEditorProps extends Pick<FieldValueEditorProps, "value" | "onCha
   className: string | undefined;
 }
 
-/** Written as people read it, with all its digits while it is edited. */
+/** Edits a number. It is written as people read it, with all its digits while it is edited. */
 function NumberEditor({ type, options, value, onChange, words, className }: NumberEditorProps) {
   const [hasFocus, setHasFocus] = useState(false);
   const text =

@@ -15,16 +15,16 @@ export type OpenRecord =
   | ({ kind: "new"; otherTableId?: string; onClosed?: () => void } & NewRecordOptions);
 
 export interface RecordFocus {
-  /** Its comments show, too. */
+  /** Whether the record's comments show, too. */
   withComments?: boolean;
-  /** What was changed in it shows, too. */
+  /** Whether it shows, too, what was changed in the record. */
   withHistory?: boolean;
   /** The one that somebody came for. */
   commentId?: string | undefined;
 }
 
 export interface NewRecordOptions {
-  /** What its form begins with, such as the day on which somebody has pressed. */
+  /** The values with which the record's form begins, such as the day on which somebody has pressed. */
   fields?: NewRecord["fields"];
   place?: RecordPlace;
   onCreated?: (record: LinkedRecord) => void;

@@ -103,7 +103,10 @@ export function start(): void {
   });
 }
 
-/** Its address opens in any browser. In the window the person is signed in, as some forms ask of them. */
+/**
+ * Opens shared forms in the window, where the person is signed in, as some forms ask of them. Any browser can open
+ * them, too.
+ */
 function sharedForms(): void {
   contextRegistry.register({
     type: "kivform",

@@ -18,7 +18,7 @@ export interface TableEmbedProps {
   /** Nothing: the table's first one. */
   viewId: string | null;
   title: string;
-  /** Of the table below its line; follows the person's hand. */
+  /** The height of the table below its line; follows the person's hand. */
   maxHeight: number;
   onOpenInTab(): void;
   /** Missing for whoever may not change the document, like `onUpdateAttributes`. */

@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import { Button, IconButton } from "#src/ui/button.tsx";
 
 export interface ComposerSendBarProps {
-  /** There is something to send, and nothing in its way. */
+  /** Whether there is something to send, and nothing in its way. */
   canSend: boolean;
   isSending: boolean;
   /** An agent is at work. */

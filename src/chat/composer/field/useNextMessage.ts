@@ -1,7 +1,10 @@
 import { useEffect, useEffectEvent } from "react";
 import { composerContent, useComposerContent, writtenSince } from "#src/chat/runtime/composerState.ts";
 
-/** As it stood there when Enter ended it. A new task becomes a conversation meanwhile, with a composer of its own. */
+/**
+ * The composer's text as it stood there when Enter ended it. A new task becomes a conversation meanwhile, with a
+ * composer of its own.
+ */
 let next: string | undefined;
 
 /**

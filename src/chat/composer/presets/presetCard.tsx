@@ -127,7 +127,7 @@ function Body({ preset, change }: BodyProps) {
     onChange: (update: (before: FieldValues) => FieldValues) =>
       change((now) => ({ ...now, state: update(valuesIn(now.state)) })),
   });
-  /** What was in a group that is taken away goes with it. */
+  /** Switches a group on or off. What was in one that is taken away goes with it. */
   const toggle = (key: string) =>
     change((now) => {
       if (!now.activeAddonKeys.includes(key))

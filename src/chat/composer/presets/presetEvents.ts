@@ -12,7 +12,7 @@ import {
   registerComposerRenderer,
 } from "#src/chat/runtime/presets.ts";
 
-/** For code in this page that is no part of the build, such as a browser extension's or a test's. */
+/** What code in this page can call that is no part of the build, such as a browser extension's or a test's. */
 const API = {
   register({ descriptor, renderer }: Registration) {
     registerComposerPreset(descriptor);

@@ -40,7 +40,10 @@ export async function addDroppedFolder(place: DropPlace, entry: FileSystemDirect
   }
 }
 
-/** Whose agents may open it: those of the conversation, or of the workspace in which the new task begins. */
+/**
+ * The place whose agents may open the folder: those of the conversation, or of the workspace in which the new task
+ * begins.
+ */
 function agentsPlace({ scopeKey, sessionId, spaceId }: DropPlace) {
   const session = sessionId ? useChatStore.getState().getSessionById(sessionId) : undefined;
   const draft = useDraftMessageStore.getState().draftMessages[scopeKey];

@@ -1,7 +1,7 @@
 import type { SlashOption } from "#src/chat/runtime/slashCommands.ts";
 
 export interface Typed {
-  /** Of its "/" in the text. */
+  /** Where the command's "/" stands in the text. */
   at: number;
   /** What stands behind that, up to the caret. */
   query: string;

@@ -132,7 +132,7 @@ const Place = ({ index, role }: { index: number; role: string }) => (
   </>
 );
 
-/** One line, and all of it as JSON on a press. */
+/** A row in one line; a press shows all of it as JSON. */
 function Row({ details, children }: { details: unknown; children: ReactNode }) {
   const [isOpen, setOpen] = useState(false);
   const canOpen = details !== undefined;

@@ -8,7 +8,7 @@ import { toast } from "#src/ui/toast.tsx";
 
 interface ShortcutFieldProps {
   label: string;
-  /** Of its command, which may keep its keys. */
+  /** The id of the command, which may keep its keys. */
   id: string;
   value: string;
   defaultValue: string;

@@ -1,6 +1,6 @@
 import { queryOptions } from "@tanstack/react-query";
 
-/** What the browser offers by itself, on this computer: the voice goes to no service. */
+/** The recognition that the browser offers by itself, on this computer: the voice goes to no service. */
 interface Recognition extends EventTarget {
   lang: string;
   continuous: boolean;
@@ -70,7 +70,7 @@ export interface HearingOptions {
   language: string;
   /** Names that may be said. */
   phrases: readonly string[];
-  /** All that was said since the begin, and whether any of it may still change. */
+  /** Told all that was said since the begin, and whether any of it may still change. */
   onWords: (words: string) => void;
   /** With the browser's word for what went wrong, if something did. */
   onEnd: (problem: string | undefined) => void;

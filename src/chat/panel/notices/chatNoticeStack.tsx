@@ -3,7 +3,7 @@ import { type ReactElement, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
 
-/** From here on they would take the conversation's room. */
+/** From how many notices on they are stacked: they would take the conversation's room. */
 const STACKED_FROM = 3;
 
 /** A few notices stand below each other; of more, one shows, and the newest first. Each has a key of its own. */

@@ -8,7 +8,7 @@ interface Admission {
   admitted: File[];
   /** Those that are too large or of a kind that can't be sent. */
   refused: { name: string; reason: string }[];
-  /** Those for which there is no room. */
+  /** The files for which there is no room. */
   left: readonly Pick<File, "type">[];
 }
 

@@ -10,7 +10,7 @@ export interface MessageContent {
   replyTo?: ReplyTarget | undefined;
   /** Filled in above the words. */
   preset?: ComposerPresetEntry | undefined;
-  /** Who takes over with this message, where that changes. */
+  /** The expert who takes over with this message, where that changes. */
   expert?: ExpertSelection | undefined;
 }
 
@@ -20,7 +20,7 @@ export interface ComposerContent extends MessageContent {
   rewrites: string | null;
   /** Messages that came back while something else stood here, the latest last. */
   returned: readonly ReturnedMessage[];
-  /** What was sent last, until it is known to have arrived. */
+  /** The message that was sent last, until it is known to have arrived. */
   attempt: SendAttempt | null;
 }
 
@@ -35,7 +35,7 @@ export interface SendAttempt {
   message: MessageContent;
   /** The answer is still to come. */
   isOpen: boolean;
-  /** It stands on the timeline already, and no more in the composer. */
+  /** Whether the message stands on the timeline already, and no more in the composer. */
   isOut: boolean;
 }
 
@@ -261,7 +261,7 @@ function withoutMessage(content: ComposerContent, message: MessageContent): Comp
   };
 }
 
-/** What it lacks must not stay from the one before it. */
+/** A returned message as a whole: what it lacks must not stay from the one before it. */
 const whole = ({ sentAs: _past, ...message }: ReturnedMessage): MessageContent => ({
   ...EMPTY_MESSAGE,
   ...message,

@@ -49,7 +49,7 @@ export function finalizeContentBlock(entry: ContentBlockEntry, cutBy?: PartialRe
 /** As much of unreadable arguments as helps to see what went wrong. */
 const EXCERPT_LENGTH = 200;
 
-/** What was cut off while it was written still says what it was about. */
+/** A call that was cut off while it was written, with what it was about. */
 function withInput(block: ContentBlock, json: string): ContentBlock {
   const unreadable = (message: string) =>
     ({

@@ -106,7 +106,7 @@ export function listOpenMessages(sessionId: string): void {
     listMessage(sessionId, message);
 }
 
-/** From here on the message holds its blocks itself: the same objects, so that nothing is drawn anew. */
+/** Completes a message. From here on it holds its blocks itself: the same objects, so that nothing is drawn anew. */
 function completeMessage(
   sessionId: string,
   messageId: string,

@@ -6,9 +6,12 @@ interface Queued {
   event: AgentStreamEvent;
 }
 
-/** What fits into one frame beside everything else that it has to draw. */
+/** How many events fit into one frame beside everything else that it has to draw. */
 const EVENTS_PER_FRAME = 64;
-/** No frame comes while the window is hidden, and its timers rest too: then the next event takes the others along. */
+/**
+ * How long events wait for a frame. None comes while the window is hidden, and its timers rest too: then the next event
+ * takes the others along.
+ */
 const LONGEST_WAIT_MS = 100;
 
 /**
@@ -52,7 +55,7 @@ export function createEventQueue(applyAll: (events: readonly Queued[]) => void) 
   return {
     add,
     flush,
-    /** What an account leaves behind must not reach the next one. */
+    /** Drops all events: what an account leaves behind must not reach the next one. */
     clear(): void {
       queue = [];
       cancelFrame?.();
@@ -63,14 +66,14 @@ export function createEventQueue(applyAll: (events: readonly Queued[]) => void) 
 
 const DELTA = "agent.stream.content_block_delta";
 
-/** Where each kind of delta has its text. */
+/** The field in which each kind of delta has its text. */
 const TEXT_FIELDS: Partial<Record<string, string>> = {
   text_delta: "text",
   thinking_delta: "thinking",
   input_json_delta: "partial_json",
 } satisfies Partial<Record<BlockDelta["type"], string>>;
 
-/** Both pieces as one when the later continues the earlier. */
+/** Both events as one when the later continues the earlier. */
 function mergeDeltaEvents(earlier: AgentStreamEvent, later: AgentStreamEvent): AgentStreamEvent | null {
   if (earlier.type !== DELTA || later.type !== DELTA) return null;
   const [before, after] = [earlier.payload, later.payload];

@@ -29,7 +29,7 @@ async function tellGap(): Promise<void> {
   toast.warning(text, { duration: NOTICE_MS });
 }
 
-/** What has happened meanwhile in the conversations on screen and wherever an agent works, told in one line. */
+/** Asks what has happened meanwhile in the conversations on screen and wherever an agent works, told in one line. */
 async function catchUp(): Promise<void> {
   const { suspendedSessionIds, setSessionsSuspended, setLastSyncCount } = useConnectionStateStore.getState();
   const sessionIds = [...new Set([...suspendedSessionIds, ...followedSessionIds()])];

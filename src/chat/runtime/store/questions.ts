@@ -12,7 +12,7 @@ interface QuestionMaps {
 }
 
 export interface QuestionsSlice extends QuestionMaps {
-  /** All four change in one step, so that a question and its "sending" never disagree. */
+  /** Changes all four maps in one step, so that a question and its "sending" never disagree. */
   changeQuestions(change: Partial<QuestionMaps> | ((maps: QuestionMaps) => Partial<QuestionMaps>)): void;
 }
 

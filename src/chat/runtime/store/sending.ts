@@ -13,7 +13,7 @@ export interface SendingSlice {
   removeHostPendingSend(sessionId: string, runId: string): void;
   /** Of the turns that wait, those that still do. */
   keepHostPendingSends(sessionId: string, runIds: readonly string[]): void;
-  /** Without one, the next context is written whatever it says. */
+  /** Notes which context was written last. Without a mark, the next one is written whatever it says. */
   setContextFingerprint(sessionId: string, fingerprint: string | null): void;
 }
 

@@ -5,7 +5,7 @@ import { registerResetAction } from "#src/services/resets.ts";
 export interface PendingArchive {
   spaceId: string;
   session: ChatSession;
-  /** It was on screen, and this came in its place; null for a new task. */
+  /** The session that came in place of the archived one, which was on screen; null for a new task. */
   replacedBy?: string | null;
 }
 

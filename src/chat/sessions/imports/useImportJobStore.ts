@@ -103,7 +103,10 @@ export async function discardJob(): Promise<void> {
   reset();
 }
 
-/** Where it works, others may have to be asked about the folder: that is due with the first task there. */
+/**
+ * Makes a workspace for imported conversations. Where it works, others may have to be asked about the folder: that is
+ * due with the first task there.
+ */
 async function workspaceFor(organizationId: string, cwd: string, isRepository: boolean): Promise<string> {
   const spaces = workspacesHere(organizationId);
   const known = cwd

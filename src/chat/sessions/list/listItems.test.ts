@@ -40,7 +40,7 @@ const archive = (sourceSessionId: string, workspaceId: string, openedSessionIds:
   ({ source: "file", sourceSessionId, workspaceId, openedSessionIds }) as unknown as ExternalArchiveRef;
 const many = Array.from({ length: 12 }, (_, index) => session(`t${index + 1}`, 20 - index));
 
-/** One word a row, so that the whole list can be read at a glance. */
+/** The rows of the list, one word each, so that the whole of it can be read at a glance. */
 function rows(changes: Partial<SessionListInput>): string {
   const name = (item: SessionListItem) => {
     if (item.type === "session")

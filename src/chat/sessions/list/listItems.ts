@@ -46,7 +46,7 @@ export interface SessionListInput {
   wanted: readonly string[];
 }
 
-/** Of each workspace, where there are several. */
+/** How many sessions each workspace shows at first, where there are several. */
 const FIRST_SESSIONS = 10;
 
 export const PINNED_GROUP = "pinned";
@@ -155,7 +155,10 @@ export const heightOfItem = ({ type }: SessionListItem): number =>
 
 export type SpaceHeader = Extract<SessionListItem, { type: "space_header" }>;
 
-/** From `top` on, down to the next place, the rows belong to this workspace or to none. */
+/**
+ * Where a workspace's header belongs: from `top` on, down to the next place, the rows belong to this workspace or to
+ * none.
+ */
 interface HeaderPlace {
   top: number;
   header: SpaceHeader | null;

@@ -20,7 +20,7 @@ import { useWorktreeText, WorktreeSign } from "./worktrees.tsx";
 
 export interface SessionRowProps {
   session: ChatSession;
-  /** It stands below the session that it was forked from. */
+  /** Whether the session stands below the one that it was forked from. */
   isFork: boolean;
   /** How many forks stand below it. */
   forkCount: number;

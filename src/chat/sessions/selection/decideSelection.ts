@@ -1,7 +1,7 @@
 export interface SelectionState {
   /** On screen, in whichever space. */
   currentSessionId: string | null;
-  /** Was last on screen in this space. */
+  /** The session that was last on screen in this space. */
   rememberedSessionId: string | null;
   isDraft: boolean;
   /** Nothing while the list has never been loaded. */

@@ -7,7 +7,7 @@ import { cx } from "#src/ui/className.ts";
 import { ShareTierBadge } from "../shareTiers.tsx";
 
 export interface SessionShareListProps {
-  /** One for each colleague. */
+  /** The task's shares, one for each colleague. */
   shares: readonly SessionShareDetail[];
   /** The share that is being changed. */
   busyId: string | null;

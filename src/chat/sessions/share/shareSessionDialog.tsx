@@ -173,7 +173,7 @@ interface ShareMemberListStateProps {
   error: unknown;
 }
 
-/** In the place of the colleagues while there are none. */
+/** What stands in the place of the colleagues while there are none. */
 function ShareMemberListState({ organizationId, loading, query, error }: ShareMemberListStateProps) {
   const { t } = useTranslation(["chat", "common"]);
   const words = query.trim();

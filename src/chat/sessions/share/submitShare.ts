@@ -34,7 +34,7 @@ export type ShareOutcome =
   /** Nothing has gone yet: the person says whether the rest shall go without it. */
   | { kind: "tooLarge"; file: OversizedFile };
 
-/** Where the window's storage can't be written, the next try still finds its id here. */
+/** The last share that was sent. Where the window's storage can't be written, the next try still finds its id here. */
 let lastIntent: ShareIntent | null = null;
 
 /** Fails like the request. The same choice again then sends the same id, and the server makes one of them. */

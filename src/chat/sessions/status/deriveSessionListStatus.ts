@@ -27,10 +27,10 @@ export const strongestOf = (statuses: readonly SessionIconStatus[]): SessionIcon
   STRONGEST_FIRST.find((status) => statuses.includes(status)) ?? "none";
 
 export interface SessionSignals {
-  /** Of the latest run, as this computer or the server knows it. */
+  /** The status of the latest run, as this computer or the server knows it. */
   runStatus?: RunStatus | null | undefined;
   isBusy: boolean;
-  /** Its news doesn't reach this window for the moment. */
+  /** Whether the session's news don't reach this window for the moment. */
   isSuspended: boolean;
   /** An approval or a question is open. */
   isWaiting: boolean;

@@ -20,7 +20,7 @@ import { formatSmartTime } from "#src/ui/times.ts";
 import { ChangedLines } from "../changedLines.tsx";
 import { compareWithNow, restoreFiles } from "./restoreFiles.ts";
 
-/** So many rows are there at once. */
+/** How many files show at once. */
 const FIRST_FILES = 12;
 
 export interface RestoreFilesDialogProps {

@@ -278,10 +278,10 @@ async function withRecords(sessionId: string, work: () => Promise<void>): Promis
   }
 }
 
-/** What the agent has changed there stays, unless the preview names it. */
+/** Whether the files stay as they are: what the agent has changed there does, unless the preview names it. */
 const leavesFiles = (request: RewindPreviewRequest) => goingIn(request).some(hasChangedFiles);
 
-/** What the person has read of it. */
+/** What the person has read of a preview. */
 const impactOf = ({ files, records }: RewindPreview) => JSON.stringify([files, records]);
 
 /** An editor's unsaved words count like a change of the file. */

@@ -13,7 +13,7 @@ export interface RewindPreviewRequest {
 
 /** What the person chose in the dialog. */
 export interface ConfirmRewindOptions {
-  /** What they saw. */
+  /** The preview that the person saw. */
   preview: RewindPreview;
   /** Paths of files, and ids of records. */
   leave: string[];

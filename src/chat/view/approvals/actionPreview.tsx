@@ -133,7 +133,7 @@ export function ActionPreview({ toolName, input, showPath, replaces }: ActionPre
   );
 }
 
-/** What other programs call the arguments of their tools is left as it is. */
+/** Tools whose arguments get names for people. What other programs call theirs is left as it is. */
 const LABELLED = ["import_resource", "import_table_file", "web_page_fetch", "open_in_workbench"];
 const LABELS: Labels = {
   path: "chat:contextRef.file",

@@ -38,7 +38,7 @@ import { withoutDisguise } from "./plainText.ts";
 export interface ApprovalActionRowProps {
   action: ApprovalActionRequest;
   sessionId: string;
-  /** Without one the row has no controls of its own. */
+  /** What the person has chosen for the action. Without it the row has no controls of its own. */
   choice: Choice | undefined;
   isDisabled: boolean;
   /** False on another device than the agent's. */
@@ -140,7 +140,7 @@ interface SubagentSourceLinkProps {
   sessionId: string;
 }
 
-/** Who asks, and the way to where it was given its work. */
+/** The subagent that asks, and the way to where it was given its work. */
 function SubagentSourceLink({ context, sessionId }: SubagentSourceLinkProps) {
   const { t } = useTranslation("chat");
   const { label, parentToolCallId: callId } = context;
@@ -300,7 +300,7 @@ function Note({ note: { kind, text } }: { note: ActionNote }) {
   );
 }
 
-/** To where it says what the agent may do. The question waits meanwhile. */
+/** The way to where it says what the agent may do. The question waits meanwhile. */
 function AgentLink() {
   const { t } = useTranslation("chat");
   const agentId = useChatStore(

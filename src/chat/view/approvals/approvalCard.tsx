@@ -37,7 +37,7 @@ export interface ApprovalCardProps {
   headerActions?: ReactNode;
 }
 
-/** What was chosen and written so far outlasts a look at the conversation, or at another one. */
+/** What was chosen and written so far, which outlasts a look at the conversation, or at another one. */
 const begun = new WeakMap<readonly ApprovalActionRequest[], Choices>();
 
 /** What the agent wants to do, each action with a choice of its own. */
@@ -74,7 +74,7 @@ export function ApprovalCard({
     else if (isSeen) tellTooSoon();
     else goOn();
   };
-  /** What was said about one of them isn't turned round unseen. */
+  /** Decides on all actions at once. What was said about one of them isn't turned round unseen. */
   const submitAll = (outcome: "approve" | "reject") => {
     const decided = decideAll(actions, choices, outcome);
     const isChanged = actions.some(({ request_id: id }) => (choices[id]?.outcome ?? outcome) !== outcome);

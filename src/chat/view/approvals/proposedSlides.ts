@@ -2,7 +2,7 @@ import { wordsOfHtml } from "#protocol/slides/words.ts";
 import { isRecord } from "#src/bridge/values.ts";
 import { labelled, listed } from "#src/services/phrases.ts";
 
-/** Where things stand, how large they are and in which colours, nobody reads in numbers. */
+/** Fields for where things stand, how large they are and in which colours: nobody reads that in numbers. */
 const LOOKS = new Set(
   `id type textType x y width height rotate opacity fill color outline shadow gradient style lineWidth points
   defaultFontName defaultFontSize defaultColor defaultFontWeight defaultTextAlign verticalAlign lineHeight
@@ -68,7 +68,7 @@ const OPS = {
   delete_element: asFields,
 };
 
-/** Where a link leads, its words don't say. */
+/** Whether a text's words say all of it: where a link leads, they don't. */
 const isPlainHtml = (content: unknown): content is string =>
   typeof content === "string" && !/<a\b/i.test(content);
 

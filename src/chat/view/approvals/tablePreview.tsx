@@ -61,7 +61,7 @@ export function RecordsPreview({ tableId, records }: RecordsPreviewProps) {
   );
 }
 
-/** What new records have in common, when they are narrow enough to stand as rows. */
+/** The columns of new records: what they have in common, when they are narrow enough to stand as rows. */
 function columnsOf(records: readonly ProposedRecord[]): string[] | undefined {
   if (records.length < 2 || records.some(({ id }) => id !== undefined)) return undefined;
   const columns = [...new Set(records.flatMap(({ values = {} }) => Object.keys(values)))];

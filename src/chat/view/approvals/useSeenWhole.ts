@@ -2,10 +2,13 @@ import { useEffect, useRef, useState } from "react";
 
 /** Less than a line. */
 const NEAR_END_PX = 8;
-/** As much of the last page stays in sight as one needs to go on reading. */
+/**
+ * How far one step scrolls, as a share of the page: as much of the last one stays in sight as one needs to go on
+ * reading.
+ */
 const PAGE = 0.85;
 
-/** So soon after it came in sight, nobody has read it. */
+/** How soon after it came in sight nobody has read a text. */
 const UNREAD_MS = 500;
 
 /** Whether a person has had all of a box in sight that scrolls, from its first line to its last. */

@@ -82,7 +82,7 @@ function RoundTiming({ sessionId }: { sessionId: string }) {
   );
 }
 
-/** While the model's service is left alone, as it wished. */
+/** When an agent tries again whose model's service is left alone, as it wished. */
 function useNextTry(sessionId: string) {
   const retry = useChatRuntimeStore((state) => state.modelRetryBySessionId[sessionId]);
   const [counted, setCounted] = useState<{ retry: ModelRetry; seconds: number; atFirst: number }>();

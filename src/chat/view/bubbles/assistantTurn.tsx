@@ -17,11 +17,11 @@ import { MessageFooter } from "./messageFooter.tsx";
 import { AgentAwaitingThought } from "./agentAwaitingThought.tsx";
 
 export interface AssistantTurnProps {
-  /** One for each of the agent's steps. */
+  /** The turn's messages, one for each of the agent's steps. */
   messages: readonly ChatMessage[];
   /** Those that stand in rows above, with the agent's name. */
   earlier: readonly ChatMessage[];
-  /** Its end stands below. */
+  /** Whether the turn's end stands below. */
   isContinued: boolean;
   sessionId: string;
   tabScopeKey: string | null;

@@ -43,7 +43,7 @@ export function groupToolEntries(
 ): TimelineGroup[] {
   const items: TimelineGroup[] = [];
   let steps: TurnEntry[] = [];
-  /** They belong to the fold only when another step follows. */
+  /** Thoughts that belong to the fold only when another step follows. */
   let thoughts: TurnEntry[] = [];
   const end = () => {
     const [first] = steps;

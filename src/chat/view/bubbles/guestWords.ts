@@ -7,7 +7,7 @@ import { keptDrafts } from "#src/services/keptDrafts.ts";
 
 interface MessageEdit {
   text: string;
-  /** What stood there when the person began. */
+  /** What stood in the message when the person began to change it. */
   before: string;
 }
 

@@ -22,7 +22,7 @@ import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 
 export interface MessageAttachmentViewProps {
   attachment: MessageAttachment;
-  /** With which it went. */
+  /** The message with which the attachment went. */
   message: { id: string; sessionId: string };
   tabScopeKey: string | null;
 }

@@ -3,7 +3,7 @@ export interface TaskNews {
   kind: "shell" | "subagent";
   title: string;
   outcome: "success" | "stopped" | "failed";
-  /** Of a command that came to its own end. */
+  /** The code with which a command came to its own end. */
   exitCode?: number;
   /** Of a subagent: how it says that it ended. */
   status?: string;
@@ -26,7 +26,7 @@ function subagentNews(body: string): TaskNews {
   return { kind: "subagent", title: fieldOf(body, "label"), status, outcome };
 }
 
-/** One that has used up what it may has answered, too. */
+/** How a task's end is told. One that has used up what it may has answered, too. */
 const OUTCOMES: Partial<Record<string, TaskNews["outcome"]>> = {
   completed: "success",
   limited: "success",

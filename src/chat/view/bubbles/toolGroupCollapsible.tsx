@@ -84,7 +84,7 @@ export function ToolGroupCollapsible({
 const kindsOf = (steps: readonly TurnEntry[]): FoldedKind[] =>
   steps.flatMap(({ entry }) => foldedKindOf(entry) ?? []);
 
-/** In the middle of a sentence only German nouns keep their capital. */
+/** Joins names into one sentence, in the middle of which only German nouns keep their capital. */
 function joined([first = "", ...others]: readonly string[], language: string): string {
   const lower = (text: string) =>
     language.startsWith("de") ? text : text[0]!.toLocaleLowerCase(language) + text.slice(1);

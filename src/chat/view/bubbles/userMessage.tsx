@@ -188,7 +188,7 @@ interface UserMessageAuthorProps {
   sessionId: string;
   words: string;
   author: ReturnType<typeof useAuthor>;
-  /** Where the words can be changed in their place. */
+  /** Changes the words in their place, where that can be done. */
   onEdit: (() => void) | undefined;
 }
 

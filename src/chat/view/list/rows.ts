@@ -16,7 +16,7 @@ export type MessageRow =
   | { kind: "person"; key: string; message: ChatMessage }
   /** Work in the background has ended, or earlier messages were condensed: one line. */
   | { kind: "notice"; key: string; message: ChatMessage }
-  /** What its agent has done elsewhere. */
+  /** What the conversation's agent has done elsewhere. */
   | { kind: "report"; key: string; message: ChatMessage }
   | {
       kind: "turn";

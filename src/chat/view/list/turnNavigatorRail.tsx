@@ -9,13 +9,15 @@ import type { MessageRow } from "./rows.ts";
 export interface TurnEntry {
   /** Of the message that opens the turn. */
   id: string;
-  /** Its row. */
+  /** The index of the turn's row. */
   index: number;
   preview: string;
 }
 
 const PREVIEW_LENGTH = 120;
-/** As many as find room from the upper edge to the lower one: those around where somebody reads. */
+/**
+ * How many turns show at most: as many as find room from the upper edge to the lower one, around where somebody reads.
+ */
 const SHOWN_TURNS = 100;
 
 export const turnsIn = (rows: readonly MessageRow[]): TurnEntry[] =>

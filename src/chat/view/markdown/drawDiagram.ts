@@ -1,7 +1,7 @@
 import DOMPurify from "dompurify";
 import { initialize, render } from "mermaid";
 
-/** One after the other: the renderer has one look for all, and draws in the page. */
+/** The last drawing: they are made one after the other, as the renderer has one look for all, and draws in the page. */
 let last: Promise<unknown> = Promise.resolve();
 
 /** An SVG without anything that could run or load. Fails with words on what is wrong with the source. */

@@ -31,7 +31,7 @@ export function createSplitter(): (text: string) => MarkdownPart[] {
 
 interface Cut {
   part: MarkdownPart;
-  /** Where it begins in the text. */
+  /** Where the piece begins in the text. */
   start: number;
   /** Addresses that it gives to links anywhere in the text. */
   links?: readonly string[];
@@ -117,7 +117,7 @@ function cut(text: string): Cut[] {
   return cuts;
 }
 
-/** Without its name, and without the indentation that its further lines have. */
+/** The text of a footnote without its name, and without the indentation that its further lines have. */
 const textOfNote = (written: string) => written.replace(NOTE, "").replace(/^(?: {4}|\t)/gm, "");
 
 const closes = (line: string, marker: string) => {

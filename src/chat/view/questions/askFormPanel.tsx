@@ -31,7 +31,7 @@ interface FormAnswer {
   values: FieldValues;
   /** The keys of what the person has added. */
   added: readonly string[];
-  /** Where one text takes the place of the fields. */
+  /** The words that take the place of the fields. */
   words: string;
 }
 
@@ -138,7 +138,7 @@ interface AskTextFallbackPanelProps {
   onChange: (words: string) => void;
 }
 
-/** One text in place of the fields. */
+/** A field for one text in place of all others. */
 function AskTextFallbackPanel({ question, fields, addons, words, onChange }: AskTextFallbackPanelProps) {
   const { t } = useTranslation("chat");
   const labels = (isRequired: boolean) =>

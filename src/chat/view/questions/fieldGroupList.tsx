@@ -91,7 +91,9 @@ export function FieldBox({ title, hint, children }: { title: string; hint?: stri
 /** Around fields whose person has tried to send them. */
 export const ProblemsShown = createContext(false);
 
-/** What is wrong with a field is said as soon as the person has left it, or wants to send it. */
+/**
+ * A field of a form, with what is wrong with it: this is said as soon as the person has left it, or wants to send it.
+ */
 function FormFieldSlot({ around, ...props }: ControlProps & { around: FieldValues }) {
   const { field, value, onChange } = props;
   const [wasLeft, setWasLeft] = useState(false);

@@ -36,7 +36,7 @@ export interface FormField {
   visibleWhen?: { key: string; value: unknown };
   /** Fields with the same heading stand in one box. */
   heading?: string;
-  /** Of twelve columns, where there is room for them. */
+  /** How many of twelve columns the field takes, where there is room for them. */
   columns?: number;
   look: FieldLook;
   /** Of a group: their answers are one object. */
@@ -147,7 +147,7 @@ function readFormat(pattern: string | undefined): FormField["limits"]["format"] 
   }
 }
 
-/** What the group has as its default counts where a field has none of its own. */
+/** Reads the fields of a group, whose default counts where a field has none of its own. */
 function readNested(fields: unknown, defaultValue: unknown): FormField[] {
   if (!Array.isArray(fields)) return [];
   const defaults = new Map(isRecord(defaultValue) ? Object.entries(defaultValue) : []);

@@ -8,7 +8,7 @@ import { registerResetAction } from "#src/services/resets.ts";
 const log = createLogger("AskFormPanel");
 
 const uploads = new Map<string, AbortController>();
-/** Those that broke off, and how they begin anew. */
+/** Uploads that broke off, and how they begin anew. */
 const broken = new Map<string, () => Promise<void>>();
 registerResetAction("form-uploads", "reset", () => {
   broken.clear();

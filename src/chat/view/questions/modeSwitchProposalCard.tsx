@@ -84,6 +84,6 @@ function describeModeSwitchProposal(
     : t("modeSwitchProposal.descriptionGenericNoReason", given);
 }
 
-/** One that was carried out has tasks left. */
+/** Whether a plan is being carried out, and has tasks left. */
 const isPlanAtWork = (messages: readonly ChatMessage[]): boolean =>
   messages.some((message) => bringsPlan(message)) && deriveTodoState(messages).activeTodos.length > 0;

@@ -7,7 +7,7 @@ import { type ById, without } from "#src/services/byId.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 
 interface Kept<Answer> {
-  /** What may lie on this computer. */
+  /** What of the answer may lie on this computer. */
   answer: Answer;
   /** What the person has written, as one text. */
   words: string;

@@ -114,7 +114,7 @@ function placeOf(path: string, folder: string | undefined): string {
   return way.slice(0, Math.max(0, way.lastIndexOf("/")));
 }
 
-/** What a press on it does. */
+/** Says what a press on a result does. */
 function useArtifactSubtitle(): (artifact: TurnArtifact) => string {
   const { t } = useTranslation("chat");
   const subtitles: Record<ArtifactKind, string> = {

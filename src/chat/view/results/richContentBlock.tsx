@@ -93,7 +93,7 @@ function ListView(props: ResultViewProps) {
   );
 }
 
-/** It stands below the turn, with all else that has come of it (`TurnArtifactsCard`). */
+/** A link. It stands below the turn, with all else that has come of it (`TurnArtifactsCard`). */
 function LinkView(props: ResultViewProps) {
   const { payload, tabScopeKey } = props;
   const link = linkTo(payload);

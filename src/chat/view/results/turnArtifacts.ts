@@ -22,14 +22,14 @@ export interface TurnArtifact {
   /** Of a file on the computer where the agent works: whole, or from its folder. */
   path?: string;
   fileSize?: number;
-  /** Who made it, where the agent has handed the work out. */
+  /** Who made the result, where the agent has handed the work out. */
   sourceSubagentName?: string;
   /** In which a widget stands. */
   sourceMessageId?: string;
 }
 
 export interface TurnArtifacts {
-  /** To look at apart from the answer itself, what one reads first ahead of code. */
+  /** Results to look at apart from the answer itself, what one reads first ahead of code. */
   own: readonly TurnArtifact[];
   /** With what shows within the answer. */
   all: readonly TurnArtifact[];

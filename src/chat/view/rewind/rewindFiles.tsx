@@ -75,7 +75,7 @@ export function RewindFiles({ request, files, left, onToggle }: RewindFilesProps
   );
 }
 
-/** So many rows are there at once, and say how many lines change. */
+/** How many files show at once, and say how many lines change. */
 const FIRST_FILES = 12;
 
 interface GroupProps {

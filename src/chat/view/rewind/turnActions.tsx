@@ -99,7 +99,7 @@ interface ActionProps {
   onPress: () => void;
 }
 
-/** With its name where the line has room for it, beside what the turn has changed. */
+/** A button with its name where the line has room for that, beside what the turn has changed. */
 const Action = ({ icon, label, explanation, isLong = false, onPress }: ActionProps) => (
   <Button
     size="small"

@@ -6,7 +6,7 @@ export const SUBAGENT_TAB = "subagent_session";
 interface ShownInTab {
   id: string;
   name: string;
-  /** In which it was started. */
+  /** The session in which the subagent was started. */
   sessionId: string;
 }
 

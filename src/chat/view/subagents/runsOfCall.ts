@@ -16,7 +16,7 @@ export type ShownSubagent = Omit<SubagentRun, "subagentRunId" | "status"> &
 interface Call {
   block: ToolUseBlock;
   result: ToolResultBlock | undefined;
-  /** Its turn goes on. */
+  /** Whether the call's turn goes on. */
   isLive: boolean;
 }
 

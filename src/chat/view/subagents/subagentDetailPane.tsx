@@ -4,7 +4,7 @@ import { useSubagentDetailMessages } from "./useSubagentDetailMessages.ts";
 
 export interface SubagentDetailPaneProps {
   subagentRunId: string;
-  /** In which it was started. */
+  /** The session in which the subagent was started. */
   parentSessionId: string;
   tabScopeKey: string | null;
 }

@@ -33,7 +33,7 @@ export interface SubagentDispatchGroupProps {
   isLive: boolean;
 }
 
-/** Of more than this many, only the first ones show at first. */
+/** How many subagents show at first, where there are more. */
 const MOST_SHOWN = 6;
 const FIRST_SHOWN = 5;
 

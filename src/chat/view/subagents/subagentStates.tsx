@@ -11,7 +11,7 @@ export const SubagentSkeleton = () => (
   </div>
 );
 
-/** Its messages stay with the computer that it has worked on. */
+/** The host's word for a subagent whose messages stay with the computer that it has worked on. */
 const ELSEWHERE = "file_missing";
 
 export function SubagentDetailErrorView({ code, onRetry }: { code: string; onRetry: () => void }) {

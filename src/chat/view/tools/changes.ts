@@ -5,7 +5,7 @@ import { numberOf, unwrapToolResult } from "./answers.ts";
 /** One place in a file where lines went and came, with those around them. */
 export interface DiffHunk {
   file: string;
-  /** Its first line, before and now. */
+  /** The place's first line, before and now. */
   oldStart: number;
   newStart: number;
   lines: readonly ChangedLine[];

@@ -10,7 +10,7 @@ import { openFile } from "./openFile.ts";
 
 interface Found {
   path: string;
-  /** What is read of it, where all of them lie in one folder. */
+  /** The file's name, where all of them lie in one folder. */
   name?: string;
   line?: number;
   content?: string;

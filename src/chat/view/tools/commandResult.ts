@@ -7,7 +7,7 @@ export interface CommandResult {
   command: string;
   stdout: string;
   stderr: string;
-  /** None while it runs in the background. */
+  /** The command's exit code; none while it runs in the background. */
   exit_code: number | null;
   backgrounded: boolean;
   session_id?: string;

@@ -51,7 +51,7 @@ export function localFileEntries(named: string, tabScopeKey: string | null, line
   ];
 }
 
-/** On that of the agent, or of the colleague who showed it. */
+/** Whether files lie on another computer: that of the agent, or of the colleague who showed it. */
 const isOnAnotherComputer = (spaceId: string | null, tabScopeKey: string | null): boolean =>
   resolveSpaceExecutionControl(spaceId).isRemoteViewer ||
   (tabScopeKey !== null && isMessagesScopeKey(tabScopeKey));

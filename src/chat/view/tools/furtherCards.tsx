@@ -40,7 +40,7 @@ const command: ToolCardDefinition = {
   View: TerminalCard,
   isOpenFirst: true,
 };
-/** By the model's service, in a computer of its own. */
+/** The card for code that the model's service runs, in a computer of its own. */
 const code: Omit<ToolCardDefinition, "labelKey"> = {
   icon: SquareTerminal,
   compactSummary: ({ path }) => text(path),

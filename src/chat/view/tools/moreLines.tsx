@@ -6,7 +6,7 @@ export const FIRST_LINES = 14;
 export interface MoreLinesProps {
   total: number;
   isWhole: boolean;
-  /** There are further ones that only the file has. */
+  /** Whether there are further lines that only the file has. */
   isCut?: boolean;
   onToggle: () => void;
 }

@@ -38,7 +38,7 @@ function answersOfForm({ fields, addons }: Values, values: FieldValues): [string
   return shownFields(asked, values).map((field) => [field.label, wordsOf(field, values[field.key])]);
 }
 
-/** As the form showed it: options by their names, and no secrets. */
+/** An answer as the form showed it: options by their names, and no secrets. */
 function wordsOf({ type, options, look, fields }: FormField, value: FieldValues[string]): string {
   if (value === undefined || value === "") return "";
   if (look.isSecret) return "••••••";

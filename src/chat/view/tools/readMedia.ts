@@ -4,7 +4,7 @@ import { isRecord, text } from "#src/bridge/values.ts";
 export interface Screenshot {
   kind: "screenshot";
   address: string | undefined;
-  /** Where it lies, for those who find no picture. */
+  /** The screenshot's path, for those who find no picture. */
   path: string | undefined;
   width: number | undefined;
   height: number | undefined;

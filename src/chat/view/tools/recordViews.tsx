@@ -74,7 +74,7 @@ export function RecordOpCard(props: ToolCardProps) {
   );
 }
 
-/** To the table, or into the one record that the call has left there. */
+/** The link to the table, or into the one record that the call has left there. */
 function linkToRecords({ name, data }: ToolCardProps["call"]): string {
   const [recordId, ...others] = strings(data["record_ids"]);
   const isOne = recordId !== undefined && others.length === 0 && !name.includes("delete");

@@ -12,7 +12,7 @@ export interface ResultTableProps {
   result: SqlResult;
   /** In place of the number of rows. */
   title?: string | undefined;
-  /** Of the columns, where somebody knows them. */
+  /** The types of the columns, where somebody knows them. */
   types?: readonly (CellType | undefined)[];
 }
 

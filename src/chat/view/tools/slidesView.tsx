@@ -34,7 +34,7 @@ export function SlidesView(props: ToolCardProps) {
   return <ResultListView id={call.id} hits={hits} tabScopeKey={tabScopeKey} />;
 }
 
-/** What people read on a page or in an element, as agents write them. */
+/** What people read on a page or in an element, as agents write it. */
 const wordsOn = ({ elements, ...element }: Record<string, unknown>): string =>
   (Array.isArray(elements) ? elements.filter(isRecord) : [element])
     .map(({ content, text: words }) => wordsOfHtml(text(content) ?? text(words) ?? ""))

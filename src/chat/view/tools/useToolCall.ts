@@ -61,7 +61,7 @@ interface Answer extends Partial<Pick<ToolCall, "data" | "error" | "printed" | "
 interface Standing {
   isFinal: boolean;
   isAsked: boolean;
-  /** It hasn't begun, and another call is under way or waits for the person. */
+  /** Whether the call hasn't begun, and another one is under way or waits for the person. */
   isHeldUp: boolean;
   isLive: boolean;
   answer: Answer;

@@ -10,7 +10,7 @@ interface DrawingViewProps {
   code: string;
   title: string;
   onPress: (() => void) | undefined;
-  /** Where there is nothing to see. */
+  /** What shows where there is nothing to see. */
   fallback: ReactNode;
 }
 

@@ -3,11 +3,11 @@ import { text } from "#src/bridge/values.ts";
 import type { ToolCall } from "#src/chat/runtime/toolCards.tsx";
 
 export interface Widget {
-  /** By its call. */
+  /** The widget's id: that of its call. */
   id: string;
   title: string | undefined;
   format: WidgetFormat;
-  /** As far as it has come. */
+  /** The widget's code as far as it has come. */
   code: string;
   /** What the agent says to whoever waits. */
   loadingMessage: string | undefined;

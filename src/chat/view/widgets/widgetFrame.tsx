@@ -71,7 +71,7 @@ export function WidgetFrame({ widget, sessionId }: { widget: Widget; sessionId: 
 /** Each takes a process of its own, and may work as hard as it likes. */
 const MOST_RUNNING = 5;
 
-/** All in sight, the one that came or was started last at the end. */
+/** The widgets in sight, the one that came or was started last at the end. */
 const useInSight = create<{ ids: readonly string[] }>(() => ({ ids: [] }));
 const without = (id: string) => useInSight.getState().ids.filter((other) => other !== id);
 

@@ -84,7 +84,7 @@ const failureIn = (diagram: ReturnType<typeof useDiagram>) =>
 
 interface WidgetBodyProps {
   widget: Widget;
-  /** What there is to show of it. */
+  /** What there is to show of the widget. */
   drawn: string;
   /** Why a diagram can't be drawn. */
   failure: string | undefined;

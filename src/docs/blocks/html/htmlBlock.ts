@@ -12,7 +12,7 @@ import { knowHtmlArtifact } from "./useHtmlArtifactSource.ts";
 interface HtmlBlockAttributes {
   blockId: string | null;
   fileId: string;
-  /** Of blocks from before pages were stored with their document. */
+  /** The page's address, for blocks from before pages were stored with their document. */
   src: string;
   title: string;
   height: number;
@@ -53,7 +53,7 @@ export async function addHtmlFiles(
   view?.dispatch(state.tr.replaceWith(from, to, [...blocks, ...end]).scrollIntoView());
 }
 
-/** Which of the text's blocks is there: others may write above it meanwhile. */
+/** The block that stands at a place of the text: others may write above it meanwhile. */
 const blockAt = (doc: Node | undefined, position: number): unknown =>
   doc?.resolve(Math.min(Math.max(position, 0), doc.content.size)).node(1)?.attrs["blockId"];
 
@@ -68,7 +68,7 @@ function placeBehind(doc: Node, blockId: unknown): { from: number; to: number } 
   return { from, to };
 }
 
-/** What a new block of it has; nothing when it wasn't stored. */
+/** Uploads a page, and answers what a new block has of it; nothing when it wasn't stored. */
 async function runHtmlUpload(
   file: File,
   documentId: string,

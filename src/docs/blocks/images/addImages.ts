@@ -68,7 +68,7 @@ export const refusalText = (maxSize: string | undefined) =>
     : i18n.t("kivdoc:imageTypeNotSupported", "不支持的文件类型，请上传图片文件");
 
 const underWay = new Set<string>();
-/** By the ids under which they waited: an undo may bring these back. */
+/** Stored pictures by the ids under which they waited: an undo may bring these back. */
 const stored = new Map<string, string>();
 
 /**
@@ -194,7 +194,7 @@ function imagesOf(scope: DocumentScope): Node["attrs"][] {
   return found;
 }
 
-/** In the text as it is now. It is nothing that a person could undo. */
+/** Changes pictures in the text as it is now. It is nothing that a person could undo. */
 function changeImages(
   scope: DocumentScope,
   changeOf: (attrs: Node["attrs"]) => Record<string, unknown> | "remove" | false,

@@ -22,7 +22,7 @@ export function insertUploadedImage(
   return end;
 }
 
-/** One behind the other. They take the place of what is selected there. */
+/** Adds pictures, one behind the other. They take the place of what is selected there. */
 function addImages(
   tr: Transaction,
   { schema, selection }: EditorState,

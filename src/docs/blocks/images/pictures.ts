@@ -33,7 +33,7 @@ export function createPictures(documentId: string) {
     return { url, width: null, height: null };
   }
 
-  /** One that failed may be there the next time. */
+  /** Keeps a picture that is being looked for. One that failed may be there the next time. */
   function remember(fileId: string, asset: Promise<DocumentAsset>) {
     known.set(fileId, asset);
     asset.then(
@@ -53,7 +53,7 @@ export function createPictures(documentId: string) {
       );
     },
     find: (fileId: string) => known.get(fileId) ?? remember(fileId, find(fileId)),
-    /** Its address no longer holds. */
+    /** Looks for a picture anew whose address no longer holds. */
     findAnew: (fileId: string) => remember(fileId, isWaiting(fileId) ? find(fileId) : ask(fileId)),
     /** What was uploaded here is at hand already. */
     know: (fileId: string, file: Blob) => void remember(fileId, Promise.resolve(addressOf(file))),

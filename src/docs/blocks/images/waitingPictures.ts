@@ -12,7 +12,7 @@ interface WaitingPicture {
   documentId: string;
   file: File;
   keptAt?: number;
-  /** What stood in its place, for editors that put it back should the server refuse the picture. */
+  /** What stood in the picture's place, for editors that put it back should the server refuse the picture. */
   instead?: unknown;
 }
 

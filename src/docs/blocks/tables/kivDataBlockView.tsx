@@ -81,7 +81,7 @@ export function KivDataBlockView({ node, editor, getPos, updateAttributes, delet
   );
 }
 
-/** As high as the table with its line will be. */
+/** A frame as high as the table with its line will be. */
 function Frame({ height, children }: { height: number; children: ReactNode }) {
   return (
     <div
@@ -108,7 +108,7 @@ function readAttributes({ tableId, viewId, title, maxHeight, blockId }: Record<s
 
 const keep = (event: SyntheticEvent) => event.stopPropagation();
 
-/** What people do in the table is nothing to the text around it. Its keys the text leaves alone by itself. */
+/** Keeps what people do in the table from the text around it, which leaves its keys alone by itself. */
 const OWN_EVENTS = {
   onMouseDown: keep,
   onClick: keep,
@@ -122,7 +122,7 @@ const OWN_EVENTS = {
   onCompositionEnd: keep,
 };
 
-/** From then on it stays, so that nothing in it is lost. */
+/** Whether a table has been near the part in sight. From then on it stays, so that nothing in it is lost. */
 function useHasBeenNear(box: React.RefObject<HTMLElement | null>): boolean {
   const [hasBeen, setHasBeen] = useState(false);
   useEffect(() => {

@@ -9,7 +9,7 @@ export interface FindBarProps {
   /** Another one each time that somebody asks for the bar. */
   focusRequest: number;
   query: string;
-  /** From 0. */
+  /** The number of the hit in sight, from 0. */
   currentIndex: number;
   total: number;
   onQueryChange: (query: string) => void;

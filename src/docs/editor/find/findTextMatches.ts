@@ -33,7 +33,7 @@ export function findTextMatches(doc: Node, query: string): FindMatch[] {
 interface Readable {
   /** In small letters. */
   letters: string;
-  /** For each of them where it stands in its block. */
+  /** For each of the letters where it stands in its block. */
   offsets: number[];
 }
 

@@ -7,7 +7,7 @@ import { usePaneActions } from "../paneActions.ts";
 import { findKey, showFound } from "./findPlugin.ts";
 import { type FindMatch, findTextMatches } from "./findTextMatches.ts";
 
-/** While the text changes, the hits follow this long after the last letter. */
+/** How long after the last letter the hits follow a text that changes. */
 const AFTER_TYPING_MS = 200;
 
 /** What the find bar needs: looks for the words, goes from hit to hit and brings each into sight. */

@@ -26,7 +26,7 @@ interface Item {
   list: string;
   level: number;
   isNumbered: boolean;
-  /** Which point it is, as far as its sign tells. */
+  /** Which point of the list it is, as far as its sign tells. */
   number: number;
 }
 

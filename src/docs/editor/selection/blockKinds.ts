@@ -158,7 +158,7 @@ function selectedLists(tr: Transaction): Set<number> | undefined {
   return places.length > 0 && !places.includes(-1) ? new Set(places) : undefined;
 }
 
-/** All lists are equally long, so that what is selected stays where it is. */
+/** Makes a list one of another kind. All are equally long, so that what is selected stays where it is. */
 function changeList(tr: Transaction, place: number, name: string): void {
   const list = tr.doc.nodeAt(place)!;
   const { [name]: type, listItem, taskItem } = list.type.schema.nodes;

@@ -23,7 +23,7 @@ import { watchContextMenuGestures } from "./contextMenuGestures.ts";
 
 export interface DocBubbleMenuProps {
   editor: Editor;
-  /** One of its tools has a menu of its own open. */
+  /** Whether one of the menu's tools has a menu of its own open. */
   open: boolean;
   onOpenChange: (open: boolean) => void;
   /** The menu stays within it, and scrolls with it. */
@@ -187,7 +187,7 @@ function ShownBox({ editor, boundaryRef, label, className, children, onFocusChan
   );
 }
 
-/** Of cells, all that are selected, with the handles at their table's edge. */
+/** The box around a selection. Of cells, around all that are selected, with the handles at their table's edge. */
 function rectOf({ view, state: { selection } }: Editor): DOMRect {
   if (!(selection instanceof CellSelection)) return posToDOMRect(view, selection.from, selection.to);
   const cells = selection.ranges

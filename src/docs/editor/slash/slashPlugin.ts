@@ -5,7 +5,7 @@ import { type EditorState, Plugin, PluginKey, type Transaction } from "@tiptap/p
 export interface SlashState {
   /** Where the sign stands. */
   from: number;
-  /** After it. */
+  /** What was typed after the sign. */
   query: string;
 }
 

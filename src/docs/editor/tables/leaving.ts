@@ -58,7 +58,7 @@ function cellAround($place: ResolvedPos): CellPlace | null {
   return { cell: $place.node(depth), depth, isInLastRow: bottom === map.height };
 }
 
-/** On the last line of its cell, below which there is nothing but the end of the table. */
+/** Whether the caret is on the last line of its cell, below which there is nothing but the end of the table. */
 function isAtLowerEnd({ state: { selection }, view }: Editor): boolean {
   const { $from } = selection;
   const place = selection instanceof TextSelection ? cellAround($from) : null;

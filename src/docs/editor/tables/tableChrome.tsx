@@ -22,7 +22,7 @@ interface Shown extends TableChromeGeometry {
   origin: { left: number; top: number };
 }
 
-/** From the table's edge to the controls beside it. */
+/** How far it is from the table's edge to the controls beside it. */
 const REACH_PX = 20;
 
 /** At the edges of the table under the pointer: what selects its row or column, and what adds one beside it. */

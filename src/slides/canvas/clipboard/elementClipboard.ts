@@ -25,7 +25,7 @@ import { useDeck } from "../../store/deckScope.tsx";
 
 const OFFSET = 20;
 
-/** Where it lay: words are written so that they can be read there, and much moves in its turn. */
+/** Where copied elements lay: words are written so that they can be read there, and much moves in its turn. */
 interface Origin extends CopiedFrom {
   paper?: string | undefined;
   animations?: readonly SlideAnimation[] | undefined;
@@ -33,7 +33,7 @@ interface Origin extends CopiedFrom {
 
 interface SlideClipboard {
   items: readonly SlideElement[];
-  /** They were cut, and come back to where they lay. */
+  /** Whether the elements were cut, and come back to where they lay. */
   isCutting: boolean;
   /** Grows with each paste, so that copies don't cover each other. */
   pasteOffset: number;

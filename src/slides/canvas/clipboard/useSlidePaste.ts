@@ -93,7 +93,7 @@ export function useSlidePaste(
   };
 }
 
-/** Of a document its pictures come along, beside its words. */
+/** Pastes what other programs have copied. Of a document its pictures come along, beside its words. */
 function pasteContent(
   tools: CanvasTools,
   options: SlideImageOptions,

@@ -26,7 +26,7 @@ interface AlignBox extends Box {
 export interface AlignUnit {
   members: { element: SlideElement; box: AlignBox }[];
   bounds: Box;
-  /** Of its first member, among those that are aligned. */
+  /** The place of the unit's first member, among those that are aligned. */
   firstIndex: number;
 }
 
@@ -117,7 +117,7 @@ function alignEdges(command: AlignCommand, elements: readonly SlideElement[], pa
   return place ? units.flatMap((unit) => moveUnit(unit, place(unit.bounds))) : [];
 }
 
-/** All together, so that their arrangement stays. */
+/** Moves elements to the middle of the page, all together, so that their arrangement stays. */
 function centerOnCanvas(
   elements: readonly SlideElement[],
   canvasWidth: number,

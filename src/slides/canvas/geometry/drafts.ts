@@ -90,7 +90,7 @@ export function resizedInto(
   });
 }
 
-/** By its whole stroke, half to each side: that doesn't get wider with its line. */
+/** A box that grows by its whole stroke, half to each side: that doesn't get wider with its line. */
 const grow = <Grown extends Box>(box: Grown, by: number): Grown => ({
   ...box,
   x: box.x - by / 2,

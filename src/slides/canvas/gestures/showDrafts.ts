@@ -3,7 +3,9 @@ import type { SlideElement } from "#protocol/slides/model.ts";
 import type { CanvasTools } from "../canvasTools.ts";
 import type { Drafts } from "../geometry/drafts.ts";
 
-/** So many shapes get their corners and heads drawn anew at each movement; more of them are stretched until the end. */
+/**
+ * How many shapes get their corners and heads drawn anew at each movement; more of them are stretched until the end.
+ */
 const MOST_REDRAWN = 20;
 
 /**

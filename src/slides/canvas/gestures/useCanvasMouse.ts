@@ -14,7 +14,7 @@ interface CanvasMouseOptions {
   openMenu: (at: { visible: true; x: number; y: number }) => void;
 }
 
-/** Of these, a double press opens what is in them. */
+/** The elements in which a double press opens what is in them. */
 const OPENED = ["text", "shape", "table", "image"];
 
 /** Everything that the mouse and the touchpad do on the canvas begins here. */
@@ -25,7 +25,7 @@ export function useCanvasMouse(
 ): void {
   const { store } = tools.deck;
 
-  /** What lies there hears the press itself: a control, or the text in which the person writes. */
+  /** Whether what lies there hears the press itself: a control, or the text in which the person writes. */
   const isItsOwn = ({ target }: Event): boolean => {
     const { editingElementId } = store.getState();
     const place = target as Element;
@@ -117,7 +117,7 @@ export function useCanvasMouse(
 }
 
 const LINE_PX = 16;
-/** One notch of a wheel says as much as a long way of two fingers. */
+/** How far one event of a wheel zooms at most: one notch says as much as a long way of two fingers. */
 const MOST_ZOOM = 25;
 
 /** Two fingers move the page, or zoom it; so does a wheel, with Ctrl. */

@@ -12,7 +12,7 @@ export interface CreateImageOptions {
   x?: number;
   y?: number;
   offlinePendingUpload?: boolean;
-  /** Where it can be loaded right now, if that isn't `src`. */
+  /** The address at which the picture can be loaded right now, if that isn't `src`. */
   address?: string;
 }
 

@@ -14,8 +14,8 @@ const OVERLAY = 100;
 let registrations: readonly Registration[] = [];
 
 /**
- * For what is open over the canvas, or goes on there, and shall see a key first: Escape ends a movement before it ends the
- * selection. Everything else is a shortcut of the window (`ui/shortcuts.ts`).
+ * Gives keys to what is open over the canvas, or goes on there, and shall see them first: Escape ends a movement before
+ * it ends the selection. Everything else is a shortcut of the window (`ui/shortcuts.ts`).
  */
 const KeyboardShortcutManager = {
   OVERLAY,

@@ -35,7 +35,7 @@ function canvasShortcuts(tools: CanvasTools, isReadOnly: boolean): Shortcut[] {
   const isAnyChosen = () => deck().selectedElementIds.length > 0;
   const hasSelection = () => canEdit() && isAnyChosen();
 
-  /** One step to undo for each press. */
+  /** Makes what a key does one step to undo for each press. */
   const act = (
     id: string,
     keys: string | string[],

@@ -15,7 +15,7 @@ export type CanvasMenuItem = CanvasMenuAction | { label: string; items: CanvasMe
 interface MenuInputs {
   /** Of the namespace "kivslide". */
   translate: (key: string, fallback: string) => string;
-  /** Before the key, as the system writes it: "⌘", "Ctrl+". */
+  /** What stands before the key, as the system writes it: "⌘", "Ctrl+". */
   mod: string;
   /** Runs an action and closes the menu. */
   exec: (action: () => void) => () => void;

@@ -1,7 +1,7 @@
 import { useSlideEditorStore } from "../../store/deckScope.tsx";
 import { useLayerLook } from "../../frame/sidebar/useLayerLook.tsx";
 
-/** So many are read out one by one. */
+/** How many selected elements are read out one by one. */
 const MOST_NAMED = 5;
 
 /** Says what is selected to those who don't see the frame around it. */

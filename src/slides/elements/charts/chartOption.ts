@@ -57,7 +57,7 @@ export function buildChartOption(input: ChartOptionInput): EChartsCoreOption {
   };
 }
 
-/** By which the legend finds it. */
+/** The name by which the legend finds a series. */
 const seriesName = ({ legends }: SlideChartElement["data"], row: number) =>
   legends[row] || `Series ${row + 1}`;
 
@@ -215,7 +215,7 @@ const ROUND_SHARE = 0.7;
 const [NAMES_HEIGHT, NAMES_GAP] = [28, 15];
 /** Around a pie, and as a share of a small one. */
 const [VALUES_HEIGHT, MOST_FOR_VALUES] = [14, 1 / 16];
-/** From a pie to its words. */
+/** How long the line is from a pie to its words. */
 const LINE_LENGTH = 14;
 
 /** Nothing where none shows. */
@@ -275,7 +275,7 @@ export function chartElementToOption(element: SlideChartElement): EChartsCoreOpt
   return { ...option, ...partsAsInOffice(element, option), textStyle: { fontFamily: FALLBACK_FONTS } };
 }
 
-/** By itself a chart keeps as much room for each legend, also for one that isn't there. */
+/** The room beside the legend. By itself a chart keeps as much for each legend, also for one that isn't there. */
 function besideLegend(element: SlideChartElement, grid: { top: number }): object {
   const legend = roomOfLegend(element);
   if (!legend) return { ...grid, bottom: 10, left: "auto", right: "auto" };

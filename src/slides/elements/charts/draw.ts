@@ -17,7 +17,7 @@ echarts.use([GridComponent, LegendComponent, RadarComponent, TitleComponent, Too
 /** The last drawing of these numbers. */
 const drawn = new WeakMap<SlideChartElement["data"], { element: SlideChartElement; svg: string }>();
 
-/** What the library draws at its own size; the page makes it larger or smaller. */
+/** A chart without its scale: the library draws it at its own size, and the page makes it larger or smaller. */
 function unscaled(element: SlideChartElement): SlideChartElement {
   const scale = chartScale(element);
   return { ...element, width: element.width / scale, height: element.height / scale };

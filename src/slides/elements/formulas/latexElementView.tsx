@@ -51,7 +51,7 @@ function substitute({ path, viewBox, color, strokeWidth, latex, width, height }:
     : buildLatexFallbackSvg(latex, color, width, height);
 }
 
-/** By their sources; "" for one that can't be read. */
+/** Drawn formulas by their sources; "" for one that can't be read. */
 const drawings = new Map<string, string>();
 const MOST = 500;
 

@@ -164,7 +164,7 @@ export function buildLatexSvgFromPath(
 export interface CleanLatexSvg {
   svg: string;
   viewBox: [width: number, height: number];
-  /** Only of a drawing that is nothing but this path. */
+  /** The path; only of a drawing that is nothing but this one. */
   path?: string;
 }
 

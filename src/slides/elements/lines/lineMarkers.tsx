@@ -5,7 +5,7 @@ import type { LineMarker, LineMarkerSize, MarkerSize } from "#protocol/slides/mo
 export interface LineMarkerGeometry {
   width: number;
   height: number;
-  /** What lies on the end of the line, and on its beginning. */
+  /** The point of the marker that lies on the end of the line, and on its beginning. */
   refX: number;
   startRefX: number;
   refY: number;

@@ -4,7 +4,7 @@ export interface MediaAutoplayOptions {
   autoplay?: boolean;
   /** What is played. With another one, all begins anew. */
   src: string;
-  /** Without sound browsers may allow it. */
+  /** Whether to try once more without sound, which browsers may allow. */
   allowMutedRetry?: boolean;
 }
 

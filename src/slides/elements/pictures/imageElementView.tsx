@@ -97,7 +97,7 @@ interface MissingPictureProps {
   isAskable: boolean;
 }
 
-/** In its place: that it failed, or the site that would hear of it. */
+/** What stands in a picture's place: that it failed, or the site that would hear of it. */
 function MissingPicture({ src, site, isAskable }: MissingPictureProps) {
   const { t } = useTranslation("kivslide");
   const kit = useKitTexts();

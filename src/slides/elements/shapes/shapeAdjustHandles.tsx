@@ -10,7 +10,7 @@ import { followMouse } from "../followMouse.ts";
 import { adjustedValue, anchorOf, handlePlace } from "./adjust.ts";
 
 export interface ShapeAdjustHandlesProps {
-  /** As it is drawn, also in the middle of a gesture. */
+  /** The shape as it is drawn, also in the middle of a gesture. */
   element: SlideShapeElement;
   /** Nothing when the gesture has ended. */
   onDraft: (keypoints: number[] | undefined) => void;

@@ -14,7 +14,7 @@ export interface CellEditorProps {
   tableRef: RefObject<HTMLElement | null>;
   onSave: (html: string) => void;
   onMove: (direction: "right" | "left" | "down") => void;
-  /** What can be done with the table around it. */
+  /** What can be done with the table around the cell. */
   tools: ReactNode;
 }
 

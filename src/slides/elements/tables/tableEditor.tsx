@@ -76,7 +76,9 @@ export function TableEditor({ element }: TableEditorProps) {
     setWritten(place);
     setEnd(place);
   };
-  /** Of the table as it is by then: what was just written is in it, also by others. False where it can't be done. */
+  /**
+   * Changes the table as it is by then: what was just written is in it, also by others. False where it can't be done.
+   */
   const change = (make: TableEdit): boolean => {
     let isDone = false;
     editInStep(deck, ({ currentPage, updateElement }) => {
@@ -145,7 +147,7 @@ export function TableEditor({ element }: TableEditorProps) {
     change((table) => ({
       data: changeCells(table.data, range, (each) => (isOthers(each) ? each : writtenCell(each, ""))),
     }));
-  /** While several cells are chosen, or one in which somebody else writes. */
+  /** Hears keys while several cells are chosen, or one in which somebody else writes. */
   const pressKey = (event: KeyboardEvent) => {
     const isUndo = (event.ctrlKey || event.metaKey) && /^[zy]$/i.test(event.key);
     if (event.target !== holder.current || event.key === "Escape" || isUndo) return;
@@ -168,7 +170,7 @@ export function TableEditor({ element }: TableEditorProps) {
     event.stopPropagation();
     setEnd(last);
   };
-  /** Of a single cell its words are copied, as everywhere. */
+  /** Copies the chosen cells. Of a single one its words are copied, as everywhere. */
   const copy = (event: ClipboardEvent) => {
     if (!isSeveral) return;
     event.preventDefault();

@@ -19,7 +19,7 @@ import { isOpenCell } from "./cells.ts";
 
 export interface TableGridProps {
   element: SlideTableElement;
-  /** Of cells that aren't as they are read; nothing for the others. */
+  /** Draws cells that aren't as they are read; nothing for the others. */
   renderCell?: (cell: SlideTableCell) => ReactNode;
   isMarked?: (row: number, column: number) => boolean;
 }

@@ -5,7 +5,7 @@ import { followMouse } from "../followMouse.ts";
 import { heightsOf, resizeColumn, resizeRow, type TableChange, widthsOf } from "./structure.ts";
 
 export interface TableLinesProps {
-  /** As it is drawn, also in the middle of a gesture. */
+  /** The table as it is drawn, also in the middle of a gesture. */
   table: SlideTableElement;
   stored: SlideTableElement;
   onDraft: (change: TableChange) => void;

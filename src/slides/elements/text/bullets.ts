@@ -8,7 +8,7 @@ const NUMBERS: Readonly<Record<string, string>> = {
   I: "upper-roman",
 };
 
-/** What lists say of the marks before their lines, as slides.css reads it. */
+/** How marks before the lines of a list are drawn, as slides.css reads it. */
 const DRAWN: Readonly<Record<string, (value: string) => string | undefined>> = {
   "data-bullet-char": (value) =>
     /["\\;<>(){}@]/.test(value) ? undefined : `--bullet-char: "${Array.from(value)[0]} "`,

@@ -1,4 +1,4 @@
-/** What a file is by the ending of its name. */
+/** The kinds of files by the endings of their names. */
 
 const IMAGES = {
   png: "image/png",

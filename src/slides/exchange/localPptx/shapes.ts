@@ -41,7 +41,7 @@ export interface ShapeSurroundings {
 
 export interface ParsedShape {
   element: SlideTextElement | SlideShapeElement;
-  /** It couldn't be drawn as it is. */
+  /** Whether the shape couldn't be drawn as it is. */
   isDegraded: boolean;
 }
 
@@ -121,7 +121,7 @@ export function parseShapeElement(
   };
 }
 
-/** Of a gradient or a pattern, its first colour. */
+/** The colour that fills a shape; of a gradient or a pattern, its first one. */
 function fillOf(properties: string, colors: ColorMap): string | undefined {
   const fill = FILLS.map((name) => elementIn(properties, name)).find((each) => each !== undefined);
   const [, kind, value] = /<a:(srgbClr|schemeClr)\s[^>]*?val="([^"]*)"/i.exec(fill ?? "") ?? [];

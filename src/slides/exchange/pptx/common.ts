@@ -63,7 +63,7 @@ export const shadowOf = (shadow: SlideShadow | undefined): Shadow | undefined =>
     opacity: shadowOpacity(shadow),
   };
 
-/** As it is drawn: its own number counts, else what its colour says. */
+/** How strong a shadow is drawn: its own number counts, else what its colour says. */
 const shadowOpacity = ({ opacity = 1, color }: SlideShadow) =>
   opacity < 1 ? Math.max(0, opacity) : colorAlpha(color);
 

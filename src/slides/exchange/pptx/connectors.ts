@@ -35,7 +35,7 @@ export function officeConnector(line: SlideLineElement): (Place & { geometry: Ge
   };
 }
 
-/** For a line that leaves its start sideways. */
+/** The shape of a line that leaves its start sideways. */
 function connectorAlong([start, first, second, third]: readonly Point[]): Geometry | undefined {
   const end = third ?? second;
   if (!start || !first || !second || !end || !isNear(first.y, start.y)) return undefined;

@@ -17,7 +17,7 @@ export interface PptxExportOptions {
   embeddedFonts?: readonly EmbeddedFont[];
   /** At the moment when something turns out to look otherwise in the file. */
   onWarning?: (warning: PptxExportWarning) => void;
-  /** All of them, once the file is whole. */
+  /** Told all warnings, once the file is whole. */
   onWarnings?: (warnings: PptxExportWarning[]) => void;
   /** Answers a picture as data. */
   normalizeImageForExport?: (request: ImageNormalization) => Promise<string | undefined>;

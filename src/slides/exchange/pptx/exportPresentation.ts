@@ -105,7 +105,7 @@ async function exportSlideElement(
   }
 }
 
-/** By its stored picture, as on the page. */
+/** Exports a drawing by its stored picture, as on the page. */
 async function exportWhiteboard(
   slide: SlidePart,
   { thumbnail, canvasTitle, ...board }: SlideCanvasElement,

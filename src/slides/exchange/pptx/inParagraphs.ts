@@ -3,7 +3,7 @@ import { cssFontSizeToPt, isElement, isText, parseHtml } from "./htmlStyles.ts";
 import { plainColor } from "./plainColors.ts";
 
 const BLOCKS = /^(?:P|UL|OL|DIV|H[1-6]|BLOCKQUOTE|PRE|TABLE|HR|LABEL)$/;
-/** Of the letters around them. */
+/** How large headings are, as a share of the letters around them. */
 const HEADINGS = [2, 1.5, 1.17, 1, 1, 1];
 /** In points, of letters that say none. */
 export const DEFAULT_SIZE = 12;
@@ -67,7 +67,7 @@ function pointsOfLetters(text: string, around: number): number | undefined {
   return Math.round(points * 10) / 10;
 }
 
-/** As browsers draw them: several as one, and none where a line begins or ends. */
+/** Joins spaces as browsers draw them: several as one, and none where a line begins or ends. */
 function joinSpaces(paragraph: HTMLElement): void {
   const nodes = document.createTreeWalker(paragraph, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
   let last: Text | undefined;

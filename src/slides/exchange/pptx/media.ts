@@ -100,7 +100,7 @@ async function videoCoverFor(
 
 const SCREEN = "#1f1d1a";
 
-/** What shows before it plays, where it has no picture of its own: as on the page. */
+/** The picture that shows before a film plays, where it has none of its own: as on the page. */
 const stillOf = (element: SlideVideoElement | SlideAudioElement): Promise<PictureData> =>
   draw(element.width, element.height, (context) => {
     const { type, width, height } = element;

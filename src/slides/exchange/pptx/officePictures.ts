@@ -44,7 +44,7 @@ export async function officePicture(
 const LONGEST_SIDE = 4096;
 
 interface Paper {
-  /** Its width for its height. */
+  /** The paper's width for its height. */
   ratio: number;
   color: string;
   /** The picture shows whole; else it covers all of it. */
@@ -85,7 +85,7 @@ function drawn(image: HTMLImageElement, extension: string | undefined, paper?: P
   return pictureFromDataUri(writtenCanvas(context, extension));
 }
 
-/** As PNG they would take ten times the room. */
+/** Kinds of pictures that would take ten times the room as PNG. */
 const PHOTOS = /^(?:jpg|webp|avif)$/;
 
 /** A drawn picture in the kind of a file with this ending. */

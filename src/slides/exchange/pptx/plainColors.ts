@@ -25,7 +25,7 @@ export function plainColor(color: string): string {
   return plain;
 }
 
-/** As the browser paints it. */
+/** A colour as the browser paints it. */
 function drawnColor(text: string): string {
   const context = document.createElement("canvas").getContext("2d", { willReadFrequently: true });
   if (!context || !CSS.supports("color", text)) return text;

@@ -16,7 +16,7 @@ import { columnsOf, textRunsFromHtml } from "./text.ts";
 import type { Fill, Geometry, GeometryPoint } from "./writer/settings.ts";
 import type { SlidePart } from "./writer/slidePart.ts";
 
-/** Until the picture of a pattern takes its place. */
+/** The colour of a pattern, until its picture takes its place. */
 const PATTERN_COLOR = "D9D9D9";
 const WHITE = "FFFFFF";
 /** Points: top, right, bottom, left. */
@@ -107,7 +107,7 @@ const PRESETS = new Map([
   ["cross", "plus"],
 ]);
 
-/** Not exact for a shape that only its outline tells. */
+/** The office shape for one of ours. Not exact for one that only its outline tells. */
 function presetShapeFor(pptxShapeType: string | undefined): { preset: string; isExact: boolean } {
   const preset = PRESETS.get(pptxShapeType ?? "");
   return { preset: preset ?? "rect", isExact: preset !== undefined };

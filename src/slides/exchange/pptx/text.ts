@@ -232,7 +232,7 @@ const defaultLook = (defaults: TextDefaults): RunOptions => ({
 const PIXELS_PER_LEVEL = 24;
 const MOST_LEVELS = 4;
 
-/** Of the nearest element that says it. */
+/** A style of the nearest element that says it. */
 const inherited = (element: HTMLElement | null, name: "textAlign" | "lineHeight"): string =>
   element ? element.style[name] || inherited(element.parentElement, name) : "";
 

@@ -38,7 +38,7 @@ const SIGNS: Readonly<Record<string, string>> = {
   "\r": "&#13;",
   "\t": "&#9;",
 };
-/** No file may hold them, not even in other words: office programs refuse all of it. */
+/** Characters that no file may hold, not even in other words: office programs refuse all of it. */
 // oxlint-disable-next-line no-control-regex -- these are what is meant
 const FORBIDDEN = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]/g;
 

@@ -4,7 +4,7 @@ import { editInStep } from "../../store/editInStep.ts";
 import { useDeck, useSlideEditorStore } from "../../store/deckScope.tsx";
 
 export interface PageDeleteConfirmProps {
-  /** By its id, since others may move or delete it meanwhile. */
+  /** The id of the page, since others may move or delete it meanwhile. */
   pageId: string | null;
   onClose: () => void;
 }

@@ -7,7 +7,7 @@ import { useSlideEditorStore } from "../../store/deckScope.tsx";
 import { SpeakerNotesEditor } from "./speakerNotesEditor.tsx";
 
 export interface PageNotesProps {
-  /** By its id, since others may move it meanwhile. */
+  /** The id of the page, since others may move it meanwhile. */
   pageId: string | null;
   canEdit: boolean;
   /** In which the page stands. */

@@ -22,7 +22,7 @@ export interface PageThumbnailProps {
   onContextMenu: (index: number, event: MouseEvent) => void;
   /** Nothing where pages stay where they are. */
   drag?: PageDrag | undefined;
-  /** On which side of it the dragged page would get in. */
+  /** On which side of the page the dragged one would get in. */
   dragOverPosition?: "before" | "after" | undefined;
   isDragging?: boolean;
   /** Who else is on this page. */

@@ -13,7 +13,7 @@ export interface LayerLineProps {
   isTabStop: boolean;
   isHidden: boolean;
   isLocked: boolean;
-  /** Its name is being written. */
+  /** Whether the layer's name is being written. */
   isNamed: boolean;
   /** Of a group: whether its members show. */
   isOpen: boolean | undefined;

@@ -13,7 +13,7 @@ import { useLayerLook } from "./useLayerLook.tsx";
 export interface LayersListProps {
   elements: readonly SlideElement[];
   selectedIds: readonly string[];
-  /** With all of its group. */
+  /** Selects an element with all of its group. */
   onSelect: (id: string, additive: boolean) => void;
   onSelectDirect: (ids: readonly string[]) => void;
   onToggleVisibility: (id: string) => void;

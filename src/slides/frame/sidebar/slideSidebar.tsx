@@ -17,7 +17,7 @@ import { GuidesMenu } from "./guidesMenu.tsx";
 import { ZoomControls } from "./zoomControls.tsx";
 
 export interface SlideSidebarProps extends Pick<SlideCanvasProps, "onUploadImage" | "onImageError"> {
-  /** It begins folded, and lies over the page when it is opened. */
+  /** Whether the sidebar begins folded, and lies over the page when it is opened. */
   isNarrow: boolean;
 }
 

@@ -17,9 +17,9 @@ interface AnimationEntryProps extends Pick<AnimationOptionRowProps, "onUpdate"> 
   animation: SlideAnimation;
   /** Nothing when somebody has deleted it. */
   element: SlideElement | undefined;
-  /** At which click it plays. */
+  /** The click at which the animation plays. */
   click: number;
-  /** Its element is. */
+  /** Whether the animation's element is selected. */
   isSelected: boolean;
   isOpen: boolean;
   onToggle: () => void;

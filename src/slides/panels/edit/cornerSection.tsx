@@ -7,7 +7,10 @@ import { FieldGrid } from "../controls.tsx";
 import { NumberSetting, SettingSection } from "./settings.tsx";
 import { useEditsOf } from "./useElementEdits.ts";
 
-/** As the eye finds them; `at` is their place among the values, `turn` that of the sign, which shows the upper right one. */
+/**
+ * The corners as the eye finds them; `at` is their place among the values, `turn` that of the sign, which shows the
+ * upper right one.
+ */
 const CORNERS = [
   { corner: "topLeft", at: 0, turn: "-rotate-90" },
   { corner: "topRight", at: 3, turn: "" },

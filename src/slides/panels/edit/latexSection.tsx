@@ -11,7 +11,7 @@ import { ColorSetting, NumberSetting, SettingSection } from "./settings.tsx";
 
 export interface LatexSectionProps {
   element: SlideLatexElement;
-  /** By its id, since the person may have selected something else until the formula is drawn. */
+  /** Changes the formula by its id, since the person may have selected something else until it is drawn. */
   onUpdate: (elementId: string, update: SlideElementUpdate) => void;
 }
 

@@ -17,7 +17,7 @@ import { opacityOf, toHexColor, withOpacity } from "./colors.ts";
 
 interface SettingSectionProps {
   title?: string;
-  /** Of something that is there or not: its settings show only while it is. */
+  /** Whether the thing is there, for one that can be missing: its settings show only while it is. */
   isOn?: boolean;
   onToggle?: (isOn: boolean) => void;
   children?: ReactNode;
@@ -117,7 +117,7 @@ interface ColorSettingProps {
   label: string;
   color: string | undefined;
   themeKey?: string | undefined;
-  /** With the key of a colour of the theme, which then follows it. */
+  /** Sets the colour. With the key of a colour of the theme, it then follows that. */
   onChange: (color: string, themeKey?: ThemeColorKey) => void;
 }
 

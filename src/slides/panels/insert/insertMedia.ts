@@ -11,7 +11,7 @@ interface Size {
   width: number;
   height: number;
 }
-/** Of a film that this browser can't read. */
+/** The size of a film that this browser can't read. */
 const USUAL: Size = { width: 640, height: 360 };
 const SOUND: Size = { width: 320, height: 96 };
 const SHARE = 0.6;
@@ -79,7 +79,10 @@ function fitted(
   return { width: Math.round(width * scale), height: Math.round(height * scale) };
 }
 
-/** With a picture of it, for all places where films don't play: small copies, paper, and what others see before it starts. */
+/**
+ * Reads a film's size, and a picture of it for all places where films don't play: small copies, paper, and what others
+ * see before it starts.
+ */
 async function readFilm(file: File): Promise<{ size: Size; still?: File | undefined }> {
   const film = document.createElement("video");
   const address = URL.createObjectURL(file);

@@ -145,7 +145,7 @@ export function InsertPanel({
 interface KindButtonProps {
   label: string;
   icon: LucideIcon;
-  /** Of a kind that shows what there is of it. */
+  /** Whether the kind shows what there is of it. */
   isOpen?: boolean;
   onClick: () => void;
 }

@@ -6,10 +6,10 @@ type LineGeometryAt = (
 ) => Pick<SlideLineElement, "start" | "end" | "broken" | "broken2" | "curve" | "cubic">;
 
 export interface LinePreset {
-  /** Its text is `kivslide:insert.line.presets.ID`. */
+  /** The line's id; its text is `kivslide:insert.line.presets.ID`. */
   id: LinePresetId;
   style: LineStyle;
-  /** At its start and at its end. */
+  /** The markers at the line's start and at its end. */
   ends: [LineMarker, LineMarker];
   geometry: LineGeometryAt;
 }

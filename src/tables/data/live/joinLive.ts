@@ -75,11 +75,11 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
 
   const live = () => link?.table();
 
-  /** As this computer has them, while nobody answers. */
+  /** The records as this computer has them, while nobody answers. */
   let keptRecords: LiveTable | undefined;
   const readable = () => live() ?? keptRecords;
   let structure: Partial<TableStructure> = {};
-  /** Without a copy of the records nobody could use it. */
+  /** Keeps what is known of the table; without a copy of the records nobody could use it. */
   function noteStructure(part: Partial<TableStructure>): void {
     structure = { ...structure, ...part };
     const { table, fields, views } = structure;
@@ -150,7 +150,9 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
     await untilThere({ records, deleted_record_ids });
   }
 
-  /** In between, cells would show what they were before. */
+  /**
+   * Waits until an answer's changes have arrived in the document. In between, cells would show what they were before.
+   */
   async function untilThere(answer: Parameters<typeof hasArrived>[1]): Promise<void> {
     const until = Date.now() + ARRIVAL_MS;
     for (let table = live(); table && Date.now() < until; table = live()) {
@@ -159,7 +161,7 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
     }
   }
 
-  /** Until the server has answered, nobody knows which step is the last one. */
+  /** Queues the steps: until the server has answered, nobody knows which one is the last. */
   const inTurn = keyedQueue();
   /** Such changes are the server's to take back. */
   const changeFields = <Answer>(send: () => Promise<Answer>): Promise<Answer> =>
@@ -310,7 +312,7 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
 /** The person may no longer read it, or it has gone. */
 const isTakenAway = (error: unknown) => error instanceof ApiError && [403, 404, 410].includes(error.status);
 
-/** One cell is a step of its own, everything else what the person did at once. */
+/** The step to which a change belongs. One cell is a step of its own, everything else what the person did at once. */
 function stepOf({ kind, request }: LiveWrite): string {
   const [update, ...others] = kind === "update" ? request.updates : [];
   const [fieldId, ...more] = Object.keys(update?.fields ?? {});

@@ -14,7 +14,7 @@ interface LeftCell {
   key: string;
   /** Undefined for none. */
   value: unknown;
-  /** As the server had it. */
+  /** The cell's value as the server had it. */
   base: unknown;
 }
 
@@ -27,7 +27,7 @@ interface LeftRecord {
 interface LeftEdits {
   changed: LeftRecord[];
   removed: string[];
-  /** All records that stand, as they follow each other. */
+  /** The ids of all records that stand, as they follow each other. */
   order: string[];
 }
 
@@ -104,7 +104,7 @@ export function writtenIn(copy: CopyContent, fields: readonly TableField[]): Liv
   ];
 }
 
-/** Those that were made, as they follow each other, beside what stood there before. */
+/** New records as they follow each other, beside what stood there before. */
 function runsOf(order: readonly string[], made: ReadonlyMap<string, unknown>) {
   const runs: { record_ids: string[]; order_context: OrderContext }[] = [];
   for (const [index, id] of order.entries()) {

@@ -60,7 +60,7 @@ import {
 export interface LiveLinkOptions {
   table: Pick<TableInfo, "id" | "organization_id">;
   requests: TableServer;
-  /** As the server has them, and up to which version the window knows the records. */
+  /** The fields and views as the server has them, and up to which version the window knows the records. */
   look(): { fields: readonly TableField[]; views: readonly TableView[]; version: number };
   /** Requests are under way whose answers belong to the time before the document, or it lacks what they have written. */
   isBusy(document: Doc): boolean;

@@ -35,7 +35,7 @@ import { LOCAL } from "./undoManager.ts";
 export interface LiveTableScene {
   tableId: string;
   userId: string;
-  /** As the server has them. */
+  /** The fields as the server has them. */
   fields(): readonly TableField[];
   views(): readonly TableView[];
   /** People, by their ids. */

@@ -128,7 +128,7 @@ function stepIn(
   return step;
 }
 
-/** By itself a deleted map says that it is empty. */
+/** What a deleted map held: by itself it says that it is empty. */
 const deletedContent = (map: SharedMap<unknown>, { deleteSet }: Transaction): Content =>
   Object.fromEntries(
     [...map._map].flatMap(([key, item]) =>
@@ -137,8 +137,8 @@ const deletedContent = (map: SharedMap<unknown>, { deleteSet }: Transaction): Co
   );
 
 /**
- * Where a record can be linked by one other alone, whoever had it until now loses it: the server takes it away there, which
- * belongs to this step, too.
+ * Adds lost links to a step. Where a record can be linked by one other alone, whoever had it until now loses it: the
+ * server takes it away there, which belongs to this step, too.
  */
 function withLostLinks(
   records: SharedMap<SharedMap<unknown>>,

@@ -30,7 +30,7 @@ export function createUndoMarkerStack() {
       if (marker) change([...undo, marker], redo.slice(0, -1));
       return marker;
     },
-    /** It could not be taken back after all. */
+    /** Puts a step back that could not be taken back after all. */
     pushBackUndo: (marker: UndoMarker) => change([...undo, marker], withoutLast(redo, marker)),
     pushBackRedo: (marker: UndoMarker) => change(withoutLast(undo, marker), [...redo, marker]),
     /** Nothing was left of what has just been taken back, or done again: it can't come again. */

@@ -24,7 +24,7 @@ export type LiveWrite = (
   | { kind: "remove"; request: BulkDeleteRequest }
   | { kind: "move"; request: Omit<MoveRecordsRequest, "table_id"> }
 ) & {
-  /** By taking a step back, or doing it again: its words needn't be the person's. */
+  /** Whether the change comes from taking a step back, or doing it again: its words needn't be the person's. */
   isStep?: true;
 };
 

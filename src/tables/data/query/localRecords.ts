@@ -56,7 +56,7 @@ export function buildLocalViewRecords(
   };
 }
 
-/** Of everything that shows records one below the other. */
+/** The rows of everything that shows records one below the other. */
 function buildRows(table: LocalTable, view: TableView, query: ViewRecordsQuery): Rows {
   const { ids, all, groups, groupRules } = readQuestion(table, view, query);
   const tree = treeOf(table, view, ids, all);

@@ -6,7 +6,7 @@ export interface SubRecordTree {
   roots: readonly string[];
   /** The record and all below it, each before its own. */
   withAllBelow(root: string): [id: string, place: TreePlace][];
-  /** Also for a record that stands deep below it. */
+  /** The record at the top, also for one that stands deep below it. */
   rootOf(id: string): string;
 }
 

@@ -60,7 +60,7 @@ const nameOf = ({ group_value }: KanbanGroup) => group_value ?? UNGROUPED;
 const onlyAfter = (groups: readonly KanbanGroup[], group: KanbanGroup, offset: number) =>
   Object.fromEntries(groups.map((one) => [nameOf(one), one === group ? offset : one.count + 1]));
 
-/** What a card's cell holds in this column. The server names columns by texts. */
+/** The value that a card's cell holds in this column. The server names columns by texts. */
 function valueOfColumn(
   field: TableField | undefined,
   { group_value, records }: KanbanGroup,

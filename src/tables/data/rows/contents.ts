@@ -17,7 +17,7 @@ export interface Contents<Content> {
   readAgain(): void;
   /** Records were made, moved or changed here. */
   placed(): void;
-  /** Of the table, when it was read. */
+  /** The version of the table when it was read. */
   readonly version: number;
   /** While somebody carries a card nothing else moves, until the returned function is called. */
   hold(): () => void;
@@ -43,13 +43,13 @@ export interface ContentSource {
 }
 
 interface ContentsOptions<Content> extends Pick<ContentSource, "query" | "records" | "onStatus" | "onRead"> {
-  /** What `soFar` is given shows until everything is there, unless an earlier answer does. */
+  /** Reads what is asked. What `soFar` is given shows until everything is there, unless an earlier answer does. */
   read(asked: RowsQuery, soFar: (part: ReadContent<Content>) => void): Promise<ReadContent<Content>>;
 }
 
 interface Reading<Content> extends ReadContent<Content> {
   viewId: string;
-  /** Of the question that it answers. */
+  /** The key of the question that this answers. */
   key: string;
   hold: RecordHold;
 }

@@ -18,15 +18,15 @@ export interface RowLayout {
 
 export interface LayoutRules {
   places: number;
-  /** From one place up to another, which still shows. In any order; they may overlap. */
+  /** Hidden rows, from one place up to another, which still shows. In any order; they may overlap. */
   hidden: readonly (readonly [from: number, to: number])[];
   inserted: readonly InsertedRows[];
 }
 
 export interface InsertedRows {
-  /** They stand before it. */
+  /** The place before which the rows stand. */
   place: number;
-  /** They belong to what lies before, such as the group that ends there. */
+  /** Whether the rows belong to what lies before, such as the group that ends there. */
   isEnd: boolean;
   ids: readonly string[];
 }

@@ -26,7 +26,7 @@ export function openCalendar({ page, placements, query, ...source }: ContentSour
   });
   contents.subscribe(() => (content = undefined));
 
-  /** With what was made and removed here since it was read. */
+  /** The calendar's records, with what was made and removed here since they were read. */
   function place(): CalendarContent | undefined {
     const read = contents.content;
     if (!read) return undefined;

@@ -62,7 +62,7 @@ interface Reading extends RowsQuery {
   pages: Pages<Item>;
   hold: RecordHold;
   items: Map<string, Item>;
-  /** By their places, records that were asked for all at once: they are the same until rows are read again. */
+  /** Records that were asked for all at once, by their places: they are the same until rows are read again. */
   asked: Map<number, string>;
   /** Roots with others below them, also when their page has gone: else the rows behind them would jump. */
   trees: Map<number, Item>;
@@ -269,7 +269,7 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
     return reading.matching + sizeOf("create") - sizeOf("remove");
   }
 
-  /** Where these changes have put their records. */
+  /** Places records where these changes have put them. */
   function placeChanges(reading: Reading, total: number, isFolded: (place: number) => boolean) {
     const hidden: (readonly [number, number])[] = [];
     const inserted: { place: number; isEnd: boolean; ids: string[] }[] = [];

@@ -89,7 +89,7 @@ export function keepWrites({ tableId, store, pending }: OpenSession) {
   return {
     /** Another window may have ended since. */
     resume: () => void (store.getState().status === "ready" && takeLeft().catch(warn)),
-    /** What the session still holds stays for the next one. */
+    /** Ends the keeping. What the session still holds stays for the next one. */
     end() {
       isOver = true;
       for (const end of endings) end();

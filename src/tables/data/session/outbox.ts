@@ -55,7 +55,7 @@ export interface Outbox extends PendingChanges {
   /** Settles when nothing is under way. */
   idle(): Promise<void>;
   discardAll(): void;
-  /** They were written, and didn't last: each keeps a sign with what had stood there. */
+  /** Rejects cells that were written, and didn't last: each keeps a sign with what had stood there. */
   reject(cells: readonly LostCell[], message: string): void;
 }
 
@@ -69,7 +69,7 @@ export interface Placement {
   kind: "create" | "remove" | "move";
   ids: readonly string[];
   place?: MovePlace | undefined;
-  /** Of the table when the server had taken it; null until then. */
+  /** The version of the table when the server had taken the change; null until then. */
   version: number | null;
 }
 
@@ -90,7 +90,7 @@ interface Operation extends Write {
   status: "held" | "waiting" | "sending";
   /** A draft may begin with cells that nobody has typed. */
   isTyped?: boolean;
-  /** It found no answer: the server may have it all the same. */
+  /** Whether the operation found no answer: the server may have it all the same. */
   mayStand?: boolean;
   answer: PromiseWithResolvers<ChangeAnswer>;
 }
@@ -99,7 +99,7 @@ interface OutboxOptions {
   tableId: string;
   userId(): string;
   send(write: Write): Promise<BulkAnswer>;
-  /** Before the change leaves the list, so that no cell shows its old value in between. */
+  /** Called before the change leaves the list, so that no cell shows its old value in between. */
   onAnswer(answer: BulkAnswer, write: Write): void;
   /** These records look different now. */
   onTouch(ids: ReadonlySet<string>): void;
@@ -174,7 +174,10 @@ export function createOutbox({
       .get(id)
       ?.find(({ kind, status, mayStand }) => kind === "create" && status !== "sending" && !mayStand);
 
-  /** Of several values for a cell only the last one goes; it counts from what the first one counted from. */
+  /**
+   * Replaces a cell's change that waits. Of several values only the last one goes; it counts from what the first one
+   * counted from.
+   */
   function supersede(id: string, fieldId: string, cell: PendingCell): PendingCell {
     for (const operation of byRecord.get(id) ?? []) {
       if (operation.kind !== "update" || operation.status !== "waiting") continue;

@@ -1,6 +1,6 @@
 /** A list of the server with changes on top that it hasn't answered yet. */
 export interface Overlaid<Value> {
-  /** As the server has it. */
+  /** The value as the server has it. */
   stored(): Value;
   /** With the changes on top. */
   read(): Value;

@@ -3,7 +3,7 @@ import type { RecordCache } from "../types.ts";
 
 /** Records as the server has them, and over these what was changed here. */
 export interface Records extends RecordCache {
-  /** As the server has it. */
+  /** A record as the server has it. */
   stored(id: string): TableRecord | undefined;
   /** Keeps those that somebody shows, unless they are older than the held ones. Answers what has changed. */
   take(records: readonly TableRecord[]): RecordChanges;

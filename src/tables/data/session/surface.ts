@@ -25,7 +25,7 @@ export interface OpenSurface extends TableSurface {
   change(patch: Partial<SurfaceState>): void;
   /** The table's views are others now. */
   viewsChanged(): void;
-  /** So are its fields. */
+  /** Tells the surface that its fields have changed. */
   fieldsChanged(): void;
   /** Something else answers now. What shows stays until it has. */
   startOver(): void;
@@ -71,7 +71,7 @@ export function openSurface(id: string, session: OpenSession, onRead: () => void
   });
   const board = openBoard({ ...source, query: () => queryFor((type) => type === "kanban") });
   const calendar = openCalendar({ ...source, query: () => queryFor((type) => type === "calendar") });
-  /** Of these only one has something to show. */
+  /** The ways to show records, of which only one has something to show. */
   const parts = [rows, board, calendar];
   const refresh = () => parts.forEach((part) => part.refresh());
 

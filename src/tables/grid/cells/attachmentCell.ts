@@ -54,7 +54,7 @@ interface Tile extends Box {
   attachment: CellAttachment;
 }
 
-/** From this height on a file has room for its name. */
+/** From which height on a file has room for its name. */
 const CARD_HEIGHT = 40;
 const CARD_WIDTH = 180;
 const MORE_WIDTH = 28;

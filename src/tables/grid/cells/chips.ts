@@ -9,17 +9,17 @@ export interface Chip {
   x: number;
   y: number;
   width: number;
-  /** Of its words. */
+  /** The place of the chip's words. */
   labelX: number;
   labelWidth: number;
-  /** Where a press takes it away; nothing where that can't be done. */
+  /** The place where a press takes the chip away; nothing where that can't be done. */
   removeX: number | null;
 }
 
 interface ChipStyle {
   /** On both sides of the words. */
   padding: number;
-  /** For a face before them. */
+  /** The room for a face before the words. */
   lead: number;
   /** Less of a chip tells nothing. */
   least: number;

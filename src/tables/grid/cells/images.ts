@@ -71,7 +71,7 @@ interface CellImage {
 }
 
 export interface ImageOptions {
-  /** By which it is known when its address changes. */
+  /** The name by which the picture is known when its address changes. */
   cacheKey?: string;
   resolveUrl?: () => Promise<string>;
 }

@@ -9,7 +9,7 @@ import type { CanvasTheme } from "../engine/types.ts";
 
 export interface TextLayout {
   lines: readonly TextLine[];
-  /** It begins at the right. */
+  /** Whether the text begins at the right. */
   isRightToLeft: boolean;
 }
 
@@ -76,7 +76,7 @@ function paintLayout(
 
 // ---- Layout
 
-/** So much of one text is looked at; nobody reads more in a cell. */
+/** How many characters of one text are looked at; nobody reads more in a cell. */
 const WRAP_SCAN_CHAR_CAP = 2000;
 const ELLIPSIS = "...";
 
@@ -204,7 +204,7 @@ const widthWith = (measures: FontMeasures, line: Line, piece: string, script: Sc
     : line.width + widthOf(measures, piece);
 
 interface Script {
-  /** One code unit is one character. */
+  /** Whether one code unit is one character. */
   isPlain: boolean;
   isJoined: boolean;
   isRightToLeft: boolean;
@@ -228,7 +228,7 @@ function scriptOf(text: string): Script {
   };
 }
 
-/** What a person sees as one character; an emoji is never cut in half. */
+/** The characters of a text as a person sees them; an emoji is never cut in half. */
 function piecesOf(text: string, { isPlain }: Script): string[] {
   if (isPlain) return text.split("");
   segmenter ??= new Intl.Segmenter();
@@ -244,7 +244,7 @@ interface FontMeasures {
   widths: Map<string, number>;
   ascent: number;
   descent: number;
-  /** By the room that they have, then by text. */
+  /** Laid out texts by the room that they have, then by text. */
   layouts: Map<number, Map<string, TextLayout>>;
   /** Two ages: when the younger one is full it becomes the older, and what nobody asked for again is gone. */
   olderLayouts: Map<number, Map<string, TextLayout>>;
@@ -305,7 +305,7 @@ function widthOf(measures: FontMeasures, piece: string): number {
 const measuredWidth = ({ context }: FontMeasures, text: string): number =>
   context?.measureText(text).width ?? 0;
 
-/** From the upper edge of a line to where its letters stand, as a page has it. */
+/** How far it is from the upper edge of a line to where its letters stand, as a page has it. */
 const baselineWithin = ({ ascent, descent }: FontMeasures, lineHeight: number): number =>
   Math.floor((lineHeight - ascent - descent) / 2) + ascent;
 

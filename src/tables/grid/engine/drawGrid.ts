@@ -63,7 +63,7 @@ export function drawGrid(canvas: HTMLCanvasElement, frame: GridFrameInputs): voi
   frame.imageManager.endFrame();
 }
 
-/** One pixel of the picture is one of the screen, also where the page is zoomed to odd sizes. */
+/** Fits the canvas to the screen: one pixel of the picture is one there, also where the page is zoomed to odd sizes. */
 function fitToScreen(
   canvas: HTMLCanvasElement,
   { width, height, ratio }: { width: number; height: number; ratio: number },

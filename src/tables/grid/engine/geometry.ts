@@ -6,7 +6,7 @@ interface GridLayout {
   rows: LinearRows;
   columns: readonly Pick<CanvasColumn, "width">[];
   rowHeight: number;
-  /** As the person has set it; what would leave too little to scroll isn't frozen. */
+  /** The number of frozen columns as the person has set it; what would leave too little to scroll isn't frozen. */
   freezeColumnCount: number;
   /** Of the whole grid. */
   width: number;

@@ -43,7 +43,7 @@ interface DataRow extends RowPlace {
   real: number;
   displayIndex: number;
   isHovered: boolean;
-  /** Its record has arrived. */
+  /** Whether the row's record has arrived. */
   isLoaded: boolean;
 }
 
@@ -216,7 +216,7 @@ export function paintCellContent(
   if (comments > 0) paintCommentBadge(brush, box, comments);
 }
 
-/** One that can't be read as its kind shows as text. */
+/** Draws what stands in a cell. What can't be read as its kind shows as text. */
 function drawContent(cell: GridCell, place: CellPlace): void {
   try {
     rendererForKind(cell.type).draw(cell, place);

@@ -67,7 +67,7 @@ function paintColumnHeaderCell(
 }
 
 const NAME_LEFT = HEADER_PADDING + SMALL_ICON + 6;
-/** For one at the header's end. */
+/** How much room a sign takes at the header's end. */
 const SIGN_ROOM = HEADER_MENU_GAP / 2 + SMALL_ICON;
 
 /** Up to the signs at the header's end. */

@@ -52,7 +52,7 @@ export function paintCollaboratorCursors(brush: Brush): void {
   }
 }
 
-/** It lies on the lines around the cell, also on that of the header. */
+/** Paints a frame around a cell, on the lines around it, also on that of the header. */
 function paintFrame(brush: Brush, part: FramePart, cell: Box, stroke: string, lineWidth = 2): void {
   const { ctx, frame, line } = brush;
   const { rowInitSize: top, containerHeight } = frame.coordInstance;

@@ -19,7 +19,7 @@ export type LinearRow =
       id: string;
       depth: number;
       value: unknown;
-      /** Of the first data row behind it. */
+      /** The index of the first data row behind this one. */
       realIndex: number;
       isCollapsed: boolean;
       count?: number;
@@ -28,9 +28,9 @@ export type LinearRow =
     }
   | {
       kind: "Append";
-      /** Of the group above it. */
+      /** The value of the group above. */
       value: unknown;
-      /** Of the last data row above it; -1 without one. */
+      /** The index of the last data row above; -1 without one. */
       realIndex: number;
       groupPath?: string;
       groupValues?: Readonly<Record<string, unknown>>;
@@ -208,7 +208,7 @@ export interface GridGeometry {
   freezeColumnCount: number;
   /** The right edge of what doesn't scroll sideways. */
   freezeRegionWidth: number;
-  /** Of header and rows, without the summary below them. */
+  /** The size of header and rows, without the summary below them. */
   containerWidth: number;
   containerHeight: number;
   totalWidth: number;
@@ -220,7 +220,7 @@ export interface GridGeometry {
   getColumnWidth(column: number): number;
   getColumnOffset(column: number): number;
   getColumnStartIndex(x: number): number;
-  /** Where it stands on the screen. */
+  /** Where the column stands on the screen. */
   getColumnRelativeOffset(column: number, scrollLeft: number): number;
 }
 
@@ -255,7 +255,10 @@ export type SelectionKind = "None" | "Cells" | "Rows" | "Columns";
 
 export interface SelectionValue {
   readonly type: SelectionKind;
-  /** Of cells two addresses, the one where it began first; of rows and columns pairs from … to, ends included. */
+  /**
+   * The chosen ranges. Of cells two addresses, the one where it began first; of rows and columns pairs from … to, ends
+   * included.
+   */
   readonly ranges: readonly (readonly [number, number])[];
 }
 
@@ -395,7 +398,7 @@ export interface CanvasTheme {
 
 /** The engine, without any React: it is told what changed, and paints the next frame. */
 export interface GridHandle {
-  /** What isn't among them has gone, such as a right. */
+  /** Sets all properties. What isn't among them has gone, such as a right. */
   set(props: GridProps): void;
   /** Cells of these records have other values. */
   changed(recordIds: ReadonlySet<string>): void;
@@ -431,7 +434,7 @@ export interface GridProps extends GridEvents {
   isColumnFreezable: boolean;
   isColumnHeaderMenuVisible: boolean;
 
-  /** By column id, then, for each group, by its path. Null: no summary below the rows. */
+  /** The figures below the rows by column id, then, for each group, by its path. Null: no summary. */
   columnStatistics: ColumnStatistics | null;
   rowCountLabel?: string;
   /** By record id. */
@@ -450,7 +453,7 @@ export interface GridProps extends GridEvents {
 
   /** How a cell is edited; null for what can't be. Without it, as its kind of cell says. */
   getCellEditor?: ((cell: CellAddress) => CellEditor | null) | undefined;
-  /** Where the person was when they left the table. */
+  /** The place where the person was when they left the table. */
   initialPlace?: {
     scrollLeft: number;
     scrollTop: number;
@@ -468,7 +471,7 @@ interface ColumnLoading {
 }
 
 export interface PrefillingRow {
-  /** It is being sent. */
+  /** Whether the new row is being sent. */
   isLoading: boolean;
   onCancel(): void;
   /** A press elsewhere. */
@@ -580,7 +583,7 @@ interface GridEvents {
     rows: readonly number[],
     target: { index: number; dropMode: "before" | "inside" | "after"; targetRowIndex?: number },
   ): void;
-  /** While the edge is held, and once more when it is let go. */
+  /** Called while a column's edge is held, and once more when it is let go. */
   onColumnWidthChange?(column: number, width: number, isDone: boolean): void;
   onFreezeCountChange?(count: number): void;
   onScrolled?(place: { scrollLeft: number; scrollTop: number }): void;
@@ -589,7 +592,10 @@ interface GridEvents {
   onEditingChanged?(cell: CellAddress | null): void;
   onGroupHeaderMenu?(at: { x: number; y: number }): void;
   onGridContextMenu?(selection: SelectionValue, at: { x: number; y: number }): void;
-  /** From the upper left to the lower right corner, then the row up or down to which it was drawn. */
+  /**
+   * Called to fill cells: `source` goes from the upper left to the lower right corner, `targetRow` is the row up or
+   * down to which it was drawn.
+   */
   onFill?(source: readonly [CellAddress, CellAddress], targetRow: number): void;
   onCopy?(selection: SelectionValue, event: ClipboardEvent): void;
   onCut?(selection: SelectionValue, event: ClipboardEvent): void;

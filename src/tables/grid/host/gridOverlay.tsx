@@ -34,7 +34,7 @@ export interface OverlayProps {
   onRestoreFocus: () => void;
   /** Gives the keyboard to a record that was just made. */
   onShowRecord: (id: string) => void;
-  /** One, in which the person writes on. */
+  /** Adds one record, in which the person writes on. */
   onAddRecord: (place: RecordPlace) => void;
   onAddSubRecord: (parentId: string) => void;
 }

@@ -1,7 +1,7 @@
 import type { IndexRange, SelectionValue } from "../engine/types.ts";
 
 export interface SelectedCells {
-  /** From the first to the last chosen one, ends included. */
+  /** The rows from the first to the last chosen one, ends included. */
   rows: IndexRange;
   columns: IndexRange;
   /** Whole columns, or everything. */

@@ -36,7 +36,7 @@ export function useCellWriting(columns: readonly TableField[]) {
     setRefusals((all) => [...all, { recordId, fieldId: field.id, errorMsg, typed, onDismiss }]);
   }
 
-  /** Its row or column may have gone while somebody wrote: what they wrote isn't lost with it. */
+  /** Writes into a cell whose row or column may have gone while somebody wrote: what they wrote isn't lost with it. */
   const writeHidden: NonNullable<GridProps["onHiddenCellChange"]> = ({ recordId, fieldId, value, base }) => {
     const field = fields.find(({ id }) => id === fieldId);
     if (field && session.records.get(recordId)) return write(recordId, field, value, base);

@@ -9,7 +9,7 @@ import { formatStatisticValue, isSilence, readStatistics } from "#src/tables/dat
 import { queryOf } from "#src/tables/data/views.ts";
 import type { ColumnStatistics } from "../engine/types.ts";
 
-/** While others work, sums follow at this distance. */
+/** How long after a change by others the sums are read again. */
 const READ_AGAIN_MS = 2_000;
 /** When the server is silent. */
 const RETRY_MS = 5_000;

@@ -75,12 +75,14 @@ export class GridCore implements GridInputState {
   private activeRecord: string | undefined;
   /** The record of the active cell is out of sight, and another one stands in its row: no word is meant for that. */
   private missing: ReturnType<typeof setTimeout> | undefined;
-  /** Where the keyboard was when its record went: arrows go on from there. */
+  /** The cell where the keyboard was when its record went: arrows go on from there. */
   leftAt: CellAddress | null = null;
   private selectedRecords: readonly (string | undefined)[] | null = null;
   /** More than are followed one by one: "all" are also those that come. */
   private isAllChosen = false;
-  /** As many rows there were: what is chosen by places alone ends when others move into these. */
+  /**
+   * How many rows there were when cells were chosen: what is chosen by places alone ends when others move into these.
+   */
   private chosenAmong = 0;
   /** Of chosen cells those of both corners. */
   private cornerRecords: readonly (string | undefined)[] | null = null;
@@ -117,7 +119,7 @@ export class GridCore implements GridInputState {
       this.columnFreezeState.isFreezing
     );
   }
-  /** There are no rows, and this person may add some. */
+  /** Whether there are no rows, and this person may add some. */
   get offersFirstRow() {
     return this.rows.pureRowCount === 0 && this.getLinearRow(0)?.kind === "Append";
   }
@@ -343,7 +345,10 @@ export class GridCore implements GridInputState {
     this.followSelectedRows();
   }
 
-  /** Its page may only be on its way; else others have taken it out of the view. */
+  /**
+   * Notes that the active record is missing. Its page may only be on its way; else others have taken it out of the
+   * view.
+   */
   private miss(other: string | undefined) {
     if (other === undefined) return;
     if (this.props.hasRemoved?.(this.activeRecord!)) this.activeRecord = other;

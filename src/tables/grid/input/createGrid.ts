@@ -52,7 +52,7 @@ export interface GridMemory {
 }
 
 export interface OpenGrid extends GridHandle {
-  /** Also after its end. */
+  /** What the grid remembers of where the person was, also after its end. */
   remember(): GridMemory;
   /** In another language. */
   setWords(words: GridWords): void;
@@ -254,7 +254,7 @@ export function createGrid(
     askForRows();
   }
 
-  /** As soon as there are rows. */
+  /** Returns to where the person was, as soon as there are rows. */
   function returnToPlace() {
     const place = leftAt;
     if (!place || core.props.rows.count === 0 || core.width === 0) return;

@@ -8,7 +8,7 @@ import type { GridCore } from "./core.ts";
 /** What is being written, as the lists and panels beside the cell see it. */
 export interface EditSession {
   readonly cell: CellAddress;
-  /** By which it is found again when rows and columns have moved. */
+  /** The record in whose cell the person writes, by which it is found again when rows and columns have moved. */
   readonly recordId: string | undefined;
   readonly columnId: string;
   readonly editor: CellEditor;
@@ -83,7 +83,7 @@ export class CellEditing {
     } else textarea.value = "";
   }
 
-  /** As if it were typed: whoever goes on elsewhere means it, and Escape drops it. */
+  /** Puts a text into the editor as if it were typed: whoever goes on elsewhere means it, and Escape drops it. */
   propose(text: string) {
     this.outside.textarea.value = text;
     this.onTyped(false);
@@ -208,7 +208,7 @@ export function typedValue(
   if (editor.kind !== "date") return undefined;
   const text = typed.trim();
   if (text === "") return undefined;
-  // What can't be read goes on as it was typed: only the host can keep it for the person.
+  // The value of a typed text. What can't be read goes on as it was typed: only the host can keep it for the person.
   return { value: parseDateInput(text, editor.formatting) ?? text };
 }
 

@@ -231,7 +231,7 @@ const hitRowHoverIcons: HitTest = (inputs) => {
   );
 };
 
-/** It claims the other rows that it covers. */
+/** Finds the active cell, which claims the other rows that it covers. */
 const hitActiveCell: HitTest = (inputs) => {
   const box = inputs.activeCell ? activeCellBox(inputs) : undefined;
   if (!box || !isInBodyPartOf(inputs, inputs.activeCell![0]) || !isWithinBox(inputs, box)) return undefined;

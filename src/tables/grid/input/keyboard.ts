@@ -140,7 +140,7 @@ export class GridKeyboard {
     }
   }
 
-  /** Without any rows there is no cell to go to. */
+  /** Begins the first row, as without any rows there is no cell to go to. */
   private beginFirstRow(): boolean {
     const { grid } = this;
     if (!grid.offersFirstRow) return false;
@@ -174,7 +174,7 @@ export class GridKeyboard {
     grid.revealCell(next);
   }
 
-  /** With Shift, everything up to there is chosen. */
+  /** Goes to a cell; with Shift, everything up to there is chosen. */
   private goOrExtend({ shiftKey }: KeyboardEvent, target: (from: CellAddress) => CellAddress) {
     const { activeCell, isMultiSelectionEnable, coordInstance } = this.grid;
     if (coordInstance.pureRowCount === 0) return;
@@ -227,7 +227,7 @@ export class GridKeyboard {
     this.grid.revealCell(cell);
   }
 
-  /** Where the person was, or the first one in sight. */
+  /** The cell where the person was, or the first one in sight. */
   private firstCell(): CellAddress {
     const { coordInstance, scrollState, rows, leftAt } = this.grid;
     if (leftAt && leftAt[1] < coordInstance.pureRowCount) return leftAt;

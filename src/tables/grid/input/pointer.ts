@@ -537,7 +537,7 @@ export class GridPointer {
     this.outside.setCursor("default");
   }
 
-  /** Before this data row; behind the last one of a group or of the table, one more. */
+  /** The data row before which something is dropped; behind the last one of a group or of the table, one more. */
   private realDropIndex(dropIndex: number): number {
     const at = this.grid.getLinearRow(dropIndex);
     if (at && at.kind !== "Append") return at.realIndex;

@@ -120,7 +120,7 @@ export class GridSelection implements SelectionValue {
 
 export const NOTHING_SELECTED = new GridSelection();
 
-/** In order, with one range where several share a line or touch. */
+/** Ranges in order, with one where several share a line or touch. */
 function joined(ranges: Ranges): Ranges {
   const result: [number, number][] = [];
   for (const [start, end] of ranges.toSorted((a, b) => a[0] - b[0])) {

@@ -105,6 +105,6 @@ export function placeTextarea(
 }
 
 const HINT_GAP = 4;
-/** With its own line. */
+/** The height of a hint, with its own line. */
 const HINT_ROOM = 28;
 const NARROWEST_LETTER = 2;

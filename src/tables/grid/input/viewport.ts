@@ -3,7 +3,7 @@ import type { DragKind, GridGeometry, MouseState } from "../engine/types.ts";
 /** What of the grid is in sight, and how that follows a gesture. */
 
 const EDGE_BAND = 40;
-/** Until it runs at full speed. */
+/** How long scrolling takes until it runs at full speed. */
 const RAMP_MS = 1_000;
 const PIXELS_PER_MS = 1.2;
 

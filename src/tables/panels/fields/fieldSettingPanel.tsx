@@ -252,7 +252,7 @@ interface TypeSettingsProps {
   onChange: (changes: Partial<FieldDraft>) => void;
 }
 
-/** What only fields of this type have. */
+/** Settings that only fields of this type have. */
 function TypeSettings({ draft: { type, options }, isNew, problem, onChange }: TypeSettingsProps) {
   const { t } = useTranslation("field");
   const fieldsBefore = useTable((state) => state.fields.filter(({ options }) => options.choices).length);

@@ -33,7 +33,7 @@ export function useFieldTypeNames(): Record<OfferedFieldType, string> {
   };
 }
 
-/** All that people can choose, in the order in which they are offered. */
+/** The types of fields that people can choose, in the order in which they are offered. */
 const OFFERED = {
   text: "standard",
   long_text: "standard",

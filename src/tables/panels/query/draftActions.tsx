@@ -67,7 +67,7 @@ export function DraftActions() {
 
 const IN_NARROW_BAR = "@max-[900px]/grid:px-1.5";
 
-/** Its name, or in a narrow bar, which would cut the last ones off, its icon. */
+/** A button's name, or its icon in a narrow bar, which would cut the last ones off. */
 const named = (icon: ReactNode, label: string) => ({
   "aria-label": label,
   title: label,

@@ -24,7 +24,7 @@ type Layout = Partial<Pick<TableView, "visible_fields" | "field_order" | "column
 interface FieldsPanelProps {
   /** In the order of the view. */
   fields: readonly TableField[];
-  /** Those that it shows. */
+  /** The fields that the view shows. */
   shown: readonly TableField[];
   view: TableView;
   /** False in a view that the person can't change. */

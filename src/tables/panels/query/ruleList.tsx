@@ -5,7 +5,7 @@ import { Button } from "#src/ui/button.tsx";
 import { DndOverlayContainer, DndProvider } from "#src/ui/sortable.tsx";
 
 interface RuleListProps {
-  /** In their order; the same ids as the rows have. */
+  /** The ids of the rules in their order; the same as the rows have. */
   ids: readonly string[];
   empty: string;
   add: string;

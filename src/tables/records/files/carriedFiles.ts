@@ -19,7 +19,7 @@ export function changeFiles(
   session: TableSession,
   { recordId, fieldId }: { recordId: string; fieldId: string },
   next: (now: Files) => AttachmentReference[],
-  /** Whose place may have gone while it was on its way. */
+  /** The new file, whose place may have gone while it was on its way. */
   added?: AttachmentReference,
 ): void {
   const change = withRecord(session, recordId, ({ fields }) => {
@@ -41,7 +41,7 @@ interface FileTarget {
   fieldId: string;
   /** Also of a record that isn't saved yet. */
   recordId: string;
-  /** For each file as it arrives. */
+  /** Called for each file as it arrives. */
   onAdded: (reference: AttachmentReference, later?: readonly string[]) => void;
 }
 

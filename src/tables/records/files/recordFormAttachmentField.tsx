@@ -25,7 +25,9 @@ import {
 
 interface RecordFormAttachmentFieldProps {
   recordId: string;
-  /** Of a record that stands, files go into its cell at once; for a new one they wait in its form. */
+  /**
+   * Whether the record is new. Of one that stands, files go into its cell at once; for a new one they wait in its form.
+   */
   isNew?: boolean;
   field: TableField;
   value: unknown;
@@ -51,7 +53,7 @@ export function RecordFormAttachmentField(props: RecordFormAttachmentFieldProps)
     inForm.current = files;
     return () => void (inForm.current = null);
   });
-  /** From what is there at that moment: others add files, too. */
+  /** Changes the files from what is there at that moment: others add some, too. */
   const change = (
     next: (now: readonly AttachmentReference[]) => AttachmentReference[],
     added?: AttachmentReference,

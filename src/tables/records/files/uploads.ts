@@ -23,11 +23,12 @@ export interface AttachmentUploadItem {
 }
 
 interface UploadRequest extends AttachmentPlace {
-  /** Also of one that isn't saved yet. */
+  /** The record's id, also of one that isn't saved yet. */
   recordId: string;
   files: readonly File[];
   /**
-   * For each file as it arrives, also after another attempt. Of those that were chosen after it, `later` are there already.
+   * Called for each file as it arrives, also after another attempt. Of those that were chosen after it, `later` are
+   * there already.
    */
   onUploaded: (reference: AttachmentReference, later: readonly string[]) => void;
 }

@@ -53,7 +53,7 @@ export function useRecordForm({ fields, stored, initial, submit }: RecordFormOpt
       Object.entries(initial ?? {}).map(([id, value]): [string, Entered] => [id, { value, base: null }]),
     );
   const [entered, show] = useState<ReadonlyMap<string, Entered>>(start);
-  /** Also for whoever has begun before the last drawing, such as a file on its way. */
+  /** The latest values, also for whoever has begun before the last drawing, such as a file on its way. */
   const latest = useRef(entered);
   const setEntered = (next: ReadonlyMap<string, Entered>) => {
     latest.current = next;

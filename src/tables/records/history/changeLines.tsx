@@ -10,7 +10,7 @@ import { FieldTypeIcon } from "#src/ui/fieldIcons.tsx";
 
 interface ChangeLinesProps {
   changes: readonly FieldChange[];
-  /** As they are now, and as they were. */
+  /** The fields as they are now, and as they were. */
   fields: readonly TableField[];
   words: CellWords;
 }

@@ -32,7 +32,7 @@ interface RecordDialogProps extends RecordFocus {
   recordId: string;
   isReadOnly?: boolean;
   onClose: () => void;
-  /** To the record before or after it. */
+  /** Goes to the record before or after this one. */
   onGo?: (recordId: string) => void;
 }
 
@@ -230,7 +230,7 @@ function ShownRecord({ recordId, mayEdit, leavingRef, onClose }: ShownRecordProp
   );
 }
 
-/** While the table is on its way, and when the person may not see it. */
+/** Shows while the table is on its way, and when the person may not see it. */
 function TableNotThere() {
   const { t } = useTranslation("table");
   const status = useTable((state) => state.status);
@@ -254,7 +254,7 @@ function TableNotThere() {
 interface FormBodyProps {
   form: RecordForm;
   recordId: string;
-  /** It can be saved also when nothing was typed. */
+  /** Whether the record is new: it can be saved also when nothing was typed. */
   isNew?: boolean;
   mayEdit: boolean;
   notice?: ReactNode;
@@ -355,7 +355,7 @@ interface RecordFrameProps {
   beginsWithComment?: boolean;
   leavingRef: LeavingRef;
   onClose: () => void;
-  /** Which record it is. */
+  /** Says which record it is. */
   place: ReactNode;
   actions?: ReactNode;
   aside?: ReactNode;

@@ -4,7 +4,7 @@ import { type CellWords, formatCellDisplayText } from "#src/tables/data/cellDisp
 
 /** What each preview of a version gets. */
 export interface PreviewProps {
-  /** As they were then. */
+  /** The fields as they were then. */
   fields: readonly TableField[];
   rows: readonly TableRecord[];
   /** Of `rows`, what was deleted then. */

@@ -12,12 +12,12 @@ import type { CardScene } from "../cards/useCardScene.ts";
 
 interface BoardColumnProps {
   column: Column;
-  /** Its value, as its cards would show it. */
+  /** The column's value, as its cards would show it. */
   head: ReactNode;
   name: string;
   scene: CardScene;
   isFolded: boolean;
-  /** Before which of the other cards the carried one would go. */
+  /** The card before which the carried one would go. */
   landing: number | undefined;
   /** The order of the view decides where in the column it lands. */
   isSorted: boolean;
@@ -166,7 +166,7 @@ const BoardCard = memo(function BoardCard(props: BoardCardProps) {
   );
 });
 
-/** In the gap between two cards, which stay where they are. */
+/** A line in the gap between two cards, which stay where they are. */
 const DropLine = ({ isAfter = false }: { isAfter?: boolean }) => (
   <span
     aria-hidden

@@ -131,7 +131,7 @@ function Board({ columns, scene }: { columns: readonly Column[]; scene: CardScen
   );
 }
 
-/** So that it never covers the line at which it would land. */
+/** Keeps the carried card beside the pointer, so that it never covers the line at which it would land. */
 const besidePointer: Modifier = ({ activatorEvent, activeNodeRect, transform }) => {
   const point = activatorEvent && pointOf(activatorEvent);
   if (!point || !activeNodeRect) return transform;

@@ -35,7 +35,7 @@ import {
   weeksOf,
 } from "./month.ts";
 
-/** What the calendar shows, when the person comes back to it. */
+/** The month that each calendar shows when the person comes back to it. */
 const shownMonths = new Map<string, Month>();
 
 /** Records on the days of a month. */
@@ -134,7 +134,7 @@ function MonthHeader({ month, today, content: { ids, total }, onShow }: MonthHea
 
 const DATE_PX = 26;
 const ROW_PX = 22;
-/** Where a week would have less, one scrolls: a record shows, and how many more there are. */
+/** The height of a week below which it scrolls: a record shows, and how many more there are. */
 const WEEK_PX = DATE_PX + 2 * ROW_PX + 2;
 
 interface MonthGridProps {
@@ -221,7 +221,7 @@ const PLAIN = {
   color: "hsl(var(--foreground))",
 };
 
-/** As a choice of the record has it, so that what belongs together looks alike. */
+/** A record's colours, those of one of its choices, so that what belongs together looks alike. */
 function colorsOf(record: TableRecord, field: TableField | undefined) {
   const value = field && record.fields[field.id];
   return isEmptyValue(value) ? PLAIN : choiceChipStyle(choiceOf(field!, String(value as string)));

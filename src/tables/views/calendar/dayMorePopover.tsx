@@ -6,7 +6,7 @@ import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 import type { DrawnEvent } from "./calendarView.tsx";
 
 interface CalendarDayMorePopoverProps {
-  /** As it is called. */
+  /** The day as it is called. */
   day: string;
   hiddenCount: number;
   /** All of the day. */

@@ -79,7 +79,7 @@ export interface WeekBar {
   days: number;
   /** Rows below each other, from 0. */
   lane: number;
-  /** It comes from the week before, or goes on in the next. */
+  /** Whether the bar comes from the week before, or goes on in the next. */
   isBefore: boolean;
   isAfter: boolean;
 }

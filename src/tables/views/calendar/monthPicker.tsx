@@ -7,7 +7,7 @@ import type { Month } from "./month.ts";
 
 interface MonthPickerProps {
   month: Month;
-  /** As the calendar calls it. */
+  /** The month as the calendar calls it. */
   name: string;
   onShow: (month: Month) => void;
 }

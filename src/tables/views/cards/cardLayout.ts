@@ -39,7 +39,10 @@ const usualTitles = (fields: readonly TableField[]) => [
   fields.find(({ field_type }) => field_type === "text"),
 ];
 
-/** Where nobody has chosen one, or a day would have nothing to show: the usual ones, then whatever is called so. */
+/**
+ * The fields for a card's title. Where nobody has chosen one, or a day would have nothing to show: the usual ones, then
+ * whatever is called so.
+ */
 function titleFields(
   fields: readonly TableField[],
   usual: readonly (TableField | undefined)[],

@@ -18,7 +18,7 @@ import type { CardScene } from "./useCardScene.ts";
 export interface RecordCardProps extends ComponentProps<"article"> {
   record: TableRecord;
   scene: CardScene;
-  /** Of the button by which it opens. */
+  /** The button by which the card opens. */
   handle?: ComponentProps<"button">;
   coverClassName?: string;
 }

@@ -9,7 +9,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import type { ViewBodyProps } from "../pane/viewBody.tsx";
 
 interface ViewFrameProps extends ViewBodyProps {
-  /** There is something to draw. */
+  /** Whether there is something to draw. */
   isRead: boolean;
   children: ReactNode;
 }

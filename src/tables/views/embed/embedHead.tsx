@@ -50,7 +50,7 @@ export function EmbedHead({ name, onOpenInTab, onDelete, onUpdateAttributes }: E
   );
 }
 
-/** Which view the document shows, for everybody who reads it; for those who can't change that, only here. */
+/** Chooses the view that a document shows, for everybody who reads it; for those who can't change that, only here. */
 function EmbedViewSwitcher({ onUpdateAttributes }: Pick<EmbedHeadProps, "onUpdateAttributes">) {
   const { t } = useTranslation("view");
   const surface = useTableSurface();

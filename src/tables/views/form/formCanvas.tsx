@@ -79,7 +79,7 @@ export function FormCanvas({ form, children }: { form: FormViewController; child
 interface PictureProps {
   url: string | null;
   className: string;
-  /** What can be done with it lies over it, else beside it. */
+  /** Whether what can be done with the picture lies over it, else beside it. */
   isWide?: boolean;
   words: Record<"upload" | "replace" | "remove" | "uploading", string>;
   onChange: (fileId: string | null) => Promise<unknown>;

@@ -16,7 +16,7 @@ import type { FormViewController } from "./useFormView.ts";
 interface Carried {
   field: TableField;
   fromSidebar: boolean;
-  /** Before which field of the form one from the sidebar would go. */
+  /** The index of the form's field before which one from the sidebar would go. */
   index: number | null;
 }
 
@@ -125,5 +125,5 @@ function Fields({ children }: { children: ReactNode }) {
   );
 }
 
-/** Where it would go; the cards stay where they are. */
+/** The line where a carried field would go; the cards stay where they are. */
 const Line = () => <span aria-hidden className="absolute inset-x-0 -top-[7px] h-0.5 rounded-full bg-mark" />;

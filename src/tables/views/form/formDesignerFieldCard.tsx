@@ -19,7 +19,7 @@ interface FormDesignerFieldCardProps {
   field: TableField;
   form: Pick<FormViewController, "formConfig" | "updateFieldConfig">;
   onHide?: () => void;
-  /** Of what it is carried by. */
+  /** The button by which the card is carried. */
   handle?: ComponentProps<"button">;
 }
 

@@ -268,7 +268,7 @@ function usePeople(source: FormSource, fields: readonly FormTableField[]): reado
   return people;
 }
 
-/** What somebody has filled in stays over a reload, until it is sent. */
+/** Keeps what somebody has filled in over a reload, until it is sent. */
 function useKeptValues(key: string, fields: readonly FormTableField[]) {
   const name = `form ${key}`;
   const [start] = useState(() => readFromWindow(name) as FormValues | undefined);

@@ -10,7 +10,7 @@ import {
 } from "#src/tables/data/fieldLayout.ts";
 
 export interface FormFields {
-  /** In the order in which the form asks for them. */
+  /** The fields in the order in which the form asks for them. */
   onForm: TableField[];
   /** Those that could be added. */
   hiddenFields: TableField[];

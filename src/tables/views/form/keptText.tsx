@@ -12,7 +12,7 @@ interface KeptTextProps {
   placeholder: string;
   /** In a pause of the typing, and when the person leaves. */
   onSave: (text: string) => Promise<SaveOutcome>;
-  /** What the text becomes once the person has left it. Half an address is none, and waits until then. */
+  /** Changes the text once the person has left it. Half an address is none, and waits until then. */
   finish?: (typed: string) => string;
   isLine?: boolean;
   className?: string;
@@ -36,7 +36,7 @@ export function KeptText({
   const [typed, setTyped] = useState<string | null>(null);
   const [failures, setFailures] = useState(0);
   const isInside = useRef(false);
-  /** What the form has of it. Others may have written since. */
+  /** The text that the form has. Others may have written since. */
   const saved = useRef(value);
 
   const save = async () => {

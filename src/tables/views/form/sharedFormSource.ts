@@ -18,7 +18,7 @@ export type AskForm = <Answer>(
 ) => Promise<Answer>;
 
 export interface AskOptions {
-  /** Without one it only reads. */
+  /** The body of the request, which only reads without one. */
   body?: object | FormData;
   query?: Query;
   headers?: Readonly<Record<string, string>>;

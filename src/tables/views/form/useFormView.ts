@@ -26,7 +26,7 @@ export interface FormViewController extends FormFields {
   ) => Promise<SaveOutcome>;
   /** Exactly these fields, in this order. */
   setFields: (fieldIds: readonly string[]) => Promise<SaveOutcome>;
-  /** Where they stood before they were taken off the form. */
+  /** Adds fields where they stood before they were taken off the form. */
   addFields: (fieldIds: readonly string[]) => Promise<SaveOutcome>;
 }
 

@@ -14,7 +14,7 @@ import { useViewActions } from "./useViewActions.ts";
 
 interface SortableViewListProps {
   hidden: TableView | undefined;
-  /** What can be done with a view, asked for as on its tab. */
+  /** Asks for what can be done with a view, as on its tab. */
   onMenu: (event: MouseEvent, view: TableView) => void;
 }
 

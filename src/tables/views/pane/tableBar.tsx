@@ -160,7 +160,7 @@ export function TableBar({ onOpen, onHistory }: TableBarProps) {
   );
 }
 
-/** Its tabs bear its name and sign, whoever has changed them. */
+/** Has the table's tabs bear its name and sign, whoever has changed them. */
 function useTabLook(id: string, title: string, icon: string | undefined): void {
   useEffect(() => {
     const { syncOpenResourceTabTitle, syncOpenResourceTabIcon } = useSpaceContextTabsStore.getState();

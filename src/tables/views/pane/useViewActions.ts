@@ -61,7 +61,10 @@ export function useViewActions() {
         t("switcher.lockFailedTitle", "更新锁定状态失败"),
       ),
     pin: ({ id }: TableView, isPinned: boolean) => keepView(id, { isPinned }),
-    /** What the person has set so far stays, for them alone. Switched off, it can be brought back once. */
+    /**
+     * Switches a person's own view on or off. What they have set so far stays, for them alone. Switched off, it can be
+     * brought back once.
+     */
     togglePersonal(view: TableView) {
       show(view);
       const { personal, draft } = surface.store.getState();
@@ -120,7 +123,7 @@ export function orderAfterDrop(
   return others.toSpliced(at, 0, id);
 }
 
-/** Of one view alone: its copy has its own. */
+/** What belongs to one view alone: its copy has its own. */
 const OWN = new Set(["id", "table_id", "order", "is_locked", "is_shared", "created_at", "updated_at"]);
 
 const copied = (view: Partial<TableView>): Partial<TableView> =>

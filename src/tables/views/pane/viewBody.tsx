@@ -15,7 +15,7 @@ export interface ViewBodyProps {
   recordId?: string | undefined;
   /** Another one each time that a link leads here. */
   openedAt?: string | undefined;
-  /** In a document, whose block has the view's bar in its own line. */
+  /** Whether the view is in a document, whose block has the view's bar in its own line. */
   isEmbedded?: boolean;
 }
 

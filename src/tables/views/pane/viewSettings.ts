@@ -14,13 +14,13 @@ export type ViewSetting = { key: string; label: TextKey } & (
       kind: "field";
       placeholder: TextKey;
       takes: (field: TableField) => boolean;
-      /** Those that serve well stand first, and only such a one is taken without asking. */
+      /** Whether a field serves well: such ones stand first, and only one of them is taken without asking. */
       prefers?: (field: TableField) => boolean;
       /** The choice of no field; without it the view can't do without one. */
       none?: TextKey;
       /** Taken without asking although the view could do without it. */
       isWanted?: true;
-      /** Without one, the records' own titles serve. */
+      /** Whether the records' own titles serve without such a field. */
       isTitle?: true;
       /** Says which fields would do, where the table has none. */
       hint?: TextKey;

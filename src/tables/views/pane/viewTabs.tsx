@@ -164,7 +164,7 @@ export function ViewTabs({ onExport }: { onExport: (view: TableView) => void }) 
   );
 }
 
-/** One press makes a view that shows something; its settings can be changed afterwards. */
+/** Adds a view at one press, so that it shows something; its settings can be changed afterwards. */
 function NewView({ onAdd }: { onAdd: (type: ViewType) => void }) {
   const { t } = useTranslation("view");
   const label = t("switcher.new", "新建视图");
@@ -188,10 +188,10 @@ function NewView({ onAdd }: { onAdd: (type: ViewType) => void }) {
   );
 }
 
-/** Of a tab that still says which view it is. */
+/** How narrow a tab can get that still says which view it is. */
 const LEAST_TAB_WIDTH = 56;
 
-/** What has no room goes on in lines below, where nobody sees it. */
+/** How many items have room in the first line. The others go on in lines below, where nobody sees them. */
 function useCountInFirstLine(box: RefObject<HTMLElement | null>, items: readonly unknown[]): number {
   const [count, setCount] = useState(items.length);
   useLayoutEffect(() => {

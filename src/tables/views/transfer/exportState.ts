@@ -9,7 +9,7 @@ export type ExportRange = "view" | "selected" | "all";
 export interface ExportState {
   format: ExportFormat;
   range: ExportRange;
-  /** As they were ticked; in the fields' order after all were ticked at once. */
+  /** The fields as they were ticked; in their own order after all were ticked at once. */
   selectedFields: readonly string[];
   /** New fields are ticked, too. */
   selectAllFields: boolean;
@@ -96,7 +96,7 @@ export const ownDecimalSign = (): DecimalSign => decimalSign(navigator.language)
 
 const idsOf = (fields: Fields) => fields.map(({ id }) => id);
 
-/** As spreadsheets take it. */
+/** A name as spreadsheets take it for a sheet. */
 const sheetNameOf = (name: string) => name.replace(/[\\/*?:[\]]/g, "_").slice(0, 31);
 
 const EXTENSIONS: Record<ExportFormat, string> = { csv: "csv", excel: "xlsx", pdf: "pdf", json: "json" };

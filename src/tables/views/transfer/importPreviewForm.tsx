@@ -115,7 +115,7 @@ export function ImportPreviewForm(props: ImportPreviewFormProps) {
   );
 }
 
-/** Whose letters it holds, as the system calls them. */
+/** The people whose letters an encoding holds, as the system calls them. */
 const LETTERS = {
   gb18030: ["script", "Hans"],
   big5: ["script", "Hant"],

@@ -114,7 +114,7 @@ export function useImport(tableId: string) {
 
   const choose = (choices: Partial<ImportChoices>) =>
     setStep((now) => (now.name === "preview" ? { ...now, choices: { ...now.choices, ...choices } } : now));
-  /** To what was chosen, and from there to another file. */
+  /** Goes back to what was chosen, and from there to another file. */
   const goBack = () => {
     readings.cancel();
     setStep(step.name === "done" ? step.chosen : { name: "file", isReading: false, error: "" });

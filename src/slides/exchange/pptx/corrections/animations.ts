@@ -10,7 +10,7 @@ type TimeNode = (attributes: Attributes, delay?: number | "indefinite") => XmlEl
 
 interface Effect extends AnimationPatch {
   shapeId: string;
-  /** Which of the effects of its shape it is; only for shapes that can hold words. */
+  /** Which of the effects of its shape this is; only for shapes that can hold words. */
   group: number | undefined;
 }
 

@@ -63,7 +63,7 @@ function readTables(view: DataView): Map<string, number> {
   );
 }
 
-/** In two bytes a letter, the smaller one first. */
+/** Reads a name of a font as its file for the web has it: two bytes a letter, the smaller one first. */
 function readName(font: Uint8Array, view: DataView, table: number | undefined, id: number): Uint8Array {
   if (table === undefined) return new Uint8Array();
   const texts = table + view.getUint16(table + 4);

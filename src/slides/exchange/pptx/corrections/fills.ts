@@ -81,7 +81,7 @@ function buildGradientFill(gradient: SlideGradient, opacity = 1): XmlElement {
   );
 }
 
-/** By their places; at least two. */
+/** The colours of a gradient by their places; at least two. */
 function normalizeGradientStops({ colors }: Pick<SlideGradient, "colors">): { pos: number; color: string }[] {
   const given = Array.isArray(colors) ? colors : [];
   const [first, ...others] = given
@@ -104,7 +104,7 @@ function normalizeGradientStops({ colors }: Pick<SlideGradient, "colors">): { po
 }
 
 export interface KeptPicture {
-  /** As pages name it. */
+  /** The picture's path as pages name it. */
   target: string;
   /** How wide it is for its height, where that is known. */
   ratio: number | undefined;

@@ -82,7 +82,7 @@ function boxAround(boxes: readonly (ShapeBox & { rotate: number })[]): ShapeBox 
   };
 }
 
-/** Its objects keep their places on the page. */
+/** Makes a group, whose objects keep their places on the page. */
 function createGroupShape(
   x: number,
   y: number,

@@ -27,7 +27,7 @@ const SITES: Readonly<Record<string, readonly number[]>> = {
   ellipse: [0, 2, 4, 6],
 };
 
-/** Those that begin and end in one sweep: a shape of any other outline can't be a connector. */
+/** Shapes that begin and end in one sweep: one of any other outline can't be a connector. */
 const CONNECTORS = /^(?:line|(?:bent|curved)Connector\d)$/;
 
 /** Lines that hold on to a shape do so in office programs, too: they follow when it is moved. */

@@ -100,7 +100,7 @@ export function applyBulletStyles(slide: XmlElement, entries: PptxPatchSet["bull
     }
 }
 
-/** Of the letters beside it, or in points. */
+/** The size of a list's mark: of the letters beside it, or in points. */
 function bulletSize(text = ""): XmlElement | undefined {
   const [, number, unit] = /^(\d+(?:\.\d+)?)(%|pt)$/.exec(text.trim()) ?? [];
   if (!number) return undefined;

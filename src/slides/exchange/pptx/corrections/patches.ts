@@ -216,7 +216,7 @@ const animationsOf = ({
 
 const pixels = (value: number) => emuOf(value / 96);
 
-/** As the export has placed it. */
+/** The element's place as the export has written it. */
 function placeOf(element: SlideElement): ShapePatch {
   const { x, y, w, h } = objectSettings(element);
   const box = { id: element.id, x: emuOf(x), y: emuOf(y), w: emuOf(w), h: emuOf(h) };

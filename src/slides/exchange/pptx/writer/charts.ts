@@ -34,7 +34,7 @@ export interface ChartSeries {
   values: readonly number[];
   /** Of a scatter chart, in place of labels. */
   xValues?: readonly number[];
-  /** It runs over the bars of the others. */
+  /** Whether the series runs as a line over the bars of the others. */
   isLine?: boolean;
 }
 
@@ -388,7 +388,7 @@ function axes(chart: ChartSettings): XmlElement[] {
   ];
 }
 
-/** As they stand in the sheet: names above, numbers below. */
+/** The data as they stand in the sheet: names above, numbers below. */
 function rowsOf({ series }: ChartSettings): (string | number | undefined)[][] {
   const length = Math.max(0, ...series.map(({ labels, values }) => Math.max(labels.length, values.length)));
   const places = Array.from({ length }, (_, at) => at);

@@ -26,7 +26,7 @@ export function transform(
   );
 }
 
-/** What is seen of something that lets this much through, within something that does, too. */
+/** How much is seen of something that lets this much through, within something that does, too. */
 const alphaOf = (...transparencies: (number | undefined)[]) =>
   transparencies.reduce<number>((alpha, each = 0) => alpha * (1 - Math.min(100, Math.max(0, each)) / 100), 1);
 

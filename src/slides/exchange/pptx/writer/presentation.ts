@@ -73,7 +73,7 @@ export class PresentationWriter {
     return slide;
   }
 
-  /** What lies behind the objects of all pages that name it by its place. The first one, 0, is empty. */
+  /** Adds a layout: what lies behind the objects of all pages that name it by its place. The first one, 0, is empty. */
   addLayout(): [layout: SlidePart, place: number] {
     const layout = new SlidePart(this.surroundings);
     layout.hasTitle = true;

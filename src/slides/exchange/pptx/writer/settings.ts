@@ -42,12 +42,12 @@ export interface Shadow {
 export type Hyperlink = { slide: number } | { url: string; tooltip: string };
 
 export interface ObjectSettings extends Place {
-  /** By which it is found again in the file: the id of its element. */
+  /** The name by which the object is found again in the file: the id of its element. */
   name: string;
   altText?: string | undefined;
   isHidden?: boolean | undefined;
   hyperlink?: Hyperlink | undefined;
-  /** Of all of it, beside that of its colours. */
+  /** How much all of the object lets through, beside its colours. */
   transparency?: number | undefined;
 }
 
@@ -79,7 +79,7 @@ export interface TextBoxSettings extends ShapeSettings {
   isVertical?: boolean | undefined;
   /** Inches between them. */
   columns?: { count: number; gap: number } | undefined;
-  /** What it is on its page, for outlines and people who can't see it. */
+  /** What the text is on its page, for outlines and people who can't see it. */
   placeholder?: "title" | undefined;
 }
 
@@ -116,7 +116,7 @@ export interface RunOptions {
   /** Points from the box's edge to the words behind a bullet, and from there back to the bullet. */
   margin?: number | undefined;
   hanging?: number | undefined;
-  /** Its words run from right to left. */
+  /** Whether the words run from right to left. */
   isFromRight?: boolean | undefined;
   /** The paragraph ends behind this run. */
   breakLine?: boolean | undefined;

@@ -69,7 +69,7 @@ export class SlidePart {
   background: XmlElement | undefined;
   notes = "";
   isHidden = false;
-  /** Its place among the layouts. */
+  /** The number of the page's layout. */
   layout = 0;
   /** A page has one, and a layout's own would show on no page. */
   hasTitle = false;
@@ -275,7 +275,7 @@ export class SlidePart {
     );
   }
 
-  /** Of the object that was added last, where it can't have one from the start. */
+  /** Adds a link to the object that was added last, where it can't have one from the start. */
   linkLast(link: Hyperlink): void {
     const name = this.shapes.at(-1)?.children[0];
     const properties = typeof name === "object" ? name.children[0] : undefined;

@@ -196,7 +196,7 @@ const tellSkippedCells = (count: number): void =>
     description: i18n.t("table:clipboard.skippedCellsDesc", "这些内容不符合字段类型，或字段不可编辑"),
   });
 
-/** As often as it fits into the chosen cells without a rest; once where it doesn't. */
+/** The copied rows as often as they fit into the chosen cells without a rest; once where they don't. */
 function repeated(rows: PastedRows, { height, width }: { height: number; width: number }): PastedRows {
   const own = rows.reduce((widest, row) => Math.max(widest, row.length), 1);
   const isEven = rows.every((row) => row.length === own);

@@ -10,7 +10,7 @@ interface CopiedCells {
   records: readonly TableRecord[];
   /** Whole columns take their names along. */
   hasHeader: boolean;
-  /** They are emptied where they stand now. */
+  /** Whether the cells were cut: they are emptied where they stand now. */
   isCut?: boolean;
   textOf: CopiedText;
 }

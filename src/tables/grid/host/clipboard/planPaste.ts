@@ -11,12 +11,12 @@ import type { PastedCell, PastedRows } from "#src/services/pastedRows.ts";
 
 export interface PastePlan {
   updates: CellEdit[];
-  /** Of new records, one below the other. */
+  /** The cells of new records, one below the other. */
   creates: Record<string, CellValue | null>[];
   skipped: {
     /** Cells that the table fills by itself. */
     readonly: number;
-    /** What the field can't hold, or for which there is none. */
+    /** The number of cells that the field can't hold, or for which there is none. */
     invalid: number;
     /** Rows for which there was no place. */
     rows: number;
