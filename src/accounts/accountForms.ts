@@ -14,7 +14,10 @@ export function filterIdentifierInput(text: string, emailAllowed: boolean): stri
   return emailAllowed ? text : filterPhoneDigits(text);
 }
 
-/** As people write or copy a number ("+86 138-0013-8222", with invisible marks around it): without all that. */
+/**
+ * Tidies a phone number as people write or copy it ("+86 138-0013-8222", with invisible marks around it): without all
+ * that.
+ */
 export function tidyPhoneNumber(text: string): string {
   const number = text.normalize("NFKC").replace(/[\s\p{Pd}\p{Cf}()]/gu, "");
   return number.replace(/^(?:\+|00)?86(?=1\d{10}$)/, "");

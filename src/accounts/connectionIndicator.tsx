@@ -55,7 +55,10 @@ export function ConnectionStatusIndicator() {
   );
 }
 
-/** As wide as the window's search leaves it room, which stays in the middle; the first words can always be read. */
+/**
+ * The width of the notice: as much as the window's search leaves it, which stays in the middle; the first words can
+ * always be read.
+ */
 const BESIDE_SEARCH = "max-w-[max(11rem,50vw-402px)] min-w-0 px-2";
 
 const LOOKS: Record<NoticeTone, string> = {

@@ -83,7 +83,7 @@ const signOutTexts = (count: number) => ({
   confirmLabel: i18n.t("common:agentSwitch.signOutConfirm", "停止并退出登录"),
 });
 
-/** One after the other, and a session again whose queue goes on with the next message. */
+/** Stops all agents one after the other, and a session again whose queue goes on with the next message. */
 async function stopAll(): Promise<boolean> {
   const deadline = Date.now() + STOP_DEADLINE_MS;
   const listBusy = async () => (await runs?.listBusySessionIds()) ?? [];

@@ -18,7 +18,7 @@ declare global {
 }
 
 let timer: ReturnType<typeof setInterval> | undefined;
-/** At hand for the moment in which the page goes away and can't ask for it any more. */
+/** The token, at hand for the moment in which the page goes away and can't ask for it any more. */
 let accessToken: string | null = null;
 
 /** Shows the server that this installation is there, from now until the end of the window. */

@@ -111,7 +111,7 @@ interface ReadingProps {
   onClose: () => void;
 }
 
-/** Until it is known where the link leads, or why nowhere. */
+/** Shows until it is known where the link leads, or why nowhere. */
 function Reading({ error, onRetry, onClose }: ReadingProps) {
   const { t } = useTranslation(["workspace", "common"]);
   const kitTexts = useKitTexts();

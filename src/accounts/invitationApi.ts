@@ -17,7 +17,7 @@ export const INVITATION_RECEIVED_EVENT = "norvane:invitation-received";
 
 export interface InvitationReceived {
   invitationId?: string;
-  /** It was answered or withdrawn elsewhere. */
+  /** Whether the invitation was answered or withdrawn elsewhere. */
   isSync: boolean;
 }
 

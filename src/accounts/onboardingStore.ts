@@ -16,7 +16,7 @@ interface OnboardingState {
   completed: boolean;
   /** A newcomer, whose tour begins once an agent has answered them. */
   isAwaited: boolean;
-  /** For whoever has just made their account. */
+  /** Waits for whoever has just made their account. */
   awaitUser(userId: UserId): void;
   /** Begins the tour, or goes on with it. */
   startForUser(userId: UserId): void;

@@ -6,7 +6,7 @@ import { useLanguagePreferenceStore } from "./useLanguagePreferenceStore.ts";
 
 const { setPreference, syncFromServer } = useLanguagePreferenceStore.getState();
 const shown = () => useLanguagePreferenceStore.getState().resolvedLanguage;
-/** Of the account, as the server has it. */
+/** The language of the account, as the server has it. */
 let language: string;
 let isAway: boolean;
 

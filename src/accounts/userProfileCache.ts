@@ -20,7 +20,7 @@ interface UserProfileCache {
   loading: ReadonlySet<string>;
   /** The server was asked for them, and has answered or could not be reached. */
   askedIds: ReadonlySet<string>;
-  /** What one turn of the page asks for goes to the server together. */
+  /** Has these people's profiles loaded. What one turn of the page asks for goes to the server together. */
   ensureProfiles(userIds: readonly string[]): void;
   /** Asks for everybody again. */
   refreshProfiles(): void;

@@ -13,7 +13,7 @@ import { type Agent, agentsOf, useAgentStore } from "#src/spaces/useAgentStore.t
 /** Rules that wait to be saved. */
 export interface RulesDraft {
   text: string;
-  /** What stood there when the person began to write. */
+  /** The rules that stood there when the person began to write. */
   base: string;
 }
 
@@ -146,7 +146,7 @@ export function useSelectedAgent(): Agent | undefined {
   return agents.find(({ id }) => id === selectedId) ?? agents[0];
 }
 
-/** Of what one person asks of the agent. */
+/** The draft of what one person asks of the agent. */
 export const personalDraftId = (agentId: string) => `personal:${agentId}`;
 
 /** Null where nothing waits to be saved, also from an earlier time. */

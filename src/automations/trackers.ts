@@ -104,7 +104,7 @@ function confirmedOf(tracker: TrackerRecord): ConfirmedAutomation | null {
 export const isRunInProgress = (status: TrackerRunStatus): boolean =>
   status === "running" || status === "pending" || status === "waiting_device";
 
-/** What passed by without a run, where its person wants nothing later. */
+/** Tells which runs passed by, of an automation whose person wants nothing later. */
 export function missedRunsNotice({
   schedule_config: config,
 }: Pick<TrackerRecord, "schedule_config">): { count: number; lastAt: string } | null {
@@ -120,10 +120,10 @@ export function missedSinceLastRun(tracker: TrackerRecord): ReturnType<typeof mi
   return missed && missed.lastAt > (tracker.last_run_at ?? "") ? missed : null;
 }
 
-/** Without it nobody works on it. */
+/** Whether an automation lacks an agent or a workspace: without them nobody works on it. */
 export const lacksPlace = ({ agent_id, workspace_id }: TrackerRecord): boolean => !agent_id || !workspace_id;
 
-/** Its agent asked something, and nobody came for half a day. */
+/** Whether a run ended because its agent asked something, and nobody came for half a day. */
 export const wasUnanswered = (run: Pick<TrackerRun, "error_class"> | null): boolean =>
   run?.error_class === "UNANSWERED";
 

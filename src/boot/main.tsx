@@ -13,7 +13,7 @@ import { applyStoredTheme } from "./start/storedTheme.ts";
 
 declare global {
   interface Window {
-    /** One root a page, so that a later render never meets a second one in the same element. */
+    /** The one root of a page, so that a later render never meets a second one in the same element. */
     __norvaneRoot?: Root;
   }
 }
@@ -41,7 +41,7 @@ const deviceIdentity = withTimeout(whenDeviceIdentityReady(), DEVICE_IDENTITY_WA
   .then(() => startFirstScreen(root, deviceIdentity))
   .catch(showFailure);
 
-/** Without a boundary that holds it, a failing component takes the whole page with it. */
+/** Tells of a failing component that no boundary holds: it takes the whole page with it. */
 function failLate(error: unknown): void {
   // reaches the error reporter like every other uncaught error
   window.reportError(error);

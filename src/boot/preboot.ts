@@ -48,7 +48,7 @@ export interface BootTexts {
 
 declare global {
   interface Window {
-    /** In the language in which this page starts. */
+    /** The texts of the start, in the language in which this page begins. */
     __norvaneBootTexts?: BootTexts;
   }
 }

@@ -34,7 +34,7 @@ export async function readThroughRestart<Result>(read: () => Promise<Result>): P
   }
 }
 
-/** For whoever tells the host something that it must know: it is told again each time the host is back. */
+/** Tells whoever has something that the host must know each time that this is back. */
 export function onHostBack(listener: (back: HostBack) => void): Unsubscribe {
   return norvane()?.system?.onHostBack?.(listener) ?? (() => undefined);
 }

@@ -12,7 +12,7 @@ export const browserEnvironments = queryOptions({
 export interface EnvironmentChoice {
   spaceId: string;
   environmentId?: string;
-  /** Of a new one. */
+  /** The name of a new environment. */
   name?: string;
 }
 

@@ -19,7 +19,7 @@ export const registerWebPanel = (panel: WebPanel): void => void panels.push(pane
 
 export const webPanels = (): readonly WebPanel[] => panels;
 
-/** Which of them stands beside all web pages. */
+/** Which of the panels stands beside all web pages. */
 export const useWebPanelStore = create<{ openId: string | null }>()(() => ({ openId: null }));
 
 export const toggleWebPanel = (id: string): void =>

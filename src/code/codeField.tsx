@@ -12,7 +12,7 @@ export interface CodeFieldProps {
   /** Of the file to which the text belongs: its ending gives the colours. Another one begins anew. */
   name: string;
   text: string;
-  /** Without it the text is only there to be read. */
+  /** Called when the text changes; without it, it is only there to be read. */
   onChange?: ((text: string) => void) | undefined;
   /** Mod+S. */
   onSave?: (() => void) | undefined;

@@ -31,7 +31,7 @@ export async function findFiles(words: string, signal: AbortSignal): Promise<Sea
   });
 }
 
-/** All words stand in the path, and the last one in the name. */
+/** The file that fits best: all words stand in its path, and the last one in the name. */
 export function bestOf(files: readonly string[], terms: readonly string[]): string[] {
   const last = terms.at(-1);
   if (last === undefined) return [];

@@ -159,7 +159,9 @@ export function relocateFolderTab(
     .replaceTabKey(tabScopeKey, oldKey!, newKey!, newId, { path: rootPath, kind: "user" });
 }
 
-/** With the tab, so that it is there after a restart, and the agent knows where the person is. */
+/**
+ * Keeps which file shows with the tab, so that it is there after a restart, and the agent knows where the person is.
+ */
 export function keepShownFile(tabKey: string, scopeKey: string, path: string | undefined): void {
   const { items } = tabScope(scopeKey);
   const tab = items[tabKey];

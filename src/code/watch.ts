@@ -21,7 +21,7 @@ const QUIET_MS = 200;
 const LONGEST_WAIT_MS = 1_000;
 /** Where the system can't tell. */
 const LOOK_AGAIN_MS = 10_000;
-/** Where there is no such folder. */
+/** How long to wait before a folder is looked for again that isn't there. */
 const TRY_AGAIN_MS = 4_000;
 
 const ANYTHING: FolderChange = { eventType: "change", isGlobal: true };

@@ -12,7 +12,7 @@ export interface AttachmentToRead {
   url: string;
   /** Of a stored file: it is found again when its address has expired. */
   fileId?: string | undefined;
-  /** No more than its beginning. */
+  /** How many bytes to read, if only the beginning. */
   maxBytes?: number | undefined;
   signal?: AbortSignal | undefined;
 }

@@ -8,7 +8,7 @@ export function registerFileHolder(count: (path: string) => number): void {
   holders.push(count);
 }
 
-/** In how many places it is open. */
+/** In how many places a file is open. */
 export const countPlaces = (path: string): number => holders.reduce((sum, count) => sum + count(path), 0);
 
 /** Before a place closes that shows a file; false says that it stays. */

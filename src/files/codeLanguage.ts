@@ -78,5 +78,5 @@ const BY_ENDING = new Map(
   ),
 );
 
-/** With their dots. */
+/** The endings of code files, with their dots. */
 export const codeEndings = (): string[] => [...BY_ENDING.keys()].map((ending) => `.${ending}`);

@@ -6,7 +6,7 @@ import { fetchAttachmentBuffer } from "./attachmentBuffer.ts";
 import { drawAsPng } from "./drawAsPng.ts";
 
 export interface ImageToCopy {
-  /** From where it is drawn. */
+  /** The address from which the picture is drawn. */
   displayUrl: string;
   mimeType?: string | undefined;
   /** Where pages may not read that address. */
@@ -15,7 +15,7 @@ export interface ImageToCopy {
 
 const log = createLogger("CopyImage");
 
-/** Tells how it went. */
+/** Copies a picture, and tells how it went. */
 export async function copyImageWithToasts(image: ImageToCopy): Promise<void> {
   try {
     await copyImageViaPageClipboard(image);
@@ -27,7 +27,7 @@ export async function copyImageWithToasts(image: ImageToCopy): Promise<void> {
   }
 }
 
-/** One that somebody has uploaded. */
+/** Copies a picture that somebody has uploaded. */
 export function copyStoredImage(fileId: string, mimeType?: string): Promise<void> {
   const displayUrl = `norvane-file://asset/${fileId}`;
   const loadBytes = () => fetchAttachmentBuffer({ url: displayUrl, fileId });

@@ -6,7 +6,7 @@ import { Button, type ButtonProps, IconButton } from "#src/ui/button.tsx";
 export interface DownloadButtonProps {
   /** Asks where, and settles when the file is there or nobody wants it any more. */
   download: () => Promise<unknown>;
-  /** Without words it is a sign alone. */
+  /** The button's words; without them it is a sign alone. */
   children?: ReactNode;
   label?: string;
   size?: ButtonProps["size"];

@@ -16,5 +16,5 @@ export async function drawAsPng(address: string, scale = 1, background?: string)
   return canvas.convertToBlob({ type: "image/png" });
 }
 
-/** Of drawings that don't say how large they are. */
+/** The size of drawings that don't say how large they are. */
 const UNSIZED = [680, 400] as const;

@@ -6,14 +6,14 @@ export interface Drawing {
   svg: string;
   width: number;
   height: number;
-  /** There is no line in it yet. */
+  /** Whether there is no line in the drawing yet. */
   isEmpty: boolean;
 }
 
-/** Of drawings that don't say how large they are. */
+/** The size of drawings that don't say how large they are. */
 const UNSIZED = { width: 680, height: 400 };
 
-/** As agents write it: without its namespace, with words around it, or only as far as it has come. */
+/** Reads a drawing as agents write it: without its namespace, with words around it, or only as far as it has come. */
 export function normalizeSvgCode(code: string): Drawing | null {
   // read as HTML, which forgives everything; nothing in such a document runs or loads
   const svg = new DOMParser().parseFromString(withoutHandlers(code), "text/html").querySelector("svg");
@@ -29,7 +29,7 @@ export function normalizeSvgCode(code: string): Drawing | null {
   return { svg: written, width, height, isEmpty: svg.childElementCount === 0 };
 }
 
-/** They would do nothing, and the page's policy would report each. */
+/** Takes scripts out of a drawing: they would do nothing, and the page's policy would report each. */
 const withoutHandlers = (code: string) =>
   code.replace(/<[a-z][^>]*>/gi, (tag) => tag.replace(/\son(?=[a-z]+\s*=)/gi, " data-on"));
 
@@ -60,6 +60,6 @@ export function withColors({ svg }: Drawing): string {
   return `${tag}<style>${style}</style>${svg.slice(tag.length)}`;
 }
 
-/** For an `img`. */
+/** A drawing's address for an `img`. */
 export const drawingAddress = (drawing: Drawing): string =>
   `data:image/svg+xml,${encodeURIComponent(withColors(drawing))}`;

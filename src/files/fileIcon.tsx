@@ -69,7 +69,7 @@ function iconsOf(table: readonly [icon: LucideIcon, names: string][]): ReadonlyM
   return new Map(table.flatMap(([icon, names]) => names.split(" ").map((name) => [name, icon] as const)));
 }
 
-/** By the whole name, else by its ending; "x.tar.gz" has two. */
+/** The icon of a file by its whole name, else by its ending; "x.tar.gz" has two. */
 export function resolveFileIcon(name: string): LucideIcon {
   const lower = name.slice(name.lastIndexOf("/") + 1).toLowerCase();
   const known = BY_NAME.get(lower);

@@ -22,10 +22,10 @@ interface FrameLook {
    * written it.
    */
   onMessage?: ((data: unknown, isPressed: boolean) => void) | undefined;
-  /** For its scripts, whenever it changes. */
+  /** A message for the content's scripts, sent whenever it changes. */
   message?: unknown;
   className?: string | undefined;
-  /** Of a page that is one of several files of this computer: where it lies in its site, so that it finds the others. */
+  /** The place of a page in its site, for one of several files of this computer, so that it finds the others. */
   site?: SitePlace | undefined;
 }
 

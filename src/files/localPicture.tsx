@@ -3,11 +3,11 @@ import { LargerAtPress } from "#src/ui/picture.tsx";
 import { toLocalFileUrl } from "./localFileUrl.ts";
 
 export interface LocalPictureProps {
-  /** As `toLocalFileUrl` reads it. */
+  /** The picture's address, as `toLocalFileUrl` reads it. */
   address: string;
   alt: string;
   className: string;
-  /** In place of one that isn't there, or is no picture. */
+  /** Shows in place of a picture that isn't there, or is none. */
   fallback: ReactNode;
 }
 

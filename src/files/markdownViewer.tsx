@@ -13,7 +13,7 @@ export interface MarkdownViewerProps {
   content: string;
   /** Of the text itself: its pictures lie beside it. */
   filePath?: string | undefined;
-  /** Without it only addresses of the web and of mail open. */
+  /** Called for a link; without it only addresses of the web and of mail open. */
   onLink?: ((address: string, isOutside?: boolean) => void) | undefined;
   part?: ComponentProps<typeof Markdown>["part"];
   className?: string | undefined;

@@ -2,7 +2,7 @@ import type { ComponentType, ReactNode } from "react";
 
 /** A presentation of another program, as the editor would show it. */
 export interface ReadPresentation {
-  /** Of a page, in its own pixels. */
+  /** The width of a page, in its own pixels. */
   width: number;
   height: number;
   pageCount: number;

@@ -18,7 +18,7 @@ export type PreviewKind =
 
 export interface PreviewKindMatch {
   previewKind: PreviewKind;
-  /** What decided. */
+  /** What decided on the kind. */
   confidence: "mime" | "filename" | "url";
 }
 

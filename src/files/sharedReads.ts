@@ -10,7 +10,7 @@ type Bytes = Uint8Array<ArrayBuffer>;
 export interface ReadRequest {
   /** The same for everybody who wants this file. */
   key: string;
-  /** It never changes, so that it may be kept. */
+  /** Whether the file never changes, so that it may be kept. */
   isKept: boolean;
   signal?: AbortSignal | undefined;
 }
@@ -21,7 +21,7 @@ export class RefusedFile extends Error {}
 /** Whoever presses again after this long wants to know anew. */
 const REFUSED_MS = 10_000;
 
-/** One read for all who want the same file at a time; the last files are kept, up to so many bytes. */
+/** Reads files once for all who want the same one at a time; the last ones are kept, up to so many bytes. */
 export function createSharedReads(maxBytes: number, now = () => performance.now()) {
   const running = new Map<string, Read>();
   /** The one that was used last comes last. */
@@ -97,7 +97,7 @@ export function createSharedReads(maxBytes: number, now = () => performance.now(
       }
     },
 
-    /** What somebody has read stays with them. */
+    /** Forgets all kept files. What somebody has read stays with them. */
     forget(): void {
       generation++;
       kept.clear();

@@ -3,7 +3,7 @@ import { createLogger } from "#src/services/log.ts";
 import { late } from "#src/ui/late.ts";
 
 export interface TextEditorProps {
-  /** Of a file on this computer, with slashes. */
+  /** The path of a file on this computer, with slashes. */
   path: string;
   name: string;
   /** Comes into sight; from 1. */
@@ -27,7 +27,7 @@ export interface TextEditorProps {
 /** How somebody wants to see a text. The same key again, and its person stays where they are. */
 export interface TextRequest {
   key: string;
-  /** From 1. */
+  /** The line to go to, from 1. */
   line?: number | undefined;
   endLine?: number | undefined;
   find?: FindRequest | undefined;
@@ -72,7 +72,7 @@ export const hasTextEditor = (): boolean => loadEditor !== undefined;
 
 export const TextEditor = late(() => loadEditor!());
 
-/** Ahead of its use. */
+/** Loads the editor for texts ahead of its use. */
 export function prefetchTextEditor(): void {
   loadEditor?.().catch((error) => log.debug("the editor loads with its first text:", error));
 }

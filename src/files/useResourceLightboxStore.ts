@@ -15,7 +15,7 @@ export interface LightboxResource {
   kind: PreviewKind | "widget";
   /** Empty for a widget that has only its code. */
   url: string;
-  /** Also of the file that it is saved as. */
+  /** The thing's name, also that of the file as which it is saved. */
   name: string;
   mimeType?: string | undefined;
   /** Bytes. */
@@ -37,7 +37,7 @@ export interface ResourceLightboxState {
   currentIndex: number;
   /** The conversation that holds them, if one does. */
   sessionId: string | null;
-  /** One higher with each opening, so that late answers never change a later one. */
+  /** The number of this opening, one higher with each, so that late answers never change a later one. */
   generation: number;
   /** Says which one of them shows, and where they come from. */
   showNavMeta: boolean;

@@ -3,7 +3,7 @@ import { widgetLetterStyle } from "./widgetLetters.ts";
 
 export interface WidgetDocumentOptions {
   theme: "light" | "dark";
-  /** It stands alone, with some room around it. */
+  /** Whether the widget stands alone, with some room around it. */
   lightboxViewport?: boolean;
 }
 
@@ -12,7 +12,7 @@ export const WIDGET_RESIZE = "norvane:resize";
 export const WIDGET_PROMPT = "norvane:sendPrompt";
 /** A link was pressed. */
 export const WIDGET_LINK = "norvane:openLink";
-/** What it hears while its code is still being written. */
+/** The message by which a widget's page hears its code while that is still being written. */
 export const WIDGET_WRITE = "norvane:write";
 
 /** In a conversation. What is higher scrolls in itself. */

@@ -7,7 +7,7 @@ export function isDetachedIMWindow(): boolean {
   }
 }
 
-/** With which it was opened; after a reload it shows what it showed last. */
+/** The conversation with which the window was opened; after a reload it shows what it showed last. */
 export function takeFirstConversation(): string | null {
   const address = new URL(window.location.href);
   const conversationId = address.searchParams.get("conversation");

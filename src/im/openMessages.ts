@@ -8,7 +8,7 @@ import type { IMConversation } from "./model/conversations.ts";
 
 const log = createLogger("KivChat");
 
-/** As in the rail. */
+/** The name of the messages' page, as in the rail. */
 export const MESSAGES = "messages";
 
 export function openMessages(): void {
@@ -30,7 +30,10 @@ export async function openConversation(conversationId: string, messageId?: numbe
   return isThere;
 }
 
-/** For a place that may lead to one from which its person has gone since: a notice, or what was found. */
+/**
+ * Opens a conversation for a place that may lead to one from which its person has gone since: a notice, or what was
+ * found.
+ */
 export async function openConversationOrTell(
   conversationId: string | null,
   messageId?: number,

@@ -17,7 +17,7 @@ export const useMessagesSummary = create<MessagesSummary>()(() => ({
 
 registerStoreReset("im-summary", useMessagesSummary);
 
-/** In the open organisation. */
+/** The number of unread messages in the open organisation. */
 export function useUnreadMessages(): number {
   const organizationId = useOrganizationStore((state) => state.selectedOrganization?.id ?? "");
   return useMessagesSummary((state) => state.unread[organizationId] ?? 0);

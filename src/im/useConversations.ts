@@ -4,7 +4,7 @@ import { useDisplayName } from "#src/accounts/userProfileCache.ts";
 import { hasLabels, type IMConversation } from "./model/conversations.ts";
 import { useIMStore } from "./useIMStore.ts";
 
-/** Those of the open organisation that have the labels chosen above the list, in their order. */
+/** The conversations of the open organisation that have the labels chosen above the list, in their order. */
 export function useConversations(): readonly IMConversation[] {
   const organizationId = useOrganizationStore((state) => state.selectedOrganization?.id);
   const conversations = useIMStore((state) => state.conversations);
@@ -43,7 +43,7 @@ function keepWhileSteady() {
   };
 }
 
-/** One fact of it, for those who needn't draw again with each message. */
+/** One fact of a conversation, for those who needn't draw again with each message. */
 export const useOfConversation = <Value>(
   conversationId: string,
   pick: (conversation: IMConversation) => Value,

@@ -1,5 +1,5 @@
 declare module "virtual:texts" {
   export const namespaces: string[];
-  /** By language and part, "fr-FR/first" or "fr-FR/later", each with its catalogs by namespace. */
+  /** The texts by language and part, "fr-FR/first" or "fr-FR/later", each with its catalogs by namespace. */
   export const catalogs: Record<string, () => Promise<{ default: Record<string, Record<string, unknown>> }>>;
 }

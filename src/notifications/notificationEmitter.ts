@@ -6,7 +6,7 @@ interface MessageNotice {
   body: string;
   conversationId: string;
   organizationId?: string;
-  /** It tells how an agent's task went on, and leads there. */
+  /** The session of an agent's task, when the notice tells how that went on, and leads there. */
   sessionId?: string | undefined;
 }
 
@@ -23,7 +23,7 @@ const AGENT_ENDED = "agent.run.ended";
 
 /** One operation for each kind of thing that is worth a notification. */
 export const notificationEmitter = {
-  /** One for each conversation, with its newest words. */
+  /** Tells of a message: one notice for each conversation, with its newest words. */
   imMessage({ title, body, conversationId, organizationId, sessionId }: MessageNotice): void {
     const { add, withdraw } = useNotificationStore.getState();
     withdraw(MESSAGE, conversationId);
@@ -43,7 +43,7 @@ export const notificationEmitter = {
     useNotificationStore.getState().withdraw(MESSAGE, conversationId);
   },
 
-  /** Its person has seen the conversation, or can't any more. */
+  /** Takes back a conversation's notice: its person has seen it, or can't any more. */
   conversationIsRead(conversationId: string): void {
     const { withdraw, notifications, markRead } = useNotificationStore.getState();
     withdraw(MESSAGE, conversationId);
@@ -73,7 +73,7 @@ export const notificationEmitter = {
     });
   },
 
-  /** It has its answer, or its person has it on screen. */
+  /** Takes back that an agent waits: it has its answer, or its person has it on screen. */
   agentNoLongerWaits(sessionId: string): void {
     useNotificationStore.getState().withdraw(AGENT_WAITING, sessionId);
   },
@@ -88,7 +88,7 @@ export const notificationEmitter = {
     });
   },
 
-  /** Its person has seen it, or it works on. */
+  /** Takes back that an agent has ended: its person has seen it, or it works on. */
   agentEndIsOld(sessionId: string): void {
     useNotificationStore.getState().withdraw(AGENT_ENDED, sessionId);
   },

@@ -33,7 +33,7 @@ interface NotificationState {
   readElsewhere(ids?: readonly string[]): void;
   /** The server keeps them no longer. */
   drop(ids: readonly string[]): void;
-  /** It is no longer true. */
+  /** Withdraws a notice that is no longer true. */
   withdraw(type: string, targetId: string): void;
   /** Opens what the notification is about. */
   navigateToNotification(notification: LocalNotification): void;

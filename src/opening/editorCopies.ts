@@ -33,7 +33,7 @@ export interface EditorCopyPlace {
   organizationId: string;
   spaceId: string | null;
   sourceKey: string;
-  /** Of a file of this computer, beside which others may lie that belong to it. */
+  /** The path of a file of this computer, beside which others may lie that belong to it. */
   path?: string | undefined;
 }
 
@@ -42,7 +42,7 @@ export interface EditorCopy {
   title: string;
   /** Milliseconds since 1970. */
   madeAt?: number;
-  /** It lies in the trash; nothing where this person can't bring it back. */
+  /** How to bring the copy back that lies in the trash; nothing where this person can't. */
   trashed?: { restore?: (() => Promise<unknown>) | undefined };
 }
 
@@ -56,7 +56,7 @@ export function registerFileEditor(editor: FileEditor): void {
   editors.push(editor);
 }
 
-/** Who can edit a copy of such a file, by its name. */
+/** The editor that can edit a copy of such a file, by its name. */
 export const editorFor = (fileName: string, { withTexts = true } = {}): FileEditor | undefined =>
   editors.find(({ endings, texts = [] }) =>
     [...endings, ...(withTexts ? texts : [])].includes(endingOf(fileName)),

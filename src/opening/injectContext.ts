@@ -34,7 +34,7 @@ export interface NamedSpace {
   name?: string | undefined;
 }
 
-/** Of a tab in a Drive there is none. */
+/** The workspace of a tab; a Drive has none. */
 export const namedSpace = (spaceId: string | null): NamedSpace | undefined =>
   useSpaceStore.getState().spaces.find(({ id }) => id === spaceId);
 

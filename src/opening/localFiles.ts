@@ -22,7 +22,7 @@ export interface LocalFileMeta {
 }
 
 export interface OpenFileOptions {
-  /** By default the one in which the conversation's agent works. */
+  /** The folder in which the file lies; by default the one in which the conversation's agent works. */
   rootPath?: string | undefined;
   /** By default beside what the space shows. */
   tabScopeKey?: string | undefined;
@@ -47,7 +47,7 @@ type FileOpener = (
 
 const openers: FileOpener[] = [];
 
-/** What stands beside a conversation may show the files of its folder itself: true says that it does. */
+/** Registers what stands beside a conversation and may show the files of its folder itself: true says that it does. */
 export function registerFileOpener(open: FileOpener): void {
   openers.push(open);
 }

@@ -16,13 +16,13 @@ import { canShowWebPages, isWebAddress, openWebTab, withScheme } from "./webTabs
 import { resolveSpaceTabScopeKey, resolveTabScopeSpaceId } from "./tabScopes.ts";
 
 export interface ResourceOpenOptions {
-  /** Without it the resource opens beside what the space shows. */
+  /** The conversation beside which the resource opens; without this, beside what the space shows. */
   tabScopeKey?: string | undefined;
   /** With Ctrl or ⌘: in the other place than usual, so a file in its own program, and a web page in a tab. */
   modifierExternal?: boolean;
   /** The tab waits in its strip. */
   registerOnly?: boolean;
-  /** It waits there also when the person had closed it. */
+  /** Whether the resource waits there also when the person had closed it. */
   isAskedFor?: boolean;
 }
 
@@ -132,7 +132,7 @@ async function openInBrowser(address: string): Promise<ResourceOpenOutcome> {
 interface NamedFile {
   path: string;
   line?: number;
-  /** Of several. */
+  /** The last of several lines. */
   endLine?: number;
 }
 
@@ -235,7 +235,7 @@ function nameOfOpenTab(tabKey: string): string | undefined {
   return scopes.flatMap(({ items }) => items[tabKey]?.title || [])[0];
 }
 
-/** What shows tells its tab how it is called; behind the others nothing would. */
+/** Learns how a resource is called. What shows tells its tab; behind the others nothing would. */
 async function learnName(type: string, id: string): Promise<void> {
   // files of this computer and those of messages are called as their links say
   if (type === "file" || !RESOURCE_TYPES.some((known) => known === type)) return;

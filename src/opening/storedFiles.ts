@@ -18,7 +18,7 @@ export interface StoredFile {
 }
 
 const log = createLogger("StoredFiles");
-/** To go there, too. */
+/** How long a notice stays that also leads somewhere. */
 const LONG_ENOUGH_MS = 8_000;
 
 /** As a tab; a silent one waits in its strip. */
@@ -31,7 +31,7 @@ export function openStoredFile(
   void openResourceUrlInSpace(link, tabScopeKey, { silent });
 }
 
-/** Where the person wants it. */
+/** Saves a stored file where the person wants it. */
 export const saveStoredFile = (file: StoredFile): Promise<void> =>
   withContent(file, async (content) => void (await downloadBlobWithToasts(content, file.name)));
 

@@ -1,7 +1,7 @@
 import { norvane } from "#src/bridge/host.ts";
 import { openTab } from "#src/shell/openTab.ts";
 
-/** Where no browser can draw them for us, web pages open in the person's own one. */
+/** Whether web pages can show in tabs. Where no browser can draw them for us, they open in the person's own one. */
 export const canShowWebPages = (): boolean => norvane()?.browserView !== undefined;
 
 export const isWebAddress = (address: string): boolean => /^https?:\/\//i.test(address);

@@ -105,7 +105,7 @@ export function CreateOrganizationDialogHost({
   );
 }
 
-/** What the user can read as it is. */
+/** A failure whose words the user can read as they are. */
 class Refusal extends Error {}
 
 async function createOrganization(

@@ -16,7 +16,7 @@ import { toast } from "#src/ui/toast.tsx";
 
 interface OtherProjectsProps {
   organizationId: string;
-  /** Only what lies in the trash, on its page. */
+  /** Whether only what lies in the trash shows, on its page. */
   isTrash?: boolean;
 }
 

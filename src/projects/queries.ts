@@ -16,7 +16,7 @@ export function useProjectMembers(projectId: string) {
   return { ...query, members: data ?? NOBODY };
 }
 
-/** Who may make tasks and take them. */
+/** Whether somebody of this role may make tasks and take them. */
 export const mayWork = (role: ProjectRole | null): boolean => role !== null && role !== "viewer";
 
 /** Who may invite people, and name the project. */

@@ -43,7 +43,7 @@ async function requestRecovery(detail: Partial<StuckConnectingDetail>): Promise<
   }
 }
 
-/** For tests. */
+/** Parts of this module for its tests. */
 export const __internal = {
   requestRecovery,
   resetThrottle(): void {

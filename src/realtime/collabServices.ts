@@ -14,7 +14,7 @@ export interface CollabService {
   textKey: TextKey;
 }
 
-/** All of them in one: the worst speaks for the others. */
+/** All services of a document in one: the worst speaks for the others. */
 export interface CollabServiceSummary {
   tone: CollabServiceTone;
   detail: string;

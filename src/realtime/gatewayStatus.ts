@@ -3,7 +3,7 @@ import type { GatewayStatus } from "./gateway/types.ts";
 
 interface GatewayStatusState {
   status: GatewayStatus;
-  /** Those in which the server knows this user; null before it has said so. */
+  /** The organisations in which the server knows this user; null before it has said so. */
   organizationIds: readonly string[] | null;
 }
 

@@ -39,7 +39,7 @@ export function takeInOrder<Change extends NumberedChange>({
   let isAsking = false;
   /** Asked for again while an answer was on its way. */
   let isAskedAgain = false;
-  /** What was asked for before the last one counts differently. */
+  /** How many were asked for: what was before the last one counts differently. */
   let starts = 0;
   let failures = 0;
   let retry: ReturnType<typeof setTimeout> | undefined;

@@ -18,7 +18,7 @@ import { watchWaitingEdits } from "./waitingCopies.ts";
 
 /** What an editor does at the turns of its document's connection. */
 export interface LiveTurns {
-  /** There is something to show in it. */
+  /** Called when there is something to show in the document. */
   show(shared: Doc, provider: CollabProvider): void;
   /** The connection is back; what others did meanwhile comes next. */
   beforeMerge(shared: Doc): void;
@@ -124,7 +124,7 @@ export async function openLiveRoad(
     provider,
     follow,
     giveWay,
-    /** From now on it only tells how the connection is doing. */
+    /** Pauses the editing: from now on it only tells how the connection is doing. */
     pause() {
       isAside = true;
       reportCollabFallback(key, fallbackText);

@@ -44,7 +44,7 @@ function refill(transaction: Transaction, { deletions, insertions }: Step): void
   for (const set of lost) set();
 }
 
-/** What was deleted and came back is another one since. */
+/** The map as it stands in the document now. What was deleted and came back is another one since. */
 function mapNow({ doc }: Transaction, parent: Item["parent"]): SharedMap<unknown> | undefined {
   if (!(parent instanceof SharedMap)) return undefined;
   let place = parent._item;

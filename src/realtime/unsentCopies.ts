@@ -8,7 +8,7 @@ export interface UnsentCopy extends Omit<UnsentWork, "label"> {
   copy: CopyContent;
 }
 
-/** Of one type of resources, the copies on this computer with edits of this person that the server lacks. */
+/** The copies on this computer, of one type of resources, with edits of this person that the server lacks. */
 export async function listUnsentCopies(type: "doc" | "table" | "slide"): Promise<UnsentCopy[]> {
   const userId = accounts().userId();
   if (!userId) return [];

@@ -12,9 +12,11 @@ import { useConnectionStateStore } from "./connectionState.ts";
  * since, and nobody opens it again.
  */
 
-/** So long edits are on their way before they count as waiting. */
+/** How long edits are on their way before they count as waiting. */
 const ON_THE_WAY_MS = 1_000;
-/** What somebody is looking at sends its edits by itself before that. */
+/**
+ * How long after connecting waiting edits are sent: what somebody is looking at sends its own by itself before that.
+ */
 const AFTER_CONNECTING_MS = 5_000;
 
 const log = createLogger("Collab");
@@ -77,7 +79,7 @@ export interface WaitingResource {
 interface Sender {
   /** Opens it without showing it, and closes it once the server has everything. */
   send(resource: WaitingResource): Promise<void>;
-  /** Those with something that doesn't stand in their shared document. */
+  /** Lists resources with something that doesn't stand in their shared document. */
   listOthers?(): Promise<readonly WaitingResource[]>;
 }
 

@@ -12,7 +12,7 @@ import { tellLists } from "./serverChanges.ts";
 
 interface EmptyTrashButtonProps {
   organizationId: string;
-  /** Whose trash it is; without it that of the person. */
+  /** The project whose trash it is; without it that of the person. */
   projectId?: string | null;
   disabled: boolean;
 }

@@ -23,7 +23,7 @@ export const openableKinds = () => KINDS.filter(({ type }) => contextRegistry.ge
 
 export const kindOf = (type: string): Kind | undefined => KINDS.find((kind) => kind.type === type);
 
-/** As its tab shows it. */
+/** The icon of a thing, as its tab shows it. */
 export function iconOfItem(item: ContextItem): ReactNode {
   const { type, id, ...tab } = tabOfResource(item);
   const icon = contextRegistry

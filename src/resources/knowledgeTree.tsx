@@ -79,7 +79,7 @@ export function KnowledgeTree({ place, activeKey, isInSight }: KnowledgeTreeProp
     put: { parent_id: menu?.row.node.id ?? null },
     types: PAGES,
   });
-  /** To the other side of its neighbour, as by dragging it there. */
+  /** The place of a page to the other side of its neighbour, as by dragging it there. */
   const stepOf = ({ node, parent }: Pick<TreeRow, "node" | "parent">, step: 1 | -1): MenuEntry => {
     const ids = (parent?.children ?? roots ?? []).map((sibling) => sibling.id);
     const neighbour = ids[ids.indexOf(node.id) + step];

@@ -8,9 +8,9 @@ import { TrashList } from "./library/trashList.tsx";
 
 export interface LibraryProps {
   place: LibraryPlace;
-  /** What its top is called. */
+  /** The name of the library's top. */
   name: string;
-  /** Only things of this kind, until the person wants others. */
+  /** The kind of things that show alone, until the person wants others. */
   type?: ResourceType | undefined;
   isInSight: boolean;
 }

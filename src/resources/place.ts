@@ -9,7 +9,7 @@ import { isProject, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 export interface LibraryPlace {
   organizationId: string;
   spaceId: string | null;
-  /** Where its things open. */
+  /** The conversation beside which the library's things open. */
   tabScopeKey: string;
 }
 
@@ -60,7 +60,7 @@ export function targetOf(
   };
 }
 
-/** It has the name and the place that the workspace has. */
+/** Whether a folder is that of its workspace: it has the name and the place that this one has. */
 export const isWorkspaceFolder = ({ id, space_id }: Pick<ResourceCollection, "id" | "space_id">) =>
   id === space_id;
 

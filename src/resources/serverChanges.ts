@@ -47,5 +47,5 @@ export function useServerChanges(
   }, [isHeld]);
 }
 
-/** This window has changed something itself, and the server's word would come a moment later. */
+/** Tells the lists that this window has changed something itself: the server's word would come a moment later. */
 export const tellLists = (): void => useContextItemsStore.getState().noteMissed();

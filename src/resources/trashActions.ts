@@ -27,7 +27,7 @@ function endpointsOf(type: ResourceType, organizationId: string) {
   };
 }
 
-/** Then the server deletes it for good. */
+/** After how many days the server deletes something in the trash for good. */
 const TRASH_RETENTION_DAYS = 30;
 const DAY_MS = 86_400_000;
 

@@ -15,16 +15,19 @@ import { useProjectPlace } from "./place.ts";
 import { tellLists } from "./serverChanges.ts";
 import { resolveTrashActions, trashDaysRemaining } from "./trashActions.ts";
 
-/** What it is, since when it lies here where there is room for that, how long still, and what can be done. */
+/**
+ * The columns of a row: what it is, since when it lies here where there is room for that, how long still, and what can
+ * be done.
+ */
 export const TRASH_COLUMNS =
   "grid grid-cols-[minmax(0,1fr)_3.5rem_8.75rem] items-center gap-3 pr-2 pl-3 " +
   "@min-[44rem]:grid-cols-[minmax(0,1fr)_9.5rem_3.5rem_8.75rem]";
 export const WIDE_ONLY = "hidden @min-[44rem]:block";
 
-/** From then on it is in a warning's colour. */
+/** From how many days before its end on a thing is in a warning's colour. */
 const SOON_DAYS = 2;
 
-/** Its height, the line below it included. */
+/** The height of a row, the line below it included. */
 export const TRASH_ROW_PX = 40;
 
 /** Something that was deleted, with the way back and the one to its end. */

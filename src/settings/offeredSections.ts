@@ -14,7 +14,7 @@ export function useIsSectionOffered(): (section: SettingsSection) => boolean | u
   };
 }
 
-/** All pages that they have. */
+/** All pages of the settings that the person and their organisation have. */
 export function useOfferedSections(): SettingsSection[] {
   const isOffered = useIsSectionOffered();
   return allSections().filter((section) => isOffered(section) === true);

@@ -30,7 +30,7 @@ export function useAccessRequest(type: ResourceType, id: string, { isReading = f
   return { requestingRole, requestedRole, request };
 }
 
-/** For those who may only read, where they read that. */
+/** Lets those ask for more who may only read, where they read that. */
 export function AskToEdit({ type, id }: { type: ResourceType; id: string }) {
   const { t } = useTranslation("common");
   const { requestingRole, requestedRole, request } = useAccessRequest(type, id, { isReading: true });

@@ -14,7 +14,7 @@ export interface CommentedPlace {
   comments: readonly CommentRecord[];
   /** The words that it is about; empty for the whole. */
   quote: string;
-  /** What else there is to say or to do about its place. */
+  /** What else there is to say or to do about the place. */
   note?: ReactNode;
 }
 
@@ -28,7 +28,7 @@ export interface CommentCardsProps extends Pick<
   /** The one that somebody came for. */
   highlightedCommentId?: string | null;
   isReadOnly: boolean;
-  /** What half-written answers are kept by, with the thread's id behind it. */
+  /** The name under which half-written answers are kept, with the thread's id behind it. */
   draftKey: string;
   deletingIds: ReadonlySet<string>;
   busyThreadIds: ReadonlySet<string>;

@@ -24,8 +24,8 @@ import { useUserCard } from "./comments/userCard.tsx";
 export interface CommentComposerProps {
   ref?: RefObject<CommentComposerHandle | null>;
   /**
-   * What half-written words are kept by, on this computer: "record:ID". With another one it is another composer: give
-   * it as `key`, too.
+   * The name under which half-written words are kept on this computer: "record:ID". With another one it is another
+   * composer: give it as `key`, too.
    */
   draftKey: string;
   /** Whoever can be mentioned; with `onMentionQuery` those who fit the words behind the "@". */
@@ -35,9 +35,9 @@ export interface CommentComposerProps {
   placeholder?: string | undefined;
   /** Where pictures go with comments. */
   files?: CommentFiles | undefined;
-  /** One line until somebody writes in it. */
+  /** Whether the field has one line until somebody writes in it. */
   isLow?: boolean;
-  /** What it begins with, unless there are half-written words. */
+  /** The words with which the field begins, unless there are half-written ones. */
   initial?: CommentDraft | undefined;
   /** For a comment that stands already: it stays as it is. */
   onCancel?: () => void;
@@ -46,7 +46,7 @@ export interface CommentComposerProps {
 }
 
 export interface CommentComposerHandle {
-  /** What is written next answers this comment. */
+  /** Has what is written next answer this comment. */
   replyTo(comment: CommentRecord): void;
   focus(): void;
   isEmpty(): boolean;

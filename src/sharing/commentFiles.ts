@@ -4,7 +4,7 @@ import type { CommentAttachment } from "#protocol/api/comment.ts";
 export interface CommentFiles {
   /** Refuses with the reason. */
   upload(image: File): Promise<CommentAttachment>;
-  /** Where it can be drawn from now. */
+  /** The address where a file can be drawn from now. */
   addressOf(attachment: CommentAttachment): string;
   /** Shows it as large as the window, with the others of its comment. */
   open(pressed: CommentAttachment, all: readonly CommentAttachment[]): void;

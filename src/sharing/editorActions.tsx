@@ -20,14 +20,14 @@ export interface EditorActionsProps {
   title: string;
   /** Nothing until it is known. */
   organizationId: string | undefined;
-  /** Who else has it open. */
+  /** The others who have the document open. */
   people: readonly Participant[];
   comments?: { isOpen: boolean; onToggle(): void };
   /** The editor's own, between those that all editors have. */
   entries: readonly MenuEntry[];
   /** Leads to the field with the name; left out for whoever may not change it. */
   onRename?: (() => void) | undefined;
-  /** Only managers share and trash it. */
+  /** Whether this person manages the document: only managers share and trash it. */
   canManage?: boolean;
 }
 

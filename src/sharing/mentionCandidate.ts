@@ -26,7 +26,7 @@ export const mentionCandidate = ({
   ...(!can_read && { isOutside: true }),
 });
 
-/** By their name, or the one with which they sign in. */
+/** Whether a person is found by these words: by their name, or the one with which they sign in. */
 export function isNamedBy({ displayName, accountName = "" }: MentionCandidate, query: string): boolean {
   const words = query.trim().toLocaleLowerCase();
   return [displayName, accountName].some((name) => name.toLocaleLowerCase().includes(words));

@@ -6,7 +6,7 @@ import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 
-/** Its tabs close; one press brings all of it back. */
+/** Puts what an editor shows into the trash. Its tabs close; one press brings all of it back. */
 export async function trashFromEditor(type: keyof typeof RESOURCE_TRASH, id: string): Promise<void> {
   const tabKey = contextRegistry.buildTabKey(type, id)!;
   const { scopes, closeResourceTabEverywhere, openResourceTab } = useSpaceContextTabsStore.getState();

@@ -11,7 +11,7 @@ interface TrashedResourceProps {
   title: string;
 }
 
-/** In place of what lies in the trash, for who may bring it back: a link still led there. */
+/** Shows in place of what lies in the trash, for who may bring it back: a link still led there. */
 export function TrashedResource({ type, id, title }: TrashedResourceProps) {
   const { t } = useTranslation("context");
   return (

@@ -7,7 +7,7 @@ import { toast } from "#src/ui/toast.tsx";
 const NOTHING: ReadonlySet<string> = new Set();
 
 interface CommentRequests {
-  /** Both settle once the list shows it. */
+  /** Removes a comment. This and the next one settle once the list shows it. */
   remove(commentId: string): Promise<unknown>;
   setStatus(threadId: string, status: ThreadStatus): Promise<unknown>;
 }

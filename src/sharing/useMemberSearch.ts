@@ -59,7 +59,7 @@ export function useMemberSearch(organizationId: string, query: string, enabled =
   const hasMore = found.results.length < found.total;
   return {
     results: found.results,
-    /** What is there still answers other words. */
+    /** Whether what is there still answers other words. */
     loading,
     loadingMore,
     error: found.error,

@@ -14,7 +14,7 @@ export interface CapabilityTabProps {
 export interface CapabilityTab {
   id: "experts" | "skills" | "connectors";
   label: TextKey;
-  /** It fills the page below the tabs, and stays as it was left while another one shows. */
+  /** The tab's page. It fills the room below the tabs, and stays as it was left while another one shows. */
   Panel: Preloadable<CapabilityTabProps>;
 }
 

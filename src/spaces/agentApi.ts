@@ -11,14 +11,14 @@ import {
 import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { apiService } from "#src/services/api.ts";
 
-/** What the server takes. */
+/** How long an agent's name may be for the server. */
 export const AGENT_NAME_LENGTH = 100;
 export const AGENT_RULES_LENGTH = 20_000;
 
 const PAGE_SIZE = 500;
 
 export const AgentApiService = {
-  /** All of them, however many there are. */
+  /** All agents of an organisation, however many there are. */
   async listAgents(organizationId: string): Promise<AgentRecord[]> {
     const listed = new Array<AgentRecord>();
     for (let page = 1; ; page++) {
@@ -66,7 +66,7 @@ export const AgentApiService = {
   listActivities: async (agentId: string, limit: number): Promise<AgentActivity[]> =>
     (await apiService.call(AGENT.ACTIVITIES(agentId), { query: { limit } })).activities,
 
-  /** Of the person who asks, for this agent. */
+  /** Sets the model that the person who asks prefers for this agent. */
   updatePreferredModel: (agentId: string, modelId: string): Promise<AgentRecord> =>
     apiService.call(AGENT.PREFERRED_MODEL(agentId), { method: "PATCH", body: { model_id: modelId } }),
 };

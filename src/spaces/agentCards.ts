@@ -3,7 +3,9 @@ import type { Agent } from "./useAgentStore.ts";
 
 export interface AgentCardProps {
   agent: Agent;
-  /** Its maker, admins and owners change what holds for everybody who works with it. */
+  /**
+   * Whether this person may change what holds for everybody who works with the agent: its maker, admins and owners do.
+   */
   mayChange: boolean;
 }
 

@@ -34,7 +34,7 @@ export const savePermission = ({ id }: Agent, name: string, permission: Permissi
 
 interface AgentPermissionProps {
   agent: Agent;
-  /** Of an ability, or of a tool as agents call it. */
+  /** The name of an ability, or of a tool as agents call it. */
   name: string;
   label: string;
   mayChange: boolean;

@@ -20,7 +20,7 @@ export interface CreateAction<Created> {
   /** Nothing when the user changed their mind. */
   create(): Promise<Created | null | undefined>;
   onSuccess(created: Created): void | Promise<void>;
-  /** Without it the user is told. */
+  /** Called for an error; without it the user is told. */
   onError?(error: unknown): void;
 }
 

@@ -49,7 +49,10 @@ export function initAppShellStores(): void {
   });
 }
 
-/** What stood open belonged to it. Tabs, drafts and conversations wait for the person to come back. */
+/**
+ * Leaves an organisation. What stood open belonged to it. Tabs, drafts and conversations wait for the person to come
+ * back.
+ */
 function leaveOrganization(): void {
   useCreateSpaceDialogStore.getState().close();
   useAgentSettingsSheetStore.getState().close();

@@ -1,7 +1,7 @@
 import { fileNameOf, isSamePath, normalizeSlashPath, pathBelow } from "#src/services/paths.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 
-/** Where tabs name files and folders of this computer. */
+/** The fields in which tabs name files and folders of this computer. */
 const PATHS = ["path", "working_dir", "file_path"];
 
 /** Tabs name their files by whole paths: those of a file or folder that was renamed or moved follow it. */

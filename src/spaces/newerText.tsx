@@ -1,7 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { StatusNotice } from "#src/ui/notices.tsx";
 
-/** What somebody else, or the person elsewhere, has saved since they began to write here: saving replaces it. */
+/** Shows what somebody else, or the person elsewhere, has saved since they began to write here: saving replaces it. */
 export function NewerText({ text }: { text: string | undefined }) {
   const { t } = useTranslation("settings");
   if (text === undefined) return null;

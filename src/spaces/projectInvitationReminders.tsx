@@ -11,7 +11,7 @@ import {
 
 interface ProjectInvitationReceived {
   organizationId?: string;
-  /** It was answered or withdrawn elsewhere. */
+  /** Whether the invitation was answered or withdrawn elsewhere. */
   isSync?: boolean;
 }
 

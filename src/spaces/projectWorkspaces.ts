@@ -66,7 +66,7 @@ export async function acceptProjectInvitation({
   await reloadSpaces(organization_id);
 }
 
-/** In a folder of its own on this device. */
+/** Makes the person's workspace for a project, in a folder of its own on this device. */
 export async function prepareWorkspace(
   organizationId: string,
   name: string,

@@ -13,7 +13,7 @@ import { reloadSpaces, type SpaceRecord } from "./useSpaceStore.ts";
 const onTheirWay = new Map<string, Promise<void>>();
 
 /**
- * From now on the workspace's agents work on this device: in the folder that `find` gives, else in one of the same
+ * Has the workspace's agents work on this device from now on: in the folder that `find` gives, else in one of the same
  * path. False: the person has thought better of it. Fails with a sentence.
  */
 export async function runHere(
@@ -31,7 +31,7 @@ export async function runHere(
   }
 }
 
-/** For whoever has something for its agents: settles when it is clear where they work. */
+/** Settles when it is clear where a workspace's agents work, for whoever has something for them. */
 export const whenArrived = async (spaceId: string): Promise<void> =>
   onTheirWay.get(spaceId)?.catch(() => undefined);
 

@@ -61,7 +61,7 @@ export function useSpaceActions({ tasksAtWorkIn }: SpaceActionsOptions): {
     ];
   };
 
-  /** Its agents may be at work where it runs, and only that device knows. */
+  /** Asks before a workspace is deleted. Its agents may be at work where it runs, and only that device knows. */
   const askToDelete = (space: SpaceRecord) => {
     // each device on which somebody works keeps one
     const isLast = !workspacesOf(useSpaceStore.getState().spaces, space.organization_id).some(
@@ -126,7 +126,7 @@ export function useSpaceActions({ tasksAtWorkIn }: SpaceActionsOptions): {
   };
 }
 
-/** What becomes of sites that others can open, if there are any. */
+/** Says what becomes of sites that others can open, if there are any. */
 function useSiteHint(spaceId: string | undefined): readonly string[] {
   const { data: hint = [] } = useQuery({
     queryKey: ["site-hint", spaceId],

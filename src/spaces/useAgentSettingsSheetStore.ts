@@ -32,7 +32,7 @@ interface AgentSettingsSheetState {
   spaceId: string | null;
   sessionId: string | null;
   relocate: boolean;
-  /** In which part of the window it was opened: elsewhere it would cover other work. */
+  /** The part of the window in which the sheet was opened: elsewhere it would cover other work. */
   openedIn: string | null;
   open(section: AgentSettingsSection, spaceId: string, options?: OpenOptions): void;
   close(): void;

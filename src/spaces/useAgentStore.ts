@@ -16,7 +16,7 @@ export type Agent = AgentRecord;
 
 interface AgentState {
   agents: ById<Agent>;
-  /** Who works for the person now, and gets their next new task. */
+  /** The agent that works for the person now, and gets their next new task. */
   selectedAgent: Agent | null;
   /** By user and organisation: colleagues who share this computer each come back to their own. */
   lastUsedAgentIds: ById<string>;

@@ -12,7 +12,7 @@ interface CreateSpaceDialogState {
   remote: RemoteInstallation | null;
   /** What happens with the new workspace; by default the window enters it. */
   onCreated: ((spaceId: string) => void) | null;
-  /** On this device. */
+  /** Opens the dialog for a workspace on this device. */
   openCreate(onCreated?: (spaceId: string) => void): void;
   openCreateForDaemon(
     installationId: string,

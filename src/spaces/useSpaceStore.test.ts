@@ -7,7 +7,7 @@ import { initAppShellStores } from "./initAppShellStores.ts";
 import { onSpaceReplaced, useSpaceListStore } from "./useSpaceListStore.ts";
 import { reloadSpacesSoon, useSpaceStore } from "./useSpaceStore.ts";
 
-/** By organisation, as the server has them. */
+/** Each organisation's workspaces as the server has them. */
 let server: Record<string, WorkspaceRecord[] | Error>;
 const apiRequest = vi.fn(async ({ url }: { url: string }) => {
   const workspaces = server[new URL(url).searchParams.get("organization_id") ?? ""] ?? [];

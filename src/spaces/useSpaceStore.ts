@@ -91,7 +91,10 @@ function tellHost(space: SpaceRecord | null): void {
   });
 }
 
-/** Before this device knows which it is, the host would ask the person about a folder that lies elsewhere. */
+/**
+ * Whether it is known where a workspace lies. Before this device knows which it is, the host would ask the person about
+ * a folder that lies elsewhere.
+ */
 const isPlaceKnown = ({ device_id }: SpaceRecord) =>
   !device_id || useDeviceStore.getState().currentDevice !== null;
 

@@ -4,7 +4,7 @@ import { type SpaceRecord, workspacesOf } from "./useSpaceStore.ts";
 
 export interface WorkspaceCensus {
   workspaceCount: number;
-  /** None works here, and not because they all work elsewhere. */
+  /** Whether no workspace is here, and not because they all work elsewhere. */
   needsCreate: boolean;
   allBoundToOthers: boolean;
 }

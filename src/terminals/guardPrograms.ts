@@ -23,12 +23,12 @@ const confirmEnd = (
     destructive: true,
   });
 
-/** They end with their terminal: false when the person would rather keep it. */
+/** Asks about programs that end with their terminal: false when the person would rather keep them. */
 export const mayEndPrograms = async (sessionIds: readonly string[]): Promise<boolean> =>
   !isProgramRunning(sessionIds) ||
   confirmEnd(i18n.t("terminal:closing.tab", "关闭终端会结束其中正在运行的程序。"));
 
-/** They end with the session of their person: false when that would rather go on. */
+/** Asks about programs that end with the session of their person: false when that would rather go on. */
 export const mayEndProgramsToSignOut = async (): Promise<boolean> =>
   !isProgramRunning() ||
   confirmEnd(

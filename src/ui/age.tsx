@@ -5,7 +5,7 @@ import { useAsTimeGoes } from "./useToday.ts";
 
 export interface AgeProps {
   time: string;
-  /** Where its kind tells ages in words of its own. */
+  /** How to tell ages, where their kind has words of its own. */
   words?: (isoTime: string) => string;
   title?: string;
   className?: string;

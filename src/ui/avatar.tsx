@@ -10,7 +10,7 @@ export interface UserAvatarProps {
   seed?: string;
   /** Pixels. */
   size?: number;
-  /** Where the name stands beside it: a screen reader would say it twice. */
+  /** Whether the name stands beside the picture: a screen reader would say it twice. */
   decorative?: boolean;
   className?: string;
 }
@@ -63,7 +63,7 @@ export function UserAvatar({
   );
 }
 
-/** From this size on two wide letters fit, also into a square with round corners. */
+/** From which size on two wide letters fit, also into a square with round corners. */
 const TWO_LETTERS_PX = 24;
 
 export interface MemberAvatarProps {
@@ -100,7 +100,7 @@ export function initialsOf(name: string): string {
   return (isLetters.test(first) && isLetters.test(last) ? first + last : first).toUpperCase();
 }
 
-/** What a person sees as one: an emoji of several parts, a letter with its marks. */
+/** The first character as a person sees it: an emoji of several parts, a letter with its marks. */
 function firstCharacter(text: string): string {
   // of most names: the first segmenter of a window costs it some 50 ms
   const plain = /^[a-z\p{Script=Han}](?=$|[a-z\p{Script=Han}])/iu.exec(text);

@@ -2,7 +2,7 @@ import type { ComponentProps } from "react";
 import { cx } from "./className.ts";
 
 export interface CapsuleButtonProps extends Omit<ComponentProps<"button">, "type"> {
-  /** Given at all, the button is one that stays pressed. */
+  /** Whether the button is pressed. Given at all, it is one that stays so. */
   isActive?: boolean;
   compact?: boolean;
 }

@@ -38,7 +38,7 @@ export interface ChipFieldProps<Value> extends FieldProps {
   chips: string;
   isEmpty: boolean;
   placeholder: string;
-  /** What stands in it is on its way, and stays as it is. */
+  /** Whether what stands in the field is on its way, and stays as it is. */
   isBusy?: boolean;
   /** Keys that mean something else there call `preventDefault`. */
   onKeyDown: (event: KeyboardEvent<HTMLElement>) => void;
@@ -46,7 +46,7 @@ export interface ChipFieldProps<Value> extends FieldProps {
   onPaste?: (event: ClipboardEvent) => boolean;
   /** True when it took what was dropped. */
   onDropped?: (dropped: DataTransfer) => boolean;
-  /** Of the text and of its placeholder. */
+  /** The class of the text and of its placeholder. */
   className?: string;
 }
 

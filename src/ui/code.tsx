@@ -8,14 +8,14 @@ import { VirtualList, type VirtualListHandle } from "./virtualList.tsx";
 export { useTokens } from "./text/tokens.ts";
 export type { Token } from "./text/highlight.ts";
 
-/** For editors, which colour their text by themselves. */
+/** Loads the colouring of code for editors, which colour their text by themselves. */
 export const loadHighlighter = async () => (await import("./text/highlight.ts")).highlightLines;
 
 type LineMark = "added" | "removed" | "new";
 
 export interface CodeProps {
   text: string;
-  /** Its name or a file's ending: "ts", "python", "yml". Unknown ones stay in one colour. */
+  /** The language's name or a file's ending: "ts", "python", "yml". Unknown ones stay in one colour. */
   language?: string;
   /** True counts from 1; a list gives each line's own, as a change needs it. */
   numbers?: boolean | readonly (number | undefined)[];
@@ -43,7 +43,7 @@ export function Code({ className, wrap = false, ...rest }: CodeProps) {
   );
 }
 
-/** So many lines are there as a whole, for the browser's search and for selecting across them. */
+/** How many lines are there as a whole, for the browser's search and for selecting across them. */
 const WHOLE_LINES = 3_000;
 const LINE_PX = 18;
 
@@ -186,7 +186,7 @@ function Line({ tokens, lead, mark, wrap = false, isSought = false }: LineProps)
   );
 }
 
-/** Where a long line goes on, it stays beside its number. */
+/** The style of a line beside its number, where it stays when it goes on below. */
 const besideLead = (length: number) => ({
   paddingLeft: `calc(0.75rem + ${length}ch)`,
   textIndent: `-${length}ch`,

@@ -23,7 +23,7 @@ export interface ColorPickerProps {
   /** The opacity comes only with `showOpacity`. */
   onChange: (color: string, opacity?: number) => void;
   showOpacity?: boolean;
-  /** Only the colour, without its value beside it. */
+  /** Whether only the colour shows, without its value beside it. */
   small?: boolean;
   /** What is being coloured. */
   "aria-label"?: string;

@@ -40,7 +40,7 @@ const FALLBACK_CHOICE_COLORS = [
   "#f0d3f2",
 ];
 
-/** One value always gets the same colours, whether or not someone chose any. */
+/** The colours of a value: one always gets the same, whether or not someone chose any. */
 export function choiceChipColors(choice: ColoredChoice): { backgroundColor: string; color: string } {
   const backgroundColor = chosenColor(choice.color) ?? fallbackColor(choice.value || choice.label || "");
   return { backgroundColor, color: isLightHexColor(backgroundColor) ? "#000000" : "#FFFFFF" };

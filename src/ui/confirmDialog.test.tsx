@@ -40,7 +40,7 @@ test("the dialog waits for what was confirmed, stays when it fails, and closes w
   await waitFor(() => expect(document.activeElement).toBe(button("Open")));
 });
 
-/** As in a browser, where a dialog keeps its place until its motion has ended. */
+/** Has dialogs keep their place until their motion has ended, as in a browser. */
 function showMotion() {
   const styles = { animationName: "pop", display: "block" };
   const looks = vi.spyOn(window, "getComputedStyle").mockReturnValue(styles as CSSStyleDeclaration);

@@ -186,9 +186,9 @@ export interface ContextMenuItemProps {
   suffix?: ReactNode;
   /** The keys that do the same, as keys.tsx writes them: "Mod+K". */
   shortcut?: ReactNode;
-  /** Given at all, the entry is one that can be chosen; true puts a check mark before it. */
+  /** Whether the entry is chosen: true puts a check mark before it. Given at all, it is one that can be. */
   selected?: boolean;
-  /** One of several, of which the choice takes the place of the last. */
+  /** Whether the entry is one of several, of which the choice takes the place of the last. */
   exclusive?: boolean;
   disabled?: boolean;
   danger?: boolean;

@@ -52,8 +52,8 @@ const FROM_MARKDOWN = "data-markdown";
 export const isCopiedMarkdown = (pasted: HTMLElement) => pasted.querySelector(`[${FROM_MARKDOWN}]`) !== null;
 
 /**
- * For a button of one's own: `isCopied` is true for a moment after it has worked. `spoken` stands beside the button and
- * tells who can't see it.
+ * Copies for a button of one's own: `isCopied` is true for a moment after it has worked. `spoken` stands beside the
+ * button and tells who can't see it.
  */
 export function useCopy() {
   const [copiedAt, setCopiedAt] = useState(0);
@@ -77,7 +77,7 @@ export function useCopy() {
 export interface CopyButtonProps extends Omit<IconButtonProps, "label" | "children" | "onClick"> {
   /** A function where the text takes work to put together. */
   text: string | (() => string);
-  /** What it copies; without it "Copy". */
+  /** What the button copies; without it "Copy". */
   label?: string;
   isMarkdown?: boolean;
 }

@@ -100,7 +100,7 @@ interface DayCountProps {
 
 function DayCount({ value, onChange, disabled }: DayCountProps) {
   const t = useKitTexts();
-  // What is being typed stays as it is, or emptying the field to type 30 would give 130.
+  // The number as it is being typed. It stays as it is, or emptying the field to type 30 would give 130.
   const [typed, setTyped] = useState<string>();
   const label = t("dateFilter.daysPlaceholder");
   return (

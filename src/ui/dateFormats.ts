@@ -57,7 +57,7 @@ export function getDatePlaceholder(formatting: DateFieldFormatting): string {
   return formatOf(formatting);
 }
 
-/** What the wall in this zone shows now. */
+/** The wall clock of this zone now. */
 export function getTodayInTimeZone(timeZone: string): WallClock {
   return wallClockAt(Date.now(), timeZone);
 }

@@ -133,7 +133,7 @@ export interface DatePanelProps {
   core: ReturnType<typeof useDateEditorCore>;
   /** The stored value. */
   value?: string | null;
-  /** Where its own lists open. */
+  /** The element in which the panel's own lists open. */
   portalContainer?: HTMLElement | null;
 }
 

@@ -14,7 +14,7 @@ import { toast } from "./toast.tsx";
 /** What helps to find a fault, put together for whoever the user sends it to. Its parts are redacted already. */
 
 interface DiagnosticsRequest {
-  /** What asked for it: "menu", "crash" or "manual". */
+  /** What asked for the file: "menu", "crash" or "manual". */
   reason?: string;
 }
 
@@ -52,7 +52,7 @@ export async function copyDiagnosticsToClipboard({ reason = "manual" }: Diagnost
   });
 }
 
-/** One operation at a time; a failure is told to the user, not to the caller. */
+/** Does one task at a time; a failure is told to the user, not to the caller. */
 async function alone(failureText: () => string, task: () => Promise<void>): Promise<void> {
   if (isBusy) {
     toast.info(texts.busy());

@@ -86,7 +86,7 @@ export function DialogScrollBody({ className, ...rest }: Omit<ComponentProps<"di
   );
 }
 
-/** With a scrollbar, too, its fields end where the buttons below do. */
+/** Keeps the width of a dialog's fields: with a scrollbar, too, they end where the buttons below do. */
 function keepWidth(body: HTMLElement | null): void {
   body?.style.setProperty("--bar", `${body.offsetWidth - body.clientWidth}px`);
 }

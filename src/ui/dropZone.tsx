@@ -2,7 +2,7 @@ import { type DragEvent, type ReactNode, useState } from "react";
 import { cx } from "./className.ts";
 
 export interface DropZoneProps {
-  /** What happens when it is dropped here; nothing for what isn't taken. */
+  /** Says what happens when something is dropped here; nothing for what isn't taken. */
   hintOf: (dragged: DataTransfer) => string | undefined;
   onTake: (dropped: DataTransfer) => void;
   className?: string | undefined;

@@ -17,7 +17,7 @@ export function selectBeforeCaret(text: string): void {
   for (const _ of new Intl.Segmenter().segment(text)) selection?.modify("extend", "backward", "character");
 }
 
-/** Also with blanks in between, which go with it. */
+/** Selects the element before the caret, also with blanks in between, which go with it. */
 export function selectElementBeforeCaret(field: HTMLElement, selector: string): boolean {
   const caret = caretIn(field);
   const element = caret && [...field.querySelectorAll(selector)].findLast((one) => caret.intersectsNode(one));

@@ -57,7 +57,7 @@ function refuse(): never {
   throw new SyntaxError("not an expression");
 }
 
-/** One method a grammar rule, the loosest binding first. */
+/** Reads an expression: one method a grammar rule, the loosest binding first. */
 class Parser {
   private at = 0;
   private readonly tokens: string[];

@@ -21,7 +21,7 @@ export interface FieldProps {
   /** At the end of the label's line: a link, a counter. */
   aside?: ReactNode;
   className?: string;
-  /** One control of the kit; it takes its name, description and state from here. */
+  /** The field's one control; it takes its name, description and state from here. */
   children: ReactNode;
 }
 

@@ -36,7 +36,7 @@ export function FieldTypeIcon({ type, size = 14, className }: FieldTypeIconProps
 
 type IconProps = Pick<SVGProps<SVGSVGElement>, "className" | "aria-hidden"> & { size?: number | string };
 
-/** For what the icon set lacks, in its manner. */
+/** Draws an icon that the icon set lacks, in its manner. */
 function drawing(path: string) {
   return function Drawing({ size, ...rest }: IconProps) {
     return (

@@ -96,7 +96,7 @@ export function hideRing(element: Element): void {
   window.addEventListener("keydown", end, true);
 }
 
-/** Its ring is switched off in styles.css. */
+/** Marks an element whose ring is switched off in styles.css. */
 const QUIET_FOCUS = "data-quiet-focus";
 
 const FOCUSABLE =

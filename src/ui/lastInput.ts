@@ -10,7 +10,7 @@ let lastText: { at: number; element: Element | null } = { at: -Infinity, element
 const PAUSE_MS = 700;
 /** Somebody looks for the next word, and not for something else to do. */
 const SENTENCE_MS = 10_000;
-/** What a press has asked for is there by then, or the person does something else. */
+/** How long after a press something still answers it: it is there by then, or the person does something else. */
 const ANSWER_MS = 3_000;
 
 /** A grid has one for its keys, too, while nobody writes in it. */
@@ -24,7 +24,7 @@ export const wasPointerUsedLast = (): boolean => isByPointer;
 /** In the middle of a sentence: what takes the keyboard now takes its letters, too. */
 export const isWriting = (): boolean => writtenAt > pressedAt && performance.now() - writtenAt < PAUSE_MS;
 
-/** They are at a sentence in such an element, though it may have lost the keyboard, or gone. */
+/** Whether the person is at a sentence in such an element, though it may have lost the keyboard, or gone. */
 export const isWritingIn = (selector: string): boolean =>
   lastText.at >= pressedAt &&
   performance.now() - lastText.at < SENTENCE_MS &&
@@ -53,7 +53,7 @@ function note(event: Event): void {
   } else pressedAt = now;
 }
 
-/** Also of another page, which has classes of its own. */
+/** Whether an event is that of a key, also of another page, which has classes of its own. */
 const isKey = (event: Event): event is KeyboardEvent => event.type === "keydown";
 
 /** A letter, or the way to another one; also where the text has just vanished from under their hands. */

@@ -2,7 +2,7 @@ import { type ReactNode, Suspense, useLayoutEffect, useReducer } from "react";
 import { onLoaded } from "./late.ts";
 
 interface LatePartsProps {
-  /** What stands there until then. */
+  /** What stands there until the parts have loaded. */
   fallback?: ReactNode;
   children: ReactNode;
 }

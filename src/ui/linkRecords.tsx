@@ -23,12 +23,12 @@ export { compactCellText, formatLinkRecordLabel } from "./link/recordText.ts";
 export interface LinkRecordPickerProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
-  /** Without it the kit's own heading. */
+  /** The dialog's heading; without it the kit's own. */
   title?: string;
   loadRecords: LoadRecords;
   /** The records that are linked now. */
   selected: readonly LinkRecord[];
-  /** For whoever has begun to type before the list was there: they write on. */
+  /** The words of whoever has begun to type before the list was there: they write on. */
   initialSearch?: string | undefined;
   /** False for a field that links one record at most. */
   multiple?: boolean;
@@ -62,7 +62,7 @@ export function LinkRecordPicker({ open, onOpenChange, title, ...rest }: LinkRec
   );
 }
 
-/** Else the next letter would replace what is there. */
+/** Puts the caret behind the text of a field: else the next letter would replace what is there. */
 function writeOn(event: Event) {
   const field = event.target instanceof Element && event.target.querySelector("input");
   if (!field) return;

@@ -2,7 +2,7 @@ import { render, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { Markdown } from "./markdown.tsx";
 
-/** As a person reads it: "/" is a new line within a text, "|" a new paragraph or cell. */
+/** Reads a text as a person does: "/" is a new line within it, "|" a new paragraph or cell. */
 async function read(text: string) {
   const { container } = render(<Markdown text={`${text}\n\nThe end`} />);
   await waitFor(() => expect(screen.getByText("The end").parentElement?.tagName).toBe("DIV"));

@@ -27,7 +27,7 @@ export interface MarkdownProps {
    * "List<String>" and mean no element.
    */
   htmlParser?: NonNullable<Options["rehypePlugins"]>[number];
-  /** They run on cleaned HTML. */
+  /** Plug-ins that run on cleaned HTML. */
   rehypePlugins?: NonNullable<Options["rehypePlugins"]>;
   /** The heading to bring into sight, as a link names it; anew with each other `key`. */
   part?: { name: string; key: number } | undefined;

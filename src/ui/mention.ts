@@ -1,5 +1,5 @@
 export interface Mention {
-  /** Of its "@" in the text. */
+  /** The place of the mention's "@" in the text. */
   at: number;
   /** What stands behind that, up to the caret. */
   query: string;

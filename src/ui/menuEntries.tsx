@@ -21,12 +21,12 @@ export interface MenuAction {
   suffix?: ReactNode;
   /** "Mod+K", as keys.tsx says. */
   shortcut?: string;
-  /** Given at all, the entry is one that can be chosen. */
+  /** Whether the entry is chosen. Given at all, it is one that can be. */
   checked?: boolean;
-  /** One of several, of which the choice takes the place of the last. */
+  /** Whether the entry is one of several, of which the choice takes the place of the last. */
   exclusive?: boolean;
   disabled?: boolean;
-  /** It destroys something, and comes last. */
+  /** Whether the entry destroys something, and comes last. */
   danger?: boolean;
   onSelect?: () => void;
   /** What the entry opens beside it, in place of an action. */

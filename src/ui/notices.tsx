@@ -76,7 +76,7 @@ function useNews() {
   return notice;
 }
 
-/** In a narrow `@container/column` the buttons would leave the words no room beside them. */
+/** Has buttons stand below the words: in a narrow `@container/column` they would leave them no room beside them. */
 const BELOW_WORDS =
   "@max-md/column:flex-wrap @max-md/column:justify-end @max-md/column:gap-y-3 @max-md/column:pb-3";
 

@@ -11,7 +11,7 @@ export interface NumberFieldProps extends Omit<
 > {
   value: number | undefined;
   onChange: (value: number) => void;
-  /** Where there may be no number: the person has emptied the field. Without it the last one comes back. */
+  /** Called when the person has emptied a field in which there may be no number. Without it the last one comes back. */
   onClear?: () => void;
   min?: number;
   max?: number;

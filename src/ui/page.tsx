@@ -74,7 +74,7 @@ export function ListCard({ children, ...rest }: TitledCardProps) {
 export interface SettingsRowProps {
   title: string;
   hint?: ReactNode;
-  /** What it is set by. */
+  /** The control by which the setting is set. */
   children: ReactNode;
 }
 

@@ -47,7 +47,7 @@ export function registerPictureView(view: NonNullable<typeof viewPicture>): void
   viewPicture = view;
 }
 
-/** There a press follows the link. */
+/** Whether a picture is within a link: there a press follows that. */
 export const WithinLink = createContext(false);
 
 export interface LargerAtPressProps extends Pick<ComponentProps<"img">, "className" | "onError"> {

@@ -17,7 +17,7 @@ export function Popover(props: ComponentProps<typeof Primitive.Root>) {
 }
 export const PopoverAnchor = Primitive.Anchor;
 
-/** Of the button by which a popover without a name of its own is called. */
+/** The id of the button after which a popover without a name of its own is called. */
 const OpenerId = createContext<string | undefined>(undefined);
 
 /** Makes its one child, a button, open the popover. */
@@ -31,7 +31,7 @@ export function PopoverClose(props: ComponentProps<typeof Primitive.Close>) {
 }
 
 export interface PopoverContentProps extends ComponentProps<typeof Primitive.Content> {
-  /** Where it opens; without it in the overlay container, with nothing at document level. */
+  /** The element in which the popover opens; without it the overlay container, with nothing at document level. */
   container?: HTMLElement | null;
 }
 

@@ -5,13 +5,13 @@ const KEY_STEP = 16;
 
 export interface ResizeHandleProps {
   "aria-label": string;
-  /** Of the part that it resizes. */
+  /** The width of the part that the handle resizes. */
   width: number;
   minWidth: number;
   maxWidth: number;
   /** The edge of that part on which the handle lies. */
   edge: "left" | "right";
-  /** While it is dragged, at most once a frame; null at the end. */
+  /** Called while the handle is dragged, at most once a frame; null at the end. */
   onDrag: (width: number | null) => void;
   onCommit: (width: number) => void;
 }

@@ -7,7 +7,7 @@ import { getSectionStorage, readSectionCollapsed, writeSectionCollapsed } from "
 
 export interface SectionPanelProps {
   title: string;
-  /** Without it, a section collapses when it has `onAdd` or starts collapsed. */
+  /** Whether the section can be collapsed. Without this, it can when it has `onAdd` or starts collapsed. */
   collapsible?: boolean;
   defaultCollapsed?: boolean;
   /** Under which the collapsed state is remembered; without it the title. */
@@ -15,7 +15,7 @@ export interface SectionPanelProps {
   onAdd?: () => void;
   actions?: ReactNode;
   count?: number;
-  /** There is nothing in it yet: the body stays away. */
+  /** Whether there is nothing in the section yet: the body stays away. */
   empty?: boolean;
   children?: ReactNode;
   className?: string;

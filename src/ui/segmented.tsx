@@ -22,7 +22,7 @@ export interface SegmentedControlProps<Value extends string> {
   disabled?: boolean;
   /** "flat" for what makes a list shorter. */
   look?: "segments" | "flat";
-  /** Of the names, which may hide behind their signs where there is little room. */
+  /** The class of the names, which may hide behind their signs where there is little room. */
   labelClassName?: string;
   className?: string;
 }

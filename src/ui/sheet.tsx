@@ -24,7 +24,7 @@ export function SheetContent({ side = "right", className, ...rest }: SheetConten
   );
 }
 
-/** Where it will stand: it still slides in. */
+/** Keeps messages clear of a sheet's title, by where it will stand: it still slides in. */
 function keepTitleClear(sheet: HTMLElement | null) {
   if (!sheet) return undefined;
   const { left = 0 } = sheet.offsetParent?.getBoundingClientRect() ?? {};

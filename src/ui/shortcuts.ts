@@ -11,7 +11,7 @@ export interface Shortcut {
   id: string;
   /** None for a command that only the palette offers. */
   keys?: string | readonly string[];
-  /** Its name in the palette, in the current language; without one it isn't listed. */
+  /** The shortcut's name in the palette, in the current language; without one it isn't listed. */
   label?: () => string;
   icon?: ReactNode;
   run: (event?: KeyboardEvent) => void;
@@ -19,16 +19,22 @@ export interface Shortcut {
   isEnabled?: () => boolean;
   /** Also while a dialog or a menu has the focus. */
   evenInDialogs?: boolean;
-  /** It concerns no single pane, and so works from a panel that covers only one (`aria-modal="false"`), too. */
+  /**
+   * Whether the shortcut concerns no single pane, and so works from a panel that covers only one
+   * (`aria-modal="false"`), too.
+   */
   ofWindow?: boolean;
-  /** It knows that the person means it, and others with the same keys only guess. */
+  /** Whether the shortcut knows that the person means it, while others with the same keys only guess. */
   isSure?: boolean;
 }
 
 let shortcuts: readonly Shortcut[] = [];
 const listeners = new Set<() => void>();
 
-/** Of two shortcuts with the same keys the one that came last answers. The function it returns takes them back. */
+/**
+ * Registers shortcuts. Of two with the same keys the one that came last answers. The function it returns takes them
+ * back.
+ */
 export function registerShortcuts(added: readonly Shortcut[]): () => void {
   if (shortcuts.length === 0) window.addEventListener("keydown", runShortcut);
   change([...shortcuts, ...added]);
@@ -87,8 +93,8 @@ function runShortcut(event: KeyboardEvent): void {
 }
 
 /**
- * For keys that a frame tells of, in which they were pressed. Anybody may have written its page: it reaches only what
- * concerns no single pane.
+ * Runs a shortcut for keys that a frame tells of, in which they were pressed. Anybody may have written its page: it
+ * reaches only what concerns no single pane.
  */
 export function runFromFrame(frame: HTMLIFrameElement, keys: KeyboardEventInit): void {
   const event = new KeyboardEvent("keydown", keys);

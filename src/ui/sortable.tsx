@@ -32,7 +32,7 @@ const MOVE = { distance: 8 };
 /** Enter stays free: it opens the item that has the focus. */
 const DRAG_KEYS = { start: ["Space"], cancel: ["Escape"], end: ["Space", "Enter", "Tab"] };
 
-/** For what has keys of its own. */
+/** Sensors for dragging by the pointer alone, for what has keys of its own. */
 export const usePointerSensors = () =>
   useSensors(
     useSensor(TouchSensor, { activationConstraint: HOLD }),

@@ -7,7 +7,7 @@ const UNLIKE_PAGE = "\u00A0";
 
 export interface SpokenProps {
   words: string;
-  /** What they are about: of another message or event, the same words are said again. */
+  /** The message or event that the words are about: of another one, the same words are said again. */
   of?: unknown;
 }
 

@@ -8,14 +8,14 @@ export interface Suggestion {
   id: string;
   label: string;
   icon?: ReactNode;
-  /** What it does, below its name. */
+  /** What the entry does, below its name. */
   description?: string | undefined;
-  /** At the end of its line: where it comes from. */
+  /** Where the entry comes from, at the end of its line. */
   aside?: string | undefined;
 }
 
 export interface SuggestionsProps {
-  /** None, and there is no list, unless `emptyText` says so. */
+  /** The entries. With none there is no list, unless `emptyText` says so. */
   entries: readonly Suggestion[];
   emptyText?: string;
   side?: "top" | "bottom";

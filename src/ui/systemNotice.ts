@@ -1,7 +1,7 @@
 import type { MessageItem } from "./message/messageController.ts";
 
 interface SystemNotice extends Pick<MessageItem, "key" | "content" | "description"> {
-  /** When the person presses it, which brings the window to the front. */
+  /** Called when the person presses the notice, which brings the window to the front. */
   onOpen?: () => void;
 }
 

@@ -85,7 +85,7 @@ export function formatAge(
 export const clockText = (seconds: number): string =>
   `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
 
-/** For what has a style of its own. What is no time stays as it is. */
+/** A time in words, for what has a style of its own. What is no time stays as it is. */
 export function timeInWords(
   time: string | number,
   language: string | undefined,

@@ -26,7 +26,10 @@ export interface ToastOptions {
   action?: MessageItem["action"];
   /** A second toast with the id of one that is shown takes its place. */
   id?: string;
-  /** For work that takes its time: the operating system tells of it as well while the person is in another window. */
+  /**
+   * Whether the operating system tells of it as well while the person is in another window, for work that takes its
+   * time.
+   */
   preferNative?: boolean;
 }
 

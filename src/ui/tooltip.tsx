@@ -154,7 +154,7 @@ interface BubbleProps extends TooltipProps {
   id: string;
 }
 
-/** By their types, as the events themselves name them. */
+/** Handlers of events by their types, as the events themselves name them. */
 type TriggerEvents = Record<string, ((event: never) => void) | undefined>;
 type Arrival = PointerEvent | FocusEvent;
 

@@ -2,8 +2,8 @@ import { type RefObject, useLayoutEffect, useRef } from "react";
 import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 
 /**
- * For a box that scrolls, with one element in it: it comes back to where somebody was, also after a reload. `name` is
- * the same for the same thing to read.
+ * Brings a box that scrolls, with one element in it, back to where somebody was, also after a reload. `name` is the
+ * same for the same thing to read.
  */
 export function useKeptScroll(name: string, isWanted = true): RefObject<HTMLDivElement | null> {
   const box = useRef<HTMLDivElement>(null);

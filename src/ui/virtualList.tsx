@@ -13,7 +13,7 @@ import {
 } from "react";
 import { cx } from "./className.ts";
 
-/** So few rows cost nothing, and the browser's own search and the tests find them all. */
+/** Up to how many rows all are drawn: so few cost nothing, and the browser's own search and the tests find them all. */
 const DRAWN_WHOLE = 60;
 
 export interface VirtualListHandle {

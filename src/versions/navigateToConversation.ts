@@ -48,7 +48,7 @@ async function lookupAgentRun(runId: string): Promise<AgentRunRecord | undefined
   }
 }
 
-/** Its files may have the whole window: among them the document from which somebody comes. */
+/** Shows a conversation, whose files may have the whole window: among them the document from which somebody comes. */
 function showConversation(sessionId: string): void {
   const scopeKey = conversationScopeKey(sessionId);
   const views = useSpaceViewPrefsStore.getState();

@@ -53,7 +53,7 @@ export function useResourceVersionPanel({
     isOpen,
     open: () => setOpen(true),
     close,
-    /** What stands there now becomes a version, and the history opens, where it can get a name. */
+    /** Makes a version of what stands there now, and opens the history, where it can get a name. */
     async keep(): Promise<void> {
       await source.keep?.();
       setOpen(true);

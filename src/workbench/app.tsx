@@ -7,7 +7,7 @@ import { SignedInFrame } from "./layout/frame.ts";
 
 export const isSignedIn = (): boolean => selectIsSignedIn(useAuthStore.getState());
 
-/** As soon as it is known whether somebody is signed in. */
+/** Loads the window's frame as soon as it is known whether somebody is signed in. */
 export async function warmUpFrame(): Promise<void> {
   if (isSignedIn()) await SignedInFrame.preload();
 }

@@ -8,7 +8,7 @@ import { goTo, type Place } from "./places.ts";
 /** Where somebody wants to go who has pressed something in a window of conversations alone. */
 export interface Errand {
   place: Place;
-  /** What they have opened there. Its tab is known to all windows. */
+  /** The tab that the person has opened there. All windows know it. */
   tab?: { scopeKey: string; tabKey: string } | undefined;
 }
 

@@ -23,7 +23,7 @@ export type Place =
 
 interface PlacesState {
   places: readonly Place[];
-  /** Where the person is among them. */
+  /** The index of the place where the person is. */
   at: number;
 }
 
@@ -33,7 +33,7 @@ export const usePlacesStore = create<PlacesState>()(() => ({ places: [], at: -1 
 registerStoreReset("places", usePlacesStore);
 
 const KEPT_PLACES = 50;
-/** On the way to a conversation its workspace may show another one for a moment. */
+/** How long to wait for a conversation: on the way there its workspace may show another one for a moment. */
 const SETTLE_MS = 300;
 
 const KEPT = "place";

@@ -4,7 +4,7 @@ import { reconnectCentrifugo } from "#src/realtime/imClient.ts";
 import { useIMStatusStore } from "#src/realtime/imStatus.ts";
 import { log } from "./log.ts";
 
-/** Unless they are connected. */
+/** Connects the messages between people anew, unless they are connected. */
 export function reconnectMessages(reason: string): void {
   if (useIMStatusStore.getState().status === "connected") return;
   log.info(reason);

@@ -6,7 +6,7 @@ import { useOrganizationStore } from "../organizationStore.ts";
 interface CheckOptions {
   /** Topics wait while the organisations are being reloaded, if that takes a moment. */
   markRecoveryInFlightDuringRefresh?: boolean;
-  /** Also when the list could not be reloaded because the user has no right to it. */
+  /** Whether to check also when the list could not be reloaded because the user has no right to it. */
   recoverOnRefreshFailure?: boolean;
 }
 

@@ -9,5 +9,5 @@ export async function sendBeat(fingerprint: string): Promise<void> {
   await DeviceApi.heartbeat(fingerprint, DESKTOP_CAPABILITIES, systemInfo);
 }
 
-/** As short as possible, for a server that refused the whole one. */
+/** Sends as short a sign of life as possible, for a server that refused the whole one. */
 export const sendPlainBeat = (fingerprint: string) => DeviceApi.heartbeat(fingerprint, DESKTOP_CAPABILITIES);

@@ -64,7 +64,7 @@ function receiveStatus({ getState, setState }: DeviceStore, message: GatewayMess
   setState(outcome.known);
 }
 
-/** While the connection was gone, the server may have taken this installation for offline. */
+/** Reports this installation back: while the connection was gone, the server may have taken it for offline. */
 async function reportBack({ getState }: DeviceStore): Promise<void> {
   const { registered, currentDevice, registerDevice } = getState();
   if (!registered || !currentDevice) return void (await registerDevice());

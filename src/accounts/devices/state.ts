@@ -7,7 +7,7 @@ export type Device = DeviceRecord;
 export interface DeviceState extends KnownDevices {
   /** The server knows this installation as a device of the signed-in user. */
   registered: boolean;
-  /** What identifies this installation to the server; empty until it is registered. */
+  /** The mark that identifies this installation to the server; empty until it is registered. */
   getCurrentFingerprint(): string;
   /** Never fails: what is known stays until the server answers. */
   loadDevices(organizationId?: string): Promise<void>;

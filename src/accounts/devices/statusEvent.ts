@@ -4,7 +4,7 @@ import { ACCOUNT_WIDE_DEVICE_TYPES } from "./constants.ts";
 
 export interface KnownDevices {
   devices: readonly DeviceRecord[];
-  /** This installation; null until it is registered. */
+  /** The record of this installation; null until it is registered. */
   currentDevice: DeviceRecord | null;
 }
 

@@ -90,7 +90,7 @@ export function JoinForm({ organizationId, answer, accept, refusal, onDone }: Jo
   );
 }
 
-/** Of one that was open before there was anything to fill in. */
+/** Takes the keyboard from a dialog that was open before there was anything to fill in. */
 function takeFocusOfDialog(form: HTMLFormElement | null): void {
   if (!document.activeElement?.matches("[role=dialog]")) return;
   const field = form?.querySelector("input");

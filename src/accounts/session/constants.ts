@@ -1,7 +1,7 @@
 /** A token that lasts no longer than this is renewed before the window starts to work with it. */
 export const RENEW_BEFORE_EXPIRY_MINUTES = 5;
 
-/** Without a network the window opens all the same, after this time. */
+/** How long the window waits for a new token: without a network it opens all the same. */
 export const RENEWAL_PATIENCE_MS = 2_000;
 
 /** However the host does, nobody waits longer for a step of the sign-out. */

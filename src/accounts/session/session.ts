@@ -22,7 +22,7 @@ export interface Session {
   user: AccountUser | null;
 }
 
-/** From here on the window works for this user. What comes with it doesn't hold them up. */
+/** Has the window work for this user from here on. What comes with it doesn't hold them up. */
 export function startSession(store: AuthStore, session: Session): void {
   sessions.cancel();
   apiService.setAuthToken(session.accessToken);
@@ -90,7 +90,7 @@ export async function syncLanguage(): Promise<void> {
   }
 }
 
-/** Without an answer the rules of the last one, or our own, go on. */
+/** Loads the server's rules for uploads. Without an answer those of the last one, or our own, go on. */
 async function loadUploadConfigPresets(): Promise<void> {
   try {
     const { presets } = await apiService.call(STORAGE.UPLOAD_CONFIG);

@@ -106,7 +106,10 @@ function ownerOfLocalData(userId: string | undefined): Owner | undefined {
   return userId && organizationId ? { userId, organizationId } : undefined;
 }
 
-/** With the token as it was: by the time the request leaves, the window has forgotten it. */
+/**
+ * Ends the session on the server, with the token as it was: by the time the request leaves, the window has forgotten
+ * it.
+ */
 function signOutOnServer(accessToken: string | null): void {
   apiService
     .logout(accessToken)

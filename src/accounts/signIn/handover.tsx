@@ -9,7 +9,7 @@ interface HandoverProps<Value extends string> {
   children: (shown: Value) => ReactNode;
 }
 
-/** One view at a time: the leaving one goes out to the right before the next one comes in from the left. */
+/** Shows one view at a time: the leaving one goes out to the right before the next one comes in from the left. */
 export function Handover<Value extends string>({ value, children }: HandoverProps<Value>) {
   const [shown, setShown] = useState(value);
   const isLeaving = shown !== value;

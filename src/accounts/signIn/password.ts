@@ -66,7 +66,7 @@ const SCALE = [
   { score: 100, level: "strong" },
 ] as const;
 
-/** What lies below this length gains most from being longer. */
+/** The length below which a password gains most from being longer. */
 const COMFORTABLE_LENGTH = 10;
 
 /** What an estimator's rating from 0 to 4 means for a password, and what would make it better. */

@@ -8,7 +8,7 @@ import { TextField, type TextFieldProps } from "./textField.tsx";
 import { useCapsLock } from "./useCapsLock.ts";
 
 export interface PasswordFieldProps extends Omit<TextFieldProps, "acceptsWord" | "trailing" | "type"> {
-  /** It is being chosen, not signed in with. */
+  /** Whether the password is being chosen, not signed in with. */
   isNew?: boolean;
 }
 
@@ -23,7 +23,10 @@ export function PasswordField({ isNew = false, error, invalid, onValueChange, ..
     setIsWordRefused(false);
     onValueChange(typed);
   };
-  /** While the text is shown input methods work in it, and a word picked by mistake must not cost the rest. */
+  /**
+   * Whether a typed text can replace the password. While it is shown input methods work in it, and a word picked by
+   * mistake must not cost the rest.
+   */
   const acceptsWord = (typed: string) => {
     const isRefused = isNew && containsCjkIdeograph(typed);
     setIsWordRefused(isRefused);

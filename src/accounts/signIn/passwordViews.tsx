@@ -112,7 +112,7 @@ export function CapsLockHint({ show, label, className }: CapsLockHintProps) {
   );
 }
 
-/** As high as a line of the text beside it. */
+/** A mark as high as a line of the text beside it. */
 function LineMark({ children }: { children: ReactNode }) {
   return (
     <span aria-hidden className="flex h-4.5 w-3 shrink-0 items-center justify-center">

@@ -119,7 +119,7 @@ interface DiaryDay {
   entries: MemoryRecord[];
 }
 
-/** In the order in which they come. A day is one of this computer's. */
+/** Notes by days, in the order in which they come. A day is one of this computer's. */
 export function groupDiaryByDay(entries: readonly MemoryRecord[], now = new Date()): DiaryDay[] {
   const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1);
   return [...Map.groupBy(entries, ({ created_at }) => dateText(new Date(created_at)))].map(

@@ -61,7 +61,7 @@ export function ImportanceStars({ importance }: { importance: number }) {
   );
 }
 
-/** What it notes, whose lines end where the agent ended them. */
+/** A note's text, whose lines end where the agent ended them. */
 export const MemoryText = ({ content }: { content: string }) => (
   <Markdown text={content.replaceAll(/(?<!\n)\n(?!\n)/g, "  \n")} />
 );

@@ -34,7 +34,7 @@ export async function exportMemory(
   return saved.status === "cancelled" ? undefined : memories.length;
 }
 
-/** "Ledger-memory-2027-01-02" */
+/** The name of a file with an agent's notes: "Ledger-memory-2027-01-02". */
 export function memoryFileName(agentName: string, now = new Date()): string {
   const name = agentName.replace(/[^A-Za-z0-9_\-\u4e00-\u9fa5]+/g, "_").slice(0, MOST_OF_NAME) || "agent";
   return `${name}-${i18n.t("agentMemory:governance.export.filenameMemory", "记忆")}-${dateText(now)}`;

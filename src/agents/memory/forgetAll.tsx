@@ -7,7 +7,7 @@ import { toast } from "#src/ui/toast.tsx";
 import { AgentMemoryApi } from "./agentMemoryShared.tsx";
 import { type MemoryScope, reloadMemory } from "./memoryQueries.ts";
 
-/** One agent begins anew with its person. */
+/** Has one agent begin anew with its person. */
 export function ForgetAll({ scope, agentName }: { scope: MemoryScope; agentName: string }) {
   const { t } = useTranslation("agentMemory");
   const [isOpen, setIsOpen] = useState(false);

@@ -40,7 +40,7 @@ export function useAgentMemoryList({ organizationId, agentId }: MemoryScope, mem
       setBusyId(undefined);
     }
   };
-  /** At once in all lists of this agent; the server's word follows. */
+  /** Changes a note at once in all lists of this agent; the server's word follows. */
   const change = (memoryId: string, next: (memo: MemoryRecord) => MemoryRecord[]) =>
     queryClient.setQueriesData<InfiniteData<MemoryPage>>(
       { queryKey: [...memoryKeys.agent(scope), "list"] },

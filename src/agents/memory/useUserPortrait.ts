@@ -6,7 +6,7 @@ import { singleFlight } from "#src/services/flow.ts";
 import { queryClient } from "#src/services/queryClient.ts";
 import { memoryKeys, type MemoryScope } from "./memoryQueries.ts";
 
-/** After that the person sees the old one again, and reads on. */
+/** How long a new portrait usually takes. After that the person sees the old one again, and reads on. */
 const USUAL_MS = 2 * 60_000;
 
 const UserPortraitApi = {

@@ -74,7 +74,7 @@ interface RulesEditor {
   save: () => void;
 }
 
-/** What is typed stays on this computer until it is saved or dropped. */
+/** Edits an agent's rules. What is typed stays on this computer until it is saved or dropped. */
 function useRulesEditor(
   draftId: string,
   agent: Agent,
@@ -127,7 +127,7 @@ interface RulesTextProps extends RulesEditor {
   label: string;
   placeholder: string;
   empty: ReactNode;
-  /** Its heading stands close above it. */
+  /** Whether the text's heading stands close above it. */
   isSecond?: boolean;
 }
 

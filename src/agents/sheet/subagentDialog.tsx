@@ -25,7 +25,7 @@ const EFFORTS = ["off", "low", "medium", "high"] as const;
 
 interface SubagentDialogProps {
   workspaceId: string;
-  /** Without one, a new one is made. */
+  /** The subagent to change; without one, a new one is made. */
   template: SubagentRoleTemplate | undefined;
   onClose: () => void;
   onSaved: () => void;

@@ -20,7 +20,7 @@ import { Tooltip } from "#src/ui/tooltip.tsx";
 import { buildAppCategories, EVERY_CATEGORY, filterApps } from "./categories.ts";
 
 const ICONS: Record<string, LucideIcon | undefined> = { document: FileText, slides: Presentation };
-/** From here on an app isn't there yet. */
+/** The place in the order from which on an app isn't there yet. */
 const COMING_SOON_ORDER = 100;
 const FEW = 6;
 

@@ -14,7 +14,7 @@ interface AppCenterState {
   loaded: boolean;
   loading: boolean;
   error: string | null;
-  /** Of each app's last action, until its next one. */
+  /** What went wrong with each app's last action, until its next one. */
   actionErrors: Readonly<Record<string, string | undefined>>;
   pending: Readonly<Record<string, AppCenterAction | undefined>>;
   /** Those that the person has looked at. */
@@ -91,7 +91,7 @@ export function runAppAction(action: AppCenterAction, appId: string): Promise<vo
   });
 }
 
-/** They count as new no more. */
+/** Has all apps count as new no more. */
 export function markAppsSeen(): void {
   const { snapshot, seenAppIds } = useAppCenterStore.getState();
   const seen = [...new Set([...seenAppIds, ...snapshot.items.map(({ app }) => app.id)])];

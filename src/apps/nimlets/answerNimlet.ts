@@ -138,7 +138,7 @@ const failureOf = (type: ExtensionEventType, message: string): string =>
     ? i18n.t("nimlets:toast.writeFailed", "写入表格失败：{{message}}", { message })
     : i18n.t("nimlets:toast.triggerFailed", "启动自动化失败：{{message}}", { message });
 
-/** One question at a time: the person would not know what they answer. */
+/** The questions of Nimlets, one at a time: the person would not know what they answer. */
 const questions = keyedQueue();
 
 /** Asks at the first use. The person can take it back in the Nimlet's row. */

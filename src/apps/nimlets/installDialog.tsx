@@ -13,12 +13,12 @@ import { changeInstance, refreshNimlets, useNimlet } from "./instances.ts";
 interface InstallDialogProps {
   nimletId: string;
   spaceId: string;
-  /** It is there already, and its maker has changed it. */
+  /** The Nimlet that is there already, and that its maker has changed. */
   instance?: InstalledNimlet | undefined;
   onClose: () => void;
 }
 
-/** In plain words what it may do, before it does anything. */
+/** Asks whether to install a Nimlet, and says in plain words what it may do, before it does anything. */
 export function InstallDialog({ nimletId, spaceId, instance, onClose }: InstallDialogProps) {
   const { t, i18n } = useTranslation("nimlets");
   const { data: nimlet, error, refetch } = useNimlet(nimletId);

@@ -29,7 +29,7 @@ export const useNimletInstances = (spaceId: string | null) => useQuery(instances
 export const loadInstances = (spaceId: string): Promise<unknown> =>
   queryClient.ensureQueryData(instancesQuery(spaceId)).catch(() => undefined);
 
-/** As this window knows it now. */
+/** An installed Nimlet as this window knows it now. */
 export const findInstance = (instanceId: string): InstalledNimlet | undefined =>
   queryClient
     .getQueriesData<InstalledNimlet[]>({ queryKey: [KEY, "instances"] })
@@ -60,7 +60,7 @@ export const useNimletEvents = (organizationId: string, instanceId: string) =>
       }),
   });
 
-/** Also in the web pages in which their scripts work. */
+/** Loads the Nimlets anew, also in the web pages in which their scripts work. */
 export async function refreshNimlets(): Promise<void> {
   await norvane()
     ?.nimlets?.refresh?.()
@@ -73,7 +73,7 @@ export async function changeInstance(instanceId: string, change: NimletInstanceC
   await refreshNimlets();
 }
 
-/** For the person, who reads what it did. Nothing waits for it. */
+/** Notes what a Nimlet did, for the person, who reads it. Nothing waits for this. */
 export function noteEvent(event: NewExtensionEvent): void {
   apiService
     .call(EXTENSION.NOTE_EVENT, { body: { ...event, detail: event.detail.slice(0, 500) } })

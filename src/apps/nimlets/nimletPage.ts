@@ -2,7 +2,7 @@ import type { NimletDetail } from "#protocol/api/nimlet.ts";
 import { NIMLET_API } from "#protocol/nimlets/calls.ts";
 import { ITEMS_VARIABLE } from "./variables.ts";
 
-/** What its frame hears: words with their numbers, until it has said that it has them. */
+/** Words with their numbers, which a Nimlet's frame hears until it has said that it has them. */
 export interface NumberedWords {
   norvaneWords: readonly (readonly [number: number, word: unknown])[];
 }

@@ -71,7 +71,7 @@ interface OpenNimletProps {
   onBack: () => void;
 }
 
-/** One at work, with its own page above and what it did below. */
+/** A Nimlet at work, with its own page above and what it did below. */
 function OpenNimlet({ instance, spaceId, onBack }: OpenNimletProps) {
   const { t } = useTranslation("nimlets");
   const [isReviewing, setReviewing] = useState(false);

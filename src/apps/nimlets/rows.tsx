@@ -6,7 +6,7 @@ import { cx } from "#src/ui/className.ts";
 
 interface InstalledNimletRowProps {
   instance: InstalledNimlet;
-  /** Its script works in a page that shows. */
+  /** Whether the Nimlet's script works in a page that shows. */
   isActive: boolean;
   onOpen: () => void;
   onPin: (isPinned: boolean) => void;
@@ -86,7 +86,10 @@ interface NimletAvailableRowProps {
   onEdit: () => void;
 }
 
-/** One's own is there also when it was taken back: published anew, changed or deleted it is by its maker alone. */
+/**
+ * A Nimlet to install. One's own is there also when it was taken back: published anew, changed or deleted it is by its
+ * maker alone.
+ */
 export function NimletAvailableRow({ nimlet, onInstall, onEdit }: NimletAvailableRowProps) {
   const { t } = useTranslation("nimlets");
   const from = nimlet.catalog_name ?? nimlet.maker_name;

@@ -30,7 +30,7 @@ registerStoreReset("nimlets", useNimletStore);
 export const selectNimlet = (spaceId: string, instanceId: string | undefined): void =>
   useNimletStore.setState(({ selected }) => ({ selected: { ...selected, [spaceId]: instanceId } }));
 
-/** For as long as it shows. */
+/** Notes that a space's panel is open, for as long as it shows. */
 export function openPanel(spaceId: string): () => void {
   useNimletStore.setState(({ openPanels }) => ({ openPanels: [...openPanels, spaceId] }));
   return () =>

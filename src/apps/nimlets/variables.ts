@@ -10,7 +10,7 @@ const log = createLogger("NimletVariables");
 const SETTLE_MS = 500;
 
 interface Kept {
-  /** As the server has them, and what this window has set since. */
+  /** The variables as the server has them, and what this window has set since. */
   variables: Readonly<Record<string, unknown>>;
   /** Those that the server doesn't know yet. */
   unsaved: Readonly<Record<string, unknown>>;

@@ -7,7 +7,7 @@ export interface PersonalPluginCardModel {
   name: string;
   description: string;
   status: "available" | "installed";
-  /** What it brings, three at most. */
+  /** What the plug-in brings, three things at most. */
   capabilities: string[];
   details: { label: TextKey; value: string | undefined }[];
 }
@@ -29,7 +29,7 @@ export function summarizePluginCapabilities({
   return tags.filter((tag) => typeof tag === "string").slice(0, MOST_SHOWN);
 }
 
-/** From where it came and which one exactly. What is missing isn't pinned. */
+/** From where a plug-in came and which one exactly. What is missing isn't pinned. */
 export function pluginSourceDetails(plugin: InstalledPersonalPlugin): PersonalPluginCardModel["details"] {
   const { source, officialRelease: release, upstream, adapter, capabilityManifest } = plugin;
   const versionPin = plugin.versionPin ?? source.versionPin;
@@ -64,7 +64,7 @@ export function pluginSourceDetails(plugin: InstalledPersonalPlugin): PersonalPl
   ];
 }
 
-/** What the plug-in says of itself counts more than its catalog. */
+/** The card of an installed plug-in. What this says of itself counts more than its catalog. */
 export function toInstalledPluginCard(
   plugin: InstalledPersonalPlugin,
   entry?: Pick<PackageEntry, "name" | "description">,

@@ -5,7 +5,7 @@ import { SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { useTrackerTaskList } from "../trackers.ts";
 import { openAutomations } from "../model/useTrackerStore.ts";
 
-/** Those that work in a workspace, among its things. */
+/** The automations that work in a workspace, among its things. */
 export function AutomationRows({ place }: { place: { spaceId: string } }) {
   const { t } = useTranslation("context");
   const { data = [] } = useTrackerTaskList(accounts().organizationId() ?? undefined);

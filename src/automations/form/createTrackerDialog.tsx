@@ -62,7 +62,7 @@ export default function CreateTrackerDialog({
   const [form, setForm] = useState(() => (editTask ? formOf(editTask) : newForm(withPlace(initial))));
   const [begun] = useState(form);
   const unsaved = useUnsavedQuestion(() => form !== begun, onClose);
-  /** What the person began from, and what another window has made of it since. */
+  /** The automation from which the person began, and what another window has made of it since. */
   const [base, setBase] = useState(editTask);
   const [other, setOther] = useState<TrackerRecord | null>(null);
   const [error, setError] = useState("");
@@ -93,7 +93,7 @@ export default function CreateTrackerDialog({
     }
   };
 
-  /** Both wordings stand there until the person decides. */
+  /** Shows what others have written meanwhile: both wordings stand there until the person decides. */
   async function showOther(before: TrackerRecord) {
     try {
       const theirs = await apiService.call(TRACKER.DETAIL(before.id));
@@ -302,7 +302,7 @@ function toConfirmElsewhere(workspaceId: string | null): string | undefined {
   );
 }
 
-/** Where the person is, and who works for them there. */
+/** Puts a new automation where the person is, with who works for them there. */
 function withPlace(initial: TrackerInitialValues): TrackerInitialValues {
   return {
     agentId: useAgentStore.getState().selectedAgent?.id ?? null,

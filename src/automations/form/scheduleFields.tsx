@@ -11,7 +11,7 @@ interface ScheduleFieldsProps {
   onChange: (changes: Partial<TrackerFormState>) => void;
 }
 
-/** When it runs. What isn't touched stays as it is stored, also where these fields can't say it. */
+/** The fields for when an automation runs. What isn't touched stays as it is stored, also where these can't say it. */
 export function ScheduleFields({ form, onChange }: ScheduleFieldsProps) {
   const { t } = useTranslation("kivtracker");
   const { preset, isForeign, keepsSchedule } = form;

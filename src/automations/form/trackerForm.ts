@@ -32,7 +32,7 @@ export interface TrackerFormState {
   timeZone: string;
   /** The stored schedule can't be shown here, or nobody has touched it: saving leaves it as it is. */
   keepsSchedule: boolean;
-  /** It can't be shown here. */
+  /** Whether the times can't be shown here. */
   isForeign: boolean;
 }
 

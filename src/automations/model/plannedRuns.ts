@@ -6,13 +6,13 @@ export interface PlannedRun<Tracker> {
   tracker: Tracker;
   /** The first time of that day. */
   at: number;
-  /** It comes again on the same day. */
+  /** Whether the run comes again on the same day. */
   isRepeated: boolean;
 }
 
 type Planned = Pick<TrackerRecord, "status" | "next_run_at" | "trigger_type" | "schedule_config">;
 
-/** What begins by itself on a day, in its order. */
+/** The runs that begin by themselves on a day, in their order. */
 export function plannedOn<Tracker extends Planned>(
   day: Date,
   trackers: readonly Tracker[],

@@ -15,7 +15,7 @@ const isScheduledTriggerType = (type: string): boolean => SCHEDULED.includes(typ
 export const isSupportedTriggerType = (type: string): boolean =>
   type === "manual" || isScheduledTriggerType(type);
 
-/** Only one that is switched on has a next time. */
+/** When an automation runs next: only one that is switched on does. */
 export const trackerNextRunAt = ({
   status,
   next_run_at,

@@ -7,7 +7,7 @@ const HOUR_SECONDS = 3600;
 const DAY_SECONDS = 24 * HOUR_SECONDS;
 
 interface Frequency {
-  /** One line; empty for a kind that this window doesn't know. */
+  /** The times in one line; empty for a kind that this window doesn't know. */
   summary: string;
   isHighFrequency: boolean;
 }

@@ -43,7 +43,7 @@ export function DeletedAutomations({ trackers }: { trackers: readonly TrackerRec
   );
 }
 
-/** All that can still be done with one. */
+/** Deletes what an archived automation has left: all that can still be done with one. */
 export function DeleteHistoryButton({ tracker }: { tracker: TrackerRecord }) {
   const { t } = useTranslation("kivtracker");
   const [isDeleting, setIsDeleting] = useState(false);

@@ -119,7 +119,7 @@ function Facts({ tracker }: { tracker: TrackerRecord }) {
   );
 }
 
-/** Where the times of its schedule count, for somebody who has travelled since. */
+/** The time zone of an automation's schedule, for somebody who has travelled since. */
 function zoneElsewhere({ trigger_type, schedule_config: { timezone } }: TrackerRecord): string | undefined {
   const isElsewhere =
     trigger_type === "cron" && typeof timezone === "string" && timezone !== systemTimeZone();
@@ -244,7 +244,7 @@ function RunRow({ run, tracker }: { run: TrackerRun; tracker: TrackerRecord }) {
   );
 }
 
-/** In the words that the conversation has for it, too. */
+/** Why a run failed, in the words that the conversation has for it, too. */
 function reasonOf({ error_class }: TrackerRun) {
   if (!error_class) return undefined;
   const error: MessageErrorInfo =

@@ -75,7 +75,7 @@ export function TrackerSign({ tracker }: { tracker: TrackerRecord }) {
   return <Timer size={16} aria-hidden className={`${sign} text-muted`} />;
 }
 
-/** What counts most at this moment; else when it runs. */
+/** What counts most about an automation at this moment; else when it runs. */
 export function TrackerNote({ tracker, showsWorkspace }: Required<TrackerRowProps>) {
   const { t } = useTranslation("kivtracker");
   const { last_run: run, agent_id, workspace_id, trigger_type, schedule_config, space_name } = tracker;

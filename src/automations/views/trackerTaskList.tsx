@@ -13,7 +13,7 @@ const STATUSES = ["draft", "active", "paused", "disabled"] as const satisfies Tr
 const TRIGGERS = ["manual", "cron", "interval", "at"] as const;
 const ALL = "all";
 
-/** All of them, to be found by name, state and way to begin. */
+/** All automations, to be found by name, state and way to begin. */
 export function TrackerTaskList({ trackers }: { trackers: readonly TrackerRecord[] }) {
   const { t } = useTranslation("kivtracker");
   const [search, setSearch] = useState("");

@@ -2,7 +2,7 @@ import { norvane } from "#src/bridge/host.ts";
 
 const PAGE = "/overlay.html";
 
-/** So long its scripts may take to run; more each time, as a host that is away may stay so. */
+/** How long the overlay's scripts may take to run; more each time, as a host that is away may stay so. */
 const FIRST_PATIENCE_MS = 3_000;
 
 /** Lays the overlay's page over this one. It takes no click until it has something to show. */

@@ -63,7 +63,7 @@ export function connectToHost(
       });
     },
 
-    /** One way: nobody learns what became of it. */
+    /** Sends a call to which nothing comes back: nobody learns what became of it. */
     post: (channel: string, args: unknown[]) => send({ type: "send", channel, args: withoutLeftOut(args) }),
 
     /** Told when the host is back after a break, before anything that waited for it is sent. */
@@ -177,7 +177,7 @@ function withoutLeftOut(args: unknown[]): unknown[] {
 
 const isCall = (message: PageMessage): message is Call => message.type === "call";
 
-/** One listener's failure must not keep the event from the others. */
+/** Tells one listener, whose failure must not keep the event from the others. */
 function deliver(listener: Listener, payload: unknown) {
   try {
     listener(payload);

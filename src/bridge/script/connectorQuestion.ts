@@ -6,8 +6,8 @@ import type { InvokeWithEnvelope } from "./invoke.ts";
 import { askPerson } from "./question.ts";
 
 /**
- * Where no box holds programs, that of a connector gets all rights of its person. They read what would start, and the
- * test goes on with their word.
+ * Asks about connectors whose programs no box holds: one gets all rights of its person. They read what would start, and
+ * the test goes on with their word.
  */
 export function askAboutConnectors(
   invoke: InvokeWithEnvelope,

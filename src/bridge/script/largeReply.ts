@@ -1,7 +1,7 @@
 import { fromFrame, putBack } from "#protocol/host/frames.ts";
 import { HOST_PATHS, PAGE_KEY, type LargeReplyPart, type Slice } from "#protocol/host/messages.ts";
 
-/** So long the page may read without a look at what else there is to do. */
+/** How long the page may read without a look at what else there is to do. */
 const BREATH_MS = 8;
 
 /** Fetches a large reply and puts it together in small steps, so that the page goes on moving meanwhile. */
@@ -62,7 +62,7 @@ function joinBytes(chunks: Uint8Array[], length: number): Uint8Array<ArrayBuffer
   return joined;
 }
 
-/** What grows from its slices. */
+/** An answer that grows from its slices. */
 interface Whole {
   add(slice: Slice): void;
   finish(): Slice;

@@ -7,7 +7,7 @@ export function createListeners<Payload = void>(about: string) {
       listeners.set(key, listener);
       return () => void listeners.delete(key);
     },
-    /** One that fails does not keep it from the others. */
+    /** Tells all listeners. One that fails does not keep it from the others. */
     tell(payload: Payload) {
       for (const listener of Array.from(listeners.values())) {
         try {

@@ -25,7 +25,10 @@ export function createOverlay(page: Window): Partial<OverlayOperations> {
 
 /** More than the overlay could show. */
 const MAX_EARLY = 20;
-/** It comes right after the first screen; without it, questions are asked in another way. */
+/**
+ * How long the overlay may take: it comes right after the first screen, and without it, questions are asked in another
+ * way.
+ */
 const OVERDUE_MS = 10_000;
 
 /**

@@ -5,7 +5,7 @@ import { STYLES } from "./fileDialog/styles.ts";
 export interface Question {
   title(): string;
   about(): string;
-  /** What it is about, as it stands on the disk. */
+  /** What the question is about, as it stands on the disk. */
   content: HTMLElement;
   allow(): string;
   refuse(): string;

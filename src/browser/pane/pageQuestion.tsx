@@ -54,7 +54,7 @@ function FileQuestion({ isMultiple, onAnswer }: { isMultiple: boolean; onAnswer:
 
 type DialogQuestion = Extract<WebPageQuestion, { text: string }>;
 
-/** It covers its own page alone: one that asks for ever keeps nobody from closing it. */
+/** A dialog of a page. It covers its own page alone: one that asks for ever keeps nobody from closing it. */
 function DialogOfPage({ question, site, onAnswer }: PageQuestionProps & { question: DialogQuestion }) {
   const { t } = useTranslation("crawl");
   const [value, setValue] = useState(question.kind === "prompt" ? question.value : "");

@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import { useSleepingPages } from "./sleepingPages.ts";
 import { useSiteIconsStore } from "./useSiteIcons.ts";
 
-/** In a tab's strip. */
+/** The sign of a site in a tab's strip. */
 export function SiteIcon({ id }: { id: string }) {
   const { t } = useTranslation("context");
   const icon = useSiteIconsStore((icons) => icons[id]);

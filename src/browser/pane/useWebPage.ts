@@ -11,7 +11,7 @@ export interface WebPageOptions {
   title: string;
   spaceId: string | null;
   session: string | undefined;
-  /** What the page takes its size from. */
+  /** The element from which the page takes its size. */
   boxRef: RefObject<HTMLElement | null>;
   canvasRef: RefObject<HTMLCanvasElement | null>;
   onState: (state: WebPageState) => void;

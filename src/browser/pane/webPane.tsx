@@ -51,7 +51,9 @@ import { WebPicture } from "./webPicture.tsx";
 
 const ZOOMS = [0.5, 0.67, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3];
 
-/** Those that mean the page also while the keyboard is beside it. On a Mac the window itself goes back and forth by two. */
+/**
+ * Keys that mean the page also while the keyboard is beside it. On a Mac the window itself goes back and forth by two.
+ */
 const KEYS_OF_WINDOW = [
   "Mod+L",
   "Mod+F",
@@ -81,7 +83,7 @@ export default function WebPane({ tab, context }: WebPaneProps) {
   const addressRef = useRef<HTMLInputElement>(null);
   const [isFinding, setFinding] = useState(false);
   const [menu, setMenu] = useState<MenuNotice | null>(null);
-  /** Where somebody has pressed in the page, as the window counts it. */
+  /** The point where somebody has pressed in the page, as the window counts it. */
   const [pressed, setPressed] = useState({ x: 0, y: 0 });
   const signIns = useSignInsMenu(spaceId);
   const { searchEngine, homepageUrl } = useBrowserPreferences();

@@ -25,7 +25,7 @@ import {
   useOpenFiles,
 } from "./openFiles.ts";
 
-/** Of files that nobody sees, so many stay with what can be undone in them. */
+/** How many files that nobody sees stay with what can be undone in them. */
 const KEPT_DOCUMENTS = 20;
 const SAVED_SIGN_MS = 1_200;
 
@@ -63,7 +63,7 @@ export function holdDocument(path: string, spaceId: string | null): () => void {
 /** Reads the file and takes what is new in it, unless that would cost somebody their words. */
 export const lookAtFile = (path: string): Promise<void> => inTurn(path, async () => void (await read(path)));
 
-/** What has gone from the disk can come back by it. */
+/** Whether a file can be saved: what has gone from the disk can come back by that. */
 export const canBeSaved = ({ isUnsaved, file }: FileDocument): boolean => isUnsaved || file.version === null;
 
 /** Fails when something stays unsaved; the document says why. */
@@ -137,7 +137,7 @@ export function hearChanges(path: string, listener: ChangeListener): () => void 
   };
 }
 
-/** What a view has done to its text or caret. */
+/** Takes over what a view has done to its text or caret. */
 export function changeText(path: string, spec: TransactionSpec, from?: unknown): void {
   const document = fileDocument(path);
   if (document) accept(path, { transaction: document.state.update(spec), from });

@@ -9,7 +9,7 @@ import { answerTo, completed } from "#src/services/indexedDb.ts";
 export interface FileDraft extends TextForm {
   path: string;
   text: string;
-  /** Of the file that it began from; null where there was none. */
+  /** The version of the file from which the draft began; null where there was none. */
   version: string | null;
 }
 
@@ -40,7 +40,7 @@ export async function dropFileDraft(path: string): Promise<void> {
   await write((drafts) => drafts.delete(key));
 }
 
-/** All of this person, whichever window holds them. */
+/** All drafts of this person, whichever window holds them. */
 export async function listFileDrafts(): Promise<(FileDraft & { clear: () => Promise<void> })[]> {
   const own = below(account());
   const all = await read((drafts) => answerTo<DraftRecord[]>(drafts.getAll(own)));

@@ -34,7 +34,7 @@ export async function keepDraft(path: string): Promise<void> {
   );
 }
 
-/** What an earlier window has left of it; from now on it is this one's. */
+/** The draft that an earlier window has left of a file; from now on it is this one's. */
 export async function takeDraft(path: string): Promise<FileDraft | undefined> {
   const draft = await takeFileDraft(path).catch((error) => {
     log.warn("what was left unsaved can't be read:", error);

@@ -11,7 +11,7 @@ import type { ById } from "#src/services/byId.ts";
 export interface FileDocument {
   /** The text, the caret that moved last, and what can be undone. Each view has a caret of its own. */
   state: EditorState;
-  /** As the file has it, as far as this window knows. */
+  /** The text that the file has, as far as this window knows. */
   saved: Text;
   file: FileFacts;
   isUnsaved: boolean;

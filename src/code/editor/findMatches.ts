@@ -13,7 +13,7 @@ import type { FindRequest, Occurrence } from "#src/files/textEditor.ts";
 export interface FoundRange {
   from: number;
   to: number;
-  /** Where it begins, both from 1. */
+  /** Where the match begins, both numbers from 1. */
   line: number;
   column: number;
 }
@@ -63,7 +63,7 @@ export const findMatches = StateField.define<Found>({
 export const foundIn = (state: EditorState): readonly FoundRange[] =>
   state.field(findMatches, false)?.matches ?? [];
 
-/** Only beside the scrollbar. */
+/** Marks matches beside the scrollbar alone. */
 export const showMatches = (view: EditorView, matches: readonly FoundRange[]) =>
   view.dispatch({ effects: setFound.of({ matches, current: -1 }) });
 
@@ -176,5 +176,5 @@ const isWholeWord = (doc: Text, from: number, to: number) =>
 
 const lineOf = (doc: Text, line: number) => doc.line(Math.min(Math.max(line, 1), doc.lines));
 
-/** In sight, with some of what stands around it. */
+/** Brings a match into sight, with some of what stands around it. */
 export const scrollToMatch = (match: SelectionRange) => EditorView.scrollIntoView(match, { yMargin: 80 });

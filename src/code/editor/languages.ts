@@ -33,7 +33,7 @@ export type OwnLanguage = "graphql" | "elixir" | "hcl" | "bat" | "restructuredte
 const isOwn = (language: string): language is OwnLanguage =>
   ["graphql", "elixir", "hcl", "bat", "restructuredtext"].includes(language);
 
-/** Where the package calls them otherwise. */
+/** Names of languages where the package has others. */
 const NAMES: Partial<Record<string, string>> = {
   ini: "Properties files",
   bash: "Shell",

@@ -5,7 +5,7 @@ import { normalizeLineEndings } from "./lineEnds.ts";
 
 /** What became of a line since the last commit. "deleted": lines are missing before it. */
 export interface LineChangeMarker {
-  /** From 1. */
+  /** The line's number, from 1. */
   lineNumber: number;
   kind: "added" | "modified" | "deleted";
 }

@@ -27,7 +27,7 @@ export const overview = ViewPlugin.fromClass(
       if (geometryChanged) this.fit(view);
     }
 
-    /** Where all of the text is in sight there is nothing to find one's way in. */
+    /** Shows the overview, unless all of the text is in sight: there is nothing to find one's way in. */
     private fit(view: EditorView) {
       view.requestMeasure({
         key: this,

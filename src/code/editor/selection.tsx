@@ -8,10 +8,10 @@ import { Keys } from "#src/ui/keys.tsx";
 
 export interface SelectionSnapshot {
   text: string;
-  /** From 1. */
+  /** The first selected line, from 1. */
   startLine: number;
   endLine: number;
-  /** Where it is in the window; missing while it isn't drawn. */
+  /** Where the selection is in the window; missing while it isn't drawn. */
   anchor?: { top: number; bottom: number; centerX: number };
 }
 
@@ -46,7 +46,7 @@ const GAP_PX = 4;
 export interface SelectionChatToolbarProps {
   selection: SelectionSnapshot | undefined;
   onAddToChat: (selection: SelectionSnapshot) => void;
-  /** Its edges, left and right, are those of the toolbar, too. */
+  /** The element whose left and right edges are those of the toolbar, too. */
   within?: Element | undefined;
   portalRoot?: HTMLElement | null;
 }

@@ -4,7 +4,7 @@ import { EditorView, keymap, ViewPlugin } from "@codemirror/view";
 import { changeText, hearChanges, undoChange } from "../documents/documents.ts";
 import { fileDocument } from "../documents/openFiles.ts";
 
-/** What the view was told by its document, which therefore knows it. */
+/** Marks a change that the view was told by its document, which therefore knows it. */
 const fromDocument = Annotation.define<true>();
 
 /**

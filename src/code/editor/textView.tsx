@@ -251,7 +251,7 @@ function extensionsFor({ path, name }: TextViewProps, doc: Text): Extension {
   ];
 }
 
-/** Without those that ask for a line or a word in a way of their own. */
+/** The keys for searching, without those that ask for a line or a word in a way of their own. */
 const findKeys = searchKeymap.filter(({ run }) => run !== gotoLine && run !== openSearchPanel);
 
 function hasLongLine(doc: Text): boolean {
@@ -266,7 +266,7 @@ function drawFold(isOpen: boolean): HTMLElement {
   return sign;
 }
 
-/** What one level is in this file. */
+/** The indentation of one level in this file. */
 export function indentationOf(doc: Text): string {
   let least = Infinity;
   for (const line of doc.iterLines(1, Math.min(doc.lines, 500) + 1)) {

@@ -91,5 +91,5 @@ export function TroubleRow({ path, trouble, encoding, isComparing, onCompare }: 
   );
 }
 
-/** This row says it. */
+/** Ignores a failure that this row says already. */
 const ignoringFailure = (work: Promise<void>) => void work.catch(() => undefined);

@@ -49,5 +49,5 @@ export function FileSearch({ rootPath, onOpen, onClose }: FileSearchProps) {
   );
 }
 
-/** It was opened to be typed into. */
+/** Puts the keyboard into a field that was opened to be typed into. */
 const focusAtOnce = (input: HTMLInputElement | null) => input?.focus();

@@ -21,7 +21,7 @@ export interface FolderPathMissingStateProps {
   onRelocated: (rootPath: string) => void;
 }
 
-/** In place of a folder that isn't there any more. */
+/** Shows in place of a folder that isn't there any more. */
 export function FolderPathMissingState({
   rootPath,
   relocateMode,

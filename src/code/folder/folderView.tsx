@@ -17,7 +17,7 @@ import { WorkdirPaneShell } from "./workdirPaneShell.tsx";
 
 export interface FolderViewProps extends Omit<KivFolderPaneProps, "preferredView"> {
   gitFlowSwitch: GitFlowSwitch | undefined;
-  /** It can't be read any more. */
+  /** Called when the folder can't be read any more. */
   onLost: () => void;
 }
 

@@ -32,7 +32,7 @@ export const holdsUnsaved = (scopeKey: string, rootPath: string): boolean =>
     return count > 0 && countPlaces(id) <= count;
   });
 
-/** Before the tab of a folder closes, with all that is open in it. */
+/** Asks before the tab of a folder closes, with all that is open in it. */
 export function mayCloseRoot(scopeKey: string, rootPath: string): Promise<boolean> {
   const files = listUnsavedResources().filter(({ type }) => type === "file");
   const counts = files.map(({ id }) => [id, countInRoot(scopeKey, rootPath, id)] as const);

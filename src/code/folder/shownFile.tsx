@@ -9,10 +9,10 @@ import { Spinner } from "#src/ui/progress.tsx";
 export interface ShownFileProps {
   path: string;
   rootPath: string;
-  /** There is nothing to read yet: it shows as it is written. */
+  /** Whether there is nothing to read yet: then the file shows as it is written. */
   isNew?: boolean;
   request?: TextRequest | undefined;
-  /** Where it shows several times: each remembers a place of its own. */
+  /** The name of this place, where the file shows several times: each remembers a place of its own. */
   place?: string;
   context: TabContext;
   isPaneActive: boolean;

@@ -14,7 +14,7 @@ export interface WorkdirPaneShellProps {
   header: ReactNode;
   sidebar: ReactNode;
   isSidebarShown: boolean;
-  /** What isn't in sight stays as it is. Without it the sidebar has all the room. */
+  /** Whether the content is in sight. What isn't stays as it is, and the sidebar has all the room. */
   contentVisible: boolean;
   children: ReactNode;
   ref?: Ref<HTMLDivElement>;

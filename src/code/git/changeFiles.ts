@@ -23,9 +23,9 @@ export interface GitChangeFile {
   deleted: number;
   untracked: boolean;
   conflict: boolean;
-  /** What it was called. */
+  /** The file's former name. */
   from?: string;
-  /** No file, but another repository within this one. */
+  /** Whether this is no file, but another repository within this one. */
   isRepository?: true;
 }
 
@@ -106,7 +106,7 @@ export function buildGitChangeFiles(
     .toSorted((one, other) => compareNames(one.path, other.path));
 }
 
-/** By the folder at the top, the fullest one first. */
+/** Changed files by the folder at the top, the fullest one first. */
 export function groupGitChangeFiles(files: readonly GitChangeFile[]): GitChangeGroup[] {
   // another repository within this one is a single entry, which ends with a slash
   const groups = Map.groupBy(files, ({ path }) => /^[^/]*\/(?=.)/s.exec(path)?.[0] ?? AT_THE_TOP);

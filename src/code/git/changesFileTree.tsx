@@ -18,7 +18,7 @@ export interface ChangeAction {
   icon: ReactNode;
   onAction: () => void;
   disabled?: boolean;
-  /** It takes something away. */
+  /** Whether the action takes something away. */
   danger?: boolean;
 }
 
@@ -29,7 +29,7 @@ interface ChangeSign {
 
 export interface ChangesTreeSection<Id extends string = string> {
   id: Id;
-  /** Without one its files stand alone. */
+  /** The section's heading; without one its files stand alone. */
   label?: string;
   count?: number;
   nodes: readonly ChangesNode[];

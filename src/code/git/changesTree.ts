@@ -10,7 +10,7 @@ export interface ChangedPath {
 
 interface ChangedDirectory {
   type: "directory";
-  /** Its path below the root. */
+  /** The folder's path below the root. */
   id: string;
   /** Folders that hold nothing else stand in one row: "src/app". */
   name: string;

@@ -8,7 +8,7 @@ export type StatusLetter = string;
 /** A change as lists show it. */
 interface ListedChange {
   status: StatusLetter;
-  /** No file, but another repository within this one. */
+  /** Whether this is no file, but another repository within this one. */
   isRepository?: boolean;
 }
 
@@ -28,14 +28,17 @@ export const isUnmerged = ({ x, y }: StatusEntry) => UNMERGED.has(`${x}${y}`);
 /** Something of it goes into the next commit. */
 export const isStaged = (entry: StatusEntry) => isGiven(entry.x) && !isUntracked(entry) && !isUnmerged(entry);
 
-/** Something of it doesn't. */
+/** Whether something of a file doesn't go into the next commit. */
 export const isUnstaged = (entry: StatusEntry) =>
   isUntracked(entry) || (isGiven(entry.y) && !isUnmerged(entry));
 
-/** As the file lies in its folder now. Of a conflict git also says who added or deleted it, which would hide it. */
+/**
+ * What became of a file as it lies in its folder now. Of a conflict git also says who added or deleted it, which would
+ * hide it.
+ */
 export const folderLetter = (entry: StatusEntry): StatusLetter =>
   isUnmerged(entry) ? "U" : (isGiven(entry.y) ? entry.y : entry.x) || "?";
 
-/** As the next commit has it. */
+/** What becomes of a file in the next commit. */
 export const indexLetter = (entry: StatusEntry): StatusLetter =>
   isGiven(entry.x) && !isUnmerged(entry) ? entry.x : folderLetter(entry);

@@ -1,7 +1,7 @@
 import { isRecord } from "#src/bridge/values.ts";
 import i18n from "#src/services/i18n.ts";
 
-/** By the host's code, the name of its sentence. */
+/** The names of sentences by the host's codes. */
 const GIT_ERROR_CODE_KEYS = {
   WORKING_TREE_DIRTY: "workingTreeDirty",
   WORKING_TREE_UNKNOWN: "workingTreeUnknown",
@@ -104,7 +104,7 @@ const isKnownCode = (code: unknown): code is GitErrorCode =>
 
 const textOf = (code: GitErrorCode) => i18n.t(`kivcode:gitFlow.gitErrors.${GIT_ERROR_CODE_KEYS[code]}`);
 
-/** In this order: some of git's sentences hold the words of others. */
+/** Errors by what git says, in this order: some of its sentences hold the words of others. */
 const WORDS: [RegExp, GitErrorCode][] = [
   [/branch is required/i, "BRANCH_REQUIRED"],
   [/\.lock': file exists|another git process/i, "GIT_BUSY"],

@@ -11,7 +11,7 @@ import { type FolderChange, watchFolders } from "../watch.ts";
 export interface CodeGitStatusSnapshot {
   /** By whole path, the letter of each changed file: as it lies in its folder. */
   gitStatus: ReadonlyMap<string, StatusLetter>;
-  /** Those of which something goes into the next commit, with what becomes of them there. */
+  /** The files of which something goes into the next commit, with what becomes of them there. */
   stagedStatus: ReadonlyMap<string, StatusLetter>;
   /** Those of which something doesn't. A file with a conflict is in neither. */
   unstagedStatus: ReadonlyMap<string, StatusLetter>;
@@ -24,7 +24,7 @@ export interface CodeGitStatusSnapshot {
   diffStat: { files: number; insertions: number; deletions: number } | null;
   isGitRepo: boolean;
   isLoading: boolean;
-  /** It couldn't be read again: what shows may be old. */
+  /** Whether the state couldn't be read again: what shows may be old. */
   isOutdated: boolean;
   /** More files have changed than are listed. */
   isCut: boolean;
@@ -89,7 +89,7 @@ export function useCodeGitStatus(rootPath: string, { assumeRepo = false }: Subsc
 /** Files that somebody has written to, by their paths below the root; or it may be any. */
 type Changed = ReadonlySet<string> | "any";
 
-/** What a renamed file was called, below its root, as far as somebody shows a folder around it. */
+/** The former name of a renamed file, below its root, as far as somebody shows a folder around it. */
 export function findFormerPath(path: string): { rootPath: string; path: string } | undefined {
   for (const { rootPath, snapshot } of entries.values()) {
     const former = snapshot.formerPaths.get(pathBelow(rootPath, path) ?? "");

@@ -13,7 +13,7 @@ export type RawDiffResult =
       scope: "staged" | "workspace";
       files: string[];
       diff: string;
-      /** It goes on where the text ends. */
+      /** Whether the text goes on where this one ends. */
       truncated?: true;
       /** Named, but not shown: they hold keys or passwords. */
       secretFiles: string[];
@@ -96,7 +96,7 @@ function withoutSecrets(diff: string, files: string[], isCutShort: boolean) {
   };
 }
 
-/** What the file was called and is called, where any of its lines show. */
+/** The former and the present name of a file, where any of its lines show. */
 function namesOfPart(part: string): string[] {
   const [head = ""] = part.split(/^@@/m, 1);
   return Array.from(head.matchAll(/^(?:---|\+\+\+) (.+?)\t?$/gm), ([, name = ""]) =>
@@ -130,7 +130,7 @@ async function previewUntrackedFiles(rootPath: string, paths: readonly string[])
   return { diffs, secretFiles, truncated };
 }
 
-/** As git would show the file, had somebody told it about it. */
+/** The changes of a new file as git would show them, had somebody told it about it. */
 function newFileDiff(path: string, text: string): string {
   const hasEnd = text.endsWith("\n");
   const lines = (hasEnd ? text.slice(0, -1) : text).split("\n");

@@ -13,12 +13,12 @@ import { logGitActionFailure } from "./failureLog.ts";
 import { formatGitError } from "./gitErrors.ts";
 
 export interface GitActionOptions {
-  /** Only where nothing else shows that it has worked. */
+  /** Whether to say that it has worked, only where nothing else shows that. */
   showSuccessToast?: boolean;
   /** Asked at the end: it came to a question, of which the caller tells. */
   isQuiet?: () => boolean;
   formatError?: (error: unknown) => string;
-  /** As the log names it. */
+  /** The place's name in the log. */
   area?: "workflow" | "branch-dialog";
 }
 

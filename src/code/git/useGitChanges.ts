@@ -104,7 +104,10 @@ export function useGitChanges({
 
 type Read = (options: LoadOptions, isWanted: () => boolean) => Promise<void>;
 
-/** One after the other; whatever is asked for meanwhile becomes one more. Another folder makes earlier answers void. */
+/**
+ * Loads changes, once at a time; whatever is asked for meanwhile becomes one more. Another folder makes earlier answers
+ * void.
+ */
 function createLoader() {
   let root: string | undefined;
   let running: Promise<void> | undefined;

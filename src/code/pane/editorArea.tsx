@@ -109,7 +109,7 @@ async function closeFiles(
 
 interface GroupProps extends EditorAreaProps {
   pane: Pane;
-  /** It stands next to the files. */
+  /** Whether the group stands next to the files. */
   isFirst: boolean;
   drag: EditorTabDrag | null;
   onDrag: (drag: EditorTabDrag | null) => void;

@@ -28,7 +28,7 @@ export interface InsertionTarget {
   position: TabPosition;
 }
 
-/** Before the first tab whose middle lies behind the pointer, else after the last one. */
+/** Where a dragged tab goes: before the first one whose middle lies behind the pointer, else after the last one. */
 export function insertionTarget(
   tabs: readonly { path: string; left: number; width: number }[],
   x: number,

@@ -36,9 +36,9 @@ export interface EditorTabStripProps {
   onKeep: (path: string) => void;
   onClose: (path: string) => void;
   menuOf: (path: string) => MenuEntry[];
-  /** Where there is no room for both: back to the files. */
+  /** Leads back to the files, where there is no room for both. */
   onShowFiles: (() => void) | undefined;
-  /** What the file that shows can be asked for stands there. */
+  /** The element in which it stands what the file that shows can be asked for. */
   endRef: Ref<HTMLSpanElement>;
 }
 
@@ -138,7 +138,7 @@ export function EditorTabStrip(props: EditorTabStripProps) {
   );
 }
 
-/** With its folder where another open file has the same name. */
+/** A file's name, with its folder where another open file has the same one. */
 function shortestName(path: string, files: readonly string[]): string {
   const name = fileNameOf(path);
   const isAlone = !files.some((other) => other !== path && fileNameOf(other) === name);
@@ -152,7 +152,7 @@ interface FileTabProps extends EditorTabStripProps {
   /** Where the tab key enters the strip. */
   isStop: boolean;
   isLast: boolean;
-  /** On this side of it the dragged tab would come to stand. */
+  /** The side of the tab on which the dragged one would come to stand. */
   landing: InsertionTarget["position"] | undefined;
   onMenu: (event: MouseEvent<HTMLElement>) => void;
 }

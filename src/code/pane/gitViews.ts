@@ -12,7 +12,7 @@ export interface GitViewProps {
 
 export interface OpenFileHow {
   stays?: boolean;
-  /** With what is new in it since the last commit. */
+  /** Whether the file opens with what is new in it since the last commit. */
   withChanges?: boolean;
 }
 
@@ -27,7 +27,7 @@ type LazyViews = { [Name in keyof GitViews]: ComponentType<GitViewProps> };
 
 let views: LazyViews | undefined;
 
-/** Without them the pane has no tab for git. Their code loads when they show. */
+/** Registers the views for git, without which the pane has no tab for it. Their code loads when they show. */
 export function registerGitViews(load: () => Promise<GitViews>): void {
   const only = (name: keyof GitViews) => late(async () => ({ default: (await load())[name] }));
   views = { GitPanel: only("GitPanel"), ChangedFiles: only("ChangedFiles") };

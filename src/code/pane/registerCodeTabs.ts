@@ -13,7 +13,7 @@ import type { SidebarTab } from "./codeSidebarTabs.tsx";
 const load = () => import("./kivCodePaneHost.tsx");
 const KivCodePaneHost = late(load);
 
-/** As long as agents may hear in one field. */
+/** How many letters agents may hear in one field. */
 const MOST_LETTERS = 500;
 
 /** Repositories show as places for code, in the tab of their folder and in one of their own. */
@@ -87,7 +87,7 @@ function sidebarTabOf({ meta }: ContextTabItem): SidebarTab | undefined {
   return tab === "git" || tab === "files" || tab === "search" ? tab : undefined;
 }
 
-/** As many whole names as there is room for. */
+/** Names joined into one text, as many whole ones as there is room for. */
 function joinedWithin(names: readonly string[], length: number): string {
   let joined = "";
   for (const name of names) {

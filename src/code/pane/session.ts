@@ -12,7 +12,7 @@ import {
 /** What somebody has open of a folder with code, and how it lies beside each other. Each change answers a new one. */
 export interface CodeWorkspaceSession {
   groupsById: ById<EditorGroup>;
-  /** Its parts are groups; null without any. */
+  /** How the groups lie beside each other; null without any. */
   layout: SplitNode | null;
   activeGroupId: string | null;
   /** Groups that stay, also without an open file. */
@@ -28,12 +28,12 @@ export interface CodeWorkspaceSession {
 
 export interface EditorGroup {
   id: string;
-  /** In the order of their tabs. */
+  /** The open files in the order of their tabs. */
   openFiles: readonly string[];
   activeFile: string | null;
 }
 
-/** As it may come from the storage; the oldest ones had no groups. */
+/** A session as it may come from the storage; the oldest ones had no groups. */
 export type StoredSession = Partial<CodeWorkspaceSession & Omit<EditorGroup, "id">>;
 
 export const EMPTY_SESSION: CodeWorkspaceSession = {
@@ -223,7 +223,7 @@ const withClosed = (session: CodeWorkspaceSession, path: string): CodeWorkspaceS
 
 export type TabPosition = "before" | "after";
 
-/** To another place in its strip, or into another group. */
+/** Moves a file to another place in its strip, or into another group. */
 export function moveFileToGroup(
   session: CodeWorkspaceSession,
   sourceGroupId: string,

@@ -59,7 +59,7 @@ const UNSCOPED = "";
 export const getKivCodeWorkspaceSessionKey = (scopeKey: string, rootPath: string): string =>
   `${scopeKey}\n${normalizeKivCodeRootKey(rootPath)}`;
 
-/** What this window has changed, no other one takes from under its person's hands. */
+/** The folders that this window has changed: no other one takes them from under its person's hands. */
 const ownKeys = new Set<string>();
 
 export const useKivCodeStore = create<KivCodeState>()(

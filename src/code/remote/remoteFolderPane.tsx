@@ -18,7 +18,7 @@ import { useRemoteFolderErrorText } from "./useRemoteFolderErrorText.ts";
 
 export interface RemoteFolderPaneProps {
   spaceId: string;
-  /** As the device writes it. */
+  /** The folder's path as the device writes it. */
   rootPath: string;
   title: string;
   /** The file that shows beside the tree. */

@@ -35,7 +35,7 @@ type Refusal = { title?: string; description: string };
 const UNDO_MS = 15_000;
 const PARTIAL_MS = 5_000;
 const MOST_REASONS = 5;
-/** Where somebody goes on writing meanwhile, the editor asks them afterwards. */
+/** How often replacing is tried: where somebody goes on writing meanwhile, the editor asks them afterwards. */
 const MOST_TRIES = 5;
 
 /** Replaces what the request means now, and offers to take it back. Says itself how it went. */

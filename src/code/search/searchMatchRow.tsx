@@ -97,7 +97,7 @@ const MOST_BEFORE = 12;
 /** What the match becomes needs room, too. */
 const MOST_BEFORE_REPLACED = 5;
 
-/** Without its indentation, and not much more than the word before the match. */
+/** A line without its indentation, and with not much more than the word before the match. */
 export function withoutStart(match: SearchMatch): SearchMatch {
   const { text, ranges, replacement } = match;
   const most = replacement === undefined ? MOST_BEFORE : MOST_BEFORE_REPLACED;

@@ -1,4 +1,4 @@
-/** What no file of any system may hold, and the sign that parts folders on one of them. */
+/** Characters that no file of any system may hold, and the sign that parts folders on one of them. */
 // oxlint-disable-next-line no-control-regex -- a name with a line break hides its end
 const NEVER = /[/\\\0-\x1f]/;
 const NOT_ON_WINDOWS = /[<>:"|?*]|[. ]$|^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i;

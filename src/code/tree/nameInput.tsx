@@ -16,7 +16,7 @@ export interface InlineNameInputProps {
   /** The name until now; empty for something new. */
   name?: string;
   isDirectory: boolean;
-  /** Where it lies, or will lie. */
+  /** The folder where the thing lies, or will lie. */
   directory: string;
   /** The names that others have there. */
   taken: readonly string[];

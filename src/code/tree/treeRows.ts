@@ -3,7 +3,7 @@ import type { DirectoryEntry } from "#protocol/host/files.ts";
 /** What a folder holds, as it was read last. */
 export interface Listing {
   entries: readonly DirectoryEntry[];
-  /** It holds more than anybody looks through. */
+  /** Whether the folder holds more than anybody looks through. */
   isCut?: boolean;
   /** Why it can't be read. What it held before still shows. */
   error?: string;
@@ -76,7 +76,7 @@ export function folderForNew({ rootPath, listings }: Tree, selectedPath: string 
   return selected.isDirectory ? selected.path : parent;
 }
 
-/** Where the keyboard goes on when something has gone with all that lay below it. */
+/** The row on which the keyboard goes on when something has gone with all that lay below it. */
 export function neighbourOf(rows: readonly TreeRow[], path: string): string | null {
   const paths = rows.flatMap((row) => (row.type === "entry" ? row.entry.path : []));
   const at = paths.indexOf(path);
@@ -99,7 +99,7 @@ export function findByLetters(
   );
 }
 
-/** What lies below a folder is named by it. */
+/** Whether a path lies below a folder. */
 export const isBelow = (folder: string, path: string) => path.startsWith(withSlash(folder));
 
 export const parentOf = (path: string): string => {
@@ -117,7 +117,7 @@ export function movedPath(path: string, from: string, to: string): string {
   return path === from || isBelow(from, path) ? to + path.slice(from.length) : path;
 }
 
-/** No folder goes into itself, and nothing to where it lies. */
+/** Whether something can be moved into a folder: none goes into itself, and nothing to where it lies. */
 export function canMoveInto(path: string, directory: string): boolean {
   return path !== directory && !isBelow(path, directory) && parentOf(path) !== directory;
 }

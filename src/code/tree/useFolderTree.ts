@@ -18,7 +18,7 @@ export interface FolderTreeModel extends Tree {
   reveal(path: string): void;
   /** Reads a folder anew, or all that are open. */
   refresh(directory?: string): Promise<void>;
-  /** What was open below it stays open. */
+  /** Follows a folder that was moved: what was open below it stays open. */
   follow(from: string, to: string): void;
 }
 
@@ -62,7 +62,7 @@ export function useFolderTree(rootPath: string, memory: OpenFolders): FolderTree
     for (const directory of open) if (!reads.current.has(directory)) void read(directory);
   }, [open, read]);
 
-  /** What nobody sees is read when it opens again. */
+  /** Forgets what is in folders that nobody sees: it is read when they open again. */
   const forget = (isForgotten: (directory: string) => boolean) => {
     for (const known of reads.current.keys()) if (isForgotten(known)) reads.current.delete(known);
     setListings((before) => {
@@ -125,7 +125,7 @@ export function staleFolders(changes: readonly FolderChange[]): ReadonlySet<stri
   return stale;
 }
 
-/** All folders around it are open, too. */
+/** Whether a path shows: all folders around it are open, too. */
 function isShown(path: string, rootPath: string, expanded: ReadonlySet<string>): boolean {
   const parent = parentOf(path);
   return (

@@ -11,7 +11,10 @@ export function codeIn(message = ""): { code: McpErrorCode; detail: string } | u
   return { code: code as McpErrorCode, detail: detail.join(" ") };
 }
 
-/** In the person's language where the host has a code for it, else in the words of whoever failed. */
+/**
+ * The text of a connector's error, in the person's language where the host has a code for it, else in the words of
+ * whoever failed.
+ */
 export function connectorErrorText(message = ""): string {
   const known = codeIn(message);
   return known

@@ -38,7 +38,7 @@ export interface PendingAgentAssignments {
   removals: string[];
 }
 
-/** So that afterwards just the chosen ones carry it, of those that the person manages. */
+/** What to change so that afterwards just the chosen agents carry the connector, of those that the person manages. */
 export function changesBetween(
   attached: readonly string[],
   chosen: ReadonlySet<string>,

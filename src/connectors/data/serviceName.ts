@@ -2,7 +2,7 @@ import type { McpCatalogEntry } from "#protocol/connectors/catalog.ts";
 import type { McpSource } from "#protocol/connectors/records.ts";
 import i18n, { getCurrentLanguage } from "#src/services/i18n.ts";
 
-/** As the person reads it. */
+/** The name of a service as the person reads it. */
 export const serviceName = ({ name, latinName }: Pick<McpCatalogEntry, "name" | "latinName">): string =>
   getCurrentLanguage().startsWith("zh") ? name : (latinName ?? name);
 

@@ -12,7 +12,7 @@ const log = createLogger("Connectors");
 /** What a person has begun and the host works on: buttons wait, and the one that was pressed says so. */
 export const useBusyConnector = create<{ busyKey: string | null }>()(() => ({ busyKey: null }));
 
-/** One action at a time. A failure is told; the answer says whether it worked. */
+/** Runs one action at a time. A failure is told; the answer says whether it worked. */
 export async function runManagedAction(busyKey: string, action: () => Promise<unknown>): Promise<boolean> {
   useBusyConnector.setState({ busyKey });
   try {

@@ -45,7 +45,7 @@ interface Authorization {
   connection: McpConnection;
   /** Made on the way here: whoever turns back wants none of it. */
   createdInFlow: boolean;
-  /** For afterwards. */
+  /** The agents that get the connector afterwards. */
   pendingAgentAssignments: PendingAgentAssignments | undefined;
 }
 
@@ -165,7 +165,7 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
 
   return { flow, dialogs: open && dialogFor(open) };
 
-  /** One that works is of use when some agent has it. */
+  /** Begins to use a connector: one that works is of use when some agent has it. */
   async function begin(connection: McpConnection) {
     if (await probe(connection, askFor(connection), { isAsked: false })) await offerAgents(connection);
   }
@@ -193,7 +193,7 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
     else setOpen({ kind: "need", connection, folder: need.detail });
   }
 
-  /** By the service's page, or by a key where it has none for Norvane. */
+  /** Authorises Norvane by the service's page, or by a key where it has none for that. */
   async function authorize(authorization: Authorization, entry: McpCatalogEntry | undefined) {
     const wantsKey =
       entry && (needsCredentials(entry) || (isBackendOAuth(entry) && !(await isGitHubSetUp())));

@@ -1,6 +1,6 @@
 /** A service that people know by its sign. */
 interface ConnectorBrand {
-  /** Only an approved one shows. */
+  /** Whether the brand may show: only an approved one does. */
   status: "approved" | "pending";
   file: string;
   title: string;

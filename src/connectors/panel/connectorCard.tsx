@@ -12,12 +12,12 @@ interface ConnectorCardProps {
   name: string;
   description?: string | undefined;
   iconQuery: ConnectorIconQuery;
-  /** Where the service gives out the keys that it wants. */
+  /** The page where the service gives out the keys that it wants. */
   credentialUrl?: string | undefined;
   sourceLabel: string;
   state: McpLifecycleState;
   busy?: boolean;
-  /** One's own, which one manages whatever its state is. */
+  /** Whether the connector is one's own, which one manages whatever its state is. */
   forceManageAction?: boolean;
   relationLabel?: string | undefined;
   hideAction?: boolean;
@@ -27,7 +27,7 @@ interface ConnectorCardProps {
   onOpen?: () => void;
   onAction?: () => void;
   onUninstall?: (() => void) | undefined;
-  /** In place of the line about its agents. */
+  /** What stands in place of the line about the connector's agents. */
   children?: React.ReactNode;
 }
 

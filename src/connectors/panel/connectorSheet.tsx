@@ -22,7 +22,7 @@ import { serviceName, sourceText } from "../data/serviceName.ts";
 
 interface ConnectionSheetProps {
   connection: McpConnection;
-  /** What the organisation's members see of it. */
+  /** What the organisation's members see of the connector. */
   shared: OrgMcpConnection | undefined;
   flow: ConnectorFlow;
   agent: Agent | null;

@@ -11,7 +11,7 @@ const FIRST = 6;
 
 interface ToolListProps {
   tools: readonly McpToolSummary[];
-  /** What it may do with each. */
+  /** The agent for which it shows what it may do with each tool. */
   agent: Agent | null;
   mayChange: boolean;
 }

@@ -12,7 +12,7 @@ export interface CodeFilePreviewProps {
   content: string;
   /** Tells its language. */
   fileName: string;
-  /** It is only the beginning of the file. */
+  /** Whether this is only the beginning of the file. */
   truncated?: boolean;
   /** Comes into sight; from 1. */
   initialLine?: number | undefined;

@@ -12,10 +12,10 @@ import { useSize } from "./useSize.ts";
 export interface HtmlFilePreviewProps {
   content: string;
   fileName: string;
-  /** It is only the beginning of the file, of which no page can be made. */
+  /** Whether this is only the beginning of the file, of which no page can be made. */
   truncated?: boolean;
   className?: string | undefined;
-  /** Where it lies on this computer. */
+  /** The file's path on this computer. */
   filePath?: string | undefined;
   /** The folder to which its page belongs, with styles, scripts and pictures; by default the one in which it lies. */
   folder?: string | undefined;

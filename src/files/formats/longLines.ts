@@ -3,7 +3,7 @@ const LONGEST_LINE = 10_000;
 
 export interface ShownText {
   text: string;
-  /** Of each line, and nothing where one goes on. Missing when all lines stand as they are. */
+  /** The number of each line, and nothing where one goes on. Missing when all lines stand as they are. */
   numbers?: (number | undefined)[];
 }
 

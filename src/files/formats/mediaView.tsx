@@ -9,7 +9,7 @@ export type MediaKind = "image" | "video" | "audio";
 
 export interface MediaViewProps {
   kind: MediaKind;
-  /** From where the browser draws or plays it. */
+  /** The address from which the browser draws or plays the file. */
   address: string;
   name: string;
   /** On no sheet. */
@@ -101,7 +101,7 @@ function useKeptPlace(address: string) {
   };
 }
 
-/** From this computer. Drawn anew, it shows the file as it is then. */
+/** A film or sound from this computer. Drawn anew, it shows the file as it is then. */
 export function LocalMediaPreview({
   kind,
   filePath,

@@ -4,12 +4,12 @@ import i18n from "#src/services/i18n.ts";
 /** More of a text than anybody reads in a preview holds up the window. */
 export const MAX_TEXT_BYTES = 4 * 1024 * 1024;
 
-/** So many bytes tell whether it goes on. */
+/** How many bytes are read, which tell whether the text goes on. */
 export const TEXT_BYTES_TO_READ = MAX_TEXT_BYTES + 1;
 
 export interface ReadText {
   text: string;
-  /** There is more in the file. */
+  /** Whether there is more in the file. */
   isCut: boolean;
 }
 

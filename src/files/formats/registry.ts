@@ -7,11 +7,11 @@ export interface LocalFilePreviewFormat {
    * "pdf", "docx", "xlsx", "pptx" and "csv" also show in the lightbox.
    */
   fileType: string;
-  /** With their dots. */
+  /** The endings of such files, with their dots. */
   extensions: readonly string[];
   /** Whole names of files that have no ending, as they are written. */
   fileNames?: readonly string[];
-  /** From this computer. */
+  /** Draws a file from this computer. */
   renderPreview(props: FilePreviewProps): ReactNode;
   /** From anywhere else. */
   renderBinaryPreview?(props: BinaryPreviewProps): ReactNode;
@@ -68,7 +68,7 @@ export class LocalFilePreviewFormatRegistry {
     return this.#byFileType.get(fileType.toLowerCase());
   }
 
-  /** By its whole name, else by the longest ending that fits. */
+  /** The format of a file by its whole name, else by the longest ending that fits. */
   getByPath(path: string): LocalFilePreviewFormat | undefined {
     const named = this.#byFileName.get(path.split(/[\\/]/).at(-1)!);
     if (named) return named;
@@ -78,7 +78,7 @@ export class LocalFilePreviewFormatRegistry {
     return this.#byExtension.get(longest ?? "");
   }
 
-  /** In the order of their registration, like the formats. */
+  /** All endings in the order of their registration, like the formats. */
   extensions = (): string[] => [...this.#byExtension.keys()];
   formats = (): LocalFilePreviewFormat[] => [...this.#byFileType.values()];
 }

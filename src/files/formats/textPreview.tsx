@@ -50,7 +50,7 @@ export function TextBytesPreview({ data, fileName, className }: BinaryPreviewPro
 
 export interface TextPreviewProps extends ReadText {
   fileName: string;
-  /** Where it lies on this computer. */
+  /** The file's path on this computer. */
   filePath?: string | undefined;
   /** Under which the window remembers where somebody was. */
   place?: string;
@@ -89,7 +89,7 @@ export const isDrawing = (name: string) => endingOf(name) === "svg";
 export const hasReadingForm = (name: string): boolean =>
   isPage(name) || isMarkdown(name) || isDelimitedText(name);
 
-/** Of a text that has one. */
+/** Shows a text as it is meant to be read, if it has such a form. */
 export function ReadingForm({
   text,
   isCut,

@@ -13,7 +13,7 @@ export interface LightboxBytesFrameProps {
   item: LightboxResource;
   /** What is larger isn't fetched. */
   maxBytes?: number | undefined;
-  /** So much of it is enough, however large it is. */
+  /** How many bytes are enough, however large the file is. */
   beginning?: number;
   children: (data: Uint8Array<ArrayBuffer>) => ReactNode;
 }

@@ -15,7 +15,7 @@ import type { LightboxImagePan } from "./useLightboxImagePan.ts";
 export interface LightboxImageViewProps {
   item: LightboxResource;
   scale: number;
-  /** Without it the picture stays in the middle. */
+  /** Where the picture was moved; without it, it stays in the middle. */
   pan?: LightboxImagePan;
 }
 

@@ -59,7 +59,7 @@ function AskFirst({ item, onAllow }: { item: LightboxResource; onAllow: () => vo
   );
 }
 
-/** As it reads, by its name; one that says nothing of its kind gets an ending. */
+/** A text as it reads, by its name; one that says nothing of its kind gets an ending. */
 function LightboxTextPreview({ item }: { item: LightboxResource }) {
   const isNamed = resolvePreviewKind({ filename: item.name })?.previewKind === item.kind;
   const fileName = isNamed ? item.name : `${item.name}.${item.kind}`;

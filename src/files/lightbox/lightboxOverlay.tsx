@@ -123,7 +123,7 @@ const movesByArrows = (target: EventTarget): boolean =>
   target instanceof Element &&
   target.closest("input, textarea, select, video, audio, [tabindex='0']") !== null;
 
-/** Which of them it is, and from how many messages they are. */
+/** Which of the things this is, and from how many messages they are. */
 function Place() {
   const { t } = useTranslation("chat");
   const { resources, currentIndex, showNavMeta } = useResourceLightboxStore();

@@ -137,7 +137,7 @@ const factsOf = (fields: Fields) => ({
 const kindOfFile = (fields: Fields, filename: string) =>
   resolvePreviewKind({ mimeType: text(fields["mime_type"]), filename })?.previewKind ?? "file";
 
-/** As `toLocalFileUrl` reads it. */
+/** The address of a stored file, as `toLocalFileUrl` reads it. */
 const storedAddress = (fileId: string) => `norvane-file://asset/${fileId}`;
 
 const number = (value: unknown) => (typeof value === "number" && Number.isFinite(value) ? value : undefined);

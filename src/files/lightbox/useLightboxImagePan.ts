@@ -56,7 +56,7 @@ export function useLightboxImagePan(scale: number, resetKey: string) {
 
 export type LightboxImagePan = ReturnType<typeof useLightboxImagePan>;
 
-/** So far that each edge can come to where it is at the original size, and no farther. */
+/** Keeps a picture from being moved too far: each edge can come to where it is at the original size, and no farther. */
 export function clampPan(
   { x, y }: PanOffset,
   scale: number,

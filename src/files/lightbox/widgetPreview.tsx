@@ -13,14 +13,14 @@ import { grantWidgetWish, isWidgetWish } from "../widgetWishes.ts";
 import { LightboxImageView } from "./imageView.tsx";
 import { LightboxNotice } from "./notice.tsx";
 
-/** What is higher scrolls within its frame. */
+/** How high a widget's frame gets; what is higher scrolls within it. */
 const HIGHEST_PX = 4_000;
 
 const log = createLogger("Lightbox");
 
 interface WidgetLayout {
   height: number;
-  /** It is higher than that. */
+  /** Whether the widget is higher than its frame. */
   capped: boolean;
 }
 

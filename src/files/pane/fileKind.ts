@@ -2,7 +2,7 @@ import { endingOf, mediaTypeOf } from "#protocol/mediaTypes.ts";
 
 export type FileKind = "text" | "markdown" | "picture" | "pdf" | "video" | "audio";
 
-/** By its name; whether something else is text after all, its content tells. */
+/** The kind of a file by its name; whether something else is text after all, its content tells. */
 export function kindOfName(name: string): FileKind {
   const type = mediaTypeOf(name);
   if (type === "application/pdf") return "pdf";

@@ -92,7 +92,7 @@ function LocalFile({ path, tab, context }: FilePaneProps & { path: string }) {
   );
 }
 
-/** What has an unknown name may be a text, as its content then shows. */
+/** Whether a file may be a text: with an unknown name it may, as its content then shows. */
 function isTextPath(path: string): boolean {
   const format = localFilePreviewRegistry.getByPath(path);
   return !format || isTextPreviewFormat(format) || isDrawing(path);
@@ -152,7 +152,7 @@ interface LocalContentProps {
   drawText: (read: ReadText) => ReactNode;
 }
 
-/** As it is now, but for reading only. */
+/** A file as it is now, but for reading only. */
 function LocalContent({ path, name, drawText }: LocalContentProps) {
   const { file, version, error, isSilent, readAgain } = useLocalFile(path, { isText: isTextPath(path) });
   const source = { path };

@@ -22,7 +22,7 @@ export interface PathRowProps {
   source: FileSource;
   /** The folder in which the path begins to be of interest. */
   folder?: string | undefined;
-  /** Where a text can also be read as it is meant to look. */
+  /** Whether the text shows as it is written, where it can also be read as it is meant to look. */
   isSource?: boolean;
   onSourceChange?: (isSource: boolean) => void;
   /** Where the file can be written in. */

@@ -5,7 +5,7 @@ import { TextTable } from "./textTable.tsx";
 
 export interface CsvPreviewProps {
   content: string;
-  /** It is only the beginning of the file. */
+  /** Whether this is only the beginning of the file. */
   truncated?: boolean;
   fileName: string;
   /** Under which the window remembers where somebody was. */

@@ -6,7 +6,7 @@ export interface CsvPreviewData {
   headers: string[];
   /** Each as long as the headers. */
   rows: string[][];
-  /** There are more. */
+  /** Whether there are more rows. */
   truncated: boolean;
 }
 
@@ -40,7 +40,7 @@ export function parseCsvPreview(
   };
 }
 
-/** As an import into a table would read it. The name may have something of an address behind it. */
+/** Reads a file as an import into a table would. The name may have something of an address behind it. */
 export function previewDelimitedFile(name: string, content: string): CsvPreviewData {
   const { text, delimiter } = openDelimited(content);
   return parseCsvPreview(text, { delimiter: /\.tsv(?:[?#].*)?$/i.test(name) ? "\t" : delimiter });

@@ -5,7 +5,7 @@ import { IconButton } from "#src/ui/button.tsx";
 import { Input } from "#src/ui/input.tsx";
 
 export interface PageStepsProps {
-  /** From 1. */
+  /** The page's number, from 1. */
   page: number;
   count: number;
   onPage: (page: number) => void;

@@ -23,7 +23,7 @@ const NUMBER_PX = 64;
 const WIDEST_PX = 280;
 /** Digits are wider than most letters, and a number on two lines reads as two. */
 const LETTER_PX = 9;
-/** With more columns only those in sight are drawn, and each row has one line. */
+/** Up to how many columns all are drawn. With more, only those in sight are, and each row has one line. */
 const MOST_WHOLE_COLUMNS = 60;
 
 /** Texts in rows and columns, to be read. */
@@ -132,7 +132,7 @@ const NONE: readonly MergedCells[] = [];
 
 interface Span {
   columns: number;
-  /** Its text stands in a row above. */
+  /** Whether the cell's text stands in a row above. */
   isBelow: boolean;
   goesOn: boolean;
 }

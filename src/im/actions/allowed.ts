@@ -18,7 +18,7 @@ const HOUR_MS = 60 * 60 * 1_000;
 export function allowedActions(
   message: IMMessage,
   conversation: Pick<IMConversation, "can_send" | "is_external" | "my_role">,
-  /** Of the agent that said it. */
+  /** Who owns the agent that said the message. */
   sender: Pick<IMConversationMember, "owner_user_id"> | undefined,
   ownId: string | undefined,
   now = Date.now(),

@@ -29,7 +29,7 @@ export async function askAgentAbout(message: IMMessage, agentId: string, questio
   if (!sent.accepted) throw new Error(`The agent didn't take the message: ${sent.reason}`);
 }
 
-/** Of these messages, in their order of importance. Whoever asks can read them, and so can their agent. */
+/** The files of these messages, in their order of importance. Whoever asks can read them, and so can their agent. */
 function filesOf(messages: readonly Pick<IMMessage, "metadata">[]): ChatAttachment[] {
   const files = new Map(
     messages.flatMap(

@@ -12,7 +12,7 @@ interface MessageQuestionDialogProps {
   onClose: () => void;
 }
 
-/** It outlasts the message's row, which may go out of sight. */
+/** Asks about a message. The question outlasts the message's row, which may go out of sight. */
 export function MessageQuestionDialog({ question, onClose }: MessageQuestionDialogProps) {
   const { t } = useTranslation("kivchat");
   const message = useLastGiven(question)?.message;

@@ -22,7 +22,7 @@ export const resourceOfCard = ({ type, ...card }: MessageCard) => ({
   name: text(card["name"]) ?? "",
 });
 
-/** Who may read it, it says itself when it opens. */
+/** Opens what a card leads to. Who may read that, it says itself when it opens. */
 export function openCard(card: MessageCard, message: Pick<IMMessage, "conversation_id">): void {
   const { type, id, name } = resourceOfCard(card);
   openLinkOf(message)(serializeSelfFormat({ type, id, meta: { title: name } }));

@@ -14,7 +14,7 @@ import { useChannelStore } from "./useChannelStore.ts";
 
 interface ChannelAccountDialogProps {
   organizationId: string;
-  /** Without one, a new one is connected. */
+  /** The account to change; without one, a new one is connected. */
   account?: ChannelAccount;
   onClose: () => void;
 }

@@ -4,7 +4,7 @@ import { isImageType, uploadKindOf, validateUploadFile } from "#src/services/upl
 import { toast } from "#src/ui/toast.tsx";
 import { changeWriting, type PendingFile } from "./writing.ts";
 
-/** Those that can't be sent are told at once, not when somebody sends them. */
+/** Adds files to send. Those that can't be sent are told at once, not when somebody sends them. */
 export function addPendingFiles(conversationId: string, files: readonly File[]): void {
   const added: PendingFile[] = [];
   for (const file of files) {

@@ -20,7 +20,7 @@ export const nodesOf = (content: string): Node[] =>
 export const contentOf = (field: Node): string =>
   readPieces(field, ({ dataset }) => dataset["mention"] ?? null).join("");
 
-/** As people read it. */
+/** A message's text as people read it. */
 export const plainContent = (content: string): string =>
   splitMentionSegments(content)
     .map((segment) => (segment.type === "text" ? segment.value : segment.label))

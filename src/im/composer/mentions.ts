@@ -2,7 +2,7 @@ import { IM_LIMITS, MEMBER_ROLE, type MessageMentions } from "#protocol/api/im.t
 import { type IMConversation, type IMConversationMember, isGroup } from "../model/conversations.ts";
 import { resolveMessageMentions } from "../model/mentions.ts";
 
-/** In large groups only those who manage them. */
+/** Whether this person may call everybody: in large groups only those can who manage them. */
 export const canMentionAll = (conversation: IMConversation): boolean =>
   isGroup(conversation) &&
   (conversation.member_count <= IM_LIMITS.quietGroup || conversation.my_role >= MEMBER_ROLE.ADMIN);

@@ -18,11 +18,11 @@ export interface IMRichInputProps {
   people: readonly MentionEntry[];
   placeholder: string;
   isBusy: boolean;
-  /** With Shift it begins a new line. */
+  /** Called for Enter; with Shift it begins a new line. */
   onEnter: () => void;
   onEscape: () => void;
   onFiles: (files: readonly File[]) => void;
-  /** It is too long to be put there at all. */
+  /** Called for a text that is too long to be put there at all. */
   onTooLong: () => void;
 }
 

@@ -47,12 +47,15 @@ export function sendWriting(conversationId: string, mentions: MessageMentions): 
   return inTurn(conversationId, () => sendFiles(conversationId, files, first));
 }
 
-/** Of a draft once it has become a message. */
+/** A draft once it has become a message. */
 const SENT = { content: "", replyTo: null, card: null, isHeld: false };
 
 type Words = Pick<MessageToSend, "content" | "replyTo" | "metadata">;
 
-/** One after another. The first that fails waits with all behind it, and with the words when they haven't gone yet. */
+/**
+ * Sends files one after another. The first that fails waits with all behind it, and with the words when they haven't
+ * gone yet.
+ */
 async function sendFiles(
   conversationId: string,
   files: readonly PendingFile[],
@@ -155,6 +158,6 @@ export function removePendingFile(conversationId: string, id: string): void {
   uploads.get(id)?.abort();
 }
 
-/** In percent, of several files that go one after another. */
+/** How far several files are that go one after another, in percent. */
 export const overallProgress = (place: number, fraction: number, count: number): number =>
   ((place + fraction) / count) * 100;

@@ -17,7 +17,7 @@ import { IMAvatar } from "../people/avatar.tsx";
 import { canMentionAll } from "./mentions.ts";
 
 export interface MentionEntry extends Suggestion {
-  /** By which it is found. */
+  /** The words by which the entry is found. */
   keywords: string;
   /** What stands in the message. */
   markdown: string;

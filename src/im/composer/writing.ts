@@ -9,16 +9,16 @@ export interface PendingFile {
   id: string;
   file: File;
   isImage: boolean;
-  /** It is on its way. */
+  /** Whether the file is on its way. */
   isSending?: boolean;
-  /** It couldn't be sent, and waits for another try. */
+  /** Whether the file couldn't be sent, and waits for another try. */
   hasFailed?: boolean;
 }
 
 /** What somebody is writing in a conversation, and the files that go along. */
 export interface Writing extends IMDraft {
   files: readonly PendingFile[];
-  /** Of the files on their way, from 0 to 100. */
+  /** How far the files are on their way, from 0 to 100. */
   progress: number | null;
   /** The words go with the next file, or replace a message: until then nobody changes them. */
   isHeld: boolean;

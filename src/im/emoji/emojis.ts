@@ -14,7 +14,7 @@ export const LIKE = QUICK_REACTION_EMOJIS[0]!;
 const RECENT_EMOJI_LIMIT = 9;
 const RECENT_KEY = "norvane.im.recent-emojis";
 
-/** Those that somebody has chosen on this computer, the last one first. */
+/** The emojis that somebody has chosen on this computer, the last one first. */
 export function readRecentEmojis(): string[] {
   try {
     const kept: unknown = JSON.parse(localStorage.getItem(RECENT_KEY) ?? "[]");
@@ -35,6 +35,6 @@ export function keepRecentEmoji(recent: readonly string[], emoji: string): strin
   return next;
 }
 
-/** One row, filled up with the usual ones. */
+/** One row of emojis, filled up with the usual ones. */
 export const mostUsedEmojis = (recent: readonly string[]): string[] =>
   [...new Set([...recent, ...QUICK_REACTION_EMOJIS])].slice(0, RECENT_EMOJI_LIMIT);

@@ -14,7 +14,7 @@ export interface AttachmentAvailability {
   /** "checking" also while there is no connection to ask by. */
   status: "checking" | "available" | "unavailable";
   downloadUrl: string | null;
-  /** Where the person has saved it on this computer. */
+  /** The path where the person has saved the file on this computer. */
   localPath?: string;
   downloadedAt?: string;
 }

@@ -52,7 +52,7 @@ export function useFileEntries(message: IMMessage): readonly MenuEntry[] {
   ];
 }
 
-/** Where the person wants it. From then on its menus lead there, too. */
+/** Saves a message's file where the person wants it. From then on its menus lead there, too. */
 export async function downloadIMAttachment(message: IMMessage): Promise<void> {
   const url = await resolveIMAttachmentUrl(message);
   if (!url) return;

@@ -9,7 +9,7 @@ const isAsset = ({ message_type: type, metadata }: IMMessage, kind: AssetKind): 
     ? type === MESSAGE_TYPE.IMAGE || type === MESSAGE_TYPE.FILE
     : metadata.card?.type === "document" || metadata.card?.type === "table";
 
-/** Those that were loaded as the window knows them by now, with what has come since. */
+/** Loaded messages as the window knows them by now, with what has come since. */
 export function withLive(
   loaded: readonly IMMessage[],
   live: readonly IMMessage[],

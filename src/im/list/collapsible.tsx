@@ -8,7 +8,7 @@ export const isLong = (text: string): boolean =>
   text.length > LONG_MESSAGE.characters ||
   text.split("\n", LONG_MESSAGE.lines + 1).length > LONG_MESSAGE.lines;
 
-/** What somebody has opened is open again when its row comes back. */
+/** The long messages that somebody has opened: they are open again when their row comes back. */
 const opened = new Set<string>();
 
 interface IMCollapsibleContentProps {

@@ -82,7 +82,7 @@ function ForwardedFrom({ original_sender_name: name }: { original_sender_name: s
   );
 }
 
-/** What it answers; a press leads there. */
+/** The message that this one answers; a press leads there. */
 function Quote({ message }: { message: IMMessage }) {
   const { t } = useTranslation("kivchat");
   const { reply_to_preview: quoted, reply_to_id: id, conversation_id } = message;

@@ -18,7 +18,7 @@ interface IMMessageRowProps {
   canWrite: boolean;
 }
 
-/** One's own words stand to the right, those of others below their name. */
+/** A message in its row. One's own words stand to the right, those of others below their name. */
 export const IMMessageRow = memo(function IMMessageRow({ row, isMine, canWrite }: IMMessageRowProps) {
   const [message] = row.messages as readonly [IMMessage];
   return (

@@ -28,7 +28,7 @@ function Reactions({ message, emojis }: { message: IMMessage; emojis: readonly s
 const countOf = ({ reactions, reaction_counts }: IMMessage, emoji: string) =>
   reaction_counts[emoji] ?? reactions[emoji]?.length ?? 0;
 
-/** So many names say who it was. */
+/** How many names say who set a reaction. */
 const NAMED = 10;
 
 function Reaction({ message, emoji }: { message: IMMessage; emoji: string }) {

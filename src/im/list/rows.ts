@@ -24,7 +24,7 @@ export interface UnreadSpan {
 }
 
 export interface RowOptions {
-  /** What the person hadn't read when they came. */
+  /** The messages that the person hadn't read when they came. */
   unread: UnreadSpan;
   ownId: string | null;
 }

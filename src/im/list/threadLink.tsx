@@ -45,7 +45,7 @@ function Answers({ message }: { message: IMMessage }) {
   );
 }
 
-/** As far as their answers have loaded. */
+/** Who has answered in a thread, as far as the answers have loaded. */
 function useRepliers({ conversation_id, metadata }: IMMessage): readonly IMMessage[] {
   return useIMStore(
     useShallow(({ messages }) => {

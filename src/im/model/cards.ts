@@ -61,7 +61,7 @@ export const codexSessionCard = (id: string, name: string): MessageCard => ({
   name,
 });
 
-/** Its first line names it. */
+/** The card of a prompt, named by its first line. */
 export const promptCard = (prompt: string): MessageCard => ({
   type: "prompt",
   schema_version: SCHEMA_VERSION,

@@ -24,7 +24,7 @@ export const TYPING_MS = { shown: 5_000, told: 3_000 } as const;
 export const PREVIEW_LENGTH = 80;
 /** Characters of a message that another one answers. */
 export const QUOTE_LENGTH = 120;
-/** What new labels are offered, one after the other. */
+/** The colours that new labels are offered, one after the other. */
 export const LABEL_COLORS = [
   "#0ea5a4",
   "#d97706",
@@ -44,9 +44,9 @@ export const LONG_MESSAGE = { characters: 1_200, lines: 25 } as const;
 export const PREVIEW_LINE_FROM = 900;
 /** Long messages that stay open when their row is drawn anew. */
 export const KEPT_OPEN = 100;
-/** From when on somebody who waits for an agent reads that it may take a while. */
+/** After how long somebody who waits for an agent reads that it may take a while. */
 export const SLOW_REPLY_MS = 15_000;
-/** What a row is taken to measure before it was drawn. */
+/** How high a row is taken to be before it was drawn. */
 export const ROW_PX = { message: 64, system: 28 } as const;
 /** Pixels from the upper edge at which older messages are fetched: a screenful before they are needed. */
 export const LOAD_MORE_PX = 800;

@@ -4,11 +4,11 @@ import type { IMMessage } from "./messages.ts";
 
 /** What somebody is writing in a conversation, by its id. */
 export interface IMDraft {
-  /** As it will be sent: Markdown, with mentions as links. */
+  /** The text as it will be sent: Markdown, with mentions as links. */
   content: string;
   replyTo?: IMMessage | null;
   card?: MessageCard | null;
-  /** One's own message that is written anew. What stands in the draft beside it waits. */
+  /** The own message that is written anew. What stands in the draft beside it waits. */
   editing?: { message: IMMessage; content: string } | null;
 }
 

@@ -65,7 +65,7 @@ class Conversation {
 class Page {
   log: Log = EMPTY_LOG;
   readonly events: Change[] = [];
-  /** To one's own changes, which their events may overtake. */
+  /** The answers to one's own changes, which their events may overtake. */
   readonly answers: Change[] = [];
   private question: { query: MessageQuery; answer: ReturnType<Conversation["read"]> } | undefined;
   private mustAsk = true;
@@ -99,7 +99,7 @@ class Page {
     if (answer.is_complete) return this.put(takePage(this.log, answer, query));
     this.ask({});
   }
-  /** What was on its way is lost. The next connection leads to a question. */
+  /** Cuts the connection: what was on its way is lost. The next one leads to a question. */
   cut(): void {
     this.events.length = 0;
     this.question = undefined;

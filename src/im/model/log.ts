@@ -11,9 +11,9 @@ export interface Log {
   messages: readonly IMMessage[];
   /** Changes that came before those they follow. */
   waiting: readonly Change[];
-  /** There are older ones. */
+  /** Whether there are older messages. */
   hasMore: boolean;
-  /** There are newer ones: somebody has jumped far back. */
+  /** Whether there are newer messages: somebody has jumped far back. */
   hasNewer: boolean;
   /** Up to here the person has cleared the conversation. */
   clearedTo: number;
@@ -171,7 +171,7 @@ function newerCopies(
   return log.messages.filter(({ id, revision }) => revision > page.revision && id >= from && id <= to);
 }
 
-/** Of two copies of a message the one with the higher revision counts. */
+/** Joins two lists of messages. Of two copies of a message the one with the higher revision counts. */
 function mergeMessages(held: readonly IMMessage[], incoming: readonly IMMessage[]): IMMessage[] {
   const byRef = new Map(held.map((message) => [refOf(message), message]));
   for (const message of incoming) {

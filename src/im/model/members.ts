@@ -30,7 +30,7 @@ export const getAgentOwnerName = (member: IMConversationMember | undefined): str
 export const isAgentOffline = (member: IMConversationMember | undefined): boolean =>
   member !== undefined && isAgentMember(member) && member.is_execution_online === false;
 
-/** For whom those from elsewhere speak, as long as they are of one organisation. */
+/** The organisation for which members from elsewhere speak, as long as they are of one. */
 export function externalOrganizationLabel(members: readonly IMConversationMember[]): string {
   const names = new Set(members.flatMap(({ organization_name: name }) => name?.trim() || []));
   return names.size === 1 ? [...names][0]! : "";

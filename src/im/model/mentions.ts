@@ -52,7 +52,9 @@ export function extractMentions(text: string): Required<MessageMentions> {
   return { mentioned_user_ids: [...users], mentioned_agent_ids: [...agents], mention_all: mentionsAll };
 }
 
-/** Also those that were typed by hand, as long as only one member has the name. */
+/**
+ * The people whom a message calls, also by mentions that were typed by hand, as long as only one member has the name.
+ */
 export function resolveMessageMentions(
   text: string,
   members: readonly IMConversationMember[],

@@ -15,7 +15,7 @@ export interface IMMessage extends Omit<MessageRecord, "transport" | "metadata">
   /** 0 until the server has numbered it. */
   id: number;
   metadata: IMMessageMetadata;
-  /** It is on its way, or waits for the connection. */
+  /** Whether the message is on its way, or waits for the connection. */
   _optimistic?: boolean;
   /** The server refused it, or it has waited too long. */
   _failed?: boolean;
@@ -53,7 +53,7 @@ export const isSameIMMessage = (one: IMMessage, other: IMMessage): boolean =>
 export const compareIMMessages = (one: IMMessage, other: IMMessage): number =>
   (one.id || Infinity) === (other.id || Infinity) ? 0 : (one.id || Infinity) - (other.id || Infinity);
 
-/** Of two copies of a message the one with the higher revision counts. */
+/** Joins two copies of a message: the one with the higher revision counts. */
 export function mergeIMMessage(held: IMMessage, incoming: IMMessage): IMMessage {
   if (held.revision > incoming.revision) return held;
   return {

@@ -52,7 +52,7 @@ function byAge(words: (moment: Moment) => string) {
   };
 }
 
-/** By the calendar of this machine; a day may have 23 hours. */
+/** How many days lie between two dates, by the calendar of this machine; one may have 23 hours. */
 function daysBetween(date: Date, today: Date): number {
   const midnight = (day: Date) => new Date(day.getFullYear(), day.getMonth(), day.getDate()).getTime();
   return Math.round((midnight(today) - midnight(date)) / 86_400_000);

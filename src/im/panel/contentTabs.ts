@@ -9,7 +9,7 @@ export interface ContentTab {
   label: TextKey;
   /** Takes the place of the messages and of the field below them. */
   View: ComponentType<{ conversation: IMConversation }>;
-  /** In all conversations, without it. */
+  /** Whether a conversation has the tab; all have it without this. */
   isIn?: (conversation: IMConversation) => boolean;
 }
 

@@ -11,12 +11,12 @@ import { useDirectMessage } from "./useDirectMessage.ts";
 import { shownUsername } from "../model/username.ts";
 
 interface PersonCardProps extends DirectMessagePeer {
-  /** As the place around the card calls them; else as the window knows them. */
+  /** The person's name as the place around the card has it; else as the window knows it. */
   name?: string;
   avatar?: string;
   /** Of somebody from elsewhere. */
   organizationName?: string | undefined;
-  /** One element, which stands for this person. */
+  /** The one element that stands for this person. */
   children: ReactNode;
 }
 

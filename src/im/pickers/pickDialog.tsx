@@ -12,7 +12,7 @@ interface PickDialogRow {
   icon: ReactNode;
   name: string;
   about: string;
-  /** It has what was picked. */
+  /** Whether this has what was picked. */
   isDone?: boolean;
 }
 
@@ -24,10 +24,10 @@ export interface PickDialogProps {
   onSearch: (words: string) => void;
   searchLabel: string;
   rows: readonly PickDialogRow[];
-  /** There are none yet. */
+  /** Whether there are no rows yet. */
   isLoading?: boolean;
   emptyText: string;
-  /** One was picked, and nothing else can be. */
+  /** Whether one was picked, and nothing else can be. */
   isBusy: boolean;
   onPick: (id: string) => void;
 }

@@ -12,7 +12,7 @@ export interface PromptComposeDialogProps {
   isOpen: boolean;
   onClose: () => void;
   onSend: (text: string, card: MessageCard) => void;
-  /** Of a conversation with one person. */
+  /** The other person's name, in a conversation with one alone. */
   recipientName?: string;
 }
 

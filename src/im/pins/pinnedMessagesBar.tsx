@@ -102,7 +102,7 @@ export function PinnedMessagesBar({
   );
 }
 
-/** One after another. */
+/** Unpins messages one after another. */
 function useUnpin() {
   const [unpinning, setUnpinning] = useState<number | null>(null);
   async function unpin(message: IMMessage): Promise<void> {

@@ -24,7 +24,7 @@ interface Sending {
   organizationId: string;
   /** What came of the last try: whoever has everything gets nothing again. */
   previous?: readonly SendToIMResult[];
-  /** After each of them. */
+  /** Called after each of the messages. */
   onChange?: (results: readonly SendToIMResult[]) => void;
 }
 

@@ -28,7 +28,7 @@ export function ContinuationCardView({ card, message }: CardViewProps) {
   );
 }
 
-/** They are read once somebody wants to see them. */
+/** The materials of a task that was handed over. They are read once somebody wants to see them. */
 function Materials({ id, conversationId }: { id: string; conversationId: string }) {
   const { t } = useTranslation(["kivchat", "context"]);
   const [isOpen, setOpen] = useState(false);

@@ -77,7 +77,7 @@ function sharedTaskAt(tabScopeKey: string): { sessionId: string; shareId: string
   return type === SHARED_TASK_TAB && id && shareId ? { sessionId: id, shareId } : undefined;
 }
 
-/** Its owner has ended the share: nothing of it stays in the window. */
+/** Closes a task whose owner has ended the share: nothing of it stays in the window. */
 function closeSharedTask(shareId: string, sessionId: string): void {
   const { scopes, closeResourceTabEverywhere } = useSpaceContextTabsStore.getState();
   const tabs = Object.values(scopes)

@@ -150,7 +150,7 @@ export default function SessionSharePicker({ conversation, onClose }: SessionSha
   );
 }
 
-/** Also those that lie too far back for the lists of this window. */
+/** All sessions of an organisation, also those that lie too far back for the lists of this window. */
 const useAllSessions = (organizationId: string) =>
   useQuery({
     queryKey: ["shareable-sessions", organizationId],
@@ -169,7 +169,7 @@ interface SessionShareRowProps {
   isChosen: boolean;
   /** The tab key comes here. */
   isStop: boolean;
-  /** With whoever has it already. */
+  /** The shares of the session, with whoever has it already. */
   shares: readonly SessionShareDetail[];
   /** For whom somebody chooses. */
   peerId: string | null | undefined;

@@ -84,7 +84,7 @@ function Nothing() {
   );
 }
 
-/** What was there before still shows, and may be old. */
+/** Tells that the list couldn't be loaded: what was there before still shows, and may be old. */
 function useLoadErrorToast(hasFailed: boolean): void {
   const { t } = useTranslation("kivchat");
   useEffect(() => {

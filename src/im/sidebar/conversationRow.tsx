@@ -197,7 +197,7 @@ function Face({ id, className }: { id: string; className: string }) {
   );
 }
 
-/** In groups with whoever said it. */
+/** The last words of a conversation; in groups with whoever said them. */
 function Preview({ conversation }: { conversation: IMConversation }) {
   const { t } = useTranslation("kivchat");
   const {
@@ -214,5 +214,5 @@ function Preview({ conversation }: { conversation: IMConversation }) {
   return who ? labelled(who, words) : words;
 }
 
-/** There is little room. Names in Chinese are one word. */
+/** The first name of a person: there is little room. Names in Chinese are one word. */
 const firstNameOf = (name: string) => name.trim().split(/\s+/)[0] ?? "";

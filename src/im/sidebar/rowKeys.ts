@@ -26,7 +26,7 @@ export function useRowKeys(ids: readonly string[], currentId?: string | null) {
   };
 }
 
-/** From a search field above them. */
+/** Goes to the first row from a search field above. */
 export function focusFirstRow(event: KeyboardEvent<HTMLElement>): void {
   if (event.key !== "ArrowDown") return;
   const first = event.currentTarget.closest("[data-rows]")?.querySelector<HTMLElement>(ROW);

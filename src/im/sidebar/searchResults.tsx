@@ -83,7 +83,7 @@ const useSearch = (organizationId: string, words: string, conversationId?: strin
     gcTime: 60_000,
   });
 
-/** So many of those that bear the words in their names. */
+/** How many conversations show that bear the words in their names. */
 const MOST_NAMED = 5;
 
 function useNamed(organizationId: string, words: string): readonly IMConversation[] {

@@ -262,7 +262,7 @@ export const conversationActions = (api: IMStoreApi): ConversationActions => {
   };
 };
 
-/** As the list shows them; nothing where only the counts have changed. */
+/** The last words as the list shows them; nothing where only the counts have changed. */
 function lastWordsIn({ message_id: seq, preview, ...update }: UnreadUpdate): Partial<IMConversation> {
   if (seq === undefined || preview === undefined) return {};
   return {

@@ -36,7 +36,7 @@ const log = createLogger("IM");
 
 /** Conversations on screen, with how many places show each. */
 const watched = new Map<string, number>();
-/** One question after another for each conversation. */
+/** Questions for each conversation, one after another. */
 const inTurn = keyedQueue();
 const questions = new Map<string, ReturnType<typeof setTimeout>>();
 /** By conversation and person: when they count as writing no longer. */
@@ -363,7 +363,7 @@ function changeOne(
   });
 }
 
-/** What the person writes in another window comes as everybody hears it: without who has read it. */
+/** Adds who has read a message. What the person writes in another window comes as everybody hears it: without that. */
 function withReceipt(state: IMData, change: Change): Change {
   const { message } = change;
   const isOwn = message && typeof message !== "function" && message.sender_id === accounts().userId();

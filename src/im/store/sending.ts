@@ -162,7 +162,7 @@ function sentMetadata(metadata: IMMessage["metadata"]): SentMetadata {
   };
 }
 
-/** It goes again by itself, but the person can help. */
+/** The code of a message for which the disk had no room. It goes again by itself, but the person can help. */
 const DISK_FULL = "DISK_FULL";
 const isDiskFull = (error: unknown) => error instanceof ApiError && error.code === DISK_FULL;
 
@@ -175,7 +175,7 @@ function timeBehind(pending: readonly IMMessage[] = []): string {
   return new Date(Math.max(Date.now(), latest + 1)).toISOString();
 }
 
-/** From before this start, in the order in which they were written. */
+/** Messages from before this start, in the order in which they were written. */
 function keptMessages(): IMMessage[] {
   const ids = listKeptDrafts().flatMap(({ kind, id }) => (kind === "im-outbox" ? [id] : []));
   const messages = ids.flatMap((id) => imOutbox.read(id) ?? []);

@@ -22,7 +22,7 @@ type ByConversation<Value> = ById<Value>;
 type IMLoadError = "loadConversationsFailed" | "loadMessagesFailed" | "markReadFailed";
 
 export interface IMData {
-  /** Of all organisations that were open in this window, in the order of the list. */
+  /** The conversations of all organisations that were open in this window, in the order of the list. */
   conversations: readonly IMConversation[];
   isLoadingConversations: boolean;
   /** By organisation: from where older conversations are asked for; null when all are there. */
@@ -37,7 +37,7 @@ export interface IMData {
   /** The message that its conversation should bring into sight; the list calls `clearScrollTarget` then. */
   scrollTarget: { conversationId: string; messageId: number } | null;
 
-  /** As they stand on screen: the numbered ones, then what is on its way, oldest first. */
+  /** The messages as they stand on screen: the numbered ones, then what is on its way, oldest first. */
   messages: ByConversation<readonly IMMessage[]>;
   /** What `messages` are made of. `hasMore` and `hasNewer` say whether there are others around them. */
   logs: ByConversation<Log>;
@@ -101,7 +101,7 @@ export interface ConversationActions {
   setConversationPinned(conversationId: string, isPinned: boolean): Promise<void>;
   clearHistory(conversationId: string): Promise<void>;
   leaveConversation(conversationId: string): Promise<void>;
-  /** It is gone for this person: with its messages, drafts and notices. */
+  /** Removes a conversation that is gone for this person, with its messages, drafts and notices. */
   removeConversation(conversationId: string): void;
   /** Up to this message; without one, everything. Called by the list for what it has drawn in a visible window. */
   markAsRead(conversationId: string, upTo?: number): void;
@@ -175,7 +175,7 @@ export interface SendingActions {
   retryFailedMessage(message: IMMessage): Promise<boolean>;
   /** Takes a message away that couldn't be sent. */
   discardFailedMessage(message: IMMessage): void;
-  /** What still waits on this computer goes now. */
+  /** Sends what still waits on this computer. */
   sendWaitingMessages(): void;
 }
 

@@ -11,7 +11,7 @@ const log = createLogger("Notifications");
 const loads = latestOnly();
 const store = () => useNotificationStore.getState();
 
-/** What the server keeps for the person stands in the bell of each of their windows. */
+/** Has what the server keeps for the person stand in the bell of each of their windows. */
 export function followKeptNotices(): void {
   const gateway = getGateway();
   gateway.on(NOTIFICATION_EVENT.CREATED, ({ notification, replaces }) => {

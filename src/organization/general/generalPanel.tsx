@@ -32,7 +32,7 @@ export default function OrganizationSettingsPanel() {
   );
 }
 
-/** For those who can't change it. */
+/** Shows the organisation to those who can't change it. */
 function Profile({ organization: { name, description } }: { organization: Organization }) {
   const { t } = useTranslation(["organization", "settings"]);
   return (

@@ -2,9 +2,9 @@ import { useTranslation } from "react-i18next";
 import { AvatarCropUploader, type AvatarCropUploaderProps } from "#src/settings/avatarCropUploader.tsx";
 
 export interface OrganizationLogoFieldProps extends Pick<AvatarCropUploaderProps, "emptyPreview"> {
-  /** Of one that doesn't exist yet, an id that nothing else has. */
+  /** The organisation's id; for one that doesn't exist yet, an id that nothing else has. */
   organizationId: string;
-  /** Whose initials stand in until there is a logo. */
+  /** The organisation whose initials stand in until there is a logo. */
   organizationName: string;
   currentLogo: string | null;
   disabled?: boolean;

@@ -14,7 +14,7 @@ import { isNameTaken } from "./nameTaken.ts";
 
 const NAME_LENGTH = 100;
 const DESCRIPTION_LENGTH = 500;
-/** That a new logo still has to be saved is no longer true once it is. */
+/** The notice that a new logo still has to be saved, which is no longer true once it is. */
 const NOTICE = "organization-profile";
 
 interface Profile {

@@ -61,7 +61,7 @@ export function MemberBudgetDialog({
 
 const ROLES: OrganizationRole[] = ["owner", "admin", "editor", "viewer"];
 
-/** What holds for all who have no budget of their own, and for whom none holds. */
+/** Sets what holds for all who have no budget of their own, and for whom none holds. */
 export function CommonBudgetDialog({ organizationId, common, onClose }: DialogProps) {
   const { t } = useTranslation(["settings", "organization"]);
   const [limits, setLimits] = useState(common.limits);

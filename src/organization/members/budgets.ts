@@ -38,7 +38,7 @@ export function useBudgets(organizationId: string): ReadonlyMap<string, MemberBu
 const NOBODY: ReadonlyMap<string, MemberBudgetUse> = new Map();
 const byMember = (all: MemberBudgetUse[]) => new Map(all.map((one) => [one.user_id, one]));
 
-/** What holds for all who have no budget of their own, and whom none holds for. */
+/** The budget of all who have none of their own, and whom none holds for. */
 export function useCommonBudget(organizationId: string, isManager: boolean) {
   const query = { organization_id: organizationId };
   const policies = useQuery({
@@ -84,7 +84,7 @@ export const saveLimits = (organizationId: string, userId: string | null, { mont
     }),
   );
 
-/** From then on what holds for everybody holds for them, too. */
+/** Takes away a member's own budget: from then on what holds for everybody holds for them, too. */
 export const forgetOwnLimits = (organizationId: string, userId: string) =>
   change(organizationId, i18n.t("settings:memberBudget.errors.deleteFailed"), () =>
     apiService.call(MEMBER_BUDGET.DELETE_OF_MEMBER(organizationId, userId), { method: "DELETE" }),

@@ -119,7 +119,7 @@ interface Way {
   hintKey: TextKey;
   /** The key of what is wrong with the typed text. */
   problemOf(text: string): TextKey | undefined;
-  /** What is sent of it. */
+  /** Tidies what was typed for being sent. */
   tidy(text: string): string;
   invite: typeof OrganizationInvitationApi.createEmailInvitation;
   input?: Partial<InputProps>;

@@ -5,8 +5,8 @@ import { formatFileSize } from "#src/services/fileSize.ts";
 import { getCurrentLanguage } from "#src/services/i18n.ts";
 
 /**
- * What somebody typed as an amount of money, as it travels: "1234.50" for "1.234,50". Nothing for what is none. It stays a
- * text, since a fraction isn't exact.
+ * An amount of money as it travels, from what somebody typed: "1234.50" for "1.234,50". Nothing for what is none. It
+ * stays a text, since a fraction isn't exact.
  */
 export function typedAmount(
   typed: string,

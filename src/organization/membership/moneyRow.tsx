@@ -2,11 +2,11 @@ import { ArrowDownLeft, ArrowUpRight } from "lucide-react";
 import type { ReactNode } from "react";
 import { cx } from "#src/ui/className.ts";
 
-/** What it is, and its value; without one the line is left out. */
+/** The name of a fact, and its value; without one the line is left out. */
 export type Detail = readonly [label: string, value: string | undefined];
 
 interface MoneyRowProps {
-  /** Else it went out. */
+  /** Whether the money came in; else it went out. */
   comesIn: boolean;
   title: string;
   status?: { label: string; dot: string };

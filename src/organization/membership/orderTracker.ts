@@ -4,7 +4,7 @@ import type { OrderStatus } from "#protocol/api/payment.ts";
 export interface PaymentOrderTrackerOptions {
   /** Nothing is asked while it is missing. */
   orderNo: string | undefined;
-  /** When it can't be paid any more. */
+  /** When the order can't be paid any more. */
   expiredAt?: string;
   queryOrder: (orderNo: string) => Promise<{ status: OrderStatus }>;
   /** Once, as soon as the server says how it ended. */
@@ -12,7 +12,7 @@ export interface PaymentOrderTrackerOptions {
   /** Milliseconds between an answer and the next question. */
   pollInterval?: number;
   maxAttempts?: number;
-  /** After so many in a row it gives up. */
+  /** How many errors in a row end the questions. */
   maxConsecutiveErrors?: number;
 }
 

@@ -116,7 +116,7 @@ interface MoneyListProps<Row> {
   draw: (row: Row, isOpen: boolean, onToggle: () => void) => ReactNode;
 }
 
-/** One of its rows shows its details at a time. */
+/** A list of payments. One of its rows shows its details at a time. */
 function MoneyList<Row>({ title, action, queryKey, load, emptyText, keyOf, draw }: MoneyListProps<Row>) {
   const { t } = useTranslation("settings");
   const list = queryKey.join();

@@ -143,7 +143,7 @@ const isSamePurchase = (one: OrderRecord, other: OrderRecord): boolean =>
   one.title === other.title &&
   one.amount === other.amount;
 
-/** What had it has gone with the ways to pay. */
+/** Gives the keyboard to a button: what had it has gone with the ways to pay. */
 const takeFocus = (button: HTMLButtonElement | null) => button?.focus();
 
 interface WaysToPayProps {

@@ -33,7 +33,7 @@ import { BILLING_REFRESH } from "./refresh.ts";
 
 interface PlanSelectionDialogProps extends Pick<MembershipOverview, "offers" | "payments" | "website"> {
   organizationId: string;
-  /** There is something to pay. */
+  /** Called when there is something to pay. */
   onOrder: (order: OrderRecord) => void;
   onClose: () => void;
 }
@@ -189,7 +189,7 @@ const Entitlement = ({ label, children }: { label: string; children: string }) =
 interface PlanActionButtonProps {
   plan: string;
   action: PlanOffer["action"];
-  /** One button at most stands out. */
+  /** Whether the button stands out: one at most does. */
   isRecommended: boolean;
   /** The server's, for what has no words here. */
   label: string;
@@ -229,12 +229,12 @@ interface QuoteDialogProps {
   plan: PlanOffer;
   quote: PlanQuote;
   onOrder: (order: OrderRecord) => void;
-  /** There is nothing to pay. */
+  /** Called when there is nothing to pay. */
   onChanged: () => void;
   onClose: () => void;
 }
 
-/** What another plan costs now, or from when on it holds, before anybody agrees. */
+/** Says what another plan costs now, or from when on it holds, before anybody agrees. */
 function QuoteDialog({ organizationId, plan, quote, onOrder, onChanged, onClose }: QuoteDialogProps) {
   const { t } = useTranslation("settings");
   const { name, action } = plan;

@@ -37,7 +37,7 @@ import { CurrentSubscriptionCard, FreePlanCard } from "./subscription.tsx";
 interface PlanTabProps {
   organizationId: string;
   overview: MembershipOverview;
-  /** There is something to pay. */
+  /** Called when there is something to pay. */
   onOrder: (order: OrderRecord) => void;
 }
 

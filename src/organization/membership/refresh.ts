@@ -5,7 +5,7 @@ import { billingQueryKeys, membershipQueryKeys } from "./overview.ts";
 /** On the window: plan, credits or orders of the organisation are others now. */
 export const BILLING_REFRESH = "billing:refresh";
 
-/** One purchase changes much at once, and tells of each. */
+/** How long to wait after a change: one purchase changes much at once, and tells of each. */
 const SETTLES_AFTER_MS = 200;
 
 const CHANGES = [membershipQueryKeys.all, billingQueryKeys.all, ["usage"], ["storage"]];

@@ -4,7 +4,7 @@ import { Button } from "#src/ui/button.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 
 interface ByokDisclaimerProps {
-  /** There are models that cost credits, too: then it matters what own keys cost. */
+  /** Whether there are models that cost credits, too: then it matters what own keys cost. */
   hasCredits: boolean;
 }
 

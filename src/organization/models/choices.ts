@@ -30,7 +30,7 @@ export function chosenIn(settings: ModelSettings, kind: ChoiceKind): string | un
   }
 }
 
-/** Of the person's own choices, those that hold on this computer alone. */
+/** Which of the person's own choices hold on this computer alone. */
 const HERE = { own: "main", ownSubagents: "subagents" } as const;
 
 /** A model of this computer, which the person has chosen for it. */

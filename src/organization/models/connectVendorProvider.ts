@@ -13,12 +13,12 @@ export interface ServiceConnection {
   providerName: string;
   displayName: string;
   baseUrl: string;
-  /** Where services of this type usually are. */
+  /** The address where services of this type usually are. */
   officialBaseUrl: string;
   /** None for a server that asks for none. */
   apiKey?: string | undefined;
   scope: ModelScope;
-  /** For a service that doesn't tell which models it has. */
+  /** The name of a model, for a service that doesn't tell which ones it has. */
   modelName?: string | undefined;
 }
 

@@ -22,7 +22,7 @@ import { isNearby } from "./services.ts";
 interface ModelDialogProps {
   organizationId: string;
   provider: ProviderRecord;
-  /** None adds one. */
+  /** The model to change; none adds one. */
   model: ModelRecord | null;
   onClose: () => void;
 }
@@ -30,7 +30,7 @@ interface ModelDialogProps {
 interface Draft {
   name: string;
   displayName: string;
-  /** As it is typed. */
+  /** The number of tokens as it is typed. */
   maxTokens: string;
   supports_vision: boolean;
   supports_streaming: boolean;

@@ -33,7 +33,7 @@ interface Problem {
 
 const log = createLogger("ModelSettings");
 
-/** One step from a key, or from the address of a server, to models that answer. */
+/** Connects a model service: one step from a key, or from the address of a server, to models that answer. */
 export function PlanConnectForm({
   organization,
   mayShare,
@@ -222,7 +222,7 @@ function focusFirstField(form: HTMLFormElement | null): void {
   form?.querySelector("input")?.focus({ preventScroll: true });
 }
 
-/** Where the mistake is, by what the backend says of it. */
+/** The field in which the mistake is, by what the backend says of it. */
 const FIELDS: Partial<Record<string, Problem["field"]>> = {
   API_KEY_REQUIRED: "apiKey",
   MODEL_SERVICE_AUTH_FAILED: "apiKey",

@@ -28,7 +28,7 @@ export function describeProbeFailure(
   return detail && detail !== message ? { message, detail } : { message };
 }
 
-/** By the code where there is one, else by the status, else by the words. */
+/** Why a service couldn't be reached: by the code where there is one, else by the status, else by the words. */
 export function classifyProbeFailure(failure: ProbeFailure): { kind: ProbeErrorKind; status?: number } {
   const { error = "", error_code, status_code, details = {} } = failure;
   const text = error.trim();

@@ -2,7 +2,7 @@
 const MAX_LENGTH = 64;
 
 export interface KeySuggestionOptions {
-  /** Where services of this type usually are. */
+  /** The address where services of this type usually are. */
   officialBaseUrl?: string | undefined;
   existingKeys?: readonly string[];
 }

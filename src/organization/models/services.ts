@@ -5,7 +5,7 @@ import { IS_PLAN_OFFERED } from "#src/chat/runtime/deviceModels.ts";
 /** Something that people can connect, as they choose it. */
 export interface LlmServiceEntry {
   id: string;
-  /** What the backend calls services of this kind. */
+  /** The name by which the backend calls services of this kind. */
   providerName: string;
   name: string;
   /** Empty where people type their own. */
@@ -13,7 +13,7 @@ export interface LlmServiceEntry {
   /** Where such servers listen unless somebody has changed that: taken when no address is typed. */
   usualUrl?: string;
   key: "required" | "optional" | "none";
-  /** Where to get one. */
+  /** The page where one gets a key. */
   keyUrl?: string | undefined;
   /** Shown only when somebody looks for more. */
   isRare: boolean;
@@ -21,7 +21,7 @@ export interface LlmServiceEntry {
   isPlan?: boolean;
 }
 
-/** Has neither a name nor an address of its own: any server that speaks the common language. */
+/** A service with neither a name nor an address of its own: any server that speaks the common language. */
 const ANY_SERVICE = "openai_compatible";
 
 /** The well-known ones first, then a server of one's own, which needs no key. */

@@ -17,7 +17,7 @@ const NUMBERED: readonly OnboardingStep[] = [
 ];
 
 export interface OnboardingStepCardProps {
-  /** While the invitation's own dialog is open, there is no card. */
+  /** The step that the card is about. While the invitation's own dialog is open, there is no card. */
   step: Exclude<OnboardingStep, "invite_dialog">;
   onContinue: () => void;
   onSkip: () => void;

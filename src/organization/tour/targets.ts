@@ -8,7 +8,7 @@ const LOOK_EVERY_MS = 250;
 
 const marked = (...names: string[]) => names.map((name) => `[data-onboarding-target="${name}"]`).join(", ");
 
-/** By which the element of a step is found, where it has one. */
+/** The name by which the element of a step is found, where it has one. */
 export const TARGETS: Partial<Record<OnboardingStep, string>> = {
   me_entry: marked("new-user-organization-me-entry"),
   team_entry: marked("new-user-organization-team-switcher"),

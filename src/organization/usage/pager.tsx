@@ -8,7 +8,7 @@ export type PageSize = 20 | 50 | 100;
 
 interface PagerProps {
   total: number;
-  /** From 0. */
+  /** The page's index, from 0. */
   page: number;
   size: PageSize;
   onChange: (place: { page: number; size: PageSize }) => void;

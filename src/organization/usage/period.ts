@@ -9,7 +9,7 @@ export interface DateRange {
   end: string;
 }
 
-/** From the first of this month up to today, by the calendar on the wall. */
+/** The days from the first of this month up to today, by the calendar on the wall. */
 export function currentMonthRange(now = new Date()): DateRange {
   return { start: dateText(new Date(now.getFullYear(), now.getMonth(), 1)), end: dateText(now) };
 }

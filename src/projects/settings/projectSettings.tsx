@@ -89,7 +89,7 @@ function ProfileForm({ project }: { project: ProjectRecord }) {
     }
     setIsSaving(false);
   };
-  /** Both wordings stand there until the person decides. */
+  /** Shows the other wording, too: both stand there until the person decides. */
   const showOther = async () => {
     try {
       const theirs = await apiService.call(PROJECT.DETAIL(project.id));

@@ -25,7 +25,7 @@ const byPriority = (one: ProjectTaskRecord, other: ProjectTaskRecord): number =>
 
 const order = (one: string, other: string): number => (one < other ? -1 : Number(one > other));
 
-/** Those that have all the words in their title, their description or the name of whoever does them. */
+/** The tasks that have all the words in their title, their description or the name of whoever does them. */
 export function findTasks(tasks: readonly ProjectTaskRecord[], words: string): readonly ProjectTaskRecord[] {
   const wanted = words.toLocaleLowerCase().split(/\s+/).filter(Boolean);
   if (wanted.length === 0) return tasks;

@@ -70,7 +70,7 @@ async function findPlanning(project: ProjectRecord): Promise<Planning> {
   return planning;
 }
 
-/** For the agent, in the language in which it shall answer. */
+/** The first message to the agent, in the language in which it shall answer. */
 function kickoff({ name, description }: ProjectRecord): string {
   const about = description.trim();
   const lines = getCurrentLanguage().startsWith("zh")

@@ -9,7 +9,7 @@ import { Tag, type TagColor } from "#src/ui/tag.tsx";
 export const BOARD_COLUMNS = ["todo", "in_progress", "in_review", "done"] as const;
 export type BoardColumn = (typeof BOARD_COLUMNS)[number];
 
-/** What is blocked waits for its person, like a result. */
+/** The column in which a task of this status stands. What is blocked waits for its person, like a result. */
 export const columnOf = (status: TaskWorkStatus): BoardColumn =>
   status === "blocked" ? "in_review" : status === "cancelled" ? "done" : status;
 

@@ -18,7 +18,7 @@ import { TaskCard } from "./taskCard.tsx";
 import { TaskDialog } from "./taskDialog.tsx";
 
 const NONE: readonly ProjectTaskRecord[] = [];
-/** With more tasks than this people look for one by its words. */
+/** From how many tasks on people look for one by its words. */
 const SEARCHED_FROM = 12;
 /** In a column, until somebody wants to see the others. */
 const SHOWN_AT_ONCE = 30;

@@ -15,7 +15,9 @@ import { priorityLabel } from "./status.tsx";
 export const isActiveRun = (status: TaskRunStatus): boolean =>
   status === "preparing" || status === "pending" || status === "running";
 
-/** In which agents have worked on it, the newest first. Lists of tasks only know the latest one. */
+/**
+ * The conversations in which agents have worked on a task, the newest first. Lists of tasks only know the latest one.
+ */
 export function listTaskConversations(task: ProjectTaskRecord | null): readonly TaskRunConversation[] {
   if (!task) return [];
   if (task.conversations?.length) return task.conversations;

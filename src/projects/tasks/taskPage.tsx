@@ -30,7 +30,7 @@ interface TaskPageProps {
 export interface TaskPart {
   project: ProjectRecord;
   task: ProjectTaskRecord;
-  /** It is the person's own. */
+  /** Whether the task is the person's own. */
   isOwn: boolean;
 }
 

@@ -14,7 +14,7 @@ import { isActiveRun } from "./taskFacts.ts";
 import type { TaskPart } from "./taskPage.tsx";
 import { useTaskAction } from "./useTask.ts";
 
-/** Who does it, how pressing it is, and where it is done. */
+/** The facts of a task: who does it, how pressing it is, and where it is done. */
 export function TaskProperties({ project, task }: TaskPart) {
   const { t } = useTranslation("project");
   const { busyKey, act } = useTaskAction();

@@ -4,7 +4,7 @@ export type TaskWords = Pick<ProjectTaskRecord, "title" | "description" | "prior
 
 const FIELDS = ["title", "description", "priority"] as const;
 
-/** What is worded otherwise than it was before. */
+/** Those words of a task that were changed. */
 export const changedWords = (before: TaskWords, now: TaskWords): Partial<TaskWords> =>
   Object.fromEntries(
     FIELDS.filter((field) => now[field] !== before[field]).map((field) => [field, now[field]]),

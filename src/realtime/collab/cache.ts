@@ -26,7 +26,10 @@ const ON_SERVER = "on-server";
 
 interface CacheReports {
   onLoaded(): void;
-  /** Without its local copy a document works on, but edits made offline live in the page alone. */
+  /**
+   * Called when the local copy can't be used. Without it a document works on, but edits made offline live in the page
+   * alone.
+   */
   onProblem(text: string): void;
   /** Another window has deleted the copy. */
   onDeleted(): void;
@@ -138,7 +141,7 @@ export function detectCachedContent(document: Doc): boolean {
 
 export interface CopyContent {
   updates: readonly Uint8Array[];
-  /** What the server has of it, as far as the copy knows. */
+  /** What the server has of the document, as far as the copy knows. */
   known: Snapshot;
 }
 

@@ -21,7 +21,7 @@ export const CONFIRMATION_MS = 1_000;
 /** From the last confirmation until the user reads that all is saved. Between two letters it would only flicker. */
 export const TYPING_PAUSE_MS = 500;
 
-/** With one token: another refusal of the same token says nothing new. */
+/** How often a connection is built anew with one token: another refusal of the same one says nothing new. */
 export const AUTH_REBUILD_LIMIT = 1;
 export const SHUTDOWN_NOTICE_MS = 10_000;
 export const LONG_OFFLINE_MS = 30 * 60_000;

@@ -79,7 +79,7 @@ export class LocalDocument {
     }
   }
 
-  /** While somebody types, each letter is confirmed on its own. */
+  /** Notes soon what the server has. While somebody types, each letter is confirmed on its own. */
   private noteSoon(): void {
     clearTimeout(this.noteTimer);
     this.noteTimer = setTimeout(() => void this.noteOnServer(), CONFIRMED_NOTE_DELAY_MS);

@@ -44,7 +44,7 @@ export function createActivityLog() {
   };
 }
 
-/** One peer a person: of several windows, the one used last. */
+/** The people in a document, one peer each: of several windows, the one used last. */
 export function parseAwarenessStates(
   states: readonly AwarenessState[],
   ownClientId: number,

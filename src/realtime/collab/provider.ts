@@ -268,7 +268,7 @@ export class CollabProvider {
     this.scheduleAuthRebuild();
   }
 
-  /** In a moment, so that everything that asks for it now gets one new connection. */
+  /** Builds the connection anew in a moment, so that everything that asks for it now gets one new one. */
   scheduleAuthRebuild(): void {
     const { credentials } = this;
     if (this.isAuthRebuildScheduled || credentials.isMissing || credentials.isSpent) return;

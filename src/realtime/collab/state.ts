@@ -41,7 +41,7 @@ export interface CollabProviderState {
   forceCloseMessage?: ForceCloseMessage | undefined;
   /** How often in a row the connection was found stuck. */
   watchdogTriggerCount: number;
-  /** Was away for long, and nobody has taken note of it yet. */
+  /** Whether the document was away for long, and nobody has taken note of it yet. */
   longOfflineDetected: boolean;
   /** Changes with the people and their selections; `subscribeAwareness` also tells how they move about. */
   peers: readonly CollabPeer[];

@@ -26,7 +26,7 @@ export const RECENT_EVENT_ID_LIMIT = 5_000;
 /** Remembered, so that one which always comes damaged doesn't end every connection. */
 export const DAMAGED_FRAMES = 20;
 
-/** When the server hints at missed events it tells all windows at once: they spread their answers. */
+/** Over how long windows spread their answers: when the server hints at missed events it tells all of them at once. */
 export const RESUME_HINT_SPREAD_MS = 2_000;
 
 /**
@@ -35,7 +35,7 @@ export const RESUME_HINT_SPREAD_MS = 2_000;
  */
 export const KEPT_PLACE_MS = 60_000;
 
-/** After its first connection a new window needs no longer to hear the topics of what it shows. */
+/** How long after its first connection a new window needs no longer to hear the topics of what it shows. */
 export const LOADING_MS = 5_000;
 
 /** Released events are handed on in slices of this length, so that the window still draws in between. */

@@ -14,7 +14,7 @@ export class EventLedger {
   private readonly recent = new RecentIds(RECENT_EVENT_ID_LIMIT);
   /** Of all topics. From here a connection without topics goes on. */
   newest: string | undefined;
-  /** Where the window stopped when it was last open: there it picks up its topics again. */
+  /** The place where the window stopped when it was last open: there it picks up its topics again. */
   keptPlace: string | undefined;
 
   /** Until the first topic is followed. */

@@ -20,7 +20,7 @@ export class ListenerList {
     if (listeners?.size === 0) this.byKey.delete(key);
   }
 
-  /** One listener's fault is not the next one's. */
+  /** Tells all listeners. One's fault is not the next one's. */
   notify(message: GatewayMessage, key?: string): void {
     const listeners = this.byKey.get(key);
     if (!listeners) return;

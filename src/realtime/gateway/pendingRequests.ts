@@ -19,7 +19,7 @@ export class PendingRequests {
     return this.waiting.size;
   }
 
-  /** One timer covers the whole request, however many fragments it has. */
+  /** Adds a request. One timer covers all of it, however many fragments it has. */
   add(requestId: string, fragmentIds: string[], timeoutMs: number): Promise<GatewayResult> {
     return new Promise((resolve) => {
       const timer = setTimeout(

@@ -7,7 +7,7 @@ const log = createLogger("WsGatewayClient");
 
 /** As whom the client is signed in, and what the server has said about it. */
 export class SignIn {
-  /** As the owner gave it: what a new connection signs in with. */
+  /** The identity as the owner gave it: what a new connection signs in with. */
   given: GatewayAuthContext | undefined;
   /** With what the server has said since. */
   context: GatewayAuthContext | undefined;
@@ -47,7 +47,7 @@ export class SignIn {
     return !isSame(this.given, this.presented);
   }
 
-  /** There is another token than the one that the server was shown. */
+  /** Whether there is another token than the one that the server was shown. */
   get isRenewed(): boolean {
     return this.given !== undefined && this.given.token !== this.presented?.token;
   }

@@ -47,7 +47,10 @@ class TopicSubscription {
   private retries = 0;
   private retryTimer: ReturnType<typeof setTimeout> | undefined;
 
-  /** All of this stays while the topic fails: the client goes on trying, too, and what it brings is not lost. */
+  /**
+   * Begins to hold a topic. All of this stays while that fails: the client goes on trying, too, and what it brings is
+   * not lost.
+   */
   constructor(topic: string, options: TopicSubscriptionOptions) {
     this.topic = topic;
     this.options = options;
@@ -137,7 +140,7 @@ class TopicSubscription {
     this.retryTimer = setTimeout(() => void this.start(), delayMs);
   }
 
-  /** There is a new connection, or the user has joined an organisation: whoever failed starts again. */
+  /** Has a failed topic start again: there is a new connection, or the user has joined an organisation. */
   private wake(): void {
     if (this.phase !== "waiting" && this.phase !== "refused") return;
     this.retries = 0;

@@ -12,7 +12,7 @@ import type { GatewayResult } from "./types.ts";
 const log = createLogger("WsGatewayClient");
 
 interface DesiredTopic {
-  /** Who wants it. It ends with the last of them. */
+  /** Those who want the topic. It ends with the last of them. */
   holders: Set<string>;
   context: GatewayPayload | undefined;
 }
@@ -175,7 +175,7 @@ export class TopicSubscriptions {
     resolve(isCaughtUp ? reply : failure(reply.requestId, error));
   }
 
-  /** Whose topics were refused hears it; the others come again with the next try. */
+  /** Tells those whose topics were refused; the others come again with the next try. */
   private answerRefused(waiters: Waiter[], refusal: Refusal, dropped: string[]): void {
     if (dropped.length === 0) {
       this.isBlocked = true;

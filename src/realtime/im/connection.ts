@@ -63,7 +63,7 @@ export async function reconnectCentrifugo(): Promise<void> {
   client.connect();
 }
 
-/** Until somebody reconnects. */
+/** Ends the connection until somebody reconnects. */
 export function disconnectCentrifugo(): void {
   connection?.client.disconnect();
 }

@@ -14,9 +14,9 @@ import {
 } from "./feishuNodes.ts";
 
 export interface FeishuBrowseState {
-  /** Of each place that was opened, by its node's id. */
+  /** What each opened place holds, by its node's id. */
   children: ById<FeishuBrowseNode[]>;
-  /** By the tokens of their bitables. */
+  /** The tables by the tokens of their bitables. */
   tables: ById<FeishuTable[]>;
   loading: ReadonlySet<string>;
   /** Keys of tables and documents. */

@@ -40,7 +40,7 @@ import { useFeishuImportJobStore } from "./useFeishuImportJobStore.ts";
 import { useRelationScanJobStore } from "./useRelationScanJobStore.ts";
 
 const log = createLogger("FeishuImportDialog");
-/** As long as it takes to read why a scan has failed. */
+/** How long a failure stays: as long as it takes to read why a scan has failed. */
 const FAILURE_STAYS_MS = 1_600;
 
 interface FeishuImportDialogProps {
@@ -375,7 +375,7 @@ function Relations({ preview: { tables, relations }, documents, names }: Relatio
   );
 }
 
-/** What somebody skipped while it was looked through, and what led there. */
+/** What was found without the tables that somebody skipped while it was looked through, and without what led there. */
 function withoutTables(
   { tables, relations }: FeishuRelationPreview,
   excluded: ReadonlySet<string>,

@@ -39,7 +39,7 @@ export function FeishuBrowseTree(props: TreeProps) {
   );
 }
 
-/** With everything below it that is open. */
+/** A node with everything below it that is open. */
 export function TreeNode({ node, depth, ...tree }: TreeProps & { node: BrowsePlace; depth: number }) {
   const { t } = useTranslation("context");
   const { browse, state, expanded, onToggle, isBusy } = tree;

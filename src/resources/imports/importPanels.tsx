@@ -106,7 +106,7 @@ interface ItemRowProps {
   name: string;
   status: FeishuImportItem["status"];
   problem?: string | undefined;
-  /** What can be done with it, or how it stands. */
+  /** What can be done with the thing, or how it stands. */
   action: { label: string; onClick?: () => void; disabled?: boolean };
 }
 

@@ -37,11 +37,11 @@ export interface FeishuImportBatch {
 type FeishuImportJob = Omit<FeishuImportBatch, "id" | "status" | "taskId" | "errorMessage">;
 
 interface FeishuImportJobState {
-  /** In the order in which they were asked for. */
+  /** The batches in the order in which they were asked for. */
   batches: FeishuImportBatch[];
   activeBatchId: string | null;
   taskId: string | null;
-  /** As the server names it. */
+  /** The task's phase as the server names it. */
   taskPhase: string | null;
   items: FeishuImportItem[];
   status: FeishuQueueStatus;
@@ -60,7 +60,7 @@ interface FeishuImportJobState {
 const log = createLogger("FeishuImportJob");
 const POLL_MS = 1_000;
 const SLOW_POLL_MS = 5_000;
-/** So many answers until people are told that it takes long. */
+/** How many answers it takes until people are told that it takes long. */
 const POLL_LIMIT = 600;
 const SUCCESS_STAYS_MS = 2_800;
 
@@ -266,7 +266,7 @@ async function pump(): Promise<void> {
   await pump();
 }
 
-/** Until it has ended, however long that takes; nothing once the panel was dismissed. */
+/** Follows an import until it has ended, however long that takes; nothing once the panel was dismissed. */
 async function follow(
   taskId: string,
   batchId: string,

@@ -11,7 +11,7 @@ export interface RelationScanItem {
 
 export interface RelationScanTask {
   id: string;
-  /** Who started it, such as "feishu". */
+  /** What started the scan, such as "feishu". */
   source: string;
   title: string;
   status: "scanning" | "done" | "error";

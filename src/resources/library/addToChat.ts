@@ -6,7 +6,7 @@ import { takeToChat } from "#src/opening/takeToChat.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { tabOfResource } from "../tabs/resourceTab.ts";
 
-/** It goes with the next message. */
+/** Adds a thing to the conversation: it goes with the next message. */
 export async function addItemToChat(item: ContextItem, tabScopeKey: string): Promise<void> {
   const tab = tabOfResource(item);
   const ref = refOfItem(item);
@@ -26,7 +26,7 @@ export function refOfItem(item: ContextItem): ComposerContextRef | undefined {
   );
 }
 
-/** As the message that carries it knows it. */
+/** A file as the message that carries it knows it. */
 export const fileOfItem = ({ resource_id, title, metadata }: ContextItem) => ({
   file_id: resource_id,
   name: title,

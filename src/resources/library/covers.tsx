@@ -95,7 +95,7 @@ function PdfCover({ item }: { item: ContextItem }) {
   ) : null;
 }
 
-/** What anybody would read from its first lines. */
+/** The kinds of texts whose first lines say what anybody would read. */
 const TEXTS: readonly PreviewKind[] = ["txt", "md", "json", "csv"];
 /** More doesn't fit. */
 const SHOWN_BYTES = 800;
@@ -124,7 +124,7 @@ function DocumentCoverPreview({ item: { title, preview } }: { item: ContextItem 
   );
 }
 
-/** Its first rows: the title, and what stands behind it. */
+/** The first rows of a table: the title, and what stands behind it. */
 function TableCoverPreview({ item }: { item: ContextItem }) {
   const { resource_id, updated_at } = item;
   const { data: table, isError } = useQuery({

@@ -19,7 +19,9 @@ export function useCurrent(entryAt: (at: number) => Entry | undefined) {
   return [placeNow(current, entryAt), set] as const;
 }
 
-/** Of one that has gone, the place where the next one stands by now. */
+/**
+ * The place of the entry that has the keyboard. Of one that has gone, it is the place where the next one stands by now.
+ */
 export function placeNow({ at, id }: Current, entryAt: (at: number) => { id: string } | undefined): number {
   if (id === undefined || entryAt(at)?.id === id) return at;
   for (let step = 1; step <= REACH; step++)

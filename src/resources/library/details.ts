@@ -25,8 +25,8 @@ export function fieldNamesOf({ metadata, preview }: Pick<ContextItem, "metadata"
 }
 
 /**
- * In which of these folders or projects it lies, nothing at the top, and which colleague made it there. What others shared
- * says by whom.
+ * Says in which of these folders or projects a thing lies, nothing at the top, and which colleague made it there. What
+ * others shared says by whom.
  */
 export function resolveResourceLocationLabel(
   item: ContextItem,

@@ -84,7 +84,7 @@ function readEntries(transfer: DataTransfer): MovedEntries | null {
   }
 }
 
-/** What is dragged lies there already, is that very folder, or can't lie there. */
+/** Whether something can't be dropped there: it lies there already, is that very folder, or can't lie there. */
 const isNoPlace = ({ spaceId, collectionId }: FolderTarget) =>
   dragged !== null &&
   (dragged.folders.includes(collectionId ?? "") ||

@@ -30,7 +30,10 @@ export const nameOf = (entry: Entry): string => titleOf(entry) || i18n.t("contex
 export const isOfOthers = (entry: Entry) =>
   entry.kind === "item" && entry.item.owner_id !== accounts().userId();
 
-/** It stays where its owner has it, and lies among the person's own folders for them alone: never in a workspace. */
+/**
+ * Whether somebody else has shared the entry. It stays where its owner has it, and lies among the person's own folders
+ * for them alone: never in a workspace.
+ */
 export const isSharedEntry = (entry: Entry) => entry.kind === "item" && Boolean(entry.item.shared_by);
 
 /** A workspace stands among the folders, but is renamed, moved and deleted as a workspace. */

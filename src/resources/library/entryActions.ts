@@ -89,7 +89,7 @@ export interface EntryIds {
 }
 
 export interface MovedEntries extends EntryIds {
-  /** In which they lie; null for a Drive. What others shared stays where it is for them. */
+  /** The spaces in which the entries lie; null for a Drive. What others shared stays where it is for them. */
   spaces: readonly (string | null)[];
 }
 
@@ -244,7 +244,7 @@ async function inParts(
   return failed;
 }
 
-/** One that is refused keeps none of the others. */
+/** Does something with each folder. One that is refused keeps none of the others. */
 async function eachFolder(ids: readonly string[], work: (id: string) => Promise<unknown>): Promise<Refused> {
   const failed: Refused = [];
   for (const id of ids)

@@ -23,9 +23,9 @@ import { dismissSharedResourcePlacement, isPinned, togglePin } from "./entryActi
 export interface EntryMenuActions {
   tabScopeKey: string;
   onOpen: (entry: Entry) => void;
-  /** Without it names can't be written where the menu opens. */
+  /** Begins to rename an entry. Without it names can't be written where the menu opens. */
   onRename?: (entry: Entry) => void;
-  /** Without it there are no folders to choose from, or they can't go into another one. */
+  /** Moves entries. Without it there are no folders to choose from, or they can't go into another one. */
   onMove?: ((entries: readonly Entry[]) => void) | undefined;
   onTrash: (entries: readonly Entry[]) => void;
 }

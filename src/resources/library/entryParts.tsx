@@ -15,7 +15,7 @@ import { iconOfItem } from "../kinds.ts";
  * the pointer is drawn there alone.
  */
 export interface EntryProps {
-  /** By which the list names the one that has the keyboard. */
+  /** The id by which the list names the entry that has the keyboard. */
   elementId: string;
   at: number;
   entry: Entry;
@@ -97,7 +97,7 @@ export function EntryName({ entry, isChoosing, edit, handlers, isCovered = false
   );
 }
 
-/** In the place of a name, with what `useInlineEdit` gives its field. */
+/** The field in the place of a name, with what `useInlineEdit` gives it. */
 export function NameField(props: ComponentProps<"input">) {
   const { t } = useTranslation("context");
   return (
@@ -136,7 +136,7 @@ export function EntryBox({ entry, at, isChosen, handlers }: EntryProps) {
   );
 }
 
-/** What the right button opens, for whoever looks for a sign of it. */
+/** A button for what the right one of the mouse opens, for whoever looks for a sign of it. */
 export function EntryMenuButton({ entry, at, handlers }: EntryProps) {
   const { t } = useTranslation("context");
   return (

@@ -191,7 +191,7 @@ export function HomeBatchActionBar({
   onCancel,
 }: BatchActionsProps) {
   const { t } = useTranslation("context");
-  /** Where there is little room, its sign says what it does. */
+  /** A button. Where there is little room, its sign says what it does. */
   const button = (label: string, icon: ReactNode, props: ButtonProps) => (
     <Button size="small" icon={icon} title={label} {...props}>
       <span className="@max-2xl/bar:sr-only">{label}</span>

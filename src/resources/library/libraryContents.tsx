@@ -164,7 +164,7 @@ export function LibraryContents(props: LibraryContentsProps) {
     choice.end();
     void batchDeleteResources(entries);
   };
-  /** What is meant when somebody acts on one of several that are chosen. */
+  /** The entries that are meant when somebody acts on one of several that are chosen. */
   const meant = (entry: Entry) => (chosen.has(entry.id) ? [...chosen.values()] : [entry]);
   const moveFrom = (entries: readonly Entry[], { x, y }: { x: number; y: number }) =>
     setMoving({ entries, x, y });
@@ -441,7 +441,7 @@ export function LibraryContents(props: LibraryContentsProps) {
   );
 }
 
-/** What of a workspace lies on this computer stands before what the server lists. */
+/** The rows of what lies on this computer for a workspace, before what the server lists. */
 function LocalItemRows({ spaceId, tabScopeKey }: { spaceId: string; tabScopeKey: string }) {
   const place = useMemo(() => ({ spaceId, tabScopeKey }), [spaceId, tabScopeKey]);
   return (

@@ -17,7 +17,7 @@ export const ROW_HEIGHT = 36;
 export interface LibraryRowProps extends EntryProps {
   /** Of the library's top. */
   top: FolderTarget;
-  /** In which folder it lies, or who shared it. */
+  /** The name of the folder in which the thing lies, or of who shared it. */
   placeLabel: string;
   /** Chosen rows that touch look like one piece. */
   isChosenAbove: boolean;
@@ -113,7 +113,7 @@ function Row(props: RowProps) {
   );
 }
 
-/** In the place of a row that is on its way. */
+/** Stands in the place of a row that is on its way. */
 export function WaitingRow() {
   return (
     <div aria-hidden style={{ height: ROW_HEIGHT }} className={COLUMNS}>

@@ -20,7 +20,7 @@ export interface Listing {
 
 export const PAGE_SIZE = 100;
 
-/** One page of it; the first one is 1. */
+/** Loads one page of a list; the first one is 1. */
 export function listContextItems(listing: Listing, page: number) {
   const { organizationId, spaceId } = listing.place;
   if (listing.words) return search(listing);

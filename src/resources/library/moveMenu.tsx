@@ -8,7 +8,7 @@ export interface MoveToCollectionMenuProps {
   folders: readonly ResourceCollection[];
   /** What the top of the library is called. */
   rootLabel: string;
-  /** Where it lies already. */
+  /** The folder where the thing lies already. */
   currentId: string | null;
   /** False for a folder that is itself moved: neither it nor anything in it is offered. */
   canSelect: (folder: ResourceCollection) => boolean;

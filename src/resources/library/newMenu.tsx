@@ -111,7 +111,7 @@ const FileChoice = ({ inputRef, isFolder = false, accept, onChoose }: FileChoice
 
 interface CreationPlace {
   spaceId: string | null;
-  /** Where it stands once it is made: in a folder, or below a page. */
+  /** Where the new thing stands once it is made: in a folder, or below a page. */
   put: Pick<UpdateItemRequest, "collection_id" | "parent_id">;
   types?: readonly string[];
 }

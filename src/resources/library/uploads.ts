@@ -126,7 +126,10 @@ async function run(upload: Upload): Promise<void> {
   startNext();
 }
 
-/** Where there is no room for one, there is none for the others that wait, and where one may not go, no other may. */
+/**
+ * Ends an upload that failed. Where there is no room for one, there is none for the others that wait, and where one may
+ * not go, no other may.
+ */
 function fail(id: string, target: FolderTarget, error: unknown): void {
   log.warn("a file was not uploaded:", error);
   const isFull = error instanceof StorageQuotaExceededError || error instanceof BillingBlockedError;

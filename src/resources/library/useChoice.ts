@@ -4,7 +4,7 @@ import type { Entry } from "./entries.ts";
 type Chosen = ReadonlyMap<string, Entry>;
 const NOTHING: Chosen = new Map();
 
-/** What the person has ticked, for doing something with all of it. */
+/** The entries that the person has ticked, for doing something with all of them. */
 export function useChoice() {
   const [chosen, setChosen] = useState(NOTHING);
   const [isChoosing, setChoosing] = useState(false);
@@ -17,7 +17,7 @@ export function useChoice() {
   return {
     chosen,
     isChoosing,
-    /** From which entry Shift reaches to another one. */
+    /** Notes the entry from which Shift reaches to another one. */
     noteAnchor(at: number) {
       anchor.current = at;
     },

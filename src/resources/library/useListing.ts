@@ -42,7 +42,7 @@ export function useListing(listing: Listing, isHeld: boolean) {
   return {
     /** The folders of the whole place. */
     all,
-    /** By their ids, with those of the projects. */
+    /** The names of folders and projects, by their ids. */
     names,
     readFolders,
     /** From the top to the folder that is open; nothing when that has gone. */

@@ -10,7 +10,7 @@ import { resolveSpaceWorkingDir } from "#src/spaces/useSpaceStore.ts";
 import { SITE_TEMPLATES } from "./siteTemplates.ts";
 import { useCreateSiteDialogStore } from "./useCreateSiteDialogStore.ts";
 
-/** In a workspace's folder, where agents and other programs work on them, too. */
+/** The folder for sites in that of a workspace, where agents and other programs work on them, too. */
 const SITES_FOLDER = "sites";
 const FORM = { encoding: "utf-8", lineEnd: "\n", hasBom: false } as const;
 const MOST_NAMES = 100;

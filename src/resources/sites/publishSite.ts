@@ -46,7 +46,9 @@ export async function publishSite({ id, organization_id }: SiteRecord, root: str
   return apiService.call(SITE.PUBLISH(id), { body: { files: uploaded } });
 }
 
-/** Without what is hidden, and what holds keys or passwords by its name. */
+/**
+ * The paths of a site's files that are published: without what is hidden, and what holds keys or passwords by its name.
+ */
 export const publishedPaths = (paths: readonly string[]): string[] =>
   paths.filter(
     (path) =>

@@ -3,7 +3,7 @@ import { registerStoreReset } from "#src/services/resets.ts";
 
 export interface NewSite {
   name: string;
-  /** One of `SITE_TEMPLATES`. */
+  /** The name of the site's template, one of `SITE_TEMPLATES`. */
   template: string;
 }
 

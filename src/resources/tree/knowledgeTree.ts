@@ -76,7 +76,7 @@ export function reorderSiblingIds(
   return others.toSpliced(position === "before" ? at : at + 1, 0, draggedId);
 }
 
-/** As lists know it. The tree holds only what its person owns. */
+/** A page as lists know it. The tree holds only what its person owns. */
 export function treeNodeToContextItem(node: KnowledgeTreeNode, organization_id: string): ContextItem {
   return {
     id: node.context_item_id,

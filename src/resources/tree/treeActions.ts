@@ -8,7 +8,7 @@ import { tellLists } from "../serverChanges.ts";
 
 interface Moved {
   items: readonly string[];
-  /** In which they lie. */
+  /** The spaces in which the pages lie. */
   spaces: readonly (string | null)[];
 }
 

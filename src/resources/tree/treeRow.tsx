@@ -17,13 +17,13 @@ interface KnowledgeTreeRowProps extends Pick<
   row: TreeRow;
   entry: Entry;
   isOpen: boolean;
-  /** It has the keyboard. */
+  /** Whether the row has the keyboard. */
   isCurrent: boolean;
   /** The tab in sight shows it. */
   isActive: boolean;
   /** What letting go here would do. */
   zone: DropZone | undefined;
-  /** While its name is being written. */
+  /** The field for the page's name, while that is being written. */
   nameField: ComponentProps<"input"> | undefined;
   onToggle: () => void;
   onOpen: () => void;

@@ -92,7 +92,7 @@ export function findSection(
   );
 }
 
-/** What this Norvane is stands last, as people are used to. */
+/** All sections of the settings. What this Norvane is stands last, as people are used to. */
 export const allSections = () =>
   [...OWN_SECTIONS, ...settingsSections()].toSorted(
     (one, other) => Number(one.section === "about") - Number(other.section === "about"),

@@ -115,7 +115,7 @@ function checkNickname(nickname: string, t: TFunction<"profile">): string | unde
   return nickname.trim().length > MAX_NICKNAME ? t("validation.nicknameLength") : undefined;
 }
 
-/** One from before these rules stays as it is until somebody changes it. */
+/** Checks a user name. One from before these rules stays as it is until somebody changes it. */
 function checkUsername(username: string, current: string, t: TFunction<"profile">): string | undefined {
   if (username === current) return undefined;
   if (username.length < 3 || username.length > 20) return t("validation.usernameLength");

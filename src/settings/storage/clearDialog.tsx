@@ -13,11 +13,11 @@ export interface Clearing {
   confirmation: Exclude<Confirmation, "none">;
   /** Left out where nobody knows before. */
   willFree?: number;
-  /** What is lost, each in one sentence. */
+  /** What is lost, each thing in one sentence. */
   warnings: readonly string[];
   /** What changes besides. */
   note?: string | undefined;
-  /** It was written or set up by the person, and comes back by nothing. */
+  /** Whether the data was written or set up by the person, and comes back by nothing. */
   isData: boolean;
   /** Takes it out in a file before. */
   save?: () => void;

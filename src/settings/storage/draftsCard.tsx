@@ -27,7 +27,7 @@ interface DraftsCardProps {
   onCleared: () => Promise<void>;
 }
 
-/** All of them in one file. */
+/** The name of the entry that stands for all drafts in one file. */
 const ALL_DRAFTS = "drafts:aggregated";
 
 registerInputDraftsBucket();
@@ -160,7 +160,7 @@ const BUCKET_TEXTS: Partial<Record<string, BucketTexts>> = {
   },
 };
 
-/** Those in which there is something. */
+/** Measures the buckets, and leaves out those in which there is nothing. */
 async function measureBuckets() {
   const all = listBuckets().map(async (bucket) => ({ bucket, ...(await getBucketSize(bucket.id)) }));
   const measured = await Promise.allSettled(all);

@@ -7,7 +7,7 @@ export interface StorageRowProps {
   name: string;
   description?: string | undefined;
   bytes: number;
-  /** What a press on its button does; it waits for that. */
+  /** What a press on the row's button does, which waits for that. */
   action?: { label: string; run: () => unknown } | undefined;
   /** Before the size. */
   children?: ReactNode;

@@ -23,7 +23,7 @@ export function useHostRows(
       throw error;
     }
   }
-  /** It comes back by itself, or nobody misses it. */
+  /** A bucket that is cleared without a question: it comes back by itself, or nobody misses it. */
   const atOnce = (bucket: ClearableBucket) => ({
     label: t("actions.clear", "清理"),
     run: () => clear(bucket).catch(() => undefined),

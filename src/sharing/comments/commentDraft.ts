@@ -7,19 +7,19 @@ export interface CommentDraft {
   segments: readonly CommentSegment[];
   replyTo: CommentRecord | null;
   images?: readonly CommentAttachment[];
-  /** Of the attempt to send exactly this; nobody knows whether it has arrived. */
+  /** The id of the attempt to send exactly this; nobody knows whether it has arrived. */
   requestId?: string;
 }
 
 export const NO_DRAFT: CommentDraft = { segments: [], replyTo: null };
 
-/** There is something to send. */
+/** Whether there is something to send. */
 export const canSubmitCommentComposer = ({ segments, images = [] }: CommentDraft) =>
   textOf(segments).trim() !== "" || images.length > 0;
 
 const drafts = keptDrafts<CommentDraft>("comment");
 
-/** What somebody writes there, letter by letter, also in another window. */
+/** Keeps what somebody writes in a comment, letter by letter, also in another window. */
 export function useCommentDraft(key: string, initial = NO_DRAFT) {
   const [draft, setDraft] = useState(() => drafts.read(key) ?? initial);
   /** Several pictures may arrive before it is drawn again. */

@@ -17,7 +17,7 @@ import type { ShowUser } from "./userCard.tsx";
 
 export interface CommentEntryProps {
   comment: CommentRecord;
-  /** What it answers, where that doesn't stand right above. */
+  /** The comment that this one answers, where that doesn't stand right above. */
   answered: CommentRecord["reply_to"];
   people: readonly MentionCandidate[];
   files?: CommentFiles | undefined;
@@ -27,7 +27,7 @@ export interface CommentEntryProps {
   onReply: (() => void) | undefined;
   onDelete: (() => void) | undefined;
   onEdit?: (() => void) | undefined;
-  /** In the place of its words. */
+  /** The editor that stands in the place of the comment's words. */
   editor?: ReactNode;
   onShowUser: ShowUser;
 }
@@ -143,7 +143,7 @@ export function CommentEntry(props: CommentEntryProps) {
   );
 }
 
-/** In whose name it wrote, and in which run. */
+/** Says in whose name an agent wrote a comment, and in which run. */
 function AgentBadge({ comment }: { comment: CommentRecord }) {
   const { t } = useTranslation("record");
   const name = t("collab:presence.agent", "Agent");

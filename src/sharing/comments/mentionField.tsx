@@ -18,14 +18,14 @@ export interface MentionFieldProps {
   candidates: readonly MentionCandidate[];
   onMentionQuery?: ((query: string) => void) | undefined;
   placeholder: string;
-  /** What stands in it is on its way, and stays as it is. */
+  /** Whether what stands in the field is on its way, and stays as it is. */
   isBusy: boolean;
   /** Enter; with Shift it begins a new line. */
   onEnter: () => void;
   onShowUser: ShowUser;
   /** Pasted or dropped ones; left out where comments take none. */
   onFiles?: ((files: readonly File[]) => void) | undefined;
-  /** As low as other fields, as long as there is one line. */
+  /** Whether the field is as low as others, as long as there is one line. */
   isLow?: boolean;
 }
 

@@ -6,7 +6,7 @@ import { bodyParts } from "./bodyParts.ts";
 /** What stands in the field: words, and people who are mentioned between them. */
 export type CommentSegment = { text: string } | { candidate: MentionCandidate };
 
-/** As the field shows it: a mention is its "@" and the name. */
+/** A text as its field shows it: a mention is its "@" and the name. */
 export const textOf = (segments: readonly CommentSegment[]): string => segments.map(wordsOf).join("");
 
 /** What somebody has written before, to be changed. */

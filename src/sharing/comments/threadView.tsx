@@ -12,7 +12,7 @@ export interface ThreadViewProps {
   isReadOnly: boolean;
   highlightedId: string | null;
   deletingIds: ReadonlySet<string> | undefined;
-  /** It is being resolved or opened again. */
+  /** Whether the thread is being resolved or opened again. */
   isBusy: boolean;
   onReply: (comment: CommentRecord) => void;
   onDelete: ((comment: CommentRecord) => void) | undefined;
@@ -21,7 +21,7 @@ export interface ThreadViewProps {
   onShowUser: ShowUser;
 }
 
-/** What began it, and the answers below. */
+/** A thread: the comment that began it, and the answers below. */
 export function ThreadView(props: ThreadViewProps) {
   const { thread, people, isReadOnly, highlightedId, deletingIds, onReply, onDelete, onShowUser } = props;
   const { comments } = thread;

@@ -5,7 +5,10 @@ export interface CommentThread {
   comments: CommentRecord[];
 }
 
-/** In the order in which they began, as far as that is known: a long thread's first comments may still be on the server. */
+/**
+ * Threads in the order in which they began, as far as that is known: a long one's first comments may still be on the
+ * server.
+ */
 export function threadsOf(comments: readonly CommentRecord[]): CommentThread[] {
   const threads = new Map<string, CommentThread>();
   for (const comment of comments) {

@@ -19,7 +19,7 @@ interface CollaboratorsSectionProps extends Omit<SharedResource, "resourceTitle"
   access: ReturnType<typeof useCollaborators>;
 }
 
-/** With whom it is shared by name. */
+/** The people with whom the resource is shared by name. */
 export function CollaboratorsSection(props: CollaboratorsSectionProps) {
   const { t } = useTranslation("common");
   const { resourceType, organizationId, canManage, access } = props;

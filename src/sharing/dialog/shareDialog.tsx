@@ -22,7 +22,7 @@ export interface SharedResource {
   resourceId: string;
   resourceTitle: string;
   organizationId: string;
-  /** Only managers change who may see it. */
+  /** Whether this person manages the resource: only managers change who may see it. */
   canManage: boolean;
 }
 

@@ -5,7 +5,7 @@ import { copyText } from "#src/ui/copy.tsx";
 export const needsKeys = ({ primary_env, requires }: SkillRecord): boolean =>
   Boolean(primary_env || requires?.env?.length);
 
-/** By which its author installs the programs that it needs. */
+/** The command by which a skill's author installs the programs that it needs. */
 export const installCommandOf = ({ install = [] }: SkillRecord): string | undefined =>
   install.find((step): step is string => typeof step === "string");
 

@@ -124,7 +124,9 @@ export async function changeSkillCategory(
 /** What becomes of changes that were made here, when another version takes their place. */
 export type ChangesResolution = "keep_local" | "accept_new" | "fork_as_copy";
 
-/** From now on the person's agents work with this version. "conflict" while nobody has said what becomes of changes. */
+/**
+ * Has the person's agents work with this version from now on. "conflict" while nobody has said what becomes of changes.
+ */
 export async function takeVersion(
   skill: SkillRecord,
   versionSeq: number,

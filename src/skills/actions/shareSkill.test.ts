@@ -14,7 +14,7 @@ const skill: SkillRecord = {
   visibility: "private",
 };
 
-/** What the server has, and how it answers next: "lost" does the work all the same. */
+/** The skills that the server has, and how it answers next: "lost" does the work all the same. */
 let stored: SkillRecord[];
 let answers: { create?: "lost" | "refused"; publish?: "lost" | "refused"; delete?: "refused" };
 let requests: string[];

@@ -144,7 +144,7 @@ export default function AgentSkillsCard({ agent }: AgentCardProps) {
   );
 }
 
-/** One that no list has, as that of another workspace's folder. */
+/** The record of a skill that no list has, as one of another workspace's folder. */
 const recordOf = ({
   skill_canonical_key,
   skill_id,

@@ -13,7 +13,7 @@ interface CarriedSkillRowProps {
   link: CarriedSkill;
   skill: SkillRecord;
   userId: string | undefined;
-  /** What it needs from the person. */
+  /** What the skill needs from the person. */
   notice: string | undefined;
   onOpen: (() => void) | undefined;
   agent: Agent;

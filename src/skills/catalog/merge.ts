@@ -5,7 +5,7 @@ import { getSkillOriginGroup } from "./origins.ts";
 import { getSkillDisplayName, isBuiltInSkill, isLocalSkill, skillKeyOf } from "./records.ts";
 
 export interface SkillCatalogParts {
-  /** What lies on this computer. */
+  /** The skills that lie on this computer. */
   device: readonly SkillRecord[];
   visible: VisibleSkills;
   /** Of the agent that is looked at; nothing while nobody knows. */
@@ -50,7 +50,10 @@ interface Finding {
   carried?: CarriedSkill | undefined;
 }
 
-/** One that stands in a working folder is on only in the very text that the person has switched on. */
+/**
+ * The record of a skill that stands in a working folder: it is on only in the very text that the person has switched
+ * on.
+ */
 function workspaceSkillToRecord(
   entry: WorkspaceSkill,
   { spaceId, spaceName, carried }: Finding,

@@ -123,7 +123,7 @@ export function useSkillsQuery(spaceId: string | null, agentId: string | null): 
   };
 }
 
-/** Those with files that differ here from every version, by their keys. */
+/** The skills with files that differ here from every version, by their keys. */
 export function useSkillLocalChanges(organizationId: string, skills: readonly SkillRecord[]): Set<string> {
   const skillKeys = skills.map(skillKeyOf).filter((key) => key.startsWith("user:"));
   const { data = [] } = useQuery({
@@ -153,7 +153,7 @@ export const useSkillConfigsQuery = (organizationId: string | null) =>
     enabled: organizationId !== null,
   });
 
-/** Its SKILL.md; one that others have published is read as they did, whatever lies here. */
+/** A skill's SKILL.md; one that others have published is read as they did, whatever lies here. */
 export const useSkillContentQuery = (organizationId: string, skill: SkillRecord) =>
   useQuery({
     queryKey: skillQueryKeys.content(organizationId, skillKeyOf(skill)),

@@ -13,7 +13,7 @@ export function normalizeSkillSource({ source, skill_key = "" }: SkillRecord): S
   return SOURCES.includes(named) ? (named as SkillSource) : "user";
 }
 
-/** What every list shows. */
+/** A skill's name as every list shows it. */
 export function getSkillDisplayName(skill: Pick<SkillRecord, "display_name" | "name" | "skill_key">): string {
   const { display_name, name, skill_key = "" } = skill;
   return display_name?.trim() || name?.trim() || humanizeSkillName(skillKeyToLocalSlug(skill_key));
@@ -67,7 +67,7 @@ export function getSkillActionFlags(
   userId: string | null | undefined,
   /** Somebody alone has nobody to share with. */
   isSharingBlocked = false,
-  /** They take out what others have shared with the organisation, too. */
+  /** Whether the person runs the organisation: then they take out what others have shared with it, too. */
   runsOrganization = false,
 ): SkillActionFlags {
   const kind = getSkillDetailKind(skill, userId);

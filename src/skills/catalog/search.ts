@@ -2,7 +2,7 @@ import type { SkillRecord } from "#protocol/api/skills.ts";
 import { getSkillDisplayName } from "./records.ts";
 import { baseSlugOf } from "./snapshots.ts";
 
-/** By what people call it in a conversation: "/weekly-report". */
+/** The name by which people call a skill in a conversation: "/weekly-report". */
 export const getSkillCommand = (skill: SkillRecord): string => `/${baseSlugOf(skill)}`;
 
 /** What is looked for where somebody types the name of a command. */

@@ -20,7 +20,7 @@ interface SkillSwitch {
   organizationId: string;
   skill: SkillRecord;
   isOn: boolean;
-  /** Only for this agent; without one for all that carry the skill. */
+  /** The agent for which alone the skill is switched; without one for all that carry it. */
   agentId?: string | null;
 }
 

@@ -114,7 +114,7 @@ export function SkillSheet({
   );
 }
 
-/** What keeps agents from working with it, and what helps. */
+/** Says what keeps agents from working with a skill, and what helps. */
 function Hindrance({
   skill,
   status,

@@ -13,9 +13,9 @@ import { useSkillContentQuery } from "../catalog/queries.ts";
 interface SkillTextProps {
   skill: SkillRecord;
   organizationId: string;
-  /** Where it says nothing. */
+  /** What shows where the skill says nothing. */
   empty?: ReactNode;
-  /** Its name stands above it. */
+  /** Whether the skill's name stands above already. */
   withoutTitle?: boolean;
 }
 

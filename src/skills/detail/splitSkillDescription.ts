@@ -2,9 +2,9 @@ const USE =
   /(?<=^|[。.!?]\s*)(?:用户|user|when)(?:(?![。.!?]).)*?(?:时(?:使用|激活|调用)|when (?:to )?(?:use|activate))/i;
 
 export interface SkillUse {
-  /** What it does. */
+  /** What the skill does. */
   capability: string;
-  /** When an agent takes it. */
+  /** When an agent takes the skill. */
   trigger: string | null;
 }
 

@@ -37,7 +37,7 @@ const EXPERTS = [
   { id: "why-explorer", category: "explore", emoji: "🔭" },
 ] as const satisfies readonly Pick<ExpertEntry, "id" | "category" | "emoji">[];
 
-/** Those with a skill, in the person's language now, or in another one. */
+/** The experts with a skill, in the person's language now, or in another one. */
 export const expertCatalog = (lng?: string): ExpertEntry[] =>
   EXPERTS.map((expert) => {
     const { id } = expert;

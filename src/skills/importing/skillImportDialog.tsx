@@ -335,7 +335,7 @@ function TakenRow({ skill, isChosen, onChoose }: TakenRowProps) {
 
 const MOST_PLACES = 6;
 
-/** One line for each kind, with where it was found. */
+/** Doubts by their kind: one line for each, with where it was found. */
 function groupDoubts(doubts: readonly SkillDoubt[]) {
   return [...Map.groupBy(doubts, ({ kind }) => kind)].map(([kind, found]) => {
     const all = [...new Set(found.map(({ detail, path }) => detail ?? path ?? "").filter(Boolean))];

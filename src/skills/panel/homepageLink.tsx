@@ -2,7 +2,7 @@ import { ExternalLink } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { openOutside } from "#src/ui/linkContext.ts";
 
-/** Where its author tells more of a skill. */
+/** A link to where a skill's author tells more of it. */
 export function HomepageLink({ address }: { address: string }) {
   const { t } = useTranslation("context");
   const label = t("skills.homepage", "主页");

@@ -20,7 +20,9 @@ interface SkillMarketProps {
   search: string;
   /** Leaves out those of other categories. */
   chosenFrom: (published: readonly SkillRecord[]) => readonly SkillRecord[];
-  /** Those that there are for the person. What a colleague has published is there, and theirs once they take it. */
+  /**
+   * The skills that there are for the person. What a colleague has published is there, and theirs once they take it.
+   */
   skills: readonly SkillRecord[];
   onOpen: (skillKey: string) => void;
 }

@@ -14,7 +14,7 @@ interface SkillRowProps {
   isDimmed?: boolean;
   /** After the name: from whom it comes, which version. */
   badges?: ReactNode;
-  /** What it needs from the person, in place of the description. */
+  /** What the skill needs from the person, in place of the description. */
   notice?: ReactNode;
   onOpen: () => void;
   entries?: readonly MenuEntry[];
@@ -53,7 +53,7 @@ export function SkillRow({ skill, isDimmed, badges, notice, onOpen, entries = []
   );
 }
 
-/** Without entries there is no button. */
+/** The menu of a skill's row. Without entries there is no button. */
 export function SkillRowActionsMenu({ name, entries }: { name: string; entries: readonly MenuEntry[] }) {
   const { t } = useTranslation("context");
   if (!entries.some((entry) => typeof entry === "object")) return null;

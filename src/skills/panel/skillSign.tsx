@@ -38,7 +38,7 @@ const OF_BUILT_IN: Readonly<Record<string, LucideIcon>> = {
   "writing-skills": Blocks,
 };
 
-/** What people gave their skill, or the sign of its category. The name stands beside it. */
+/** The sign that people gave their skill, or that of its category. The name stands beside it. */
 export function SkillSign({ skill, className }: { skill: SkillRecord; className?: string }) {
   const group = getSkillCategoryGroup(skill.category);
   const isBuiltIn = isBuiltInSkill(skill);

@@ -17,7 +17,7 @@ interface SkillSourceTabsProps {
   onChoose: (group: SkillOriginFilter) => void;
 }
 
-/** By whom skills come. */
+/** Tabs for skills by who made them. */
 export function SkillSourceTabs({ groups, active, counts, onChoose }: SkillSourceTabsProps) {
   const { t } = useTranslation("context");
   return (

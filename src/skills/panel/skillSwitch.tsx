@@ -15,7 +15,7 @@ interface SkillSwitchProps {
   agentId: string | null;
   isOn: boolean;
   disabled?: boolean;
-  /** Where something else than the skill stands beside it. */
+  /** The switch's name, where something else than the skill stands beside it. */
   label?: string;
 }
 

@@ -17,7 +17,9 @@ const BUILT_IN = {
   tables: ["tableBuild", "tableImport", "tableAnalyze", "tableModel"],
 } as const;
 
-/** What an author has written is taken as it comes: whatever can't be used is left out. */
+/**
+ * The ready-made tasks of a skill. What an author has written is taken as it comes: whatever can't be used is left out.
+ */
 export function collectQuickUsePresets(skill: SkillRecord): QuickUseDescriptor[] {
   const { slug = "" } = skill;
   if (normalizeSkillSource(skill) === "platform" && slug === "norvane-widget")

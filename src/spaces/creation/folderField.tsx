@@ -22,7 +22,7 @@ interface FolderFieldProps {
   onError(message: string): void;
 }
 
-/** What fits into the field beside its button. */
+/** How many characters of a path fit into the field beside its button. */
 const PATH_LENGTH = 42;
 
 /** The folder of this device in which a new workspace works. */

@@ -10,7 +10,7 @@ export interface ResourceEvent {
   space_id: string;
   organization_id: string | null;
   title?: string;
-  /** Who did it. */
+  /** The person who changed the resource. */
   user_id?: string;
   status?: string;
   preview?: string;

@@ -13,7 +13,7 @@ const MAX_FILE_BYTES = 50 * 1024 * 1024;
 
 const log = createLogger("TerminalSession");
 
-/** What was copied, as the event of the browser's own key brings it. */
+/** Pastes what was copied, as the event of the browser's own key brings it. */
 export function pasteFrom(sessionId: string, data: DataTransfer): Promise<void> {
   const text = data.getData("text/plain");
   if (text) return pasteToTerminal(sessionId, text);

@@ -85,7 +85,10 @@ export function registerTerminalTabs(): void {
       useTerminalSplitLayoutStore.getState().removeLayout(id);
       endTerminals(all);
     },
-    /** It begins anew, in its old folder; one that was only offered to the person still is. */
+    /**
+     * Prepares a terminal that is opened again. It begins anew, in its old folder; one that was only offered to the
+     * person still is.
+     */
     beforeReopen({ id, title, meta = {} }, tabScopeKey) {
       if (!begun.has(id) && !isAgentSessionId(id)) return;
       const spaceId = resolveTabScopeSpaceId(tabScopeKey) ?? undefined;

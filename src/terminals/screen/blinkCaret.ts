@@ -1,7 +1,7 @@
 import type { Terminal } from "@xterm/xterm";
 
 const HALF_MS = 500;
-/** After the last change it rests. */
+/** After how many half blinks the caret rests. */
 const HALVES = 20;
 
 /**

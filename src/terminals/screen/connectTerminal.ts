@@ -5,7 +5,10 @@ import { norvane } from "#src/bridge/host.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 
-/** After each the screen reads the clock, and lets a frame pass once it has drawn for 12 ms. */
+/**
+ * How long a piece of output is. After each the screen reads the clock, and lets a frame pass once it has drawn for 12
+ * ms.
+ */
 const PIECE_LENGTH = 4 * 1024;
 /** The host hears of what was drawn in steps: it only needs to know roughly. */
 const TOLD_LENGTH = 16 * 1024;

@@ -2,7 +2,7 @@ import type { IMarker, Terminal } from "@xterm/xterm";
 
 /** Programs print in pieces. */
 const PAUSE_MS = 300;
-/** Of a flood its end is enough. */
+/** How many lines of a flood are read out: its end is enough. */
 const MOST_LINES = 20;
 /** Tab completes the line, the arrows bring back earlier ones. */
 const CHANGE_LINE = ["\t", "\x1B[A", "\x1B[B", "\x1BOA", "\x1BOB"];
@@ -12,7 +12,7 @@ const CHANGE_LINE = ["\t", "\x1B[A", "\x1B[B", "\x1BOA", "\x1BOB"];
  * the line that a key has brought back. What the person types isn't repeated.
  */
 export function followOutput(terminal: Terminal, tell: (words: string, isCut: boolean) => void): () => void {
-  /** What stands there at first has been said long ago. */
+  /** The place up to which all was read out. What stands there at first has been said long ago. */
   let told: IMarker | undefined;
   /** Of the line with the caret. */
   let typed: "nothing" | "words" | "command" | "change" = "nothing";

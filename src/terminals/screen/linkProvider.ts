@@ -1,6 +1,6 @@
 import type { IBufferLine, ILinkProvider, Terminal } from "@xterm/xterm";
 
-/** What ends a sentence or stands around an address doesn't belong to it. */
+/** Finds addresses. What ends a sentence or stands around one doesn't belong to it. */
 const ADDRESS = /https?:\/\/[^\s"'<>`\p{Cc}]*[^\s"'<>`\p{Cc}.,:;!?)\]}]/gu;
 /** An address goes on over this many lines at most. */
 const MOST_LINES = 20;

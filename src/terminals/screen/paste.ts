@@ -48,7 +48,7 @@ async function writePasteSegments(sessionId: string, segments: readonly string[]
   }
 }
 
-/** As the person's shell reads it. */
+/** Quotes a path as the person's shell reads it. */
 export function quoteShellPath(path: string, isWindows = norvane()?.getPlatform?.() === "win32"): string {
   if (/^[\w@%+=:,./-]+$/.test(path)) return path;
   if (isWindows) return `'${path.replaceAll("'", "''")}'`;

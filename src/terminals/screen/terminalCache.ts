@@ -19,7 +19,7 @@ export interface TerminalCacheEntry {
   element: HTMLElement;
   connection: TerminalConnection;
   cleanup: Unsubscribe[];
-  /** There is something new since the last snapshot. */
+  /** Whether there is something new since the last snapshot. */
   dirtyForSnapshot: boolean;
   lastOutputAt: number;
   createdAt: number;

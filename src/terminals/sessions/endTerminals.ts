@@ -25,7 +25,7 @@ export function endTerminals(sessionIds: readonly string[]): void {
   }
 }
 
-/** They end with the conversation or workspace in which they were opened, and their screens with the account. */
+/** Ends terminals with the conversation or workspace in which they were opened, and their screens with the account. */
 export function endWithTheirPlace(): void {
   onScopeCleared((scopeKey) => {
     endWhere(({ spaceId }) => spaceId === scopeKey);

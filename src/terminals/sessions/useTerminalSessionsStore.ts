@@ -9,7 +9,7 @@ import { keepForOwner } from "./keepForOwner.ts";
 import { readSessions, type SessionsBySpace, type TerminalSessionEntry } from "./readSessions.ts";
 
 interface TerminalSessionsState {
-  /** By the scope of their tabs, in the order in which they were opened. */
+  /** The terminals by the scope of their tabs, in the order in which they were opened. */
   sessionsBySpace: SessionsBySpace;
   addSpaceSession(
     scopeKey: string,
@@ -138,6 +138,6 @@ keepForOwner(PERSIST_KEYS.terminalSessions, useTerminalSessionsStore, ({ session
 }));
 onScopeMoved((from, to) => useTerminalSessionsStore.getState().rehomeScopeSessions(from, to));
 
-/** Of the entry that has the id, wherever it is filed. */
+/** The terminal that has this id, wherever it is filed. */
 export const useTerminalSession = (id: string) =>
   useTerminalSessionsStore((state) => state.getSessionEntry(id)?.session);

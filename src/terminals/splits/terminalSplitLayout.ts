@@ -5,7 +5,7 @@ import { keepParts, readSplit, splitKeys, type SplitNode } from "#src/shell/spli
 export interface TerminalSplitLayout {
   /** The scope of the tab, under which their sessions are filed. */
   spaceId: string;
-  /** Its keys are those of `panes`. */
+  /** How the panes lie beside each other. The keys are those of `panes`. */
   layout: SplitNode;
   panes: Readonly<Record<string, TerminalPane>>;
   /** Where commands go that name no pane. */

@@ -37,7 +37,7 @@ export interface CalendarMonthProps {
   portalContainer?: HTMLElement | null;
   /** Days before it can't be chosen. */
   earliest?: Date;
-  /** Where the wall clock hangs in another zone than this machine stands in. */
+  /** Today's date, where the wall clock hangs in another zone than this machine stands in. */
   today?: Date;
 }
 

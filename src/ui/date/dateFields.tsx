@@ -16,7 +16,7 @@ interface DateFieldProps {
   className: string | undefined;
   /** Whether the calendar shows. */
   isOpen: boolean;
-  /** In which it does. */
+  /** The element in which the field's calendar opens. */
   popover: RefObject<HTMLElement | null>;
 }
 

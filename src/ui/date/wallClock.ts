@@ -10,7 +10,7 @@ export type WallClock = TZDate;
 const DAY_MS = 86_400_000;
 const MINUTE_MS = 60_000;
 
-/** What the wall in this zone shows at a moment. */
+/** The wall clock of this zone at a moment. */
 export function wallClockAt(instant: Date | number, timeZone: string): WallClock {
   return new TZDate(+instant + offsetMs(timeZone, +instant), "UTC");
 }

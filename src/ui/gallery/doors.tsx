@@ -3,7 +3,7 @@ import { Input } from "../input.tsx";
 
 interface Offer {
   name: string;
-  /** Its comment. */
+  /** The comment of the offer in its source. */
   purpose: string;
 }
 

@@ -5,7 +5,7 @@ import type { LinkRecord } from "./recordRow.tsx";
 
 interface RecordPage {
   records: readonly LinkRecord[];
-  /** Of all pages of this search. */
+  /** The number of records on all pages of this search. */
   total: number;
 }
 

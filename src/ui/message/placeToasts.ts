@@ -10,7 +10,7 @@ export function placeToasts(part: { left: number; width: number } | null): void 
 /** By what stands at the window's right edge. */
 const covered = new Map<object, number>();
 
-/** They stay clear of so many pixels at the window's right edge, until the answer is called. */
+/** Keeps messages clear of so many pixels at the window's right edge, until the answer is called. */
 export function keepToastsClear(width: number): () => void {
   const owner = {};
   const tell = () =>

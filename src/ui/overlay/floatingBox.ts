@@ -4,7 +4,7 @@ export const FLOATING_BOX =
   "z-(--layer-menu) rounded-card border border-line bg-raised text-base text-foreground shadow-floating outline-none " +
   "data-[state=open]:animate-pop data-[state=closed]:animate-unpop";
 
-/** While a list with this attribute is open, it alone takes presses (look.css). */
+/** Marks a list that alone takes presses while it is open (look.css). */
 export const COVERS_WINDOW = { "data-covers-window": "" };
 
 export const OPTION_ROW =

@@ -19,7 +19,7 @@ export function useFocusReturn(onCloseAutoFocus?: (event: Event) => void) {
   };
 }
 
-/** Of the overlays that the page has lost in this very moment. */
+/** The overlays that the page has lost in this very moment. */
 const justGone = new Set<RefObject<GoBack | null>>();
 
 /** Looks where the focus is before anything else in the overlay can take it. */

@@ -21,12 +21,12 @@ export const menuRowClass = (danger: boolean | undefined, className?: string) =>
 
 export interface MenuRowProps {
   icon?: ReactNode;
-  /** Given at all, the entry is one that can be chosen. */
+  /** Whether the entry is chosen. Given at all, it is one that can be. */
   checked?: boolean;
   suffix?: ReactNode;
   /** "Mod+K", or a hint of the caller's own. */
   shortcut?: ReactNode;
-  /** It opens a menu of its own. */
+  /** Whether the entry opens a menu of its own. */
   opens?: boolean;
   children: ReactNode;
 }

@@ -29,7 +29,7 @@ export interface PickOption<Value extends string> {
   /** More words by which it is found. */
   keywords?: string;
   disabled?: boolean;
-  /** Where the list holds several choices, each under its heading. */
+  /** Whether the option is chosen, where the list holds several choices, each under its heading. */
   isChosen?: boolean;
 }
 
@@ -186,7 +186,7 @@ function findOptions<Value extends string>(
     .map(({ option }) => option);
 }
 
-/** From one entry on, the next that can be chosen; round the list. */
+/** The next option that can be chosen, from one on; round the list. */
 function nextOption<Value extends string>(
   entries: readonly PickEntry<Value>[],
   from: number,

@@ -28,7 +28,10 @@ export function useInPause(isOpen: boolean): boolean {
   return isOpen && !waits;
 }
 
-/** As `onOpenAutoFocus`, where the first control would take a key that wasn't meant for it. */
+/**
+ * Gives the keyboard to a dialog itself, as `onOpenAutoFocus`, where the first control would take a key that wasn't
+ * meant for it.
+ */
 export function focusBox(event: Event): void {
   event.preventDefault();
   (event.currentTarget as HTMLElement).focus();

@@ -1,6 +1,6 @@
 /** Where the rows of a long list lie, in pixels from its top: measured where they were drawn, else estimated. */
 export interface RowSpans {
-  /** One more than there are rows: the last is the whole height. */
+  /** Where the rows start, with one more than there are: the last is the whole height. */
   starts: Float64Array;
   /** The row that holds this height; the nearest one beyond the edges. */
   at(pixels: number): number;

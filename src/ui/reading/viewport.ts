@@ -22,7 +22,7 @@ export interface DrawnRows {
 export interface ReadingPlace {
   key: string;
   offset: number;
-  /** What stands there of a long row, whose height nobody knows before all of it was drawn. */
+  /** What stands at that place of a long row, whose height nobody knows before all of it was drawn. */
   part?: { index: number; offset: number };
 }
 
@@ -34,7 +34,7 @@ export interface ReadingPlace {
  * position that is set by a program would end the movement. Here only the rest is mended.
  */
 export function createViewportController<Row extends { key: string }>(
-  /** What a row takes before it was ever drawn. */
+  /** How high a row is taken to be before it was ever drawn. */
   estimate: (row: Row) => number,
   onChange: () => void,
   /** Where somebody comes back to; nothing for the newest words. */
@@ -52,7 +52,7 @@ export function createViewportController<Row extends { key: string }>(
   /** The rows end before the newest words: nobody is at the end there. */
   let hasNewer = false;
   let lastTop = 0;
-  /** Of the box, when all was last in its place. */
+  /** The height of the box, when all was last in its place. */
   let lastHeight = 0;
   /** Somebody scrolls: the browser holds the place itself, and a position that is set here would end the movement. */
   let isMoving = false;
@@ -64,7 +64,7 @@ export function createViewportController<Row extends { key: string }>(
   let hasOtherRows = false;
   /** The message that shall come into sight, once its row is drawn. */
   let sought: Sought | undefined = start && { ...start, offset: -start.offset };
-  /** What the person has just pressed, as it was then: whatever it opens opens downwards. */
+  /** The button that the person has just pressed, as it was then: whatever it opens opens downwards. */
   let pressed: { button: Element; state: string } | undefined;
   let pressEnds: ReturnType<typeof setTimeout> | undefined;
   /** A button of the mouse is down on the words. */
@@ -215,7 +215,7 @@ export function createViewportController<Row extends { key: string }>(
 
   const elementOf = (key: string) => content?.querySelector(`[data-message-enter-key="${CSS.escape(key)}"]`);
 
-  /** What the message said, or where somebody was in it, or else its whole turn. */
+  /** The place of the message that is sought: what it said, or where somebody was in it, or else its whole turn. */
   function findSought({ key, messageId, part, offset }: Sought): ViewportAnchor | undefined {
     const row = elementOf(key);
     if (!row) return undefined;

@@ -51,7 +51,7 @@ export function measureAnchorShift(scroller: Element, anchor: ViewportAnchor): n
   return null;
 }
 
-/** By which the same words are found in the row when it is drawn anew. */
+/** The place by which the same words are found in the row when it is drawn anew. */
 export function placeOfPart(anchor: ViewportAnchor | null, row: Element) {
   const index = anchor ? [...row.querySelectorAll(CANDIDATES)].indexOf(anchor.element) : -1;
   return index < 0 ? undefined : { index, offset: anchor!.offsetTop };

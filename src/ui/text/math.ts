@@ -25,11 +25,14 @@ function marked(text: string, isDocument: boolean): string {
 const inLines = (_: string, begin: string, formula: string) =>
   `${begin}$$\n${begin}${formula.trim()}\n${begin}$$`;
 
-/** In lines of its own, which may belong to a point or a quotation. */
+/** Finds formulas in lines of their own, which may belong to a point or a quotation. */
 const ALONE =
   /^((?:[^\S\n]|>)*)\$\$([^\S\n]*[^$\s][^$\n]*(?:\n[^\S\n]*[^$\s][^$\n]*)*)\n?[^\S\n]*\$\$[^\S\n]*$/gm;
 const ALONE_IN_BRACKETS = /^((?:[^\S\n]|>)*)\\\[((?:[^\\]|\\[^[\]])+)\\\][^\S\n]*$/gm;
-/** No formula ends there, as in "$$ is a number": Markdown would take the words for a name, and not show them. */
+/**
+ * Finds signs where no formula ends, as in "$$ is a number": Markdown would take the words for a name, and not show
+ * them.
+ */
 const UNCLOSED = /(?<=^(?:[^\S\n]|>)*)\$\$(?=[^\S\n]*[^$\s][^$\n]*$)/gm;
 
 /** "$5 and $10" are prices: a formula touches its signs, and no digit or letter follows it. */

@@ -13,7 +13,7 @@ import { fetchConversationSegment } from "../versionRequests.ts";
 export interface ConversationCardProps {
   icon: ReactNode;
   title: string;
-  /** On the button that opens and closes it. */
+  /** The label of the button that opens and closes the conversation. */
   toggleLabel: (isExpanded: boolean) => string;
   loadingLabel: string;
   emptyLabel: string;

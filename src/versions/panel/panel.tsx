@@ -235,7 +235,7 @@ interface VersionProps extends Required<Pick<VersionPanelProps, "source" | "onVi
   labels: VersionPanelLabels;
 }
 
-/** What it shows, and the words that led to it. */
+/** What a version shows, and the words that led to it. */
 function Version({ version, source: { Preview }, labels, onViewConversation }: VersionProps) {
   const { t } = useTranslation("collab");
   const { session_id, message_id, sub_tasks } = version;

@@ -15,7 +15,7 @@ import { formatVersionRelativeTime } from "../versionTimes.ts";
 interface VersionEntryProps {
   version: VersionRecord;
   isSelected: boolean;
-  /** Of its day: the line that joins them begins and ends there. */
+  /** Whether the version is the first of its day: the line that joins them begins and ends there. */
   isFirst: boolean;
   isLast: boolean;
   onSelect: () => void;

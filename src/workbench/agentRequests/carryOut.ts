@@ -191,7 +191,7 @@ function tabOf(link: string, order: readonly string[]): string | undefined {
   return order.find((each) => each === key || each.endsWith(`:${raw}`));
 }
 
-/** For whoever is at the conversation, or comes back to it. */
+/** The tabs in sight, for whoever is at the conversation, or comes back to it. */
 function keysInSight(scopeKey: string): readonly string[] {
   if (!areTabsShown(scopeKey)) return [];
   const scope = tabScope(scopeKey);
@@ -219,7 +219,10 @@ async function close(tab: string, context: TabContext): Promise<WorkbenchResult>
   return done({ active: shownKeyOf(tabScope(tabScopeKey), false) });
 }
 
-/** Of these the person is writing in one: their next letters would go nowhere, or into what takes its place. */
+/**
+ * Whether the person is writing in one of these tabs: their next letters would go nowhere, or into what takes its
+ * place.
+ */
 const areWrittenIn = (scopeKey: string, keys: readonly string[]) =>
   keys.some((key) => isWritingIn(`[id=${JSON.stringify(panelIdOf(scopeKey, key))}]`));
 

@@ -7,7 +7,7 @@ export interface CanvasHome {
   label: string;
   icon: ReactNode;
   content: ReactNode;
-  /** It has a line of its own above: the strip shows with the first tab. */
+  /** Whether the home has a line of its own above: the strip shows with the first tab. */
   isWholeAlone?: boolean;
 }
 

@@ -6,7 +6,7 @@ import { Spoken, type SpokenProps } from "#src/ui/spoken.tsx";
 import { panelIdOf } from "./panes.tsx";
 import { currentItem, labelOf } from "./tabLook.tsx";
 
-/** What takes the keyboard by itself has it by then. */
+/** How long to wait for what takes the keyboard by itself: it has it by then. */
 const LOOK_MS = 1_000;
 
 interface OpenedWordsProps {

@@ -162,7 +162,7 @@ const Pane = memo(function Pane({
   );
 });
 
-/** By it somebody takes a pane elsewhere on the canvas, or out of its split into the strip. */
+/** The grip by which somebody takes a pane elsewhere on the canvas, or out of its split into the strip. */
 function PaneGrip({ scopeKey, tabKey }: { scopeKey: string; tabKey: string }) {
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- at the keyboard the tab's menu does the same

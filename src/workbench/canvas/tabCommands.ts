@@ -71,7 +71,7 @@ function goOnInActivePane(scopeKey: string): void {
 
 const LOOK_MS = 250;
 const LOOKS = 12;
-/** So many wait for the work itself to load, before a button beside it will do. */
+/** How many looks wait for the work itself to load, before a button beside it will do. */
 const PATIENT_LOOKS = 6;
 
 /** Whoever asked for this very tab goes on in it as soon as it has a place for that, unless they do something else. */
@@ -103,7 +103,7 @@ export function activeTab(scopeKey: string, hasHome: boolean): ContextTabItem | 
   return scope.items[shownKeyOf(scope, hasHome) ?? ""];
 }
 
-/** As the strip shows them from left to right; the ninth key leads to the last one, as in browsers. */
+/** Goes to a tab as the strip shows them from left to right; the ninth key leads to the last one, as in browsers. */
 export function goToTab(scopeKey: string, place: number, hasHome: boolean): void {
   const keys = keysInStrip(scopeKey, hasHome);
   const tabKey = place === 8 ? keys.at(-1) : keys[place];
@@ -135,7 +135,7 @@ export function addTabToChat(tab: ContextTabItem, context: TabContext): void {
     });
 }
 
-/** What can be begun there: without a workspace there is no folder for a terminal to work in. */
+/** What can be begun in a place: without a workspace there is no folder for a terminal to work in. */
 export function quickActionsIn({ spaceId }: TabContext): QuickAction[] {
   const isResource = ({ type }: QuickAction) => (RESOURCE_TYPES as readonly string[]).includes(type);
   const actions = contextRegistry.getQuickActions();
@@ -158,7 +158,7 @@ export async function beginTab({ type, labelKey, create }: QuickAction, context:
   }
 }
 
-/** Without a pane for files there is nothing to open them in. */
+/** Whether files can be opened: without a pane for them there is nothing to open them in. */
 export const canOpenFiles = () => contextRegistry.getHandler("file") !== undefined;
 
 /** Lets the person choose a file of this computer, which opens as a tab. */

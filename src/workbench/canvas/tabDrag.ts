@@ -3,7 +3,7 @@ import { create } from "zustand";
 export interface TabDrag {
   scopeKey: string;
   tabKey: string;
-  /** By the pane that shows it beside others, and not by its place in the strip. */
+  /** Whether the tab is dragged by the pane that shows it beside others, and not by its place in the strip. */
   isPane?: boolean;
   isOverStrip?: boolean;
 }

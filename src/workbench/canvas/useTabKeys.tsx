@@ -23,7 +23,7 @@ import {
 interface TabKeysOptions {
   /** The window shows the place to which the tabs belong. */
   isActive: boolean;
-  /** It shows the tabs themselves. */
+  /** Whether the window shows the tabs themselves. */
   isInSight: boolean;
   /** Where no tab is active, something else is in sight. */
   hasHome?: boolean;

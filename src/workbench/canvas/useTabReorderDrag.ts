@@ -5,7 +5,7 @@ import { moveTabBlock, placeFor, shiftsFor, type Slot } from "./stripOrder.ts";
 import { endTabDrag, useTabDragStore } from "./tabDrag.ts";
 
 interface Preview {
-  /** As they lay when the drag came into the strip: what shows it moves them. */
+  /** The tabs' places as they lay when the drag came into the strip: what shows it moves them. */
   slots: readonly Slot[];
   dragged: number;
   place: number;
@@ -73,7 +73,7 @@ export function useTabReorderDrag(
   };
 }
 
-/** Its tabs show alone again, and the one in which the person was last is in sight. */
+/** Ends a split. Its tabs show alone again, and the one in which the person was last is in sight. */
 export function endSplit(scopeKey: string, tabKey: string): void {
   const { leaveSplit, setActiveKey } = useSpaceContextTabsStore.getState();
   const split = splitOf(tabScope(scopeKey), tabKey);

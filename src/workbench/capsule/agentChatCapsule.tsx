@@ -126,7 +126,7 @@ function Activity({ session, seenUntilTs }: { session: ChatSession; seenUntilTs:
   );
 }
 
-/** It follows the pointer from where it was taken, and glides to its side once it is let go. */
+/** Drags the capsule. It follows the pointer from where it was taken, and glides to its side once it is let go. */
 function useCapsuleDrag(viewport: Size) {
   const placement = useUIStore((state) => state.agentChatCapsulePlacement);
   const setPlacement = useUIStore((state) => state.setAgentChatCapsulePlacement);
@@ -136,7 +136,7 @@ function useCapsuleDrag(viewport: Size) {
     from: Point;
     last: Point & { time: number };
     velocity: Point;
-    /** From its place, once it is a drag. */
+    /** How far the capsule is from its place, once this is a drag. */
     moved?: Point;
   }>(undefined);
   const hasMoved = useRef(false);

@@ -14,7 +14,7 @@ export interface AgentChatCapsuleHostProps {
   organizationId: string;
 }
 
-/** As long as the conversation takes to shrink into its capsule. */
+/** How long the conversation takes to shrink into its capsule. */
 const SHRINKS_MS = 200;
 
 // the first message of a new task comes from there

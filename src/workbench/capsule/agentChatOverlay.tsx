@@ -16,7 +16,7 @@ interface AgentChatOverlayProps {
   spaceId: string;
   organizationId: string;
   viewport: Size;
-  /** As large as it was when the person pressed it. */
+  /** The size of the capsule when the person pressed it. */
   capsule: Size;
   isShrinking: boolean;
   onCollapse: () => void;

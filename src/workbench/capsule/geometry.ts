@@ -11,7 +11,7 @@ export interface Point {
 }
 
 export interface OverlayPlace extends Point, Size {
-  /** From where it grows, within it. */
+  /** The point within the overlay from where it grows. */
   transformOrigin: Point;
   transformOriginCss: string;
 }
@@ -32,7 +32,7 @@ export function capsuleAt({ side, yRatio }: CapsulePlacement, capsule: Size, vie
   };
 }
 
-/** Where it comes to rest once somebody lets it go there. */
+/** Where the capsule comes to rest once somebody lets it go there. */
 export function placementAt(at: Point, velocity: Point, capsule: Size, viewport: Size): CapsulePlacement {
   const middle = at.x + velocity.x * THROW_MS + capsule.width / 2;
   const room = viewport.height - capsule.height - MARGIN_PX - FOOTER_PX;
@@ -43,7 +43,7 @@ export function placementAt(at: Point, velocity: Point, capsule: Size, viewport:
   };
 }
 
-/** In a small window it gets smaller, too. */
+/** The size of the overlay, which gets smaller in a small window. */
 export const overlaySizeIn = ({ width, height }: Size): Size => ({
   width: Math.min(420, Math.max(1, width - 48)),
   height: Math.min(560, Math.max(1, height - 140)),

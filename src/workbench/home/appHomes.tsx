@@ -8,7 +8,7 @@ export interface AppHome {
   appId: string;
   icon: LucideIcon;
   label: TextKey;
-  /** Which of the workspace's things it shows; nothing for all of them. */
+  /** The kind of the workspace's things that show; nothing for all of them. */
   type?: ResourceType;
 }
 

@@ -1,6 +1,6 @@
 import { focusInPlace, tabStopsIn } from "#src/ui/focus.ts";
 
-/** What people go on with in an area where they haven't been yet. */
+/** Finds what people go on with in an area where they haven't been yet. */
 const WORK = "[role=tree], [role=grid], .cm-content, textarea, [contenteditable=true], [data-app-entry]";
 
 /** Where the person was in each area. */

@@ -44,7 +44,7 @@ export default function AuthPreferenceSwitch() {
 
 interface ToggleProps {
   isPressed: boolean;
-  /** For one that shows only an icon. */
+  /** The name of a switch that shows only an icon. */
   label?: string;
   onClick: () => void;
   children: ReactNode;

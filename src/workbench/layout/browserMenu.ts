@@ -10,7 +10,7 @@ export function limitBrowserMenu(): () => void {
   return () => document.removeEventListener("contextmenu", limit);
 }
 
-/** Where people write. */
+/** Whether an element is one in which people write. */
 export const isInField = (target: EventTarget | null): boolean =>
   target instanceof Element &&
   target.closest("input, textarea, [contenteditable]:not([contenteditable=false])") !== null;

@@ -1,6 +1,6 @@
 const MOST = 10;
 
-/** Those that were visited last come first, then the others as they stand. */
+/** Items with those that were visited last first, then the others as they stand. */
 export function recentFirst<Item extends { id: string }>(
   items: readonly Item[],
   /** The latest at the end. */

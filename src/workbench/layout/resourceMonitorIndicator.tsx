@@ -9,7 +9,7 @@ import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { MenuEntries } from "#src/ui/menuEntries.tsx";
 import { navigateToSearchResult } from "../palette/openHit.ts";
 
-/** There only while something can't be saved, wherever it is open: its list leads there. */
+/** Says that something can't be saved, wherever it is open; there only as long as that is so. Its list leads there. */
 export function ResourceMonitorIndicator() {
   const { t } = useTranslation("monitor");
   const unsaveable = useUnsaveableResources();

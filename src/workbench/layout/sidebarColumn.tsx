@@ -4,7 +4,7 @@ import { LayoutConstraints } from "#src/shell/constants.ts";
 import { isSidebarHidden, useUIStore } from "#src/shell/useUIStore.ts";
 import { ResizeHandle } from "#src/ui/resizeHandle.tsx";
 
-/** As wide as the person likes it. What it holds isn't drawn anew while they drag its edge. */
+/** The sidebar, as wide as the person likes it. What it holds isn't drawn anew while they drag its edge. */
 export function SidebarColumn({ children }: { children: ReactNode }) {
   const { t } = useTranslation("sidebar");
   const { sidebarWidth, setSidebarWidth } = useUIStore();

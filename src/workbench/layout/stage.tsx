@@ -43,5 +43,5 @@ export function Stage({ isInSight, onWidth, children }: StageProps) {
   );
 }
 
-/** Where it was seen last, and as wide: a terminal would wrap its lines anew. */
+/** Places what is out of sight where it was seen last, and as wide: a terminal would wrap its lines anew. */
 const BEHIND = "absolute inset-y-0 left-[var(--seen-left,0px)] w-[var(--seen-width,100%)]";

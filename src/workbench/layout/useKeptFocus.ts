@@ -8,7 +8,7 @@ const LOOK_MS = 250;
 const LOOKS = 12;
 /** Later than that people have gone on with something else. */
 const LONG_LOOKS = 60;
-/** So many of them wait for the work itself to load, before a button beside it will do. */
+/** How many looks wait for the work itself to load, before a button beside it will do. */
 const PATIENT_LOOKS = 2;
 
 /**

@@ -3,7 +3,7 @@ import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { useResourceLightboxStore } from "#src/files/useResourceLightboxStore.ts";
 import { usePaletteStore } from "../palette/paletteStore.ts";
 
-/** What lies over the whole window goes with its organisation, which may be changed in another window, too. */
+/** Closes what lies over the whole window with its organisation, which may be changed in another window, too. */
 export function useOverlaysOfOrganization(): void {
   const organizationId = useOrganizationStore((state) => state.getEffectiveOrganizationId());
   useEffect(

@@ -6,9 +6,9 @@ import { useUIStore } from "#src/shell/useUIStore.ts";
 interface WideEditors {
   /** The place itself, such as a task or Drive: the one sidebar belongs to whichever is in sight. */
   isInSight: boolean;
-  /** Of which kind the one is that shows. */
+  /** The kind of the wide editor that shows. */
   shown: string | undefined;
-  /** One of them stands in its tabs, and these are in sight. */
+  /** Whether a wide editor stands in the tabs, and these are in sight. */
   isOpen: boolean;
 }
 

@@ -15,7 +15,7 @@ import { FilesSheet } from "../tasks/sheets.tsx";
 interface BesideMessagesProps {
   conversationId: string;
   isInSight: boolean;
-  /** There is room for one of the two: the conversation, as long as no tab is active. */
+  /** Whether there is room for one of the two: the conversation, as long as no tab is active. */
   isNarrow: boolean;
 }
 

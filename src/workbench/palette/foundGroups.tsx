@@ -17,12 +17,12 @@ const SHOWN_OF_EACH = 5;
 
 interface FoundOptions {
   query: string;
-  /** Only these, and all of them. */
+  /** The kind of results to find alone, and then all of them. */
   type: SearchResultType | null;
   chooseType(type: SearchResultType): void;
   /** Looks on in one workspace alone. */
   narrowTo(space: { id: string; name: string }): void;
-  /** What the window has found by itself stands there only once. */
+  /** What the window has found by itself: it stands there only once. */
   known: ReadonlySet<string>;
 }
 
@@ -135,7 +135,7 @@ function iconOfHit({
   return <Icon />;
 }
 
-/** Who has just seen something looks for it by the second. */
+/** A time in words; who has just seen something looks for it by the second. */
 export function formatSearchRelativeTime(isoTime: string, now = Date.now()): string {
   const seconds = Math.floor((now - Date.parse(isoTime)) / 1000);
   if (seconds < 0) return formatShortDay(isoTime, getCurrentLanguage(), now);

@@ -7,7 +7,7 @@ import { apiService } from "#src/services/api.ts";
 import { listed } from "#src/services/phrases.ts";
 import { Button } from "#src/ui/button.tsx";
 
-/** So many of them are named. */
+/** How many of the results are named. */
 const MOST_NAMED = 3;
 
 interface InPersonalAccountProps {

@@ -27,7 +27,7 @@ import { PALETTE_COMMAND } from "./paletteStore.ts";
 import type { OpenedHit } from "./searchMemory.ts";
 
 const MOST_SHOWN = 6;
-/** What people do next who look for nothing that is there. */
+/** Finds commands for what people do next who look for nothing that is there. */
 const BEGINNINGS = /^(task\.new$|tabs\.(begin|open|reopen)|part)/;
 
 /**
@@ -129,9 +129,9 @@ const hitOf = ({ id, space_id }: ChatSession, title: string): OpenedHit => ({
 interface OpenTab {
   item: ContextTabItem;
   scopeKey: string;
-  /** Of the conversation or the new task beside which it stands. */
+  /** The workspace of the conversation or new task beside which the tab stands. */
   spaceId: string;
-  /** When that is another conversation than the one that is open. */
+  /** The tab's conversation, when that is another one than is open. */
   task: ChatSession | undefined;
 }
 

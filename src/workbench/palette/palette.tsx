@@ -213,7 +213,7 @@ function SearchPanel({ isOpen, close }: { isOpen: boolean; close: () => void }) 
 /** How far the keys for whole pages go. */
 const PAGE = 8;
 
-/** One row is selected as long as there are any: the first one of each new search. */
+/** Selects one row as long as there are any: the first one of each new search. */
 function useSelection(entries: readonly PaletteEntry[], search: string) {
   const [chosen, setChosen] = useState({ search, id: "" });
   const place = entries.findIndex(({ id }) => chosen.search === search && id === chosen.id);

@@ -11,7 +11,7 @@ export interface PaletteEntry {
   title: string;
   /** A second line, marked like the title. */
   detail?: string | undefined;
-  /** Where it is; a press there looks for more of it. */
+  /** Where the entry is; a press there looks for more of it. */
   place?: { name: string; lookThere(): void } | undefined;
   /** At the end: its age, its key. */
   end?: ReactNode;
@@ -41,7 +41,7 @@ export const markTitle = (title: string, query: string) =>
 export const entryNamed = (entries: readonly PaletteEntry[], name: string): PaletteEntry | undefined =>
   entries.find(({ title }) => fold(title.replaceAll(/<\/?em>/g, "")) === fold(name));
 
-/** Those with all the words in their names; first where the name begins with them, then where a word of it does. */
+/** Items with all the words in their names; first where the name begins with them, then where a word of it does. */
 export function matching<Item>(
   items: readonly Item[],
   terms: readonly string[],

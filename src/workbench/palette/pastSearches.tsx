@@ -28,7 +28,7 @@ export function useRecentGroup(organizationId: string): PaletteGroup[] {
   ];
 }
 
-/** Of what this window knows. */
+/** The name that a thing has now, as far as this window knows it. */
 function nameNow({ type, id, session_id, space_id }: RecentlyOpened): string | undefined {
   if (type === "space") return useSpaceStore.getState().spaces.find((space) => space.id === id)?.name;
   if (type === "agent") return useAgentStore.getState().agents[id]?.name;
@@ -37,7 +37,7 @@ function nameNow({ type, id, session_id, space_id }: RecentlyOpened): string | u
   return sessions?.find((session) => session.id === session_id)?.title || undefined;
 }
 
-/** What they searched for last, to search for again. */
+/** The searches that the person made last, to be made again. */
 export function PastQueries({ onChoose }: { onChoose: (query: string) => void }) {
   const { t } = useTranslation("globalSearch");
   const { queries, clearQueries } = useSearchMemory();

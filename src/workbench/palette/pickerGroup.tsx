@@ -16,7 +16,7 @@ interface Named {
   name: string;
 }
 
-/** Only there, and only of them. */
+/** What a search is narrowed to: only there, and only of them. */
 export interface Narrowing {
   space?: Named | undefined;
   agent?: Named | undefined;

@@ -5,7 +5,7 @@ import { PERSIST_KEYS, shareBetweenWindows, withPersistSafety } from "#src/servi
 import { registerStoreReset } from "#src/services/resets.ts";
 import { onResourceEvent } from "#src/spaces/resourceEvents.ts";
 
-/** What opening it again takes. */
+/** What it takes to open a found thing again. */
 export type OpenedHit = Pick<UnifiedSearchResult, "type" | "id" | "title"> &
   Partial<Pick<UnifiedSearchResult, "space_id" | "session_id" | "metadata">>;
 

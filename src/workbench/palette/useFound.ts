@@ -12,7 +12,7 @@ const log = createLogger("Search");
 
 export interface Found {
   response: UnifiedSearchResponse | null;
-  /** By source. */
+  /** Hits by their source. */
   hits: Readonly<Record<string, readonly SearchHit[]>>;
   isLoading: boolean;
   error: unknown;

@@ -57,7 +57,7 @@ export default function ProjectsPage({ isInSight }: { isInSight: boolean }) {
   );
 }
 
-/** Its page, and in tabs beside it what was opened from there. */
+/** A project's page, and in tabs beside it what was opened from there. */
 function Project({ project, isInSight }: { project: ProjectRecord; isInSight: boolean }) {
   const tabScopeKey = projectScopeKey(project.id);
   const { activeKey } = useTabScope(tabScopeKey);

@@ -37,7 +37,7 @@ export function start(): void {
   });
 }
 
-/** To projects of this organisation: the others' stand there. */
+/** The number of invitations to projects of this organisation: the others' stand there. */
 function useInvitationsHere(): number {
   const organizationId = useOrganizationStore((state) => state.getEffectiveOrganizationId());
   return useProjectInvitationsStore(

@@ -124,7 +124,7 @@ const useNothing = () => 0;
 interface DomainProps extends PlaceProps {
   icon: LucideIcon;
   label: string;
-  /** Of what waits there for the person. */
+  /** The number of things that wait there for the person. */
   count: number;
   /** The label with what waits there. */
   spoken: string;

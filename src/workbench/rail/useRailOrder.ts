@@ -22,7 +22,10 @@ export function useRailOrder(ids: readonly string[]) {
     },
     dragOf: (id: string) => ({
       isDragged: drag?.id === id,
-      /** In the document nothing moves before it is let go: the browser would lose what it carries. */
+      /**
+       * The place of a domain in the rail. In the document nothing moves before it is let go: the browser would lose
+       * what it carries.
+       */
       place: (drag?.order ?? order).indexOf(id),
       events: {
         draggable: true,

@@ -17,7 +17,7 @@ interface ConversationSheetProps {
   children: ReactNode;
 }
 
-/** As a panel it stands to the right of the files, as wide as the person likes it. */
+/** The conversation. As a panel it stands to the right of the files, as wide as the person likes it. */
 export function ConversationSheet({ isPanel, isNarrow, children }: ConversationSheetProps) {
   const { t } = useTranslation("sidebar");
   const { chatSidePanelWidth, setChatSidePanelWidth } = useUIStore();
@@ -52,7 +52,7 @@ export function ConversationSheet({ isPanel, isNarrow, children }: ConversationS
 
 interface FilesSheetProps {
   isInSight: boolean;
-  /** It takes all the room that the conversation leaves. */
+  /** Whether the files take all the room that the conversation leaves. */
   isWide: boolean;
   /** Of the tabs that show: panes beside each other need more room than one. */
   split: SplitNode | undefined;
@@ -64,7 +64,7 @@ interface FilesSheetProps {
 /** A conversation gets no wider: what lies beside its text is free. */
 const WIDEST_CONVERSATION_PX = 760;
 
-/** As wide as the person likes it, as long as the conversation keeps its room. */
+/** The files beside a conversation, as wide as the person likes it, as long as that keeps its room. */
 export function FilesSheet({ isInSight, isWide, split, needsWidth, children }: FilesSheetProps) {
   const { t } = useTranslation("sidebar");
   const preferences = useUIStore();
@@ -110,7 +110,7 @@ export function FilesSheet({ isInSight, isWide, split, needsWidth, children }: F
   );
 }
 
-/** What takes the room that others leave has no width of its own once it is out of their way. */
+/** Notes an element's width. What takes the room that others leave has none of its own once it is out of their way. */
 function noteWidth(element: HTMLElement | null) {
   if (!element) return undefined;
   const observer = new ResizeObserver(() => {

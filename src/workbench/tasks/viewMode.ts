@@ -45,7 +45,7 @@ export function useTaskViewMode(scopeKey: string): TaskViewMode {
   return modeIn(room, chosen, hasOpened);
 }
 
-/** What the person chose for this conversation; until then its tabs show as soon as one was opened. */
+/** How a conversation and its tabs show, as the person chose it; until then the tabs show as soon as one was opened. */
 function modeIn({ isNarrow, side }: Room, chosen: TaskViewMode | null, hasOpened: boolean): TaskViewMode {
   const mode = chosen ?? (hasOpened ? "split" : "chat-focus");
   return mode === "split" && isNarrow ? side : mode;

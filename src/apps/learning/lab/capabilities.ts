@@ -10,7 +10,7 @@ export const AGENT_LAB_CAPABILITIES = [
 
 export type LabCapability = (typeof AGENT_LAB_CAPABILITIES)[number]["id"];
 
-/** Which of them a call is, by the tool's name; nothing for other tools. */
+/** Which of these capabilities a call is, by the tool's name; nothing for other tools. */
 export function capabilityOf(toolName: string): LabCapability | undefined {
   if (toolName === "show_widget") return "image";
   if (toolName === "lab_translate") return "translate";

@@ -21,7 +21,7 @@ export interface ShownChange {
   diffMode?: DiffMode;
   commitHash?: string;
   baseCommitHash?: string;
-  /** Without one it isn't known yet what is in the file. */
+  /** A mark of the content; without one it isn't known yet what is in the file. */
   contentRevision?: number | undefined;
   /** In place of what git and the disk hold. */
   texts?: { leftText: string; rightText: string };
@@ -29,7 +29,7 @@ export interface ShownChange {
   withoutLines?: "lost" | "binary" | "moved";
 }
 
-/** As `StaticUnifiedFileDiff` takes it. */
+/** A change as `StaticUnifiedFileDiff` takes it. */
 export function diffRequestOf(rootPath: string, change: ShownChange) {
   const {
     path,

@@ -58,9 +58,9 @@ async function readCommits(rootPath: string, head: string | null, skip = 0): Pro
 
 export interface CommitListProps {
   commits: readonly GitCommit[];
-  /** One, or two that are compared. */
+  /** The selected commit, or two that are compared. */
   selected: readonly string[];
-  /** With `isSecond` it is compared with the one chosen before. */
+  /** Selects a commit. With `isSecond` it is compared with the one chosen before. */
   onSelect: (commit: GitCommit, isSecond: boolean) => void;
   loadMore: (() => Promise<void>) | undefined;
 }

@@ -25,7 +25,7 @@ export interface ChangesSearchRequest {
   onProgress: (progress: { done: number; total: number }) => void;
 }
 
-/** So many files are read while one is being searched. */
+/** How many files are read while one is being searched. */
 const AHEAD = 3;
 
 const log = createLogger("ChangesPageSearch");

@@ -26,7 +26,7 @@ const NOTHING: Found = {
 
 export interface ChangesSearchOptions {
   rootPath: string;
-  /** With other files, or other content in them, the search begins anew. */
+  /** The files to search. With other ones, or other content in them, the search begins anew. */
   files: readonly ShownChange[];
   enabled: boolean;
 }

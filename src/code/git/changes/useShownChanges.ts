@@ -38,7 +38,7 @@ export function useUncommittedChanges(
   );
 }
 
-/** Of one commit, or between two; the newer one comes first. */
+/** The changes of one commit, or between two; the newer one comes first. */
 export function useCommitChanges(rootPath: string, [newer, older]: readonly GitCommit[]): ShownChanges {
   const hash = newer?.hash;
   const base = older?.hash ?? newer?.parents[0] ?? null;
@@ -48,7 +48,7 @@ export function useCommitChanges(rootPath: string, [newer, older]: readonly GitC
   );
 }
 
-/** What the agent did in its turn: in the one that ends with the message, or else in its latest. */
+/** The changes of an agent's turn: of the one that ends with the message, or else of its latest. */
 export function useAgentChanges(
   rootPath: string,
   sessionId: string | null,
@@ -83,7 +83,7 @@ export function useAgentChanges(
   return isKnown ? loaded : { files: NOTHING };
 }
 
-/** So often the agent's files are read anew while it changes them. */
+/** How often the agent's files are read anew while it changes them. */
 const WHILE_AT_WORK_MS = 2_000;
 const NOTHING: readonly ShownChange[] = [];
 

@@ -212,7 +212,7 @@ function marked(tokens: readonly Token[], query: string): readonly MarkedToken[]
   return pieces;
 }
 
-/** Only the nearest box scrolls, and nothing around it. */
+/** Scrolls an element to the middle of the nearest box that scrolls, and of nothing around it. */
 function scrollToMiddle(element: Element): void {
   let scroller = element.parentElement;
   while (scroller && !/auto|scroll/.test(getComputedStyle(scroller).overflowY))

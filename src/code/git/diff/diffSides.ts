@@ -30,7 +30,7 @@ export interface DiffRequest {
 export interface DiffSides {
   left: string;
   right: string;
-  /** One of them is no text. */
+  /** Whether one of the sides is no text. */
   isBinary?: true;
   metadataChange?: ModeChange;
 }
@@ -106,7 +106,10 @@ async function readFolderFile(path: string): Promise<Side> {
   throw new Error(found.error);
 }
 
-/** Only they tell of changed rights, and of repositories within this one: where there is no text to compare. */
+/**
+ * Reads git's own words, where there is no text to compare: only they tell of changed rights, and of repositories
+ * within this one.
+ */
 async function readGitsWords({ rootPath, filePath, diffMode }: DiffRequest, path: string) {
   const args = WORDS[diffMode];
   if (!args) return undefined;
@@ -135,7 +138,7 @@ export function parseModeChange(words: string): ModeChange | undefined {
   return deleted ? { oldMode: deleted, newMode: null } : undefined;
 }
 
-/** Of a repository within this one, git keeps only which commit it is at. */
+/** The change of a repository within this one, of which git keeps only which commit it is at. */
 function parseSubmoduleChange(words: string): DiffSides | undefined {
   if (!/^(index \S+ 160000|(old|new|new file|deleted file) mode 160000)$/m.test(words)) return undefined;
   const side = (sign: string) => new RegExp(`^\\${sign}(Subproject commit .*)$`, "m").exec(words)?.[1] ?? "";

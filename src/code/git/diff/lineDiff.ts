@@ -7,7 +7,7 @@ export interface LineDiffRow {
   id: string;
   kind: "gap" | "remove" | "add" | "context";
   text: string;
-  /** From 1. */
+  /** The line's number before, from 1. */
   oldLine: number | null;
   newLine: number | null;
   /** Of a gap. */

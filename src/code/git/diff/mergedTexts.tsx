@@ -15,7 +15,7 @@ export interface MergedTextsProps {
   name: string;
 }
 
-/** With less room, both sides stand in one column. */
+/** How wide a pane must be for two columns; with less room, both sides stand in one. */
 const SIDE_BY_SIDE_FROM_PX = 900;
 const COMPARISON = {
   collapseUnchanged: { margin: 3, minSize: 4 },
@@ -57,7 +57,7 @@ export default function MergedTexts({ left, right, name }: MergedTextsProps) {
 
 const READING: Extension = [editorTheme, lineNumbers(), phrases(), withReadOnlyOptions()];
 
-/** What was there and isn't any more. */
+/** Styles what was there and isn't any more. */
 const LEFT = EditorView.theme({
   "& .cm-changedLine.cm-changedLine": { backgroundColor: "hsl(var(--removed)) !important" },
 });

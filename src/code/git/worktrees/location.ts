@@ -16,7 +16,7 @@ export function suggestWorktreePath(
   return path;
 }
 
-/** What every system takes as the name of one folder. */
+/** A name that every system takes for one folder. */
 export const cleanFolderName = (name: string): string =>
   name
     .trim()

@@ -25,7 +25,7 @@ export interface WorktreeDialogProps {
   onOpenChange: (open: boolean) => void;
   onOpenProjectPath: (path: string) => void;
   onCreate: () => void;
-  /** One has gone. */
+  /** Called after a worktree was removed. */
   onChanged: () => Promise<void>;
 }
 

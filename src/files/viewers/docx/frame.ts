@@ -7,7 +7,7 @@ import type { DocxOutcome } from "./outcome.ts";
 import { addFallbackFonts } from "./fallbackFonts.ts";
 import { PAGE_MARKS, READING_MARKS, prepareXml, readTabs } from "./prepareXml.ts";
 
-/** What a document of 50 MB may unpack to, whatever it says of itself. */
+/** How much a document may unpack to, whatever it says of itself: as much as one of 50 MB does. */
 const MAX_UNPACKED_BYTES = 400 * 1024 * 1024;
 /** Texts, styles and lists become thousands of elements each. */
 const MAX_XML_BYTES = 60 * 1024 * 1024;

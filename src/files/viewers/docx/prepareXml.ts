@@ -1,6 +1,6 @@
 const WORD = "http://schemas.openxmlformats.org/wordprocessingml/2006/main";
 
-/** By the id of a style, what its paragraphs do at a tab. */
+/** What the paragraphs of a style do at a tab, by the style's id. */
 export type TabsOfStyles = ReadonlyMap<string, Element>;
 
 export function readTabs(styles: string): TabsOfStyles {
@@ -65,7 +65,10 @@ function chooseNewForm(xml: Document) {
   }
 }
 
-/** What was moved while changes were tracked shows as deleted there and added here; it would be missing in both places. */
+/**
+ * Marks what was moved while changes were tracked: it shows as deleted there and added here, and would be missing in
+ * both places.
+ */
 function markMoves(xml: Document) {
   for (const [name, known] of [
     ["moveFrom", "del"],
@@ -252,7 +255,7 @@ function toEmu(length: string): number {
 /** Half of what a page has between its margins. */
 const TEXT_MIDDLE_EMU = 2_900_000;
 
-/** Which rows and columns of a table have a look of their own: some programs leave that to the reader. */
+/** Notes which rows and columns of a table have a look of their own: some programs leave that to the reader. */
 function markTables(xml: Document) {
   for (const table of all(xml, "tbl")) {
     const look = all(table, "tblLook")[0];

@@ -15,7 +15,7 @@ import { PdfPages, type PdfPagesHandle } from "../pdf/pdfPages.tsx";
 import { usePdf } from "../pdf/usePdf.ts";
 
 export interface OfficeRenderedPagesViewerProps {
-  /** As the host has drawn them, all in one PDF. */
+  /** The pages as the host has drawn them, all in one PDF. */
   preview: { pages: readonly OfficePage[] };
   filename?: string | undefined;
   className?: string;

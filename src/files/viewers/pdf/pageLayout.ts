@@ -11,7 +11,7 @@ export function sizeOf(page: PDFPageProxy): PdfPageSize {
   return { w, h };
 }
 
-/** From so many pages on only those in sight are there. */
+/** From how many pages on only those in sight are there. */
 export const PDF_VIRTUALIZE_THRESHOLD = 40;
 /** To the left and the right of a page together. */
 const PADDING_PX = 48;

@@ -8,17 +8,17 @@ import "./textLayer.css";
 
 export interface PdfPageProps {
   pdf: PDFDocumentProxy;
-  /** From 1. */
+  /** The page's number, from 1. */
   number: number;
-  /** As it is believed to be until the page has been read. */
+  /** The page's size, as it is believed to be until it has been read. */
   size: PdfPageSize;
-  /** Its box, with its width in pixels. */
+  /** The page's box, with its width in pixels. */
   style: CSSProperties & { width: number };
   /** Pages out of sight have their text, to be found and marked, and no picture. */
   isInSight: boolean;
   onSize: (number: number, size: PdfPageSize) => void;
   onGoTo: (destination: unknown) => void;
-  /** What lies on it. */
+  /** What lies on the page. */
   children?: ReactNode;
 }
 

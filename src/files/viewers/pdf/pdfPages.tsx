@@ -48,9 +48,9 @@ const GAP_PX = 12;
 const AHEAD = 0.75;
 
 interface Place {
-  /** From 0. */
+  /** The page's index, from 0. */
   index: number;
-  /** Of its height, above the pane's upper edge. */
+  /** How much of the page's height lies above the pane's upper edge. */
   part: number;
 }
 

@@ -28,7 +28,7 @@ export type PdfViewerProps = {
   onBboxClick?: (bbox: PdfBbox) => void;
 } & (
   | { data: Uint8Array; fileUrl?: undefined }
-  /** Which pages may load, as `toLocalFileUrl` gives it. */
+  /** The file whose pages load, as `toLocalFileUrl` gives its address. */
   | { fileUrl: string; data?: undefined }
 );
 

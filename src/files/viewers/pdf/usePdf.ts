@@ -2,7 +2,7 @@ import { getDocument, PasswordResponses, type PDFDocumentProxy, PDFWorker } from
 import { useEffect, useRef, useState } from "react";
 import { prepareWorker, takeWorker } from "./worker.ts";
 
-/** Where it lies, or its bytes. */
+/** The file's address, or its bytes. */
 export type PdfFile = string | Uint8Array;
 
 export interface LoadedPdf {
@@ -50,7 +50,7 @@ export function usePdf(file: PdfFile): LoadedPdf {
   return loaded.file === file ? loaded : {};
 }
 
-/** In a worker of its own, which ends with `close`. */
+/** Opens a PDF in a worker of its own, which ends with `close`. */
 export function openPdf(file: PdfFile) {
   const port = takeWorker();
   const task = getDocument({
@@ -68,7 +68,10 @@ export function openPdf(file: PdfFile) {
   return { task, port, close: () => void task.destroy().finally(() => port.terminate()) };
 }
 
-/** Without them, letters of another width would lie on each other: PDF.js brings its own then. */
+/**
+ * Whether this computer has the usual fonts. Without them, letters of another width would lie on each other: PDF.js
+ * brings its own then.
+ */
 function hasUsualFonts(): boolean {
   const context = document.createElement("canvas").getContext("2d");
   const widthIn = (family: string) => {

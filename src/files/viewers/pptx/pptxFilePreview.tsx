@@ -129,5 +129,5 @@ function Deck({ deck: { presentation, warnings }, name }: { deck: ShownDeck; nam
   );
 }
 
-/** So many are there before and behind the one that somebody is at. */
+/** How many slides are there before and behind the one that somebody is at. */
 const SLIDES_AROUND = 6;

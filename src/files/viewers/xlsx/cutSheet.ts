@@ -15,7 +15,7 @@ export interface CutSheet {
   formulas: { reference: string; formula: string }[];
   /** Formulas with a result, wherever they stand. */
   cached: number;
-  /** Those without one in rows that were left out. */
+  /** The number of cells without a value in rows that were left out. */
   unavailable: number;
   /** The place of the last text in use in the list that all sheets share. */
   lastSharedText: number;

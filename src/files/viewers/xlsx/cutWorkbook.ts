@@ -15,7 +15,7 @@ import {
 export interface CutWorkbook {
   /** An archive of the same form, without what nobody reads here. */
   archive: Uint8Array;
-  /** By their names. */
+  /** The sheets by their names. */
   sheets: Map<string, CutSheet>;
 }
 

@@ -56,7 +56,7 @@ function refuseOtherFiles(bytes: Uint8Array<ArrayBuffer>) {
   throw new Error("Unsupported file: CFB");
 }
 
-/** Of older forms, and others that look like them. */
+/** Whether a workbook can't be read for its older form, or one that looks like it. */
 export function isOldSpreadsheetFormatError(error: unknown): boolean {
   return /CFB|OLE|CompObj|Unsupported file/i.test(error instanceof Error ? error.message : String(error));
 }

@@ -1,7 +1,7 @@
 /** What the first sheets of a workbook show, as text. */
 export interface XlsxPreviewResult {
   sheets: XlsxPreviewSheet[];
-  /** There are more. */
+  /** Whether there are more sheets. */
   sheetsLimited: boolean;
   formulaCalculation: FormulaCalculationStats;
 }

@@ -1,6 +1,6 @@
 import { unescapeXml } from "#protocol/unescapeXml.ts";
 
-/** In which file of the archive each sheet lies, by its name. */
+/** The files of the archive in which the sheets lie, by the sheets' names. */
 export function mapSheetPathsByName(workbook: string, relationships: string): Map<string, string> {
   const targets = new Map(
     [...relationships.matchAll(/<(?:\w+:)?Relationship(?=\s)([^>]*)>/g)].map(([, attributes = ""]) => {

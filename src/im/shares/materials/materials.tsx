@@ -21,7 +21,7 @@ interface SharedWorkbenchMaterialsProps {
   sessionId: string;
   shareId: string;
   tabScopeKey: string;
-  /** Then the next message can point to them. */
+  /** Whether the person can write there: then the next message can point to the materials. */
   canWrite: boolean;
 }
 

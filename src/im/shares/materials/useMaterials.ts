@@ -51,7 +51,9 @@ export function useSharedWorkbenchResources({ sessionId, shareId, search }: Task
   return { ...query, isRevoked, items: isRevoked ? [] : oneOfEach(pages.flatMap(({ items }) => items)) };
 }
 
-/** While somebody pages on, the same one may come again: the last word counts, at its first place. */
+/**
+ * Each material once. While somebody pages on, the same one may come again: the last word counts, at its first place.
+ */
 const oneOfEach = (items: readonly SharedResource[]): SharedResource[] => [
   ...new Map(items.map((item) => [item.id, item])).values(),
 ];

@@ -1,4 +1,4 @@
-/** The kinds of files by the endings of their names. */
+/** What a file is by the ending of its name. */
 
 const IMAGES = {
   png: "image/png",

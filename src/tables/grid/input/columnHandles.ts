@@ -50,7 +50,7 @@ export class ColumnResizeTracker {
     }
     const wished = Math.round(current + mouse.x - x);
     const width = Math.max(NARROWEST_COLUMN, wished);
-    // Changes a column's width. At its narrowest it waits until the pointer is back at its edge.
+    // At its narrowest the column waits until the pointer is back at its edge.
     this.columnResizeState = { x: mouse.x + width - wished, columnIndex, width };
     if (width !== current) resize(width, columnIndex);
   }

@@ -208,7 +208,7 @@ export function typedValue(
   if (editor.kind !== "date") return undefined;
   const text = typed.trim();
   if (text === "") return undefined;
-  // The value of a typed text. What can't be read goes on as it was typed: only the host can keep it for the person.
+  // What can't be read goes on as it was typed: only the host can keep it for the person.
   return { value: parseDateInput(text, editor.formatting) ?? text };
 }
 
