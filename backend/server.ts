@@ -83,7 +83,7 @@ export interface BackendOptions {
   checkpointsAside?: boolean;
   /** The program that draws hidden pages; without one, nothing can be printed. */
   browser?: string | undefined;
-  /** From where HTML in documents may load scripts, styles and fonts. */
+  /** The addresses from where HTML in documents may load scripts, styles and fonts. */
   frameOrigins?: readonly string[];
   /** Where the built pages are; without them nobody fills in a form outside Norvane. */
   pagesDir?: string | undefined;

@@ -72,7 +72,7 @@ export async function startTestBackend(
   let teams = 0;
   let workspaces = 0;
 
-  /** For requests whose body or answer is no JSON. */
+  /** The headers of requests whose body or answer is no JSON. */
   const headersOf = (token?: string): Record<string, string> => ({
     [HOST_HEADER]: "test",
     [HOST_KEY_HEADER]: hostKey,

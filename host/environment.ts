@@ -31,7 +31,7 @@ export function readEnvironment(settings: Settings, root: string): PageEnvironme
   };
 }
 
-/** Empty outside a checkout and without git. */
+/** The commit of which this program was made. Empty outside a checkout and without git. */
 function readCommit(root: string): string {
   if (!existsSync(join(root, ".git"))) return "";
   try {

@@ -35,7 +35,7 @@ export interface HostOptions extends ServiceOptions {
   isDevelopment?: boolean;
 }
 
-/** As large as a file that a page sends whole, in base64. */
+/** How large a message may be: as a file that a page sends whole, in base64. */
 const MAX_MESSAGE_BYTES = 512 * 1024 * 1024;
 
 const REFUSAL = "HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n";

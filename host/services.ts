@@ -304,7 +304,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     tellSelectedOrganization: (organizationId: string, cause: Page) =>
       pages.emit("organization:onSelected", organizationId, cause),
     checkpoints,
-    /** Of the folders in which agents work, in repositories of our own. */
+    /** The states of the folders in which agents work, in repositories of our own. */
     states,
     describeHistory: () => describeHistory(states),
     identity,

@@ -19,7 +19,7 @@ export function createDevtools(to: Writable, from: Readable) {
   const waiting = new Map<number, (reply: Reply) => void>();
   const listeners = new Map<string, Listener>();
   let lastId = 0;
-  /** Of a message that hasn't come whole: a picture comes in many pieces. */
+  /** Pieces of a message that hasn't come whole: a picture comes in many. */
   let unread: string[] = [];
   let hasEnded = false;
 

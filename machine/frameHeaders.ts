@@ -9,7 +9,7 @@ const FRAME_ORIGINS = [
   "https://fonts.gstatic.com",
 ];
 
-/** Only whole origins: nothing else of a setting or an address gets into a policy. */
+/** The origins in a list, whole ones only: nothing else of a setting or an address gets into a policy. */
 export function originsIn(list: readonly string[]): string[] {
   const origins = list.flatMap((text) => URL.parse(text)?.origin ?? []);
   return [...new Set(origins.filter((origin) => /^https?:\/\/[\w.:-]+$/.test(origin)))];
@@ -21,12 +21,12 @@ export function readFrameOrigins(setting: string | undefined): string[] {
 
 export interface FrameOptions {
   kind: FrameKind;
-  /** Of the frames themselves. */
+  /** The origin of the frames themselves. */
   origin: string;
   /** Where the pages are that may show the content: an origin, or "'self'" or "'none'". */
   pagesOrigin: string;
   frameOrigins: readonly string[];
-  /** From where the person lets pictures, films and pages in. */
+  /** The addresses from where the person lets pictures, films and pages in. */
   shown: readonly string[];
   /** For a page that is one of several files: the address below which they lie. */
   site?: string;

@@ -19,8 +19,8 @@ export function isDiskFull(error: unknown): boolean {
 }
 
 /**
- * While the disk is full, work that nobody waits for, such as a timer's, fails alone. Nor could the program start again:
- * its end would take along what people have in their windows and can't save yet.
+ * Keeps the program alive while the disk is full: work that nobody waits for, such as a timer's, fails alone. Nor could
+ * the program start again: its end would take along what people have in their windows and can't save yet.
  */
 export function surviveFullDisk(): void {
   process.on("uncaughtException", (error) => {

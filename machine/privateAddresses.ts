@@ -59,7 +59,7 @@ export function isPrivateHost(url: string): boolean {
   return /(^|\.)localhost$|\.(local|lan|internal)$/.test(name) || !name.includes(".");
 }
 
-/** Without the brackets of IPv6. */
+/** A host without the brackets of IPv6. */
 export const bareHost = (url: string): string => new URL(url).hostname.replace(/^\[|\]$/g, "");
 
 function startsWith(bytes: readonly number[], network: string, bits: number): boolean {

@@ -152,7 +152,7 @@ function durationOf(text: string): number {
 
 const UNITS: Record<string, number> = { ms: 1, s: 1_000, m: 60_000, h: 3_600_000 };
 
-/** Below it no agent can work, and such a number is mostly something else. */
+/** The smallest window with which an agent can work; a lower number is mostly something else. */
 export const SMALLEST_WINDOW = 2_048;
 
 /**

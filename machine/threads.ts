@@ -6,7 +6,10 @@ import type { ThreadTask } from "./threadWork.ts";
 import { fileURLToPath } from "node:url";
 
 export interface ThreadLimits {
-  /** Of objects. Buffers don't count: whoever unpacks something looks first how large it gets. */
+  /**
+   * How much room the thread's objects get. Buffers don't count: whoever unpacks something looks first how large it
+   * gets.
+   */
   megabytes: number;
   seconds: number;
   signal?: AbortSignal | undefined;
@@ -52,7 +55,10 @@ export async function inThread(module: string, input: unknown, limits: ThreadLim
   }
 }
 
-/** For a work of several steps, which would otherwise start as many programs. `seconds` are those of each step. */
+/**
+ * Opens a thread for a work of several steps, which would otherwise start as many programs. `seconds` are those of each
+ * step.
+ */
 export function openThread(
   module: string,
   { megabytes, seconds }: Pick<ThreadLimits, "megabytes" | "seconds">,

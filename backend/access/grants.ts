@@ -21,7 +21,7 @@ export const grantOf = ({ db }: Pick<Backend, "db">, { type, id }: ResourceFacts
 /** The key of the notice that says what somebody may do with a resource. */
 const sharedKey = ({ type, id }: ResourceFacts) => `shared:${type}:${id}`;
 
-/** Of the notice that somebody asks for access. */
+/** The key of the notice that somebody asks for access. */
 export const requestKey = ({ type, id }: ResourceFacts, userId: string) => `access:${type}:${id}:${userId}`;
 
 /** Shares it with somebody, or changes what they may do; they hear of it. */
@@ -82,7 +82,7 @@ function tellChange(
   tellPerson(backend, by, facts, userId, { action: "permission_changed", permission_from, permission_to });
 }
 
-/** Their open windows, and whatever still lets them hear of it. */
+/** Tells a person's open windows of their access, and whatever still lets them hear of the resource. */
 export function tellAccess(
   backend: Backend,
   facts: ResourceFacts,

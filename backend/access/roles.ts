@@ -51,8 +51,8 @@ export function isAtLeast(role: ResourceRole | null, atLeast: ResourceRole): rol
 }
 
 /**
- * Their role whether or not the resource is archived or trashed, and with `evenClosed` its project: the higher of what
- * its place and its shares give.
+ * The role of somebody on a resource, whether or not that is archived or trashed, and with `evenClosed` its project:
+ * the higher of what its place and its shares give.
  */
 export function standingOn(
   backend: Pick<Judging, "db" | "sessions" | "now">,
@@ -111,7 +111,7 @@ export function requirePlace(
   if (role === "viewer") throw failure("PERMISSION_DENIED");
 }
 
-/** By name, or by a link for all members. */
+/** The role that somebody got by name, or by a link for all members. */
 function sharedRoleOn(
   { db, now }: Pick<Backend, "db" | "now">,
   userId: string,

@@ -102,7 +102,7 @@ export function askForPassword(c: Context, problem?: "wrong" | "tooMany", status
   return c.html(drawPage({ language: languageOf(c), title: t.locked, body }), status, PAGE_HEADERS);
 }
 
-/** For whoever has a link that leads nowhere. */
+/** The page for whoever has a link that leads nowhere. */
 export function drawRefusal(c: Context, what: "over", status: 404) {
   const t = localized(c, SHARED_PAGE_TEXTS);
   const body = html`<h1>${t[what]}</h1>

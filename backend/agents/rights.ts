@@ -6,7 +6,7 @@ import { requireRole } from "../organizations/rights.ts";
 const LEAST_ROLE = {
   use: "viewer",
   create: "editor",
-  /** Its maker may, whatever their role is by now. */
+  /** The role that it takes to change an agent. Its maker may, whatever their role is by now. */
   change: "admin",
 } as const satisfies Record<string, OrganizationRole>;
 

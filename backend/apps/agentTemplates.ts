@@ -9,7 +9,7 @@ const template = z.object({
   skill_keys: z.array(z.string().max(200)).max(50).default([]),
 });
 
-/** From catalogs. One whose file can't be read is left out. */
+/** Templates from catalogs. One whose file can't be read is left out. */
 export async function readTemplates(catalogs: Catalogs): Promise<AgentTemplate[]> {
   const { templates } = await catalogs.read();
   const read = await Promise.all(

@@ -7,7 +7,7 @@ import { answer, readBody, readQuery } from "../core/http.ts";
 import { isoTime } from "../core/time.ts";
 import { requireRole } from "../organizations/rights.ts";
 
-/** Of each person; the oldest go first. */
+/** How many events of each person are kept; the oldest go first. */
 const MOST_KEPT = 5_000;
 
 const id = z.string().min(1).max(200);

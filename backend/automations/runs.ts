@@ -107,7 +107,7 @@ export function createRuns(backend: Backend) {
 
     end: () => void (isEnded = true),
 
-    /** From time to time, for what waits too long or got no answer. */
+    /** Looks from time to time for what waits too long or got no answer. */
     look() {
       const limit = isoTime(now() - MOST_WAITING);
       const forgotten = db.all<RunRow>`SELECT * FROM tracker_runs
@@ -144,7 +144,7 @@ export function createRuns(backend: Backend) {
     });
   }
 
-  /** As many as the device may work on at once. */
+  /** Sends a device the oldest runs, as many as it may work on at once. */
   function sendOldest(place: Place) {
     const oldest = db.all<WaitingRow>`SELECT tracker_runs.*, working_dir, workspaces.name AS workspace_name
       FROM tracker_runs JOIN trackers ON trackers.id = tracker_id
@@ -241,7 +241,7 @@ export function createRuns(backend: Backend) {
     tellChange(backend, tracker, "run");
   }
 
-  /** Of what hasn't come to an end meanwhile. */
+  /** Sets the status of a run that hasn't come to an end meanwhile. */
   function setStatus(runId: string, status: TrackerRunStatus) {
     const time = isoTime(now());
     const row = db.get<RunRow>`UPDATE tracker_runs SET status = ${status},

@@ -18,13 +18,13 @@ export function yuanOf(fen: number): string {
   return `${fen < 0 ? "-" : ""}${whole}.${String(Math.abs(fen) % 100).padStart(2, "0")}`;
 }
 
-/** From a text that was checked before: in fractions, "19.99" times 100 isn't 1999. */
+/** An amount in fen, from a text that was checked before: in fractions, "19.99" times 100 isn't 1999. */
 export function fenOf(yuan: string): number {
   const [whole = "0", rest = ""] = yuan.split(".");
   return Number(whole) * 100 + Number(rest.padEnd(2, "0"));
 }
 
-/** From a text that was checked before. */
+/** Credits in millionths, from a text that was checked before. */
 export function partsOf(text: string): number {
   const [whole = "0", rest = ""] = text.split(".");
   return Number(whole) * PARTS + Number(rest.padEnd(6, "0"));

@@ -20,7 +20,7 @@ interface BudgetRow {
   daily_limit: number | null;
 }
 
-/** Until somebody says otherwise. */
+/** The roles that no budget holds for, until somebody says otherwise. */
 const EXEMPT_AT_FIRST: OrganizationRole[] = ["owner"];
 
 /** A member's limit, and what they have used of it. Amounts are millionths of credits. */
@@ -121,7 +121,7 @@ export function saveExemptRoles({ db }: Backend, organizationId: string, roles: 
     ON CONFLICT DO UPDATE SET roles = excluded.roles`;
 }
 
-/** Their windows ask anew whether they may go on. */
+/** Has a person's windows ask anew whether they may go on. */
 export function tellLimit({ events }: Backend, organizationId: string, userIds: Iterable<string>): void {
   for (const userId of userIds)
     events.publish({

@@ -181,8 +181,8 @@ function amountsOf(
 }
 
 /**
- * Of the credits that were bought, what agents at work hold and use. The plan's come first, and what isn't there can't be
- * held: the run that held the last ones may end after another that has used them.
+ * What agents at work hold and use of the credits that were bought. The plan's come first, and what isn't there can't
+ * be held: the run that held the last ones may end after another that has used them.
  */
 export function reservedOf(
   { plan, bought }: { plan: number; bought: number },

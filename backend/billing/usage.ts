@@ -122,7 +122,7 @@ export interface EventFilter {
   meterKey?: string | undefined;
   sceneKey?: string | undefined;
   search?: string | undefined;
-  /** From then on, and up to then. */
+  /** The time from which on events count, and that up to which they do. */
   after?: number | undefined;
   before?: number | undefined;
 }
@@ -194,7 +194,7 @@ function conditions(backend: Backend, look: Look, filter: EventFilter) {
   };
 }
 
-/** Also those who have left: their use stays in the list, under their names. */
+/** The people of these names, also those who have left: their use stays in the list. */
 function peopleCalled({ db }: Backend, organizationId: string, search: string): string[] {
   return profilesIn(db, organizationId)
     .filter(({ nickname }) => nickname.toLowerCase().includes(search.toLowerCase()))

@@ -32,7 +32,7 @@ export interface ChannelMessage {
   number: number;
   chatId: string;
   person: { id: string; name: string; language: string };
-  /** Empty for pictures and the like. */
+  /** The message's text; empty for pictures and the like. */
   text: string;
 }
 

@@ -160,7 +160,7 @@ export function createChannelReplies(backend: Backend, { find, say, showWorking 
     });
   }
 
-  /** Only once, whoever is first: the device, or somebody who waits no longer. */
+  /** Ends a reply, only once, whoever is first: the device, or somebody who waits no longer. */
   function end(reply: ReplyRow, content: string, why?: AgentReplyFailure) {
     const account = find(reply.account_id);
     const isFirst = db.run`DELETE FROM channel_replies WHERE ref = ${reply.ref}`;

@@ -4,7 +4,7 @@ import { dropGivenFiles } from "./givenFiles.ts";
 import { forgetSharing } from "./sharing/routes.ts";
 import { tellSessionChanged } from "./tellSession.ts";
 
-/** For good. What was handed over of it stays with whoever got it. */
+/** Deletes a session for good. What was handed over of it stays with whoever got it. */
 export function deleteSession(backend: Backend, userId: string, session: ChatSession): void {
   const { db } = backend;
   const { id } = session;

@@ -33,7 +33,7 @@ const ABOUT_FILES: readonly CallElsewhere["kind"][] = [
   "undo_rewind",
   "fork",
 ];
-/** From a claim to the run's first report. */
+/** How long a claim holds, until the run's first report. */
 const CLAIM_HOLDS = 10 * SECOND;
 
 const id = z.string().min(1).max(200);

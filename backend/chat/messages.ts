@@ -46,7 +46,7 @@ export function putMessage(storage: Storage, sessionId: string, message: StoredM
   });
 }
 
-/** At the end, but for a run that was left: what follows it makes room. */
+/** The place for a new message: at the end, but for a run that was left: what follows it makes room. */
 function placeFor(db: Backend["db"], sessionId: string, runId: string | undefined): number {
   const { end } = db.get<{ end: number }>`SELECT coalesce(max(position), 0) AS end FROM chat_messages
     WHERE session_id = ${sessionId}`!;

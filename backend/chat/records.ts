@@ -63,7 +63,7 @@ interface ListQuery {
   perWorkspace?: number;
   /** Whether sessions in use come along that are pinned and older than the newest of their workspace. */
   withPinned?: boolean;
-  /** Also what automations have begun. */
+  /** Whether sessions come along that automations have begun. */
   withAutomated?: boolean;
   limit: number;
 }
@@ -162,7 +162,7 @@ function sessionOf(row: SessionRow): ChatSession {
   };
 }
 
-/** In a list of thousands, what no list shows costs more than all else. */
+/** A session without what no list shows: in one of thousands, that costs more than all else. */
 export function briefly(session: ChatSession): ChatSession {
   const { last_message_preview: _, title_generation_status: __, project_id, ...rest } = session;
   const { fork_point_message_id: ___, ...others } = rest;

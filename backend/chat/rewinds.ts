@@ -186,7 +186,7 @@ interface GoingRow {
   triggered_by: string | null;
 }
 
-/** As people count: an agent writes many messages, which are one answer, and what has it go on isn't theirs. */
+/** How many messages people count: an agent writes many, which are one answer, and what has it go on isn't theirs. */
 function countSeen(messages: readonly GoingRow[]): number {
   const goingOn = messages.flatMap((one) => (one.triggered_by === CONTINUATION ? [one.run_id] : []));
   const isSeen = ({ role, run_id, triggered_by }: GoingRow) =>
@@ -308,7 +308,7 @@ const answerOf = (db: Backend["db"], sessionId: string, id: string): RewindAnswe
   revision: headOf(db, sessionId).revision,
 });
 
-/** Of records that agents change. */
+/** The kinds of records that agents change. */
 const kindsOf = ({ resources }: Storage) =>
   [...resources.kinds()].flatMap(([type, { agents }]) => (agents ? [type] : []));
 
@@ -396,7 +396,7 @@ function stateOf(db: Backend["db"], sessionId: string): RollbackState | null {
   return row?.rollback_state ? JSON.parse(row.rollback_state) : null;
 }
 
-/** Their work carries this name, so that it can be taken back itself. */
+/** In whose name a way back changes records. The work carries this name, so that it can be taken back itself. */
 const actorOf = ({ userId, sessionId }: Asker, id: string): Actor => ({
   userId,
   run: { id, session_id: sessionId },

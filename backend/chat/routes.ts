@@ -54,7 +54,7 @@ const time = z.iso.datetime({ offset: true });
 const count = z.number().int().min(0);
 const status = z.enum(["active", "archived"]);
 const limit = z.coerce.number().int().min(1).max(500).optional();
-/** Also what the person last chose for other models of the session. */
+/** The choices for the session's model, also those that the person last made for other ones. */
 const overrides = z
   .looseObject({
     reasoning_effort: z.string().optional(),

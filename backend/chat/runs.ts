@@ -81,7 +81,7 @@ function interrupt(
   hooks.run("runChanged", { sessionId, run: state });
 }
 
-/** Only ever moves forward. Answers whether it did. */
+/** Notes up to where somebody has read, which only ever moves forward. Answers whether it did. */
 export function markRead(
   { db, now }: Pick<Backend, "db" | "now">,
   sessionId: string,

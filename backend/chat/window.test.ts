@@ -84,7 +84,7 @@ async function signIn() {
   return { person, workspace, organizationId };
 }
 
-/** In another window, or on another device. */
+/** Creates a session in another window, or on another device. */
 async function createElsewhere(person: TestPerson, workspace: WorkspaceRecord): Promise<ChatSession> {
   const body = { organization_id: workspace.organization_id, workspace_id: workspace.id };
   return (await backend.request<ChatSession>("POST", CHAT.CREATE, { token: person.token, body })).data!;

@@ -79,13 +79,13 @@ export function createKeeper(
       keeper.leave(document);
     },
 
-    /** Of everybody where nobody is named. */
+    /** Has somebody leave a document; everybody where nobody is named. */
     leave(document: Document, userId?: string) {
       const kept = open.get(document);
       if (kept && !kept.isBehind) tellSafely(document, () => attendant()?.left?.(document.name, userId));
     },
 
-    /** To be called before an edit of somebody's window is taken in. */
+    /** Prepares a document for an edit of somebody's window that is about to be taken in. */
     expect(document: Document, edit: Uint8Array) {
       if (deletesUnseen(document, edit)) tellSafely(document, () => attendant()?.losing?.(document.name));
     },

@@ -41,7 +41,7 @@ export function createDocumentStorage(db: Database, kind: CollabKind) {
       document.transact(() => pieces.forEach(({ piece }) => applyUpdate(document, piece)));
     },
 
-    /** Of the last whole state, in bytes. */
+    /** The size of a document's last whole state, in bytes. */
     sizeOf(name: string): number {
       const row = db.get<{ size: number }>`SELECT length(state) AS size FROM collab_documents
         WHERE kind = ${kind} AND name = ${name}`;

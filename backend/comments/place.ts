@@ -7,7 +7,7 @@ export interface CommentPlace {
   organization_id: string;
   type: string;
   id: string;
-  /** Empty for the whole. */
+  /** The part of the thing that comments are about; empty for the whole. */
   part: string;
 }
 

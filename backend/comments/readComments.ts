@@ -13,7 +13,7 @@ import { type CommentRow, FILE_CONTEXT, type ThreadRow } from "./schema.ts";
 
 const PAGE = 50;
 const ALL = -1;
-/** Behind every id. */
+/** A text that comes behind every id. */
 const LAST = "z";
 
 type Found = CommentRow & Pick<ThreadRow, "status" | "about">;
@@ -52,7 +52,7 @@ export function readComment(
 }
 
 export interface CommentThread extends ThreadRow {
-  /** From the oldest to the newest. */
+  /** The comments from the oldest to the newest. */
   comments: CommentRecord[];
 }
 

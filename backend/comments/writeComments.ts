@@ -14,7 +14,7 @@ export interface NewComment {
   body: string;
   /** The comment that it answers. Begins a thread without it. */
   parentId?: string | undefined;
-  /** Of people. Whoever isn't in the organisation is left out. */
+  /** The ids of mentioned people. Whoever isn't in the organisation is left out. */
   mentions?: readonly string[];
   clientRequestId?: string | undefined;
   /** Ids of what this person has uploaded for it. */

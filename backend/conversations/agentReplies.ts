@@ -72,7 +72,7 @@ export function createAgentReplies(backend: Backend) {
   serve();
 
   return {
-    /** In the transaction of a person's message: whatever agents say calls nobody. */
+    /** Asks the agents that a person's message mentions, in its transaction: whatever agents say calls nobody. */
     ask({ conversation, userId }: Seat, message: MessageRow) {
       const { mentioned_agent_ids: agents = [] } = JSON.parse(message.metadata) as MessageMentions;
       for (const agentId of agents) {

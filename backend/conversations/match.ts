@@ -15,7 +15,7 @@ export function matchOf(terms: readonly string[]): string | null {
   return parts.length > 0 ? [...new Set(parts)].join(" AND ") : null;
 }
 
-/** Only what is being typed begins a word. */
+/** The words to search for; only what is being typed begins one. */
 const partsOf = (words: readonly string[], isBeingTyped: boolean): string[] =>
   words.flatMap((word, index) => {
     const isLast = index === words.length - 1;

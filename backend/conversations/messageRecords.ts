@@ -90,7 +90,7 @@ function reactionsOf(db: Backend["db"], rows: readonly MessageRow[]) {
   return found;
 }
 
-/** By the number of the message that is answered. */
+/** The messages that others answer, by their numbers. */
 function quotesOf(db: Backend["db"], no: number, answered: readonly number[]) {
   const quotes = new Map<number, { ref: string; preview: ReplyPreview }>();
   if (answered.length === 0) return quotes;

@@ -27,7 +27,7 @@ export function nameOf(type: number, metadata: string): string {
   return typeof name === "string" ? name : "";
 }
 
-/** By whole characters, so that no emoji is halved. */
+/** Cuts a text by whole characters, so that no emoji is halved. */
 function cut(text: string, length: number): string {
   const characters = Array.from(text.slice(0, length * 2));
   return characters.length > length ? `${characters.slice(0, length - 1).join("")}…` : characters.join("");

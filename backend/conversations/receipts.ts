@@ -4,13 +4,13 @@ import type { BackendEvents } from "../core/events.ts";
 import { SECOND } from "../core/time.ts";
 import type { ConversationRow } from "./schema.ts";
 
-/** After which message somebody has read, and up to which. */
+/** Somebody who has read, after which message, and up to which. */
 type Read = [userId: string, from: number, to: number];
 
-/** By backend and conversation. */
+/** What was read lately, by backend and conversation. */
 const receipts = new WeakMap<BackendEvents, Map<string, Read[]>>();
 
-/** Those of a second are told together, and in large groups none. */
+/** Notes that somebody has read. Those of a second are told together, and in large groups none. */
 export function noteReceipt(
   { events }: { events: BackendEvents },
   { id, people }: Pick<ConversationRow, "id" | "people">,

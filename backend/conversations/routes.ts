@@ -384,7 +384,7 @@ export const conversations: BackendPart = (backend) => {
     return found.data;
   }
 
-  /** Only those of the organisation. */
+  /** Those of these people who belong to the organisation. */
   function peopleOf(organizationId: string, userIds: readonly string[]): Person[] {
     if (userIds.some((userId) => !sessions.roleIn(organizationId, userId))) throw failure("NOT_FOUND");
     return userIds.map((userId) => ({ userId, organizationId }));

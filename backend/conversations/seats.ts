@@ -68,7 +68,7 @@ export function roleOf({ is_maker }: Pick<MemberRow, "is_maker">, organizationRo
     : MEMBER_ROLE.MEMBER;
 }
 
-/** In the conversation of an archived project nothing changes. */
+/** Refuses changes in the conversation of an archived project. */
 export function requireOpen({ conversation }: Seat) {
   if (conversation.state === STATE.CLOSED) throw projectFailure("PROJECT_ARCHIVED");
 }
@@ -77,7 +77,7 @@ export function requireManager({ role }: Seat) {
   if (role < MEMBER_ROLE.ADMIN) throw failure("PERMISSION_DENIED");
 }
 
-/** Of a direct conversation: the other person, and whether they can still read what is written. */
+/** The other person of a direct conversation, and whether they can still read what is written. */
 function peerOf({ db }: Pick<Backend, "db">, no: number, userId: string) {
   return db.get<MemberRow & { is_there: number }>`SELECT *, EXISTS (SELECT 1 FROM members
       WHERE members.organization_id = peer.organization_id AND user_id = member_id) AS is_there

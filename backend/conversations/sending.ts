@@ -35,7 +35,7 @@ export async function sendMessage(
   backend: Backend,
   seat: Seat,
   request: SendMessageRequest,
-  /** In the transaction that makes the message. */
+  /** Called in the transaction that makes the message. */
   onSent: (message: MessageRow) => void,
 ): Promise<MessageRow> {
   const { db } = backend;

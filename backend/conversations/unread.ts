@@ -22,7 +22,7 @@ interface Waiting {
   mentioned: Set<string>;
 }
 
-/** By backend and conversation: those that have just told something. */
+/** The conversations that have just told something, by backend. */
 const pauses = new WeakMap<Teller["events"], Map<string, Waiting>>();
 
 /** Tells all windows of a conversation's people, wherever they are, that there is something new. */
@@ -185,7 +185,7 @@ export function reviseMention(backend: Teller, { no, id }: ConversationRow, row:
     else withdraw(backend, member_id, mentionKey(id));
 }
 
-/** Their other windows hear that this person has read. */
+/** Tells a person's other windows that they have read. */
 export function tellOwnReading(
   { events }: Teller,
   userId: string,

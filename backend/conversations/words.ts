@@ -25,14 +25,14 @@ export interface WordsQuery {
   within?: { no: number; before: number } | undefined;
   offset: number;
   most: number;
-  /** In each conversation. */
+  /** How many hits to give in each conversation. */
   hits: number;
 }
 
-/** Those of the person's conversations in which the words were found, the ones that were active last first. */
+/** The person's conversations in which the words were found, the ones that were active last first. */
 export interface WordsAnswer {
   places: { no: number; count: number; keys: number[] }[];
-  /** Of all conversations. */
+  /** The number of conversations in all. */
   conversations: number;
   messages: number;
 }

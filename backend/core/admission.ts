@@ -36,7 +36,7 @@ const UNKNOWN_TOKEN =
 interface Sender {
   host?: string | undefined;
   origin?: string | undefined;
-  /** Of a request to a page. */
+  /** The path of a request to a page. */
   path?: string;
 }
 

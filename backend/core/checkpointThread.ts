@@ -3,7 +3,7 @@ import { DatabaseSync } from "node:sqlite";
 import { parentPort, workerData } from "node:worker_threads";
 import { isDiskFull } from "#machine/fullDisk.ts";
 
-/** After a checkpoint, the next write begins the log anew and waits for the disk: few pages aren't worth that. */
+/** How many pages a checkpoint is worth: after it, the next write begins the log anew and waits for the disk. */
 const WORTH_PAGES = 1000;
 /** So long a log makes reading slow; with 4 kB a page, it has 64 MB. */
 const FAR_BEHIND_PAGES = 16_000;

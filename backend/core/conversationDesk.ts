@@ -8,7 +8,7 @@ export interface SentCard {
   content?: string;
 }
 
-/** For areas below the conversations: what they do in them. All join the transaction of their caller. */
+/** What areas below the conversations do in them. All join the transaction of their caller. */
 export function createConversationDesk() {
   return {
     /**

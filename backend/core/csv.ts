@@ -21,7 +21,7 @@ export function csvLines(decimal: DecimalSign) {
   return (cells: readonly CsvCell[]): string => `${cells.map(cellOf).join(separator)}\r\n`;
 }
 
-/** For programs of all regions. */
+/** Lines of a CSV file for programs of all regions. */
 export const csvLine = csvLines(".");
 
 export const withoutGuard = (text: string): string =>

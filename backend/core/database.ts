@@ -31,8 +31,8 @@ export function openDatabase(path: string) {
       Number(statements.run(query, ...values).changes),
 
     /**
-     * For the areas whose columns people make themselves. The text consists of fixed pieces and whole numbers;
-     * whatever was typed or sent stands among the values.
+     * Runs a query of an area whose columns people make themselves. The text consists of fixed pieces and whole
+     * numbers; whatever was typed or sent stands among the values.
      */
     query: <Row>({ text, values = [] }: { text: string; values?: SQLInputValue[] }) =>
       prepared(text).all(...values) as Row[],
@@ -53,7 +53,7 @@ export function openDatabase(path: string) {
       }
     },
 
-    /** For what must not happen when the transaction is undone, such as telling the windows. */
+    /** Does after the transaction what must not happen when that is undone, such as telling the windows. */
     afterCommit(work: () => void) {
       waiting.push(work);
       if (!connection.isTransaction) runWaiting();

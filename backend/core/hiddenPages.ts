@@ -6,11 +6,11 @@ import { MINUTE } from "./time.ts";
 
 /** What is drawn brings everything along: by an address it could tell somebody what stands in it. */
 const POLICY = "default-src 'none'; style-src 'unsafe-inline'; img-src data:; font-src data:";
-/** In inches; whoever wants another size says so by `@page`. */
+/** The size of the paper in inches; whoever wants another one says so by `@page`. */
 const A4 = { paperWidth: 8.27, paperHeight: 11.69 };
 
 const REST_AFTER = MINUTE;
-/** For each step. */
+/** How long each step may take. */
 const PATIENCE = 2 * MINUTE;
 
 /** Everything is loaded and can be drawn. */
@@ -103,7 +103,7 @@ export function createHiddenPages(browser: string | undefined) {
 
 export type HiddenPages = ReturnType<typeof createHiddenPages>;
 
-/** Of `machine/devtools.ts`, for whatever was asked of a browser that is no more. */
+/** How `machine/devtools.ts` fails for whatever was asked of a browser that is no more. */
 const BROWSER_ENDED = "the browser has ended";
 
 /** A place on the page, in its pixels. */
@@ -122,7 +122,7 @@ export interface HiddenPage {
   readBlob(expression: string): Promise<Uint8Array>;
   /** `scale` is how many pixels of the picture are one of the page. */
   capture(area: PageArea, format: "png" | "jpeg", scale: number): Promise<Uint8Array>;
-  /** On paper as large as the page says by `@page`. Nothing shows on the page afterwards. */
+  /** Prints the page on paper as large as it says by `@page`. Nothing shows on it afterwards. */
   print(): Promise<Uint8Array>;
 }
 

@@ -65,7 +65,7 @@ export function createJobs(db: Database, now: () => number) {
   };
 
   return {
-    /** For work that is no job: aborted once the backend ends, before its database closes. */
+    /** Aborted once the backend ends, before its database closes; for work that is no job. */
     ending: ending.signal,
 
     /** Begins the work and answers the job's id. The result is kept as JSON. */
@@ -114,7 +114,7 @@ export function createJobs(db: Database, now: () => number) {
       return done;
     },
 
-    /** To be called once at the start, for what is left of `run`: mends one after the other. */
+    /** Mends what is left of `run`, one after the other. To be called once at the start. */
     resume<About extends object>(
       kind: string,
       mend: (job: { userId: string; about: About; signal: AbortSignal }) => Promise<void>,

@@ -5,9 +5,9 @@ export type ReaderName = "search" | "tables" | "memory" | "messages";
 
 /** What a reader's module exports as its default: made once in the thread, which does one job after another. */
 export type ReaderJobs = (place: {
-  /** Only to be read: the main thread alone writes it. */
+  /** The path of the database, only to be read: the main thread alone writes it. */
   database: string;
-  /** For files of the thread's own, which can be made anew at any time. */
+  /** The folder for files of the thread's own, which can be made anew at any time. */
   folder: string;
 }) => Record<string, (input: never) => Uint8Array | Promise<Uint8Array> | void>;
 

@@ -51,7 +51,7 @@ export type RecordImpact = Omit<RewindRecord, "type">;
 export interface Actor {
   userId: string;
   run?: AgentRun;
-  /** Of a program that works with a token: it gets no further than here, wherever its person may go. */
+  /** What a program that works with a token can reach: it gets no further than this, wherever its person may go. */
   reach?: { spaces: readonly string[]; tables: readonly string[] };
 }
 
@@ -65,16 +65,16 @@ export interface ResourceKind {
   rename(who: Actor, id: string, title: string): void;
   archive(who: Actor, id: string): void;
   trash(who: Actor, id: string): void;
-  /** From the archive or the trash. */
+  /** Restores a resource from the archive or the trash. */
   restore(who: Actor, id: string): void;
   /** Called when the resource lies elsewhere, or belongs to somebody else. */
   move(id: string, to: Pick<ResourcePlace, "space_id" | "owner_id">): void;
   /** Removes the resource for good, with all that is kept of it. */
   remove(id: string): void;
 
-  /** For the search. */
+  /** What the search finds of a resource. */
   words?(id: string): { text: string; blocks?: { id: string; text: string }[] };
-  /** For hover cards and conversations; title and preview without it. */
+  /** The card of a resource for hover cards and conversations; title and preview without it. */
   card?(who: Actor, id: string): ResourceCard;
   /**
    * What a public link shows, to people who needn't be signed in; of long ones a part, from 1. Without it there are no
@@ -154,7 +154,7 @@ export function createResourceDesk() {
     /** Archives a resource as people do it in their lists, with the pages below it. Refuses whom these refuse. */
     archive: (_who: Actor, _type: ResourceType, _id: string): void => undefined,
     trash: (_who: Actor, _type: ResourceType, _id: string): void => undefined,
-    /** From the archive or the trash. */
+    /** Restores a resource from the archive or the trash. */
     restore: (_who: Actor, _type: ResourceType, _id: string): void => undefined,
     /**
      * Puts it elsewhere or gives it to somebody else, without asking whether that is allowed. What stands below it stays

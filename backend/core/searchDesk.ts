@@ -64,7 +64,7 @@ export function createSearchDesk() {
 
     // ---- The search fills these in
 
-    /** For words that don't stand in the table itself, as those of a document that people edit. */
+    /** Tells that words have changed which don't stand in the table itself, as those of a document that people edit. */
     changed: (_kind: string, _id: string): void => undefined,
     /** Everything that was changed until now can be found. */
     settled: (): Promise<void> => Promise.resolve(),

@@ -142,7 +142,7 @@ export function createSessions(db: Database, secrets: Secrets, now: () => number
       const token = bearerToken({ header: () => authorization });
       return readAccessToken(secrets, token) !== null || otherTokens.some((isOurs) => isOurs(token));
     },
-    /** For an area that gives out tokens of another kind. They sign nobody in. */
+    /** Adds tokens of another kind, for an area that gives them out. They sign nobody in. */
     addTokens: (isOurs: (token: string) => boolean) => void otherTokens.push(isOurs),
     isAdmitted: (request: RequestHeaders) => admitted.has(request),
     /** The area has found out for whom such a token stands, and that it is good for this request. */
@@ -222,8 +222,9 @@ export function createSessions(db: Database, secrets: Secrets, now: () => number
   }
 
   /**
-   * Its token is in two hands: a thief's, or those of the same person, whose computer has lost the newer one to a full disk,
-   * or whose data were copied. It looks as if it had run out, and the words that wait in their windows stay.
+   * Ends a session whose token is in two hands: a thief's, or those of the same person, whose computer has lost the
+   * newer one to a full disk, or whose data were copied. It looks as if it had run out, and the words that wait in
+   * their windows stay.
    */
   function endCopied(session: SessionRow) {
     db.run`DELETE FROM sessions WHERE id = ${session.id}`;

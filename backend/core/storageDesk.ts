@@ -57,8 +57,8 @@ export function createStorageDesk() {
     claim: (_fileId: string, _userId: string, _context: string, _contextId: string): StoredFileRecord =>
       notYet(),
     /**
-     * For what is forwarded or pasted elsewhere: the resource gets a file of its own, if this person may read the
-     * first one. It counts in the first one's organisation unless another one is named.
+     * Copies a file for what is forwarded or pasted elsewhere: the resource gets one of its own, if this person may
+     * read the first one. It counts in the first one's organisation unless another one is named.
      */
     copy: async (
       _fileId: string,
@@ -68,8 +68,8 @@ export function createStorageDesk() {
       _organizationId?: string,
     ): Promise<StoredFileRecord> => notYet(),
     /**
-     * For what the backend makes or takes out of other files: the resource has it from the start. Without one it waits
-     * like an upload for the resource that claims it.
+     * Adds a file that the backend makes or takes out of other ones: the resource has it from the start. Without one it
+     * waits like an upload for the resource that claims it.
      */
     add: async (_file: NewFile, _context?: string, _contextId?: string): Promise<StoredFileRecord> =>
       notYet(),

@@ -10,7 +10,7 @@ export interface RequestBody {
 export interface UnpackedForm {
   /** Everything beside the file. */
   members: Record<string, string>;
-  /** Undefined when there is none. */
+  /** The file's name; undefined when there is none. */
   fileName: string | undefined;
 }
 

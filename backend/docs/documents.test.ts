@@ -72,7 +72,7 @@ const PLAN = doc(line("a", "Aims"), line("b", "Budget"), line("c", "Calendar"));
 
 interface Request {
   body?: unknown;
-  /** Of the agent that asks in the person's name. */
+  /** The run of the agent that asks in the person's name. */
   run?: string;
 }
 const send = <Data>(person: TestPerson, method: string, path: string, { body, run }: Request = {}) =>

@@ -26,7 +26,10 @@ interface Ticket {
 const pathOf = (documentId: string, blockId: string) =>
   `/shared/docs/${encodeURIComponent(documentId)}/html/${encodeURIComponent(blockId)}`;
 
-/** For the public page of a document. It doesn't carry the link itself, which the page's scripts could read. */
+/**
+ * The address of a page for the public page of a document. It doesn't carry the link itself, which the page's scripts
+ * could read.
+ */
 export function addressForLink(
   { tickets, now, url }: Backend,
   documentId: string,

@@ -15,7 +15,10 @@ export const latexOfFormula = (xml: string): string => latexOfNodes(parse(xml));
 /** The LaTeX of a formula that has been read already. */
 export const latexOfNodes = (formula: FormulaNode): string => write(formula).trim();
 
-/** Only what formulas need: they have no comments, and no text apart from their letters. */
+/**
+ * Reads the XML of a formula, only as far as formulas need it: they have no comments, and no text apart from their
+ * letters.
+ */
 function parse(xml: string): FormulaNode {
   const root: FormulaNode = { name: "", value: undefined, children: [] };
   const open = [root];

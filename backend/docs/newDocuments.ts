@@ -1,2 +1,2 @@
-/** For areas that bring texts from elsewhere. */
+/** What areas need that bring texts from elsewhere. */
 export { createDocument } from "./catalog/create.ts";

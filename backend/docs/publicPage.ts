@@ -8,7 +8,7 @@ import { addressForLink } from "./htmlBlocks.ts";
 import { findDocument } from "./schema.ts";
 import { STYLE, withFormulas, withoutOthers, withWholeWords } from "./textPage.ts";
 
-/** Only the document's own pictures and pages show: whoever reads it tells nobody else. */
+/** The headers of a public document. Only its own pictures and pages show: whoever reads it tells nobody else. */
 const HEADERS = {
   "Content-Type": "text/html; charset=utf-8",
   "Content-Security-Policy":

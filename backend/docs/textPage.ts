@@ -34,7 +34,10 @@ export async function withFormulas(text: string): Promise<string> {
   );
 }
 
-/** In a table's cells words and amounts stay whole; very long ones may go on in the next line, at these places. */
+/**
+ * A text whose words and amounts stay whole in a table's cells; very long ones may go on in the next line, at these
+ * places.
+ */
 export const withWholeWords = (text: string): string =>
   text.replace(/<(t[hd])[\s>][^]*?<\/\1>/g, (cell) =>
     cell.replace(/<annotation[^]*?<\/annotation>|>[^<]+/g, (words) =>

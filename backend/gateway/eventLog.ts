@@ -38,7 +38,7 @@ const MIGRATIONS = [
 /** Positions a millisecond. They hold the time, so that they go on rising when a data folder starts afresh. */
 const PER_MILLISECOND = 1_000;
 
-/** Before every event, but after "from the start". */
+/** A position before every event, but after "from the start". */
 const BEFORE_ALL = 1;
 
 export const toEventId = (position: number) =>
@@ -76,7 +76,7 @@ export function createEventLog(db: Database, now: () => number, keptBytes = KEPT
       });
     },
 
-    /** Of all events, the newest that is stored. */
+    /** The newest of all events that is stored. */
     newest: () =>
       db.get<{ last: number | null }>`SELECT max(position) AS last FROM gateway_events`?.last ?? 0,
 

@@ -3,7 +3,9 @@ import { DAY, HOUR, MINUTE, SECOND } from "../core/time.ts";
 /** Events kept of each topic. Whoever missed more loads the topic's content anew. */
 export const KEPT_EVENTS = 10_000;
 export const KEPT_TIME = 7 * DAY;
-/** Of all topics together: some 600,000 events, or the answers of 60 long conversations with agents. */
+/**
+ * How much is kept of all topics together: some 600,000 events, or the answers of 60 long conversations with agents.
+ */
 export const KEPT_BYTES = 256 * 1024 * 1024;
 /** Events of a topic after which it is worth looking for old ones to drop. */
 export const TRIM_EVERY = 1_000;
@@ -33,7 +35,7 @@ export const AUTH_TIME = 30 * SECOND;
 /** Clients speak at least every 20 seconds. */
 export const SILENCE_TIME = 90 * SECOND;
 export const SWEEP_EVERY = 5 * SECOND;
-/** From being built to being read. More means that the message slept with its machine. */
+/** How old a message may be, from being built to being read. More means that it slept with its machine. */
 export const MESSAGE_AGE = 2 * MINUTE;
 
 export const MESSAGES_PER_SECOND = 200;

@@ -29,7 +29,7 @@ interface Channel {
   epoch: string;
   offset: number;
   kept: Publication[];
-  /** With whether each hears of others coming and going. */
+  /** Who hears the channel, and whether each hears of others coming and going. */
   hearers: Map<Hearer, boolean>;
   usedAt: number;
 }

@@ -22,7 +22,7 @@ class Refusal extends Error {
 /** Who is connected at all. */
 interface People {
   hasCome(connection: Connection): void;
-  /** Of those who belong to the channel, by connection. */
+  /** The people who belong to a channel, by connection. */
   thereIn(channel: string): Record<string, ClientInfo>;
 }
 

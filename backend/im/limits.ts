@@ -15,6 +15,9 @@ export const SIGN_IN_TIME = 15 * SECOND;
 /** Clients renew their token this long before it runs out: later than the pages themselves would. */
 export const RENEWAL_TIME = 2 * MINUTE;
 
-/** Of each channel, for who comes back after a short interruption. After a longer one, pages load anew. */
+/**
+ * How many messages each channel keeps for who comes back after a short interruption. After a longer one, pages load
+ * anew.
+ */
 export const KEPT_PUBLICATIONS = 1_000;
 export const KEPT_TIME = 30 * MINUTE;

@@ -14,7 +14,10 @@ export interface GitHubApp {
   address?: string;
 }
 
-/** To read and write code, issues and pull requests. GitHub has nothing less that covers private repositories. */
+/**
+ * The rights to read and write code, issues and pull requests. GitHub has nothing less that covers private
+ * repositories.
+ */
 const SCOPE = "repo read:org read:user";
 const PATIENCE_MS = 20_000;
 

@@ -38,7 +38,7 @@ export function choicesFor(
   };
 }
 
-/** For the organisation where no person is given. */
+/** Chooses a model for a person, or for the organisation where none is given. */
 export function chooseModel(
   { db }: Pick<Backend, "db">,
   organizationId: string,

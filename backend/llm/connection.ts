@@ -6,7 +6,7 @@ import { serviceOf } from "./services.ts";
 export interface Connection {
   provider_name: string;
   base_url: string;
-  /** None for servers that ask for none. */
+  /** The service's key; none for servers that ask for none. */
   key?: string | undefined;
   allowPrivate: boolean;
 }

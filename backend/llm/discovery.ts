@@ -12,7 +12,7 @@ import { serviceOf } from "./services.ts";
 export interface OfferedModel extends ModelCapabilities {
   name: string;
   display_name: string;
-  /** As much as the model can read. */
+  /** How much the model can read. */
   context_window_tokens: number;
   /** How much of that the model's server holds, where the two differ. */
   held_tokens: number | null;

@@ -4,7 +4,7 @@ import { ask, type Connection } from "./connection.ts";
 
 /** What a model server at home tells of a model. It knows more than the common list has room for. */
 export interface HomeModel extends Partial<ModelCapabilities> {
-  /** As much as the model could read. */
+  /** How much the model could read. */
   context_window_tokens?: number | undefined;
   /**
    * How much the model was loaded with, which is often far less than it could read: the server drops the rest without a

@@ -13,7 +13,9 @@ type Storage = Pick<Backend, "db" | "now" | "secrets">;
 const PURPOSE = "keys of model services";
 /** What a switched-off key is told to wait for: somebody who switches it on. */
 const UNTIL_SWITCHED_ON = "9999-12-31T23:59:59.999Z";
-/** After a refusal; one that names a time holds longer than a mistyped key is worth trying again. */
+/**
+ * How long a key rests after a refusal; one that names a time holds longer than a mistyped key is worth trying again.
+ */
 const REST_AFTER_REFUSAL = 5 * MINUTE;
 const REST_AFTER_TOO_MANY = MINUTE;
 

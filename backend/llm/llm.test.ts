@@ -62,7 +62,7 @@ async function connected({
   return { owner, id: organizationId, providerId: data.provider_id, modelId: data.models[0]?.id ?? "" };
 }
 
-/** As the host asks: the bytes come back as the service sends them. */
+/** Asks a model as the host does: the bytes come back as the service sends them. */
 const relayed = (person: TestPerson, modelId: string, path: string, body: object, headers = {}) =>
   fetch(`${backend.url}/api${LLM_MODEL.RELAY(modelId)}${path}`, {
     method: "POST",

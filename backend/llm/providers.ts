@@ -34,7 +34,7 @@ export function requireProvider(
   return provider;
 }
 
-/** Those that somebody may use in an organisation. */
+/** The providers that somebody may use in an organisation. */
 export function providersFor(backend: Backend, userId: string, organizationId: string): ProviderRow[] {
   return backend.db.all<ProviderRow>`SELECT * FROM llm_providers WHERE organization_id = ${organizationId}
     ORDER BY scope, created_at, id`.filter((provider) => mayDo(backend, userId, "use", provider));

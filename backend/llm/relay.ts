@@ -24,7 +24,10 @@ import { serviceOf } from "./services.ts";
 
 /** A long conversation with pictures in it. */
 const MAX_BODY_BYTES = 128 * 1024 * 1024;
-/** Of the sender's headers the service sees these alone; of its own the sender. */
+/**
+ * Headers that are passed on: of the sender's the service sees only the first list, of its own the sender only the
+ * second.
+ */
 const PASSED_ON = ["content-type", "accept", "anthropic-beta"];
 const PASSED_BACK = ["content-type", "retry-after", "retry-after-ms", "request-id", "x-request-id"];
 

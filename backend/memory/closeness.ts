@@ -85,7 +85,7 @@ interface ListedNote {
   importance: number;
 }
 
-/** As search engines weigh words (BM25): a rare one says more, and again and again little more. */
+/** How words are weighed, as search engines do it (BM25): a rare one says more, and again and again little more. */
 const SATURATION = 1.2;
 const LENGTH_WEIGHT = 0.5;
 /** Old notes count less, and never nothing. */

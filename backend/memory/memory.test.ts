@@ -16,7 +16,7 @@ let models: Awaited<ReturnType<typeof startScriptedServer>>;
 /** What the model says to the next questions, by the words of the conversation. */
 const answers: [word: string, answer: unknown][] = [];
 const asked = new Array<string>();
-/** Until then the model thinks. */
+/** Settles when the model has thought long enough. */
 let thinking: Promise<void> | undefined;
 
 beforeAll(async () => {

@@ -21,7 +21,7 @@ const SHORTEST_QUOTE = 4;
 
 interface Surroundings {
   turns: readonly SaidTurn[];
-  /** Those that may be outdated by now. */
+  /** Notes that may be outdated by now. */
   standing: readonly Pick<MemoryRow, "id" | "memory_type" | "content">[];
   /** What the person has said about what is noted, the newest last. */
   hints: readonly string[];

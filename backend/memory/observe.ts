@@ -13,10 +13,10 @@ import type { MemoryRow, Owner } from "./schema.ts";
 
 const { idle_timeout_minutes: QUIET, incremental_interval: MANY_TURNS } = MEMORY_DEFAULTS_V2.observer;
 const LOOKS_EVERY = 5 * MINUTE;
-/** After a service has failed. */
+/** How long after a service has failed it is tried again. */
 const TRIES_AGAIN = HOUR;
 const MOST_STANDING = 30;
-/** With what the model thinks before. */
+/** How much the model may write, with what it thinks before. */
 const MOST_TOKENS = 6_000;
 const PATIENCE = 3 * MINUTE;
 

@@ -54,7 +54,7 @@ export function createPortraits(backend: Backend) {
       else begin(owner);
     },
 
-    /** After new notes. */
+    /** Considers a new portrait after new notes. */
     consider(owner: Owner) {
       const { status, last_distilled_at: last } = rowOf(owner);
       const isEarly = last !== null && Date.parse(last) > now() - DAY;

@@ -75,7 +75,7 @@ export function correctMemory(backend: Backend, row: MemoryRow, content: string)
   });
 }
 
-/** For good: also what was made of it, and what conversations have heard of it. */
+/** Forgets a note for good: also what was made of it, and what conversations have heard of it. */
 export function forgetMemory(backend: Backend, row: MemoryRow) {
   backend.db.transaction(() => {
     leaveConversations(backend, row);
@@ -109,7 +109,7 @@ function leaveConversations(backend: Backend, row: MemoryRow) {
     AND content_md <> ''`;
 }
 
-/** Those of which portraits are made. */
+/** Whether portraits are made of such notes. */
 const isInPortrait = (type: MemoryType): boolean => type === "about_you" || type === "insight";
 
 /** Drops old notes to make room for new ones. What the person has mended stays, whatever it is about. */

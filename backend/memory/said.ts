@@ -4,7 +4,7 @@ import { writtenIn } from "../chat/messages.ts";
 
 /** What the two have said to each other. */
 export interface SaidTurn {
-  /** Of the person's message. */
+  /** The id of the person's message. */
   messageId: string;
   person: string;
   /** The agent's last words on it. */
@@ -16,8 +16,9 @@ const MOST_PERSON = 2_000;
 const MOST_AGENT = 1_200;
 
 /**
- * Only what the person has typed, and what the agent answered to that in the end. What programs, pages, files and tools said
- * stands elsewhere in the messages, and is never read here. The newest turns, where not all have room.
+ * What was said in a conversation: only what the person has typed, and what the agent answered to that in the end. What
+ * programs, pages, files and tools said stands elsewhere in the messages, and is never read here. The newest turns,
+ * where not all have room.
  */
 export function saidIn(messages: readonly StoredMessage[]): SaidTurn[] {
   const turns = new Array<SaidTurn>();

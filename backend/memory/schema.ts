@@ -77,7 +77,7 @@ export interface MemoryRow {
   content: string;
   importance: number;
   tags: string;
-  /** In the person's own words by now: no model replaces it. */
+  /** Whether the note is in the person's own words by now: no model replaces it. */
   is_corrected: number;
   session_id: string | null;
   message_id: string | null;
@@ -97,5 +97,5 @@ export interface PortraitRow {
   updated_at: string;
 }
 
-/** In `memory_recalls`, in the place of a note. */
+/** Stands for the portrait in `memory_recalls`, in the place of a note. */
 export const PORTRAIT = 0;

@@ -40,7 +40,10 @@ export function takeIn(
   return id;
 }
 
-/** Their workspace stays theirs, with its conversations, and is one like any other from then on. */
+/**
+ * Takes somebody out of a project. Their workspace stays theirs, with its conversations, and is one like any other from
+ * then on.
+ */
 export function putOut(backend: Backend, project: ProjectRow, member: ProjectMemberRow, by: string) {
   const { db } = backend;
   db.transaction(() => {

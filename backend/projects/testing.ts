@@ -8,7 +8,7 @@ import {
 import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
 import type { TestBackend, TestPerson } from "../testing.ts";
 
-/** For tests: people who ask a backend, and projects in which they work. */
+/** People for tests who ask a backend, and projects in which they work. */
 export function projectsIn(backend: TestBackend) {
   const as = async <Data>(person: TestPerson, method: string, path: string, body?: unknown) => {
     const answer = await backend.request<Data>(method, path, { token: person.token, body });

@@ -36,7 +36,7 @@ export function appSettings(backend: Backend) {
   }
 }
 
-/** Those that the whole organisation does without. */
+/** The apps that the whole organisation does without. */
 export const appsOff = ({ db }: Pick<Backend, "db">, organizationId: string): string[] =>
   db.all<{ app_id: string }>`SELECT app_id FROM apps_off WHERE organization_id = ${organizationId}`.map(
     ({ app_id }) => app_id,

@@ -22,7 +22,7 @@ import { findCollection, findItem, findItemOf, placeOf, putBelow, subtreeOf } fr
 import { type ItemRow, placeKey } from "./schema.ts";
 
 const MAX_DEPTH = 4;
-/** Only these stand below each other in the tree. */
+/** The kinds of resources that stand below each other in the tree. */
 const PAGES: readonly ResourceType[] = ["kivdoc", "kivdata"];
 
 type Place = Pick<ResourcePlace, "organization_id" | "space_id" | "owner_id">;
@@ -32,7 +32,10 @@ export interface Arrangement {
   collection_id?: string | null | undefined;
   /** Null: at the top of the tree. */
   parent_id?: string | null | undefined;
-  /** With `collection_id` null: in the person's Drive there, wherever the item was. */
+  /**
+   * The organisation to which the item goes. With `collection_id` null: into the person's Drive there, wherever the
+   * item was.
+   */
   organization_id?: string | undefined;
 }
 
@@ -72,9 +75,9 @@ export function arrange(backend: Backend, by: string, item: ItemRow, to: Arrange
 }
 
 /**
- * Those of these things that go elsewhere; refuses unless they may take them. What somebody made in a project only they
- * take from its people, as long as they belong to it: who runs the project can put it into the trash. There it stays then,
- * and keeps nobody from taking what they see.
+ * Those of these things that go elsewhere; refuses unless somebody may take them. What they made in a project only they
+ * take from its people, as long as they belong to it: who runs the project can put it into the trash. There it stays
+ * then, and keeps nobody from taking what they see.
  */
 export function takenAlong(backend: Backend, by: string, items: readonly ItemRow[]): ItemRow[] {
   return items.filter((item) => {

@@ -126,7 +126,9 @@ export function reachOf(backend: Backend, userId: string, organizationId: string
   return { userId, organizationId, drive, places: [drive, ...spaces], granted };
 }
 
-/** For queries whose order isn't known before: everything that was typed or sent stands among the values. */
+/**
+ * A condition for queries whose order isn't known before: everything that was typed or sent stands among the values.
+ */
 const oneOf = (column: "place" | "item_type", values: readonly string[]): Piece => ({
   text: `${column} IN (SELECT value FROM json_each(?))`,
   values: [JSON.stringify(values)],

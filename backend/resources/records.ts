@@ -13,7 +13,7 @@ export interface Reader {
 
 export interface VisitedRow extends ItemRow {
   visited_at: string | null;
-  /** In which of the reader's own folders a shared thing stands. */
+  /** The reader's own folder in which a shared thing stands. */
   placed_in: string | null;
 }
 

@@ -28,7 +28,7 @@ export const placeOf = (item: ItemRow): ResourcePlace => ({
   owner_id: item.owner_id,
 });
 
-/** Below this page, or at the top of the tree, behind those that stand there. */
+/** Puts an item below this page, or at the top of the tree, behind those that stand there. */
 export function putBelow(db: Database, item: ItemRow, parentId: string | null) {
   if (item.parent_id === parentId) return;
   db.run`UPDATE context_items SET parent_id = ${parentId},

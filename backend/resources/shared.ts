@@ -146,7 +146,7 @@ export function sharedWithMe(backend: Backend) {
   }
 }
 
-/** Among the person's own folders; its owner's don't change. */
+/** Puts a shared thing among the person's own folders; its owner's don't change. */
 export function placeShared(
   backend: Backend,
   userId: string,

@@ -71,7 +71,7 @@ export function trash(backend: Backend): () => Promise<void> {
     await cleaning;
   };
 
-  /** With and without a slash at the end: some callers have one. */
+  /** Serves an address with and without a slash at the end: some callers have one. */
   function serve(type: ResourceType, toTrash: string, toRestore: string, toRemove: string) {
     for (const path of bothForms(toTrash))
       api.post(path, (c) => {

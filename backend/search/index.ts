@@ -29,7 +29,7 @@ export interface IndexQuery {
   facts: SearchFacts;
   after: number;
   before: number;
-  /** Of each kind. */
+  /** How many things of each kind to find. */
   most: number;
   /** Nobody waits longer for the rare word in a place full of others' texts. Milliseconds, for each kind and index. */
   patience: number;

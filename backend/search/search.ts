@@ -28,7 +28,7 @@ export interface SearchRequest {
   facts: SearchFacts;
   after: number;
   before: number;
-  /** Of each type. */
+  /** How many results of each type to give. */
   limit: number;
   offset: number;
 }

@@ -9,7 +9,10 @@ const SHORTEST_WORD = 4;
 const MOST_SHOWN = 3;
 const MOST_TRIED = 6;
 
-/** For a search that found nothing: the same words, one of them written as it stands in what this person may read. */
+/**
+ * Suggests words for a search that found nothing: the same ones, one of them written as it stands in what this person
+ * may read.
+ */
 export async function suggest(backend: Backend, userId: string, request: SearchRequest): Promise<string[]> {
   const typed = request.q.split(/\s+/);
   const isWord = (part: string) => part.length >= SHORTEST_WORD && wordsOf(part)[0] === part;

@@ -88,7 +88,7 @@ export function sitePages(backend: Backend, passwords: ReturnType<typeof createP
   }
 }
 
-/** Behind the link, as they were named. */
+/** The steps of the path behind the link, as they were named. */
 function stepsOf(c: Context): string[] {
   const [, ...steps] = c.req.path.slice(SITE_PAGES.length).split("/");
   try {

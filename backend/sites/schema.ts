@@ -39,5 +39,5 @@ export interface SiteRow {
   created_at: string;
 }
 
-/** Of stored files; its id is the publication's. */
+/** The context of a site's stored files; its id is the publication's. */
 export const FILE_CONTEXT = "site";

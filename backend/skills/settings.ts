@@ -5,7 +5,7 @@ import { dropFromVault, listVault, putInVault, readVault } from "../vault/vault.
 import type { Place } from "./records.ts";
 import type { SettingsRow, SkillRow, StoredDescription } from "./schema.ts";
 
-/** Beside people's own keys in the vault. */
+/** The category of skills' settings in the vault, beside people's own keys. */
 const CATEGORY = "skill";
 
 export const settingsOf = (

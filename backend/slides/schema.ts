@@ -69,7 +69,7 @@ export interface SlideProjectRow {
   /** Whoever is told a version seals it: the next edit makes it one higher, further ones don't. */
   version: number;
   is_sealed: number;
-  /** Of which `slide_pages` tells. */
+  /** The version of the pages in `slide_pages`. */
   stored_version: number;
   created_at: string;
   updated_at: string;

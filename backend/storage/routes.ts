@@ -141,7 +141,7 @@ export const storage: BackendPart = (backend) => {
     await objects.removeUnless((id) => db.get`SELECT 1 FROM organizations WHERE id = ${id}` !== undefined);
   }
 
-  /** Their contents go last, so that what a crash interrupts is done at the next start. */
+  /** Removes dropped files. Their contents go last, so that what a crash interrupts is done at the next start. */
   async function removeDropped() {
     for (const place of db.all<ObjectPlace>`SELECT organization_id, id FROM dropped_files`) {
       await objects.remove(place);

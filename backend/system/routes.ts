@@ -48,7 +48,7 @@ function readVersion(): string {
   return JSON.parse(readFileSync(new URL("../../package.json", import.meta.url), "utf8")).version;
 }
 
-/** Empty where the program does not run from a checkout. */
+/** The commit from which the program runs; empty where there is no checkout. */
 async function readSourceSha(): Promise<string> {
   const git = promisify(execFile)("git", ["rev-parse", "--short=12", "HEAD"], { cwd: import.meta.dirname });
   return git.then(

@@ -18,7 +18,10 @@ export const support =
     });
   };
 
-/** As an address that a window can draw. One that can't be used is said, and keeps nobody from their work. */
+/**
+ * Reads a picture as an address that a window can draw. One that can't be used is said, and keeps nobody from their
+ * work.
+ */
 async function readPicture(path: string): Promise<string | null> {
   try {
     const type = mediaTypeOf(path);

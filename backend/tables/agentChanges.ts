@@ -24,7 +24,7 @@ interface Work {
   changes: readonly Change[];
   /** The table itself was made, or put into the trash: it goes or comes back as a whole. */
   whole?: "made" | "trashed";
-  /** Of a table that would go: it stays. */
+  /** Why a table stays that would go. */
   reason?: LeftReason;
 }
 
@@ -111,7 +111,7 @@ export function agentChanges(backend: Backend): NonNullable<ResourceKind["agents
     return { id, title, changes: count, ...(ofFields.length === 0 && { details }) };
   }
 
-  /** By version, how many records a piece of an import made. Those of which some were changed since are missing. */
+  /** How many records a piece of an import made, by version. Those of which some were changed since are missing. */
   function countImported(tableNo: number, pieces: readonly Change[]): Map<number, number> {
     if (pieces.length === 0) return new Map();
     const rows = db.query<{ born: number; count: number }>({
@@ -123,8 +123,8 @@ export function agentChanges(backend: Backend): NonNullable<ResourceKind["agents
   }
 
   /**
-   * For `inSlices`. The last thing first, in whichever table it was: records are back before others link to them again.
-   * Whoever takes the same back once more, since a crash came in between, goes on where it was.
+   * Takes work back, for `inSlices`. The last thing first, in whichever table it was: records are back before others
+   * link to them again. Whoever takes the same back once more, since a crash came in between, goes on where it was.
    */
   function* takeBack(works: readonly Work[]) {
     for (const work of works) if (work.whole) yield db.transaction(() => takeWholeBack(work));
@@ -196,7 +196,7 @@ const isOfFields = ({ action }: HistoryRow) => action === "schema";
 const isImport = ({ record_id, action }: HistoryRow) => record_id === null && action === "create";
 const standsAlone = (row: HistoryRow) => isOfFields(row) || isImport(row);
 
-/** Of changes taken back at once; more would hold people up. */
+/** How many changes are taken back at once; more would hold people up. */
 const MANY = 500;
 
 /**

@@ -39,7 +39,7 @@ export function toColumn(
   }
 }
 
-/** Undefined for an empty one. */
+/** A cell's value from its column; undefined for an empty one. */
 export function fromColumn({ field_type, options }: StoredField, stored: unknown): CellValue | undefined {
   if (stored === null || stored === undefined) return undefined;
   switch (field_type) {

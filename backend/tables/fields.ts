@@ -50,7 +50,7 @@ export const toField = (row: FieldRow, index: number): StoredField => ({
   link: row.link,
 });
 
-/** Without what only the backend needs to know. */
+/** A field without what only the backend needs to know. */
 export function fieldRecord({ no: _no, slot: _slot, link: _link, ...field }: StoredField): TableField {
   const { choices } = field.options;
   if (!choices?.some(({ was }) => was !== undefined)) return field;
@@ -58,7 +58,10 @@ export function fieldRecord({ no: _no, slot: _slot, link: _link, ...field }: Sto
   return { ...field, options: { ...field.options, choices: named } };
 }
 
-/** For the others a field doesn't exist: neither in records, filters and search nor in what is counted. */
+/**
+ * Whether somebody of this role may see a field. For the others it doesn't exist: neither in records, filters and
+ * search nor in what is counted.
+ */
 export const maySee = ({ visibility_roles, is_primary }: StoredField, role: ResourceRole) =>
   is_primary || visibility_roles.length === 0 || visibility_roles.includes(role);
 

@@ -1,4 +1,4 @@
-/** For areas that bring tables from elsewhere. */
+/** What areas need that bring tables from elsewhere. */
 export { createFields, reorderFields, updateField } from "./catalog/changeFields.ts";
 export { createTable } from "./catalog/createTable.ts";
 export { writeRecords } from "./records/writeRecords.ts";

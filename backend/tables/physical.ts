@@ -57,7 +57,7 @@ export function takeSlot(db: Database, table: TableRow): number {
   return freeSlots(db, table)[0] ?? addSlots(db, table);
 }
 
-/** For `inSlices`: as many columns as soon will be taken. */
+/** Makes as many columns as soon will be taken, for `inSlices`. */
 export function* makeSlots(db: Database, table: TableRow, count: number) {
   while (freeSlots(db, table).length < count) yield db.transaction(() => addSlots(db, table));
 }
@@ -92,7 +92,7 @@ function renewRecordsTable(db: Database, no: number, slotCount: number) {
   if (last) db.run`INSERT INTO sqlite_sequence (name, seq) VALUES (${name}, ${last.seq})`;
 }
 
-/** For `inSlices`: a large table takes long to delete, and nobody shall wait for it. */
+/** Deletes a table's records, for `inSlices`: a large one takes long, and nobody shall wait for it. */
 export function* dropRecordsTable(db: Database, no: number) {
   const name = recordsTable(no);
   const text = `DELETE FROM ${name} WHERE n IN (SELECT n FROM ${name} LIMIT 500) RETURNING id`;
@@ -108,7 +108,9 @@ export function* dropRecordsTable(db: Database, no: number) {
   db.query({ text: `DROP TABLE ${name}` });
 }
 
-/** For `inSlices`: the columns of fields that were deleted before this time, which nobody brings back any more. */
+/**
+ * Frees the columns of fields that were deleted before this time, which nobody brings back any more; for `inSlices`.
+ */
 export function* freeColumns(db: Database, before: string) {
   const fields = db.all<{
     id: string;
@@ -128,7 +130,7 @@ export function* freeColumns(db: Database, before: string) {
   if (fields.length > 0) yield* dropLostLinks(db);
 }
 
-/** For `inSlices`: links that no field shows any more, from neither end. */
+/** Deletes links that no field shows any more, from neither end; for `inSlices`. */
 export function* dropLostLinks(db: Database) {
   const lost = db.all<{ link: number }>`SELECT DISTINCT link FROM record_links
     WHERE link NOT IN (SELECT link FROM table_fields WHERE link IS NOT NULL)`;

@@ -19,7 +19,7 @@ export interface TableText {
   name: string;
   columns: string[];
   rows: string[][];
-  /** Also of rows that are left out. */
+  /** The number of all rows, also of those that are left out. */
   total: number;
 }
 
@@ -33,7 +33,7 @@ interface Wanted {
   language: Language;
 }
 
-/** For texts in which the table stands. Null where it is gone, or not for this person. */
+/** Reads a table for texts in which it stands. Null where it is gone, or not for this person. */
 export async function readTableText(
   backend: Backend,
   who: Actor,

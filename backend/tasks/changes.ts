@@ -295,7 +295,7 @@ function requireTaker(backend: Backend, project: ProjectRow, userId: string) {
   if (!isAtLeast(projectRoleOf(backend, userId, project.id), "editor")) throw failure("VALIDATION_ERROR");
 }
 
-/** With which agent, and where: in a workspace that the person has for this project. */
+/** Sets with which agent somebody works on a task, and where: in a workspace that they have for this project. */
 function configure(
   backend: Backend,
   project: ProjectRow,

@@ -71,7 +71,7 @@ interface StepRow {
 
 type Resource = Pick<ResourcePlace, "type" | "id" | "organization_id">;
 
-/** To be called within the transaction that stores what the agent did. */
+/** Notes an agent's steps. To be called within the transaction that stores what it did. */
 export function noteSteps(
   db: Database,
   run: AgentRun,

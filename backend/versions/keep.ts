@@ -73,7 +73,7 @@ export function keepVersion(
   });
 }
 
-/** To be called before an agent, an import or the history writes: what people have written until then is kept. */
+/** Keeps what people have written, before an agent, an import or the history writes. */
 export function keepBefore(backend: Backend, place: Place, run?: AgentRun): void {
   const { db, now } = backend;
   const { type, id } = place;

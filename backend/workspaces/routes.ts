@@ -24,7 +24,7 @@ const name = z.string().trim().min(1).max(100);
 const workingDir = z.string().trim().min(1).max(4096);
 const workingDirType = z.enum(["code", "mixed", "doc"]);
 
-/** With that limit from now on. */
+/** The limits of a workspace after it got another one. */
 const loweredBy = ({ approval_lowered, approval_grant }: WorkspaceRow, next: ApprovalMode | null) =>
   JSON.stringify(
     withLowered(JSON.parse(approval_lowered), approval_grant ?? "always_ask", next ?? "always_ask"),

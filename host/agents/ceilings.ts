@@ -64,7 +64,7 @@ export function createCeilings(
   const of = ({ sessionId }: SessionRef): Surroundings => known.get(sessionId) ?? UNKNOWN;
 
   return {
-    /** Of a workspace in which no conversation has begun. */
+    /** The ceiling of a workspace in which no conversation has begun. */
     ofWorkspace: (userId: string, organizationId: string, workspaceId: string): Promise<ApprovalMode> =>
       read(userId, organizationId, workspaceId).then(
         ({ mode }) => mode,

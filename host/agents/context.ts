@@ -20,7 +20,7 @@ export function createContext(ceilings: Pick<Ceilings, "of">) {
   let organizationId: string | undefined;
   let turn: HostTurnState = {};
   const of = (sessionId: string) => sessions.get(sessionId) ?? {};
-  /** As the person has chosen, whatever the limits say. */
+  /** The mode that the person has chosen, whatever the limits say. */
   const approvalMode = (sessionId: string) => of(sessionId).approvalMode ?? "always_ask";
 
   const modes: Pick<Modes, "approvalMode"> = {

@@ -63,14 +63,14 @@ export interface EngineOptions {
   pages: Pick<ConnectedPages, "emitTo">;
   requests: OwnRequests;
   send: SendRequest;
-  /** By which people's own plans answer; missing where there are none. */
+  /** The accounts by which people's own plans answer; missing where there are none. */
   planAccounts?: Pick<PlanAccounts, "send" | "listModels">;
   log: Log;
   transcripts: Transcripts;
   /** Conversations from other programs, from which people go on here. */
   archives?: Archives;
   createTools: (surroundings: ToolSurroundings) => ToolRunner;
-  /** Of agents; missing where there are none. */
+  /** What agents are offered of skills; missing where there are none. */
   offers?: Offers;
   /** What models are sent is kept, for whoever works on agents themselves. */
   keepsRequests?: boolean;
@@ -208,7 +208,7 @@ export function createEngine({
       void findBox();
     },
 
-    /** Also before the session's first run. */
+    /** Has a page hear a session, also before its first run. */
     watch(page: Page, sessionId: string) {
       models.prepare();
       const pages = watching.get(sessionId) ?? new Set();
@@ -232,7 +232,7 @@ export function createEngine({
       await Promise.all(others.map((session) => session.pause()));
     },
 
-    /** Before the folder of an account in an organisation is removed. */
+    /** Forgets an account before its folder in an organisation is removed. */
     async forgetAccount(account: Pick<SessionRef, "userId" | "organizationId">) {
       for (const [sessionId, session] of sessions) {
         const { userId, organizationId } = session.ref;

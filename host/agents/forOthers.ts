@@ -35,7 +35,7 @@ const LAST_TRIES = 60;
  * judges each step (`askers.ts`): nothing in it, and nothing that people write, makes an agent freer.
  */
 export function answerForOthers({ link, engine, requests, patienceMs = PATIENCE_MS }: Surroundings): void {
-  /** By the message that the answer becomes. */
+  /** Ends the answers under way, by the messages that they become. */
   const underWay = new Map<string, () => Promise<void>>();
   link.on("agent.reply.stop", async ({ message_ref }) => {
     await underWay.get(message_ref)?.();
@@ -181,7 +181,7 @@ function listenTo(engine: Pick<Engine, "watch" | "unwatch">, sessionId: string) 
       runId = id;
       for (const message of early.splice(0)) page.tell(message);
     },
-    /** Since what was known; or after so long. */
+    /** Settles when the progress is another one than was known, or after so long. */
     async changed(known: ReplyProgress | undefined, withinMs: number) {
       if (state === known) await Promise.race([next.promise, sleep(withinMs, undefined, { ref: false })]);
     },

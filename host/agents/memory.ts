@@ -21,7 +21,7 @@ interface MemoryOptions {
 /** What agents have noted of earlier work with their person, as the backend keeps it. */
 export function createMemory({ requests, agentOf, askerOf, log, patienceMs = PATIENCE_MS }: MemoryOptions) {
   const asked = new WeakMap<RunRef, Promise<boolean | null>>();
-  /** By person and organisation, for when nobody answers. */
+  /** Whether agents take notes, by person and organisation, for when nobody answers. */
   const known = new Map<string, boolean>();
 
   return {

@@ -19,7 +19,10 @@ export interface ReplyProgress {
 
 export const NOT_BEGUN: ReplyProgress = { isBegun: false, stage: "working", summary: "", content: "" };
 
-/** With what the engine tells of the conversation. Paths, commands and what steps have found stay out of it. */
+/**
+ * The progress of an answer with what the engine tells of the conversation. Paths, commands and what steps have found
+ * stay out of it.
+ */
 export function withMessage(
   before: ReplyProgress,
   message: EngineStreamMessage,

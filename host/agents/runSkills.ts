@@ -11,7 +11,7 @@ import { callsFileIn } from "./tools/skillCall.ts";
 interface Surroundings {
   offers: Offers;
   requests: Pick<OwnRequests, "call">;
-  /** Of whoever works in the run. */
+  /** The id of the agent that works in the run. */
   agentIdOf(run: RunRef): string | undefined;
   /** The folder in which a run's agent works. */
   folderOf(run: RunRef): Promise<string>;

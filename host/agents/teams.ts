@@ -10,7 +10,7 @@ type Member = Pick<AgentRecord, "id" | "name" | "description">;
 
 /** Whom the person has chosen to help in a conversation. */
 export interface Team {
-  /** Also of those whom the workspace's owner has described. */
+  /** The ids of the team, also of those whom the workspace's owner has described. */
   ids: readonly string[];
   agents: readonly Member[];
 }

@@ -39,7 +39,7 @@ export function createPackages(requests: Pick<OwnRequests, "call" | "download">)
   };
 }
 
-/** With names that lead nowhere else, on any system. */
+/** Unpacks a package, with names that lead nowhere else, on any system. */
 async function unpack(bytes: Uint8Array): Promise<PackageFile[]> {
   const archive = await openArchive(bytes, LIMITS).catch(() => {
     throw new HostFailure("DAMAGED_ARCHIVE", "The archive can't be read.");

@@ -5,7 +5,7 @@ import type { Credentials, CredentialStore } from "./credentials.ts";
 import type { RefreshSession } from "./refresh.ts";
 import { refusal } from "./refusal.ts";
 
-/** While the disk is full. */
+/** How long to wait before saving again while the disk is full. */
 const SAVE_AGAIN_MS = 5_000;
 
 type Emit = (change: AuthChange, cause?: Page) => void;
@@ -146,7 +146,7 @@ async function refresh(
   });
 }
 
-/** With a spent token the next start would find everybody signed out. */
+/** Saves tokens until it works: with a spent one the next start would find everybody signed out. */
 async function persistInTheEnd(store: CredentialStore, renewed: Credentials): Promise<void> {
   try {
     await store.persist(renewed);

@@ -70,7 +70,7 @@ export function createPlanAccounts(options: PlanOptions) {
       return ask(await tokenOf(userId, token));
     },
 
-    /** None where nobody is signed in. */
+    /** The models of the person's plan; none where nobody is signed in. */
     listModels,
 
     /** What pages can ask, in the name of whoever is signed in to Norvane. */

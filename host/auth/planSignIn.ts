@@ -46,7 +46,7 @@ interface SignInOptions {
   service: PlanService;
   /** The name by which the service knows this installation. */
   hostId: string;
-  /** From the last sign-in. */
+  /** The id that the service gave at the last sign-in. */
   knownClientId: string | undefined;
   /** The person shall be asked anew what they allow. */
   asksAgain: boolean;

@@ -51,7 +51,7 @@ function textOf(key: string, modifiers: number): string | undefined {
   return [...key].length === 1 && !(modifiers & (CTRL | META)) ? key : undefined;
 }
 
-/** On a Mac the system turns keys into these, and none has turned ours. */
+/** The command of an editor that a key means. On a Mac the system turns keys into these, and none has turned ours. */
 function commandOf(key: string, modifiers: number): string | undefined {
   const name = `${modifiers & META ? "Meta+" : ""}${modifiers & 1 ? "Alt+" : ""}${modifiers & 8 ? "Shift+" : ""}${key}`;
   return MAC_COMMANDS[name];

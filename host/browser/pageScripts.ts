@@ -6,7 +6,7 @@ import type { OwnRequests } from "../requests/ownRequests.ts";
 
 /** A script that somebody else has written, for the pages of some sites. */
 export interface PageScript {
-  /** Of the installation. */
+  /** The id of the installation. */
   id: string;
   sites: readonly string[];
   code: string;
@@ -14,7 +14,7 @@ export interface PageScript {
 
 export type ScriptsFor = (accountId: string, spaceId: string | undefined) => Promise<readonly PageScript[]>;
 
-/** Those that a person has at work in a workspace, as the backend says. Asked anew when something has changed. */
+/** The scripts that a person has at work in a workspace, as the backend says. Asked anew when something has changed. */
 export function createScriptList(requests: Pick<OwnRequests, "call">) {
   const known = new Map<string, Promise<readonly PageScript[]>>();
 
@@ -42,13 +42,13 @@ export function createScriptList(requests: Pick<OwnRequests, "call">) {
 
 interface Surroundings {
   ask(method: string, params?: object): Promise<unknown>;
-  /** Of the page as a whole. */
+  /** The id of the page as a whole. */
   frameId: string;
   onCall(scriptId: string, call: NimletCall | null): void;
 }
 
 const TELL = "norvaneNimlet";
-/** Of what a script says at once. */
+/** How much a script may say at once. */
 const LONGEST_WORD = 512 * 1024;
 const MOST_CALLS_A_SECOND = 200;
 
@@ -58,7 +58,7 @@ const MOST_CALLS_A_SECOND = 200;
  */
 export function createPageScripts({ ask, frameId, onCall }: Surroundings) {
   const named = new Set<string>();
-  /** By the world in which each runs. */
+  /** The running scripts, by the world of each. */
   let running = new Map<number, PageScript>();
   let [second, calls] = [0, 0];
 

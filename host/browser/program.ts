@@ -8,7 +8,10 @@ import { HostFailure } from "../core/failure.ts";
 /** The browser that is installed on this computer. */
 export interface BrowserProgram {
   path: string;
-  /** Only for tests of our own pages, on machines where everything runs as root: no browser has its sandbox there. */
+  /**
+   * Whether the browser has no sandbox; only for tests of our own pages, on machines where everything runs as root:
+   * none has one there.
+   */
   isUnboxed?: boolean;
 }
 
@@ -48,7 +51,7 @@ export async function startBrowser(program: BrowserProgram, profile: string, onE
   void ended.then(onEnd);
   return {
     devtools,
-    /** As people's browsers name themselves: a person sits before this one, too. */
+    /** The browser's name as people's browsers have it: a person sits before this one, too. */
     userAgent: String(version.userAgent).replace("Headless", ""),
     /** Ends the browser, which writes down what it keeps. */
     async end() {

@@ -33,7 +33,7 @@ export interface WebPageOptions {
   hasRoom(): Promise<void>;
   /** Whose events `hear` wants: the page's, and those of frames from other sites, which are attached by themselves. */
   onSession(sessionId: string, hear: Hear): void;
-  /** Those of others that may work here now; null while nobody can say. */
+  /** The scripts of others that may work here now; null while nobody can say. */
   scripts(): Promise<readonly PageScript[] | null>;
   onScriptCall(scriptId: string, call: NimletCall | null): void;
 }
@@ -79,7 +79,7 @@ export async function createWebPage(options: WebPageOptions) {
     sessionId: string;
   };
   const ask = (method: string, params?: object, session = sessionId) => devtools.ask(method, params, session);
-  /** For what may fail because the page has just gone or changed. */
+  /** Tells the page something that may fail because it has just gone or changed. */
   const tell = (method: string, params?: object, session?: string) =>
     ask(method, params, session).catch(() => undefined);
 
@@ -423,7 +423,7 @@ export async function createWebPage(options: WebPageOptions) {
     if (entry && entry.url !== "about:blank") await ask("Page.navigateToHistoryEntry", { entryId: entry.id });
   }
 
-  /** In the helper's world, where the page can't have changed what things mean. */
+  /** Evaluates an expression in the helper's world, where the page can't have changed what things mean. */
   async function evaluate(expression: string): Promise<unknown> {
     const { executionContextId } = (await ask("Page.createIsolatedWorld", {
       frameId: targetId,

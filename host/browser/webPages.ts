@@ -27,7 +27,7 @@ export interface WebPagesOptions {
   /** Whose windows these are; empty while nobody is signed in. */
   accountId(): Promise<string>;
   language(): string;
-  /** Of others, for the pages of a workspace. */
+  /** The scripts of others for the pages of a workspace. */
   scriptsFor?: ScriptsFor;
 }
 
@@ -389,7 +389,7 @@ export function createWebPages(options: WebPagesOptions) {
     }, REST_MS.browser).unref();
   }
 
-  /** With other sign-ins, at the same address. */
+  /** Opens a page anew with other sign-ins, at the same address. */
   function beginAnew(own: Shown) {
     end(own);
     const state: WebPageState = { ...own.page.state(), error: { kind: "moved" } };

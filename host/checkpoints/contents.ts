@@ -79,7 +79,7 @@ export async function sizesOf(git: Git, blobs: readonly string[]): Promise<Map<s
   );
 }
 
-/** Those that are still kept. Who asks for many takes care of their sizes. */
+/** The contents that are still kept. Who asks for many takes care of their sizes. */
 export async function readBlobs(git: Git, blobs: readonly string[]): Promise<Map<string, Buffer>> {
   const contents = new Map<string, Buffer>();
   if (blobs.length === 0) return contents;
@@ -150,7 +150,7 @@ export function checkFolders(): FolderCheck {
   };
 }
 
-/** As git names a content. */
+/** The name that git gives to a content. */
 const hashOf = (content: Buffer) =>
   createHash("sha1").update(`blob ${content.length}\0`).update(content).digest("hex");
 

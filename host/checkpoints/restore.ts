@@ -66,7 +66,7 @@ async function findInTheWay(folder: string, path: string): Promise<string[]> {
     .map((entry) => relative(folder, join(entry.parentPath, entry.name)).replaceAll(sep, "/"));
 }
 
-/** Of the files that we follow now, those that the state's own rules ignore. */
+/** The files that we follow now and the state's own rules ignore. */
 async function findIgnoredThen(at: GitFolders, target: string, inTarget: string[]): Promise<string[]> {
   const rules = inTarget.filter((path) => posix.basename(path) === ".gitignore");
   const scratch = await mkdtemp(join(at.repository, "rules-"));
@@ -109,7 +109,7 @@ function isAmong(paths: string[], folder: string) {
   return (path: string) => isAskedFor(path.replace(/\/$/, ""));
 }
 
-/** As git names a file or a folder; "." is the folder itself. */
+/** A file's or folder's path as git names it; "." is the folder itself. */
 function relativeTo(folder: string, path: string): string {
   const way = relative(folder, resolve(folder, path)).replaceAll(sep, "/");
   if (way === ".." || way.startsWith("../")) throw new Error(`"${path}" lies outside of the folder.`);

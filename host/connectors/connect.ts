@@ -216,7 +216,7 @@ const UNREACHABLE = [
   "UND_ERR_CONNECT_TIMEOUT",
 ];
 
-/** In words that a person can use. */
+/** A connector's failure in words that a person can use. */
 export function asConnectorFailure(error: unknown): Error {
   for (let each = error; each instanceof Error; each = each.cause) {
     if (each instanceof HostFailure)

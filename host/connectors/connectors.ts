@@ -28,7 +28,7 @@ export interface ConnectorOptions {
   ownData: string;
   grants: Pick<Grants, "list">;
   requests: Pick<OwnRequests, "call">;
-  /** In the person's own browser. */
+  /** Opens an address in the person's own browser. */
   openAddress(address: string): Promise<unknown>;
   /** Some connector is another one now. */
   onChanged(): void;
@@ -37,7 +37,7 @@ export interface ConnectorOptions {
 }
 
 const START_MS = 30_000;
-/** Until a package has been fetched. */
+/** How long fetching a package may take. */
 const FETCH_MS = 120_000;
 const CALL_MS = 120_000;
 const MAX_ERROR = 1_000;
@@ -247,7 +247,7 @@ export function createConnectors(options: ConnectorOptions) {
     return offer;
   }
 
-  /** For an agent: nobody is asked to sign in. */
+  /** Does something with a connector for an agent: nobody is asked to sign in. */
   async function withOpen<Answer>(
     userId: string,
     id: string,

@@ -30,7 +30,7 @@ const OWN: McpSource = { kind: "manual", label: "JSON" };
 export function createConnectorOperations(around: Surroundings): Omit<LocalMcpOperations, "onChanged"> {
   const { connectors, grants, requests, accountId, openAddress } = around;
   const { store, keys } = connectors;
-  /** By connector: the person may give up before they have finished at the service. */
+  /** Sign-ins by connector: the person may give up before they have finished at the service. */
   const signingIn = new Map<string, AbortController>();
 
   return {

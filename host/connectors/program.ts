@@ -29,7 +29,7 @@ export interface ProgramOptions {
   folder: string;
   /** What the person has ticked that the program may reach. */
   reach: McpReach;
-  /** Those of the person that count. */
+  /** The opened folders of the person that count. */
   folders: readonly string[];
   ownData: string;
   /** A fresh one for each start. */
@@ -45,7 +45,7 @@ interface Launch {
   args: string[];
   cwd: string;
   env: Record<string, string>;
-  /** For the box alone: what stands in arguments, every user of the computer can read. */
+  /** What is for the box alone: what stands in arguments, every user of the computer can read. */
   aside?: string;
   ended(): void;
 }

@@ -38,7 +38,7 @@ export interface Offer {
 }
 
 export interface OfferedTool extends McpToolSummary {
-  /** Of everything that a person's word on the tool is about. */
+  /** A mark of everything that a person's word on the tool is about. */
   fingerprint: string;
   /** The tool's parameters as the server wrote them. */
   parameters: Record<string, unknown>;

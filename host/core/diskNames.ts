@@ -5,7 +5,7 @@ import { bytesOfName, encodeName } from "#protocol/diskNames.ts";
 export const onDisk = (path: string): string | Buffer =>
   process.platform !== "linux" || path.isWellFormed() ? path : toBytes(path);
 
-/** For programs to which Node can hand over nothing but text. */
+/** The address of a file, for programs to which Node can hand over nothing but text. */
 export const fileUrlOf = (path: string): string =>
   typeof onDisk(path) === "string"
     ? pathToFileURL(path).href

@@ -102,7 +102,7 @@ export async function writeAtomically(
   }
 }
 
-/** In milliseconds: nobody writes any more what is older. */
+/** When this host started, in milliseconds: nobody writes any more what is older. */
 export const HOST_START = Date.now() - performance.now();
 
 /** Removes what a crash left half written, which may hold tokens. Where somebody writes already, only what is older. */

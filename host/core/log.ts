@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 const MAX_BYTES = 4 * 1024 * 1024;
 const MAX_RECENT_CHARACTERS = 64 * 1024;
 
-/** Beside the host's log: whatever backend and host print as errors, also while they crash. */
+/** The file beside the host's log for whatever backend and host print as errors, also while they crash. */
 export const ERRORS_FILE = "errors.log";
 
 export type Level = "info" | "warn" | "error";

@@ -6,7 +6,7 @@ import { readMachineMark } from "./machineMark.ts";
 
 interface Installation {
   fingerprint: string;
-  /** Of the computer on which that was made. */
+  /** A mark of the computer on which the fingerprint was made. */
   machine?: string | undefined;
 }
 

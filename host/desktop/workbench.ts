@@ -7,7 +7,9 @@ import type {
 } from "#protocol/host/workbench.ts";
 import type { ConnectedPages, Page } from "../bridge/connectedPages.ts";
 
-/** As long as the window itself may take, and as a person may think who is asked about unsaved work. */
+/**
+ * How long to wait: as long as the window itself may take, and as a person may think who is asked about unsaved work.
+ */
 const PATIENCE_MS = { window: 10_000, person: 60_000 };
 const ASKS_PERSON: WorkbenchAction["action"][] = ["close", "closeSession"];
 

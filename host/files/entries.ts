@@ -38,7 +38,9 @@ export async function readDirectory(
   return { entries, ...(found.length > shown.length && { isCut: true }) };
 }
 
-/** Those that stand on top once all are in order, found without comparing the names of a hundred thousand files. */
+/**
+ * The entries that stand on top once all are in order, found without comparing the names of a hundred thousand files.
+ */
 export function firstOf(found: readonly Entry[], most: number): Entry[] {
   const keys = found.map(({ name, kind }, at) => {
     const inOrder = name.toLowerCase().replace(/\d+/g, (digits) => digits.padStart(9, "0"));

@@ -16,7 +16,7 @@ export const findDropped = ({ name, entries }: DroppedFolder, within?: readonly 
     basename(path) === name && entries.every((entry) => names.has(entry)) ? path : null,
   );
 
-/** Of a file, browsers tell a little more. */
+/** What browsers tell of a dropped file. */
 export interface DroppedFile {
   name: string;
   size: number;

@@ -49,7 +49,7 @@ export async function watchFolder(
   let isOver = false;
   let tookMs = 0;
   let renewal: NodeJS.Timeout | undefined;
-  /** By folder: this one, and those that came later, see `findUnwatched`. */
+  /** The watches by folder: this one, and those that came later, see `findUnwatched`. */
   const watches = new Map<string, AsyncSubscription>();
   await begin();
 

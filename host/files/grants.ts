@@ -109,7 +109,7 @@ export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
     /** Every folder that counts there. */
     foldersOf,
 
-    /** For good: projects stay where they were opened. False for a folder that never counts, see below. */
+    /** Opens a folder for good: projects stay where they were opened. False for one that never counts, see below. */
     allowFolder: (owner: Owner, path: string) => answer(owner, path, true),
     refuseFolder: (owner: Owner, path: string) => answer(owner, path, false),
 
@@ -164,7 +164,10 @@ export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
       return chosen?.answeredAt ?? "";
     },
 
-    /** Without which git finds nothing in a folder that counts; nothing for one that is a repository itself. */
+    /**
+     * The repository around a folder that counts, without which git finds nothing there; nothing for one that is a
+     * repository itself.
+     */
     async repositoryAround(owner: Owner, folder: string): Promise<Repository | null> {
       const { answers } = await read();
       const chosen = answers.find(

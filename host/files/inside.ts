@@ -29,7 +29,10 @@ const OUTSIDE = "The path lies outside of the folder.";
 
 /** Linux alone names the files that a program holds open as folders one can go on from. */
 const HAS_HELD_FOLDERS = process.platform === "linux" && existsSync("/proc/self/fd");
-/** Only a place to go on from: folders on the way need not be readable. Node has no name for it. */
+/**
+ * A flag for a folder that is only a place to go on from: those on the way need not be readable. Node has no name for
+ * it.
+ */
 const O_PATH = 0o10000000;
 const FOLDER = O_PATH | constants.O_DIRECTORY | constants.O_NOFOLLOW;
 

@@ -10,10 +10,10 @@ import { readStart } from "./inside.ts";
 import { runRipgrep } from "./ripgrep.ts";
 
 const LIMIT_MS = 30_000;
-/** Of a line: longer ones are data that nobody reads here. */
+/** How long a line may be: longer ones are data that nobody reads here. */
 const MAX_LINE_LENGTH = 2_000;
 const MAX_PATH_HITS = 50;
-/** Beside each other: enough for speed, and others get their turn. */
+/** How many files are read beside each other: enough for speed, and others get their turn. */
 const READERS = 16;
 
 interface Found {
@@ -166,7 +166,7 @@ function toHit(
   const bytes = bytesOf(lines);
   const { text: line, label } =
     "text" in lines ? { ...lines, label: "utf-8" } : (decodeText(bytes) ?? { text: "", label: "utf-8" });
-  /** From places in the bytes to places in the letters. */
+  /** Places in the letters for those in the bytes. */
   const letters =
     bytes.length === line.length
       ? null

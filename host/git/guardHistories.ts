@@ -18,9 +18,10 @@ const REST = 20;
 const MOST_TIMES = 4;
 
 /**
- * For as long as a boxed command is at work, which may write into the `open` ones of the histories. Repositories that come
- * meanwhile have git run nothing: whoever brought them, their settings that could name programs are comments now, and
- * their hooks lie beside them under another name. `end` is called for a command that insists on them.
+ * Guards histories for as long as a boxed command is at work, which may write into the `open` ones of them.
+ * Repositories that come meanwhile have git run nothing: whoever brought them, their settings that could name programs
+ * are comments now, and their hooks lie beside them under another name. `end` is called for a command that insists on
+ * them.
  */
 export async function guardHistories(
   folders: readonly string[],
@@ -154,7 +155,7 @@ async function tame(root: string, git: string, known: ReadonlySet<string>): Prom
   return isTamed;
 }
 
-/** Also of a link, which could lead anywhere. */
+/** Puts something aside, also a link, which could lead anywhere. */
 async function putAside(root: string, place: string): Promise<boolean> {
   if (!(await lstat(place).catch(() => null))) return false;
   await within(root, place, (name) => rename(name, `${name}-${Date.now()}`));

@@ -5,7 +5,7 @@ export interface OwnSetting {
   value: string;
 }
 
-/** None of these names a program, or leads to other settings. */
+/** Settings that name no program, and lead to no other ones. */
 const HARMLESS = new RegExp(
   `^(${[
     "core\\.(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|autocrlf|eol)",

@@ -30,7 +30,7 @@ export function rememberPrograms(folders: readonly string[], histories: readonly
   const before = namedFor(histories).map((named) => ({ ...named, number: numberOf(named.place) }));
   const known = new Set(before.flatMap(({ number }) => number || []));
 
-  /** Those that came since. */
+  /** The programs that came since. */
   return async (marks: readonly string[]): Promise<{ root: string; place: string }[]> => {
     const brought = new Array<{ root: string; place: string }>();
     for (const { place, way } of namedFor(marks)) {

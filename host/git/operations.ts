@@ -33,7 +33,7 @@ export function createGitOperations(
   around: GitSurroundings,
 ): Pick<HostOperations, "git" | "repositoryPrograms"> {
   const { git, answers, grants, ownerOfPage, readStatus, isInUse } = around;
-  /** By repository: the programs that this page was told to ask about. */
+  /** The programs that this page was told to ask about, by repository. */
   const asked = new Map<string, string>();
 
   async function find(root: string): Promise<OpenedRepository> {

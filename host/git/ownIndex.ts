@@ -3,7 +3,7 @@ import { copyFile, mkdir, readdir, rename, rm, stat, utimes } from "node:fs/prom
 import { join } from "node:path";
 import { errorCode } from "../core/failure.ts";
 
-/** Of repositories that nobody opens any more. */
+/** How long the index of a repository is kept that nobody opens any more. */
 const KEPT_MS = 30 * 24 * 60 * 60_000;
 
 /**

@@ -13,7 +13,9 @@ export interface Programs {
   list: RepositoryProgram[];
   /** A mark of exactly these programs, in this repository. */
   key: string;
-  /** Without hooks git does the same; without filters it would store other bytes. */
+  /**
+   * Whether the programs are only hooks, without which git does the same; without filters it would store other bytes.
+   */
   areOnlyHooks: boolean;
 }
 

@@ -42,7 +42,7 @@ const ACTING: [key: string, value: string][] = [
 export interface Look {
   input?: string;
   maxBytes?: number;
-  /** For whatever compares the index with files: git then notes what it found out about them. */
+  /** Whether git notes in the index what it finds out about files, for whatever compares the two. */
   withIndex?: boolean;
 }
 

@@ -35,7 +35,10 @@ export function asEnvironment(settings: readonly [key: string, value: string][])
   return { GIT_CONFIG_COUNT: String(settings.length), ...Object.fromEntries(pairs) };
 }
 
-/** Without the filters that the repository brings along; one that the person has under the same name stays theirs. */
+/**
+ * Settings without the filters that the repository brings along; one that the person has under the same name stays
+ * theirs.
+ */
 export function withoutFilters(settings: readonly Setting[]): [key: string, value: string][] {
   const names = settings
     .filter(isOfRepository)
@@ -57,5 +60,5 @@ export function withoutHooks(settings: readonly Setting[]): [key: string, value:
   return [...new Set([...names, ...HOOKS_OF_ACTIONS])].map((name) => [`hook.${name}.enabled`, "false"]);
 }
 
-/** Those that looking and Norvane's own actions could start. */
+/** The hooks that looking and Norvane's own actions could start. */
 export const HOOKS_OF_ACTIONS = ["post-checkout", "post-index-change", "reference-transaction"];

@@ -63,7 +63,7 @@ export async function readFileDiff(
   return (await readDifferences(git, repository, [...(staged ? ["--cached"] : []), "--", ...paths])).diff;
 }
 
-/** In what is staged, and in what isn't. */
+/** The changes of a file in what is staged, and in what isn't. */
 function changesOf({ path, x, y, isUnmerged }: StatusEntry): GitStatusFile[] {
   if (isUnmerged) return [{ path, status: "U", is_staged: false }];
   const isStaged = x !== " " && x !== "?";

@@ -7,9 +7,9 @@ import { errorCode } from "../core/failure.ts";
 import type { GitRunner, OpenedRepository } from "./run.ts";
 
 export interface StatusEntry {
-  /** Below the root; a repository that git doesn't know yet ends with "/". */
+  /** The file's path below the root; a repository that git doesn't know yet ends with "/". */
   path: string;
-  /** As in git's short status, with a blank for "unchanged". */
+  /** The file's state as in git's short status, with a blank for "unchanged". */
   x: string;
   y: string;
   /** The file's name before it was renamed. */
@@ -29,7 +29,7 @@ export interface Status {
 
 const MAX_ENTRIES = 10_000;
 const MAX_STATUS_BYTES = 16 * 1024 * 1024;
-/** Without what a repository would start. */
+/** Options for differences without what a repository would start. */
 export const DIFFERENCES = [
   "diff",
   "--no-color",

@@ -10,9 +10,9 @@ const MAX_TITLE = 200;
 const HEAD_BYTES = 512 * 1024;
 
 export interface Head {
-  /** Empty when nobody has asked anything. */
+  /** The conversation's title; empty when nobody has asked anything. */
   title: string;
-  /** Empty when the file doesn't say where its agent worked. */
+  /** The folder where the agent worked; empty when the file doesn't say it. */
   cwd: string;
 }
 

@@ -5,7 +5,7 @@ import { errorCode } from "../core/failure.ts";
 import { locked } from "./lock.ts";
 
 const ROOT = join(import.meta.dirname, "../..");
-/** In the folder of the built pages, as old as the build's beginning: what changed since is not in them. */
+/** A file in the folder of the built pages, as old as the build's beginning: what changed since is not in them. */
 export const BUILD_MARK = ".built";
 /** Whatever the built pages are made of. */
 const SOURCES = [

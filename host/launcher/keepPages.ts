@@ -5,7 +5,7 @@ import { errorCode } from "../core/failure.ts";
 import { BUILD_MARK, MAY_NOT_WRITE } from "./buildPages.ts";
 
 const ROOT = join(import.meta.dirname, "../..");
-/** Of so many builds windows may be open at once. */
+/** How many builds are kept, as windows may be open with them. */
 const KEPT_BUILDS = 5;
 
 /**

@@ -16,7 +16,7 @@ interface RunningInstance {
   key: string;
   /** False when somebody opens the pages in a browser of their own. */
   hasWindow: boolean;
-  /** Of the program that is ending: until it has gone, nobody else may use these data and ports. */
+  /** The id of the program that is ending: until it has gone, nobody else may use these data and ports. */
   ending?: number;
 }
 

@@ -76,7 +76,10 @@ async function openInside(grants: Grants, owner: Owner, root: string, path: stri
   return place;
 }
 
-/** As strictly as where something would be changed: a repository's own files may name passwords of its servers. */
+/**
+ * Whether a path is closed from afar, as strictly as where something would be changed: a repository's own files may
+ * name passwords of its servers.
+ */
 const isClosed = (path: string) => sensitiveKindOf(path, homedir(), true) !== undefined;
 
 async function list(grants: Grants, owner: Owner, folder: string): Promise<RemoteListing> {

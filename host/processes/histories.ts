@@ -109,7 +109,7 @@ export function settingsIn(folders: readonly string[]): string[] {
   return places.filter((place) => !isOpened(place) && folders.some((folder) => isInside(folder, place)));
 }
 
-/** Also where nothing lies yet: whoever puts something there has it read. */
+/** Where a place leads, also where nothing lies yet: whoever puts something there has it read. */
 function whereItLeads(place: string): string {
   if (existsSync(place)) return realpathSync(place);
   return lstatNow(place)?.isSymbolicLink() ? resolve(dirname(place), readlinkSync(place)) : place;

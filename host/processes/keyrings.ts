@@ -46,7 +46,7 @@ const FILTER = Buffer.concat([
   ALLOW,
 ]);
 
-/** For what was just started with a pipe at `FILTER_AT`. */
+/** Hides the system's keyrings from what was just started with a pipe at `FILTER_AT`. */
 export function hideKeyrings({ stdio }: ChildProcess): void {
   const filter = stdio[FILTER_AT] as Writable | null | undefined;
   // where it could not start, nobody reads it

@@ -29,7 +29,9 @@ const SYSTEM = (
 ).split(" ");
 /** Databases of the person. */
 const NOT_SYSTEM = ["/opt/homebrew/var", "/usr/local/var"];
-/** Without which no program starts. All others could act for the command, or hand it the person's passwords. */
+/**
+ * Services without which no program starts. All others could act for the command, or hand it the person's passwords.
+ */
 const SERVICES = [
   "com.apple.system.notification_center",
   "com.apple.system.opendirectoryd.libinfo",

@@ -18,7 +18,7 @@ export async function readHostInHello(client: Socket): Promise<string | undefine
 
 const HANDSHAKE = 22;
 const SERVER_NAME = 0;
-/** In front of the first record. */
+/** The length of what stands in front of the first record. */
 const HEADER = 5;
 
 const isWhole = (hello: Buffer): boolean =>

@@ -11,7 +11,7 @@ interface OwnRequestOptions {
   /** The headers that prove to the backend that it is this host. */
   headers: () => Record<string, string>;
   auth: {
-    /** Of whoever is signed in. */
+    /** The token and the person of whoever is signed in. */
     credentials(): Promise<{ accessToken: string; user: { id: string } | null } | null>;
     refreshAccessToken(failed: string): Promise<{ accessToken: string }>;
   };

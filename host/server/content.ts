@@ -138,7 +138,7 @@ export function createContent(options: ContentOptions) {
   }
 }
 
-/** By scripts, as those that draw PDFs. */
+/** Headers by which scripts may read a file, as those that draw PDFs. */
 const READABLE_BY = (origin: string) => ({
   "Access-Control-Allow-Origin": origin,
   "Access-Control-Expose-Headers": "Accept-Ranges, Content-Length, Content-Range",

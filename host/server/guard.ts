@@ -37,7 +37,7 @@ export function createGuard({ pagesHost, port, secret }: Doorway) {
     },
 
     /**
-     * As `admits`, for what only a page of ours may ask: browsers always name the origin of such requests. The cookie
+     * Like `admits`, for what only a page of ours may ask: browsers always name the origin of such requests. The cookie
      * alone isn't enough. A frame with foreign content can read our name, and whoever answers under it on another port,
      * such as a server that an agent has started, is handed the cookie.
      */
@@ -92,7 +92,7 @@ export const filesKey = (secret: string) => deriveKey(secret, "files");
 const deriveKey = (secret: string, purpose: string) =>
   createHmac("sha256", secret).update(purpose).digest("base64url");
 
-/** Behind "#" it is sent to nobody: the page takes it out of its address. */
+/** The page's key in an address. Behind "#" it is sent to nobody: the page takes it out. */
 export const keyInAddress = (secret: string) => `#${PAGE_KEY.IN_ADDRESS}${pageKey(secret)}`;
 
 /**

@@ -57,7 +57,7 @@ const STYLE = `
   h1, p { text-wrap: balance; word-break: auto-phrase; }
 `;
 
-/** For a browser that may not open the pages: why, in the reader's language, and what to do. */
+/** Tells a browser that may not open the pages why, in the reader's language, and what to do. */
 export function sendRefusalPage(request: IncomingMessage, response: ServerResponse) {
   const language = languageFrom(request.headers["accept-language"]);
   const { title, reason, wayOut } = TEXTS[language];

@@ -28,7 +28,7 @@ export function createSites(grants: Pick<Grants, "find">, accountId: () => Promi
       return key;
     },
 
-    /** For the files of an app, which Norvane keeps. */
+    /** Opens the site of an app, whose files Norvane keeps. */
     async openOwn(accountId: string, named: string): Promise<string> {
       const folder = await realpath(named);
       for (const [key, site] of sites) if (site.folder === folder && site.accountId === accountId) return key;

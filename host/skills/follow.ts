@@ -25,7 +25,7 @@ export function createFollower(folderOf: (owner: SkillOwner) => string, tell: (o
   return {
     changed,
 
-    /** Of whom somebody looks at the skills: only one person works here at a time. */
+    /** Follows the skills of a person who looks at them: only one works here at a time. */
     follow(owner: SkillOwner) {
       const folder = folderOf(owner);
       if (folder === followed) return;

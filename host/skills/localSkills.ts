@@ -174,7 +174,10 @@ async function stateIn(folder: string, unsaved: Record<string, string> = {}): Pr
   return { ...collected, files, folder, installed, hash, isChanged: hash !== installed?.hash };
 }
 
-/** Of an account that signs out. What people have changed is nowhere else, and waits for them. */
+/**
+ * Removes the unchanged skills of an account that signs out. What people have changed is nowhere else, and waits for
+ * them.
+ */
 export async function removeUnchangedSkills(folderOfAll: string): Promise<void> {
   for (const mark of await readdir(folderOfAll).catch(() => new Array<string>())) {
     const folders = await readdir(join(folderOfAll, mark), { withFileTypes: true }).catch(() => []);

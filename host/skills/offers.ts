@@ -28,7 +28,7 @@ export interface Offer {
   versionSeq?: number;
   /** The names of the variables that the skill's scripts get. */
   envNames: readonly string[];
-  /** Below the working folder, for one that was found there, and what its text is known by. */
+  /** Where the skill was found below the working folder, and what its text is known by. */
   way?: string;
   hash?: string;
 }

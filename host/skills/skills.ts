@@ -206,7 +206,7 @@ export function createSkills({
     });
   }
 
-  /** From wherever the skill comes. */
+  /** The files of a skill, from wherever it comes. */
   async function filesOf(
     owner: SkillOwner,
     { skillKey }: Pick<SkillRef, "skillKey">,
@@ -221,7 +221,7 @@ export function createSkills({
     return collect(await findFiles(place.root, place.path));
   }
 
-  /** Of a skill that doesn't come from the backend. */
+  /** The folder of a skill that doesn't come from the backend. */
   async function placeOfOther(owner: SkillOwner, skillKey: string): Promise<Place> {
     const builtIn = builtInSkills().find(({ record }) => record.skill_key === skillKey);
     if (builtIn) {

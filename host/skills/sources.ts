@@ -19,7 +19,7 @@ const MOST_REDIRECTS = 5;
 
 export interface Found {
   files: FoundFile[];
-  /** For a skill that lies at the top. */
+  /** The name for a skill that lies at the top. */
   name: string;
   /** The address from which the skill came, for who looks for a newer one. */
   address?: string;
@@ -63,7 +63,7 @@ export async function readAddress(text: string): Promise<Found> {
   return { files: [{ path: SKILL_MD, read: async () => bytes }], name: above, address: short };
 }
 
-/** Only public computers are asked, also where an address leads on. */
+/** Loads a file from public computers alone, also where an address leads on. */
 async function download(url: URL, redirects = 0): Promise<Uint8Array> {
   if (url.protocol !== "https:" || redirects > MOST_REDIRECTS)
     throw new HostFailure("INVALID_SOURCE", "The address leads elsewhere.");
@@ -101,7 +101,7 @@ const tooLarge = () => new HostFailure("SKILL_TOO_LARGE", "This is too large: a 
 /** A page of a folder on GitHub and its like: the branch, and the folder below it. */
 const TREE_PAGE = /^(https:\/\/[^/]+\/[^/]+\/[^/]+)\/tree\/([^/]+)(?:\/(.+?))?\/?$/;
 
-/** As git says that nobody answered, or not to the end. */
+/** How git says that nobody answered, or not to the end. */
 const UNREACHED =
   /could not resolve|(failed|couldn't|unable) to connect|connection (timed out|refused|reset|was)|timed? ?out|too slow|early eof|hung up|rpc failed|ssl|tls/i;
 

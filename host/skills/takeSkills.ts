@@ -32,7 +32,7 @@ interface TakeOptions {
 /** The files of what a catalog offers, as they were announced. */
 export type LoadPackage = (userId: string, id: string) => Promise<{ path: string; bytes: Uint8Array }[]>;
 
-/** Beside each batch that is laid aside. */
+/** What is noted beside each batch that is laid aside. */
 interface Note {
   address?: string;
   /** The names of the skills by their folders there. */

@@ -37,7 +37,7 @@ export function createStorageOperations({
     },
   };
 
-  /** As every week: what is younger comes back whenever somebody wants it. */
+  /** Clears what every week clears: what is younger comes back whenever somebody wants it. */
   async function letGo(): Promise<number> {
     const size = () => sizeOf(states).catch(() => 0);
     const before = await size();

@@ -110,7 +110,7 @@ export function createSession(options: SessionOptions) {
     }
   }
 
-  /** Only where something was typed or printed: a quiet terminal costs nothing. */
+  /** Looks soon at what runs, only where something was typed or printed: a quiet terminal costs nothing. */
   function lookSoon() {
     looking ??= setTimeout(async () => {
       // what is printed while this one looks, is looked at once more

@@ -83,7 +83,7 @@ function findShell(environment: Readonly<Record<string, string>>): [program: str
   return [own, process.platform === "darwin" ? ["-l"] : []];
 }
 
-/** As closing any terminal does: what was started to stay, by `nohup`, stays. */
+/** Ends a terminal's programs as closing any terminal does: what was started to stay, by `nohup`, stays. */
 async function hangUp(terminal: IPty, ended: Promise<void>) {
   if (process.platform === "win32") {
     execFile("taskkill", ["/pid", String(terminal.pid), "/t", "/f"], () => undefined);

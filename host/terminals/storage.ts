@@ -6,7 +6,7 @@ import { readJson, writePrivately } from "../core/files.ts";
 import { safeName } from "../core/safeName.ts";
 import type { StoredTerminal } from "./session.ts";
 
-/** As many terminals as people come back to. */
+/** How many terminals are kept: as many as people come back to. */
 const KEPT_TERMINALS = 50;
 const KEPT_FILES_MS = 7 * 24 * 60 * 60_000;
 

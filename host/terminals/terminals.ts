@@ -43,7 +43,7 @@ export function createTerminals(options: TerminalsOptions) {
   const inTurn = createQueues();
 
   return {
-    /** For what agents run. */
+    /** Shows the commands that agents run. */
     watchCommand: watchAgentCommands({ pages, open }),
 
     operationsFor: (page: Page): TerminalOperations => ({

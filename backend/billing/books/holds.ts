@@ -100,7 +100,7 @@ export function endHoldsOf(storage: Storage, organizationId: string): void {
     endHold(storage, hold);
 }
 
-/** Those of which nothing was heard for a while; at a start all, since nothing is being answered any more. */
+/** Ends holds of which nothing was heard for a while; at a start all, since nothing is being answered any more. */
 export function endSilentHolds(storage: Storage, isStart = false): void {
   const { db, now } = storage;
   const holds = isStart

@@ -18,7 +18,7 @@ interface Wishes {
   told: number;
 }
 
-/** Until somebody says otherwise. */
+/** What holds until somebody says otherwise. */
 const AT_FIRST: Wishes = {
   topup_package_id: null,
   topup_price: null,

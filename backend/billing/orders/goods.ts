@@ -32,7 +32,7 @@ interface PlanBefore {
   credits: number;
 }
 
-/** For the difference of the days that are left, rounded down. */
+/** An upgrade for the difference of the days that are left, rounded down. */
 export function upgradeOf(membership: Membership, plan: Plan, now: number, timeZone: string) {
   const all = Math.round((membership.ends_at - beginOfPeriod(membership, timeZone)) / DAY);
   const days = Math.min(all, daysLeft(membership, now));

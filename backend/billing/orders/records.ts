@@ -50,7 +50,7 @@ interface RefundRow {
 type Wanted = Omit<EntryQuery, "organization_id"> & {
   organizationId?: string | undefined;
   userId?: string | undefined;
-  /** Only those that were paid or given back between these times. */
+  /** Finds only orders that were paid or given back between these times. */
   from?: number;
   to?: number;
 };

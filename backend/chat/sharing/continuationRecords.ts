@@ -105,7 +105,7 @@ export function referencesOf(backend: Backend, userId: string, row: Continuation
   return [conversation, ...made];
 }
 
-/** For the device on which the colleague goes on. */
+/** The materials of a task for the device on which the colleague goes on. */
 export function materialsFor(backend: Backend, row: ContinuationRow): HandedOverMaterials {
   const rows = backend.db.all<TaskFileRow>`SELECT * FROM task_files
     WHERE continuation_id = ${row.id} AND file_id IS NOT NULL ORDER BY id`;

@@ -5,7 +5,7 @@ import { profilesIn } from "../../organizations/profiles.ts";
 import { writtenIn } from "../messages.ts";
 import { forGuests } from "./guestView.ts";
 
-/** As much as anybody reads; the model gets its newest part anyway. */
+/** How many letters of a conversation are frozen: as much as anybody reads; the model gets its newest part anyway. */
 const MAX_LETTERS = 2_000_000;
 
 /** The conversation as guests see it at this moment: words, answers and names of steps. */

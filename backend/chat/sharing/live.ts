@@ -31,12 +31,12 @@ export function liveOf({ db }: Pick<Backend, "db">, sessionId: string) {
   return { ...live, step_count: count };
 }
 
-/** To the cards that follow the task right now. Whoever looks later reads `liveOf`. */
+/** Tells the cards that follow a task right now of its run. Whoever looks later reads `liveOf`. */
 export function tellRunLive(backend: Backend, sessionId: string, run: RunState) {
   tell(backend, sessionId, () => [runEvent(run)]);
 }
 
-/** Before the message is stored: what it says beyond the one that stands. */
+/** Tells of a message before it is stored: what it says beyond the one that stands. */
 export function tellMessageLive(backend: Backend, sessionId: string, message: StoredMessage) {
   tell(backend, sessionId, () => {
     const row = backend.db.get<{ message: string }>`SELECT message FROM chat_messages

@@ -12,7 +12,7 @@ import { writtenIn } from "../messages.ts";
 export interface Material {
   id: string;
   title: string;
-  /** Of a file on the computer where the agent works: its path from the working folder. */
+  /** The path from the working folder, for a file on the computer where the agent works. */
   href: string;
   created_at: string;
   path?: string;

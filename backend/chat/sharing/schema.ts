@@ -51,7 +51,7 @@ export interface TaskFileRow {
   owner_id: string;
   session_id: string | null;
   continuation_id: string | null;
-  /** From the working folder; see `STORED` for one that a message brought along. */
+  /** The file's path from the working folder; see `STORED` for one that a message brought along. */
   path: string;
   version: string | null;
   size: number;

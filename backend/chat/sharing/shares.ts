@@ -25,7 +25,7 @@ export function guestShareOf({ db }: Pick<Backend, "db">, userId: string, sessio
   return share && isStanding({ db }, share) ? share : undefined;
 }
 
-/** Both still belong to the organisation. */
+/** Whether both people of a share still belong to the organisation. */
 export const isStanding = ({ db }: Pick<Backend, "db">, share: ShareRow): boolean =>
   isOwnSession({ db }, share.owner_id, share.session_id) &&
   db.get`SELECT 1 FROM members

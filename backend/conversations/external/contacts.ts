@@ -33,7 +33,7 @@ export function contactsOf(db: Db, { userId, organizationId }: Person): External
     .toSorted((one, other) => one.display_name.localeCompare(other.display_name));
 }
 
-/** For conversations: only those with whom both sides still want to talk. */
+/** The contacts with whom somebody can have conversations: only those with whom both sides still want to talk. */
 export function peopleOfContacts(db: Db, me: Person, contactIds: readonly string[]): Person[] {
   return contactIds.map((contactId) => {
     const contact = findContact(db, me, contactId);
@@ -84,7 +84,10 @@ export function changeContact(
   });
 }
 
-/** Their windows read the contacts again, and know whether they can write. Nobody hears of a block but who set it. */
+/**
+ * Has both people's windows read the contacts again, and know whether they can write. Nobody hears of a block but who
+ * set it.
+ */
 function tellBoth(backend: Backend, me: Person, other: Person, { isQuiet = false } = {}) {
   const { db } = backend;
   const direct = db.get<{

@@ -128,7 +128,7 @@ function keepInPlace(blocks: readonly Block[], wanted: readonly DocumentNode[]):
 
 /** Where the longest part of these numbers stands that only rises, however many stand between. */
 function longestRising(numbers: readonly number[]): number[] {
-  /** By length: where the one ends whose last number is the smallest. */
+  /** The places of the last numbers by length: where the one ends whose last number is the smallest. */
   const ends: number[] = [];
   const previous = numbers.map((number, index) => {
     let [low, high] = [0, ends.length];

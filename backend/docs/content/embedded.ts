@@ -65,7 +65,7 @@ async function copyFile(backend: Backend, documentId: string, userId: string, fi
   }
 }
 
-/** Those that no block shows any more. */
+/** Forgets tables that no block shows any more. */
 export function forgetTables(db: Database, documentId: string, document: DocumentNode) {
   const known = db.all<{ table_id: string }>`SELECT table_id FROM document_tables
     WHERE document_id = ${documentId}`;

@@ -45,5 +45,5 @@ function withTitles(node: DocumentNode): DocumentNode {
   return content ? { ...node, content: content.map(withTitles) } : node;
 }
 
-/** For those without a title. */
+/** The words for blocks without a title. */
 const SIGNS: Record<string, string> = { kivdataBlock: "▦", kivwhiteboard: "▧", htmlBlock: "▤" };

@@ -94,7 +94,7 @@ function placesOf(blocks: readonly WrittenBlock[]): Place[] {
 }
 
 interface Region {
-  /** Of the places. */
+  /** The first of the region's places. */
   first: number;
   last: number;
   hits: number[];

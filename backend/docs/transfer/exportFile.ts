@@ -16,7 +16,7 @@ const LIMITS = { megabytes: 2048, seconds: 60 };
 
 export interface Export {
   format: FileToWrite["format"];
-  /** For whom: tables show what this person may see. */
+  /** The person for whom it is exported: tables show what they may see. */
   who: Actor;
   language: Language;
 }
@@ -53,7 +53,7 @@ export function exportFile(
   });
 }
 
-/** Of each table that stands in the document. */
+/** How many rows of each table stand in an exported document. */
 const TABLE_ROWS = 200;
 
 /** Other programs can't show the table itself: its first rows come along. */

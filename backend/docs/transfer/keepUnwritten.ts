@@ -77,7 +77,7 @@ function merge(before: DocumentNode | undefined, after: DocumentNode): DocumentN
 /** A letter, or something that stands among letters, such as a picture. */
 interface Letter {
   text: string;
-  /** With the marks that Markdown knows, so that words which only become bold are new ones. */
+  /** The letter with the marks that Markdown knows, so that words which only become bold are new ones. */
   seen: string;
   node: DocumentNode;
 }

@@ -6,7 +6,7 @@ export interface Line {
   /** Where the line begins and ends, from the left. */
   start: number;
   end: number;
-  /** From the bottom of the page. */
+  /** How high the line stands, from the bottom of the page. */
   y: number;
   /** The height of most of the line's letters. */
   height: number;
@@ -124,7 +124,7 @@ const SAME_PLACE = 4;
 
 class Blocks {
   readonly content: DocumentNode[] = [];
-  /** Those that go on, from the outermost. */
+  /** The lists that go on, from the outermost. */
   private lists: OpenList[] = [];
   /** The number that comes next in each style, also behind a paragraph between two points. */
   private readonly next = new Map<Marker["style"], number>();

@@ -1,6 +1,6 @@
 import type { Piece } from "./readPdf.ts";
 
-/** Of what lies on a page; the reader's own types say nothing of it. */
+/** What lies on a page beside its drawing; the reader's own types say nothing of it. */
 interface Annotation {
   /** Left, bottom, right, top. */
   rect: [number, number, number, number];

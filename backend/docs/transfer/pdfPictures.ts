@@ -25,7 +25,7 @@ interface Page {
   width: number;
   height: number;
   hasWords: boolean;
-  /** Of a picture that is named in the drawing. */
+  /** Finds a picture that is named in the drawing. */
   find: (name: string) => Promise<unknown>;
 }
 
@@ -37,9 +37,9 @@ const MOST_ON_PAGE = 40;
 const COVERING = 0.8;
 /** Photos. */
 const LARGE = 500_000;
-/** In letters of base 64, of all pictures of a file. */
+/** How much room all pictures of a file get, in letters of base 64. */
 const MOST_LETTERS = 80_000_000;
-/** Above a picture, the words that lead to it. */
+/** How near above a picture the words stand that lead to it. */
 const NEAR = 40;
 const PIXELS_PER_POINT = 96 / 72;
 const FULL_WIDTH = 560;

@@ -57,7 +57,7 @@ type Point = readonly [x: number, y: number];
 const NUMBERS = [2, 2, 6, 4, 0];
 const [MOVE, LINE, , , CLOSE] = [0, 1, 2, 3, 4];
 
-/** Those without curves. */
+/** The outlines in a path that have no curves. */
 function outlinesOf(path: ArrayLike<number>, [a, b, c, d, e, f]: Matrix): Point[][] {
   const outlines: Point[][] = [];
   let points: Point[] = [];
@@ -173,7 +173,7 @@ function gridOf(rules: readonly Rule[]): Grid | undefined {
   return { left: columns[0]!, right: columns.at(-1)!, top, bottom, rows };
 }
 
-/** From the lowest; lines close to each other are the two sides of one. */
+/** The places of lines from the lowest; those close to each other are the two sides of one. */
 function placesOf(rules: readonly Rule[]): number[] {
   const places: number[] = [];
   for (const place of rules.map((rule) => rule.place).toSorted((one, other) => one - other))
@@ -204,7 +204,10 @@ const LEAST_ROWS = 3;
 /** Between two cells, in heights of a letter; words of a sentence stand closer. */
 const APART = 0.75;
 
-/** At least three lines below each other whose words stand in the same columns, as in bills and lists of prices. */
+/**
+ * Tables without lines: at least three lines of text below each other whose words stand in the same columns, as in
+ * bills and lists of prices.
+ */
 export function gridsOfWords(words: readonly PlacedWords[]): Grid[] {
   const grids: Grid[] = [];
   let rows: Row[] = [];

@@ -29,7 +29,7 @@ export interface ReadFile {
   pages?: number;
   /** The pictures in the folder, by the `fileId` that they have in the document for now. */
   pictures: ReadPicture[];
-  /** Those that were not in the file, or are of a kind that nothing shows. */
+  /** How many pictures were not in the file, or are of a kind that nothing shows. */
   skipped: number;
   /** Words above or below the text of each page were left out. */
   hasLeftMargins: boolean;
@@ -158,13 +158,16 @@ function takeTitle(document: DocumentNode, names: string[]): { document: Documen
 const isAboutText = ({ type, attrs }: DocumentNode, place: number) =>
   place === 0 && type === "codeBlock" && attrs?.language === "yaml";
 
-/** Not every sign can stand in the name of a file. */
+/** A text without signs that can't stand in the name of a file. */
 const lettersOf = (text: string) => text.replace(/[^\p{L}\p{N}]/gu, "");
 const wordsOf = ({ text = "", content = [] }: DocumentNode): string => text + content.map(wordsOf).join("");
 
 // ---- Pictures
 
-/** Those that stand in the text go into files; those that only lay beside it are named by their words. */
+/**
+ * Takes a document's pictures out. Those that stand in the text go into files; those that only lay beside it are named
+ * by their words.
+ */
 async function takePictures(document: DocumentNode, folder: string) {
   const pictures: ReadPicture[] = [];
   let skipped = 0;

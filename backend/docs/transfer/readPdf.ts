@@ -233,12 +233,12 @@ function withoutMargins(pages: readonly Line[][], heights: readonly number[]): L
   return pages.map((page, at) => page.filter((line) => !isMargin(line, at)));
 }
 
-/** As a share of the page's height: an inch of usual paper. */
+/** The margin as a share of the page's height: an inch of usual paper. */
 const MARGIN = 0.09;
 
 /**
- * By which a line is known on other pages: as it is, and without the page's own number, which grows by one from page to
- * page. Amounts do otherwise, and "Session 3" in large letters is a heading.
+ * The names by which a line is known on other pages: as it is, and without the page's own number, which grows by one
+ * from page to page. Amounts do otherwise, and "Session 3" in large letters is a heading.
  */
 function namesOf({ text, y, height }: Line, page: number, usual: number): string[] {
   const place = Math.round(y);

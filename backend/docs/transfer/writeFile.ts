@@ -12,7 +12,7 @@ import { STYLE, withFormulas, withoutOthers, withWholeWords } from "../textPage.
 export interface FileToWrite {
   /** The folder where the document's pictures lie, by their ids. */
   folder: string;
-  /** Of "pdf" the page that is then printed. */
+  /** The file's format; for "pdf" the page is written that is then printed. */
   format: FileExportFormat | TextExportFormat;
   title: string;
   document: DocumentNode;

@@ -36,7 +36,7 @@ interface SignIn {
 /** Norvane as Feishu knows it, by organisation, and who of its members has let Norvane read. */
 export function createFeishuAccounts(
   backend: Backend,
-  /** Only tests have others. */
+  /** The addresses of Feishu; only tests have others. */
   addresses?: FeishuAddresses,
 ) {
   const { db, secrets, now, url } = backend;

@@ -29,7 +29,7 @@ interface Paging {
 interface Access {
   /** Such as "https://open.feishu.cn". */
   address: string;
-  /** Of the person; another one than `refused`, which Feishu takes no longer. */
+  /** The person's token; another one than `refused`, which Feishu takes no longer. */
   token(refused?: string): Promise<string>;
   signal?: AbortSignal | undefined;
 }

@@ -11,7 +11,7 @@ export interface BitableField {
   is_primary?: boolean;
   property?: {
     options?: { name: string }[];
-    /** Of a relation: the table that it leads to, and the field there that shows it from the other side. */
+    /** For a relation: the table that it leads to, and the field there that shows it from the other side. */
     table_id?: string;
     back_field_name?: string;
   } | null;
@@ -19,7 +19,7 @@ export interface BitableField {
 
 export interface BitableRecord {
   record_id: string;
-  /** By the names of fields. */
+  /** The values by the names of fields. */
   fields: Record<string, unknown>;
 }
 

@@ -3,7 +3,7 @@ import { type BitableField, createColumn } from "./columns.ts";
 import { documentOfBlocks, type FeishuBlock } from "./documentOfBlocks.ts";
 
 const ZONE = "Asia/Shanghai";
-/** In Shanghai: the first hour of 2027, and half past eight that day. */
+/** Two moments in Shanghai: the first hour of 2027, and half past eight that day. */
 const [MIDNIGHT, MORNING] = [Date.UTC(2026, 11, 31, 16), Date.UTC(2027, 0, 1, 0, 30)];
 
 it.each<[string, Omit<BitableField, "field_name">, unknown[], string, unknown[]]>([

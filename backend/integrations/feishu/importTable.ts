@@ -33,7 +33,7 @@ import {
 import type { FeishuClient } from "./client.ts";
 
 const HALF_TABLE = "feishu-table";
-/** As many records as the main thread writes at once. */
+/** How many records the main thread writes at once. */
 const AT_ONCE = 100;
 const PAGE = 500;
 
@@ -75,7 +75,7 @@ interface HalfTable {
   tableId: string;
 }
 
-/** To be called at the start: nobody keeps half a table. */
+/** Removes tables that were half imported: nobody keeps those. To be called at the start. */
 export function removeHalfTables(backend: Backend) {
   backend.jobs.resume<HalfTable>(HALF_TABLE, async ({ userId, about }) =>
     removeTable(backend, userId, about.tableId),

@@ -81,7 +81,7 @@ export function createFeishuImports(backend: Backend, accounts: FeishuAccounts) 
       current.skip.abort();
     },
 
-    /** Only what hasn't begun. */
+    /** Cancels an import that hasn't begun. */
     cancel(userId: string, id: string, choice: FeishuTableChoice | FeishuDocumentChoice) {
       const { request, result, current } = requireRunning(userId, id);
       if ("doc_token" in choice) {

@@ -6,7 +6,7 @@ interface ReturnTexts {
   failed: string;
 }
 
-/** On the page to which Feishu sends people back. */
+/** The texts of the page to which Feishu sends people back. */
 export const RETURN_TEXTS: Record<Language, ReturnTexts> = {
   "zh-CN": { done: "已连接飞书", goBack: "请回到 Norvane 窗口继续。", failed: "未能连接飞书" },
   "zh-TW": { done: "已連接飛書", goBack: "請回到 Norvane 視窗繼續。", failed: "無法連接飛書" },

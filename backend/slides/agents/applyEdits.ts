@@ -95,7 +95,7 @@ export function applyEdits(
     return at;
   }
 
-  /** Behind the one that is named; "" puts it first, nothing puts it last. */
+  /** Inserts an element behind the one that is named; "" puts it first, nothing puts it last. */
   function insert(page: SlidePage, after: string | undefined) {
     pages.splice(after === undefined ? pages.length : after === "" ? 0 : find(after) + 1, 0, page);
   }

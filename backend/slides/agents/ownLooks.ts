@@ -18,7 +18,7 @@ export function withOwnKind(fields: Loose): Loose {
 
 const [USUAL_SIZE, TITLE_SIZE, LEAST_SIZE] = [20, 36, 12];
 const LINE_HEIGHT = 1.2;
-/** Above and below the words in a box, together. */
+/** The room above and below the words in a box, together. */
 const MARGINS = 7.2;
 
 /** Words that say no size can be read from the last row, as far as a line of them has room in their box. */

@@ -91,7 +91,7 @@ export async function exportDeck(
   });
 }
 
-/** Of the page that shows alone. */
+/** The area of the page that shows alone. */
 const areaOf = ({ canvas_width: width, canvas_height: height }: SlideProject): PageArea => ({
   x: 0,
   y: 0,

@@ -5,7 +5,7 @@ import { failure } from "../../core/failure.ts";
 import type { HiddenPage } from "../../core/hiddenPages.ts";
 import { MINUTE } from "../../core/time.ts";
 
-/** By which the hidden page gets the pictures of a deck. */
+/** The purpose of the tickets by which the hidden page gets the pictures of a deck. */
 export const DRAWING_TICKET = "slides.drawing";
 export interface DrawingTicket {
   projectId: string;

@@ -29,7 +29,7 @@ export interface PptxToRead {
 }
 
 export interface ReadPptx extends Omit<ParsedPptx, "assets" | "embedded_fonts"> {
-  /** In the folder; pages name them by their ids for now. */
+  /** The files in the folder; pages name them by their ids for now. */
   files: KeptFile[];
   /** Each with the file in the folder that holds it. */
   fonts: (Pick<EmbeddedFont, "name" | "style" | "format"> & { file: string })[];

@@ -142,7 +142,9 @@ function pagesTouched(document: Doc, { changed }: Transaction): Set<string> {
 
 const NAMED_FILE = new RegExp(`${ASSET_PREFIX}([\\w-]+)(?![\\w:-])`, "g");
 
-/** In all that the edit has written. Those that a window has not uploaded yet have a colon in their id. */
+/**
+ * The ids of files in all that an edit has written. Those that a window has not uploaded yet have a colon in their id.
+ */
 function filesNamed({ changed }: Transaction): Set<string> {
   const ids = new Set<string>();
   for (const [part, keys] of changed) {

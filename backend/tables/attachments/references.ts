@@ -37,7 +37,7 @@ export function referenceTo(
   };
 }
 
-/** Behind those that the cell has; one that is in it already stays where it is. */
+/** Puts files into a cell, behind those that it has; one that is in it already stays where it is. */
 export function putIntoCell(
   backend: Backend,
   { who, table }: Admitted,

@@ -115,7 +115,7 @@ export function deleteField(backend: Backend, admitted: Admitted, field: StoredF
   });
 }
 
-/** Those that aren't named stand behind the others, as before. */
+/** Puts fields in order. Those that aren't named stand behind the others, as before. */
 export function reorderFields(backend: Backend, { who, table }: Admitted, fieldIds: readonly string[]) {
   changeSchema(backend, who, table, "reordered", () => {
     const before = fieldsOf(backend.db, table.id).map(({ id }) => id);

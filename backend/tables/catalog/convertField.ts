@@ -215,7 +215,7 @@ interface Cell {
   value: CellValue | null;
 }
 
-/** For `inSlices`: all filled cells of a field. */
+/** Goes through all filled cells of a field, for `inSlices`. */
 function* eachCell(
   backend: Backend,
   table: TableRow,

@@ -13,7 +13,7 @@ export interface FieldsChange {
   fields: string[];
   /** The deleted field that keeps the cells of before a conversion. */
   spare?: string;
-  /** Of a conversion that was taken back: cells that were written since and go on, by record, before and after. */
+  /** For a conversion that was taken back: cells that were written since and go on, by record, before and after. */
   kept?: Record<string, [CellValue | null, CellValue | null]>;
 }
 
@@ -22,7 +22,7 @@ export interface FieldsStep {
   via: WrittenVia;
 }
 
-/** To be called within the transaction that changed the fields, which are answered. */
+/** Notes what was done to fields, which are answered. To be called within the transaction that changed them. */
 export function noteFields(
   { db, now }: Pick<Backend, "db" | "now">,
   { who, table }: Pick<Admitted, "who" | "table">,

@@ -56,7 +56,7 @@ export function addField(
   return fieldsOf(db, table.id).find((stored) => stored.id === id)!;
 }
 
-/** Their columns stay as they are: the fields can come back. The views forget them. */
+/** Removes fields. Their columns stay as they are: the fields can come back. The views forget them. */
 export function removeFields(backend: Pick<Backend, "db" | "now">, tableId: string, ids: string[]): string[] {
   for (const id of ids)
     backend.db.run`UPDATE table_fields SET deleted_at = ${isoTime(backend.now())} WHERE id = ${id}`;

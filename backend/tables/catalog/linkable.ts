@@ -13,10 +13,10 @@ export interface LinkableQuestion {
   /** The other table, and the link field through which it is looked at. */
   table: TableRow;
   field: StoredField;
-  /** Of the other table, those that come along; null for whoever may only see titles that are linked already. */
+  /** The other table's fields that come along; null for whoever may only see titles that are linked already. */
   shown: readonly StoredField[] | null;
   search: string;
-  /** Without any, the titles are searched. */
+  /** The fields to search; without any, the titles are. */
   searched: readonly StoredField[];
   excluded: string | undefined;
   selected: readonly string[];

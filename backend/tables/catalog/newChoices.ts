@@ -26,7 +26,7 @@ export function offerNewChoices(
   table: TableRow,
   fields: readonly StoredField[],
   records: readonly (ReadonlyMap<string, CellValue | null> | undefined)[],
-  /** In which the cells were written. */
+  /** The version in which the cells were written. */
   version: number,
 ) {
   const learned = fields.flatMap((field) => {

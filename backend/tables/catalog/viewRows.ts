@@ -50,7 +50,7 @@ export function findView(db: Source, viewId: string): TableView | undefined {
   return row && toView(row, row.place);
 }
 
-/** With every rule, also on fields that not everybody may see. */
+/** A view with every rule, also on fields that not everybody may see. */
 function toView(row: ViewRow, order: number): TableView {
   const settings = readSettings(row);
   const { filter_logic } = settings;
@@ -79,7 +79,7 @@ export type NewView = Partial<Omit<CreateViewRequest, "table_id" | "config">> & 
   config?: ViewConfig;
 };
 
-/** At the end of the others, within the caller's transaction; answers its id. */
+/** Adds a view at the end of the others, within the caller's transaction; answers its id. */
 export function insertView({ db, now }: Pick<Backend, "db" | "now">, table: TableRow, view: NewView): string {
   const { name, view_type = "grid", is_locked = false, ...settings } = view;
   const places = db.all<{ place: number }>`SELECT place FROM table_views WHERE table_id = ${table.id}`;

@@ -20,7 +20,7 @@ const CONFIG_KEYS = [
 
 export const configOf = ({ config }: TableView) => config as FormConfig;
 
-/** Those that people fill in. What not everybody may see is on no form. */
+/** The fields of a form that people fill in. What not everybody may see is on no form. */
 export function formFields({ db }: Pick<Backend, "db">, view: TableView): StoredField[] {
   return resolveDisplayedFields(fieldsOf(db, view.table_id), view).filter(
     (field) => isOnForm(field, view) && !isSystemField(field.field_type) && !hasHiddenFields([field]),
@@ -50,7 +50,7 @@ export function formMeta(backend: Backend, view: TableView): FormMeta {
   };
 }
 
-/** Empty for what would run instead of opening. */
+/** An address of the web; empty for what would run instead of opening. */
 export function webAddress(url: string | undefined): string {
   const parsed = URL.parse(url ?? "");
   return parsed && ["http:", "https:"].includes(parsed.protocol) ? parsed.href : "";

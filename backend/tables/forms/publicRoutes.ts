@@ -35,7 +35,7 @@ const requests = {
   }),
 };
 
-/** For everybody who has the address of a form. They learn what is on it, and nothing else of the table. */
+/** Forms for everybody who has their address. They learn what is on one, and nothing else of the table. */
 export function publicFormRoutes(backend: Backend, passwords: ReturnType<typeof createPasswords>) {
   const { api, db, reader, sessions, storage, now } = backend;
   const opens = createLinkLock(backend, passwords);

@@ -22,7 +22,7 @@ const requests = {
   submit: z.object({ fields: z.record(z.string(), z.unknown()) }),
 };
 
-/** For those who have the table: the address of a form, and filling it in without one. */
+/** Forms for those who have the table: their addresses, and filling them in without one. */
 export function formShareRoutes(backend: Backend, passwords: ReturnType<typeof createPasswords>) {
   const { api, db, hooks, now, url } = backend;
   // as for links: closed in the trash, it doesn't open again elsewhere

@@ -14,9 +14,9 @@ import { FORM_FILE_CONTEXT, type FormShareRow } from "./schema.ts";
 export interface FilledForm {
   table: TableRow;
   view: TableView;
-  /** Without an id for somebody who isn't signed in. */
+  /** The person who fills the form in; without an id for somebody who isn't signed in. */
   who: Actor;
-  /** By field id. What isn't on the form is left out. */
+  /** The values by field id. What isn't on the form is left out. */
   values: Readonly<Record<string, unknown>>;
   /** The address by which the filled form came. */
   share?: FormShareRow;

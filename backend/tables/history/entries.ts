@@ -17,7 +17,7 @@ import { excerpts } from "./excerpts.ts";
 import { fieldsAt, historyId, recordsAt } from "./past.ts";
 import { createTitler, titlesOf } from "./titles.ts";
 
-/** Of what was done at once. */
+/** How many changes are told of what was done at once. */
 const CHANGES_TOLD = 50;
 
 export interface HistoryQuestion {

@@ -14,9 +14,9 @@ import { findTable, type Source } from "../schema.ts";
  * what happened since from the other ends.
  */
 export interface PastLinks {
-  /** By record, the last first. */
+  /** The changes of links by record, the last first. */
   changes: Record<string, LinkChange[]>;
-  /** By link field: records of the other table that weren't there yet. */
+  /** The records of the other table that weren't there yet, by link field. */
   unborn: Record<string, Record<string, true>>;
 }
 

@@ -84,7 +84,7 @@ function firstRecordsAt(source: Source, { id, no }: TableRow, at: number) {
       WHERE table_id = ? AND version >= ${VERSION_OF} AND no > ? AND record_id IS NOT NULL ORDER BY no`,
     values: [id, at, at],
   });
-  /** By record: whether it was there, and its place if that is another one now. */
+  /** The changed records: whether each was there, and its place if that is another one now. */
   const changed = new Map<string, { wasThere: boolean; position: string | undefined }>();
   for (const { id: recordId, action, position, last } of changes) {
     const known = changed.get(recordId) ?? { wasThere: action !== "create", position: undefined };

@@ -54,7 +54,10 @@ export function saveVersion(
   return savedVersions(backend, table).find((version) => version.id === id)!;
 }
 
-/** For `inSlices`: what is older than this, and no saved version needs, can't be brought back from then on. */
+/**
+ * Forgets history, for `inSlices`: what is older than this, and no saved version needs, can't be brought back from then
+ * on.
+ */
 export function* forgetHistory(db: Database, before: string) {
   const tables = db.all<{ id: string; kept: number | null }>`SELECT tables.id,
       (SELECT min(history_no) FROM table_versions WHERE table_id = tables.id) AS kept FROM tables`;

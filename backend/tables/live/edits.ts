@@ -18,7 +18,7 @@ export interface LiveEdits {
   late: string[];
 }
 
-/** By record: the keys that have changed in it, or undefined when it was put there as a whole, or taken out. */
+/** The keys that have changed in each record, or undefined when it was put there as a whole, or taken out. */
 type TouchedRecords = ReadonlyMap<string, ReadonlySet<string> | undefined>;
 
 const RECORD_ID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/;

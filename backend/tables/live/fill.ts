@@ -18,7 +18,7 @@ export const recordsIn = (document: Doc) => document.getMap<unknown>(LIVE_RECORD
 /** The state of the table up to which the document is equal to it. */
 export type TableState = Pick<TableRow, "version" | "schema_version">;
 
-/** Undefined for a new document. */
+/** The state that a document holds of its table; undefined for a new one. */
 function stateIn(document: Doc): TableState | undefined {
   const { version, schema_version } = document.getMap(LIVE_META).toJSON() as Partial<TableState>;
   return version === undefined || schema_version === undefined ? undefined : { version, schema_version };
@@ -44,7 +44,9 @@ export function fillIn(db: Database, table: TableRow, document: Doc, ids: readon
   }, FROM_TABLE);
 }
 
-/** For `inSlices`: the same for every record that stands in either. */
+/**
+ * Does for every record what `fillIn` does for some, also for one that stands in the document alone; for `inSlices`.
+ */
 export function* fillAll(db: Database, table: TableRow, document: Doc) {
   const rows = db.query<{ id: string }>({
     text: `SELECT id FROM ${recordsTable(table.no)} ORDER BY position`,

@@ -41,7 +41,7 @@ interface OpenTable {
  */
 export function followLiveTables(backend: Backend) {
   const { collaboration, db, events } = backend;
-  /** By table: those that somebody has open. */
+  /** The tables that somebody has open. */
   const open = new Map<string, OpenTable>();
 
   collaboration.judge("table", ({ userId }, name) => {

@@ -39,7 +39,7 @@ async function issue(request: Partial<CreateApiTokenRequest> = {}) {
   const program = (plain: string): TestPerson => ({ ...ann, token: plain });
   return { ...data!, program: program(data!.plain_token), as: program };
 }
-/** As any program would ask, without what our own host sends. */
+/** Asks as any program would, without what our own host sends. */
 const ask = async (token: string, path: string) => {
   const response = await fetch(`${backend.url}/api${path}`, {
     headers: { Authorization: `Bearer ${token}` },

@@ -25,7 +25,7 @@ export const OPEN_API_MIGRATIONS = [
 export interface TokenRow {
   id: string;
   user_id: string;
-  /** Of the whole token, which stands nowhere. */
+  /** A mark of the whole token, which stands nowhere. */
   hash: string;
   prefix: string;
   name: string;

@@ -16,7 +16,7 @@ export type AskedView = ViewRules &
 
 export interface ViewQuestion {
   tableId: string;
-  /** With every rule, also on fields that whoever asks may not see. */
+  /** The view with every rule, also on fields that whoever asks may not see. */
   view: AskedView;
   role: ResourceRole;
   query: ViewRecordsQuery;
@@ -31,7 +31,7 @@ export interface Asked {
   table: TableRow;
   view: AskedView;
   query: ViewRecordsQuery;
-  /** Those that whoever asks may see. For them there are no others. */
+  /** The fields that whoever asks may see. For them there are no others. */
   fields: readonly StoredField[];
   where: Condition;
   groups: readonly Sorting[];

@@ -5,7 +5,7 @@ import type { ReadingSource } from "./source.ts";
 import { join } from "./where.ts";
 
 export interface ListedQuestion extends ViewQuestion {
-  /** Only these, whatever the rules say, in the order of the view. */
+  /** The only records to list, whatever the rules say, in the order of the view. */
   recordIds?: readonly string[] | undefined;
 }
 

@@ -50,7 +50,7 @@ export function createLists(source: ReadingSource) {
   };
 }
 
-/** Empty cells come last both ways; what has the same rank stays as it stands. */
+/** Sorts records. Empty cells come last both ways; what has the same rank stays as it stands. */
 function inOrder(ns: readonly number[], { of, count }: Ranks, direction: "asc" | "desc"): number[] {
   const placeOf = (n: number) => {
     const rank = of[n]!;

@@ -10,7 +10,7 @@ import type { ReadingSource } from "./source.ts";
 
 /** Where the cells of a field stand among each other. Equal ones share a rank. */
 export interface Ranks {
-  /** By the number of the record; -1 for an empty cell. */
+  /** The rank of each record by its number; -1 for an empty cell. */
   of: Int32Array;
   /** How many different ones there are. */
   count: number;

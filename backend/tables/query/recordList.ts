@@ -19,7 +19,7 @@ export interface ListQuestion {
 
 const PAGE_SIZE = 100;
 
-/** Of a table itself, without any view's rules. */
+/** A table itself, without any view's rules. */
 export const WHOLE: AskedView = { ...NO_VIEW_SETTINGS, id: "", name: "", view_type: "grid" };
 
 export function recordList(

@@ -75,7 +75,7 @@ function countAll(asked: Asked, columns: readonly Column[], byGroup: boolean): V
   return { values, groups };
 }
 
-/** By the value of `group`; without one, all of them together by null. */
+/** Counts values by that of `group`; without one, all of them together by null. */
 function count(
   { source, table, where }: Asked,
   columns: readonly Column[],
@@ -116,7 +116,7 @@ function cellIn(field: StoredField, func: StatisticFunction): string {
 interface Counting {
   /** The class of the fields that have it; missing: all. */
   of?: "number" | "date";
-  /** Empty cells are NULL, which these pass over. */
+  /** What is counted in SQL. Empty cells are NULL, which this passes over. */
   sql: (cell: string) => string;
   finish?: (value: string | number | null, total: number) => StatisticValue;
 }
@@ -128,7 +128,7 @@ const least = (cell: string) => `min(${cell})`;
 const most = (cell: string) => `max(${cell})`;
 const span = (cell: string) => `min(${cell}) || ' ' || max(${cell})`;
 const rest: Counting["finish"] = (value, total) => total - Number(value);
-/** In percent of all records. */
+/** A count in percent of all records. */
 const share: Counting["finish"] = (value, total) => (Number(value) * 100) / Math.max(total, 1);
 const shareOfRest: Counting["finish"] = (value, total) => share(total - Number(value), total);
 

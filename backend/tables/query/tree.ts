@@ -4,7 +4,7 @@ import type { Asked } from "./asked.ts";
 
 /** Records of a view that hang below each other, by their numbers. */
 export interface Tree {
-  /** Those that hang below nothing; what a page counts. */
+  /** The records that hang below nothing; what a page counts. */
   roots: readonly number[];
   /** The record and all below it, each before its own. */
   withAllBelow(root: number): { n: number; depth: number; parent: number | null; hasChildren: boolean }[];
@@ -12,7 +12,9 @@ export interface Tree {
   rootOf(n: number): number;
 }
 
-/** Undefined for a view that shows its records side by side. What stands above a match comes along. */
+/**
+ * The tree of a view's records; undefined for one that shows them side by side. What stands above a match comes along.
+ */
 export function treeOf(asked: Asked, list: readonly number[]): Tree | undefined {
   const { source, lists, table, view, fields, groups, sorts } = asked;
   const field = fields.find(({ id }) => id === view.config.subRecordParentFieldId);

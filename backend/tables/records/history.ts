@@ -11,8 +11,8 @@ export type WrittenVia = "request" | "document" | "import" | "form" | "undo" | "
 export type HistoryAction = "create" | "update" | "delete" | "schema" | "made" | "trashed";
 
 /**
- * Before and after, by field id. A new record stores nothing: what it holds is there, or in what was changed later. A
- * deleted one stores all that it held.
+ * The cells of a record before and after a change, by field id. A new record stores nothing: what it holds is there, or
+ * in what was changed later. A deleted one stores all that it held.
  */
 export interface RecordHistory {
   [fieldId: string]: readonly [unknown, unknown];
@@ -24,7 +24,7 @@ export const RECORD = "__record";
 /** Stands alone for all that an import made at once: how many there are. */
 export const COUNT = "__count";
 
-/** For what concerns no record and nobody did by itself: no entry of the history that people see. */
+/** The group of what concerns no record and nobody did by itself: no entry of the history that people see. */
 export const NO_GROUP = "";
 
 /** What a deleted record needs beside its cells to come back as it was. */
@@ -38,7 +38,7 @@ export interface DeletedRecord {
   links: Record<string, string[]>;
   /** What stands in the record's columns of deleted fields, by their ids: these can still come back. */
   hidden: Record<string, SQLInputValue>;
-  /** In which columns that was: after a conversion and its undo the fields have changed these. */
+  /** The columns in which that was: after a conversion and its undo the fields have changed these. */
   slots?: Record<string, number>;
   /** To whom the record was linked by deleted fields: ids of records by field id. */
   hiddenLinks?: Record<string, string[]>;
@@ -64,7 +64,7 @@ interface Moment {
   time: string;
 }
 
-/** To be called within the transaction that changed the record. */
+/** Notes a change of a record. To be called within the transaction that made it. */
 export function noteChange(
   db: Database,
   { tableId, version, groupId, who, via, time }: Moment,

@@ -202,7 +202,7 @@ export function touchLinking(
   }
 }
 
-/** Of all tables: those whose cells show records of this one, or did until they were deleted. */
+/** The fields of all tables whose cells show records of this one, or did until they were deleted. */
 export const fieldsLinkingTo = (
   db: Database,
   tableId: string,
@@ -211,7 +211,7 @@ export const fieldsLinkingTo = (
   db.all<FieldRow>`SELECT * FROM table_fields WHERE type = 'link' AND (deleted_at IS NOT NULL) = ${Number(areDeleted)}
     AND settings ->> '$.options.foreignTableId' = ${tableId}`.map(toField);
 
-/** In the given order; whatever is no record of that table is left out. */
+/** The numbers of records in the given order; whatever is no record of that table is left out. */
 function numbersOf(db: Database, { no }: TableRow, links: readonly LinkedRecord[]): number[] {
   const ids = links.map(({ id }) => id);
   const rows = db.all<{ record_id: string; n: number }>`SELECT record_id, n FROM record_places

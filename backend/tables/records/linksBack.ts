@@ -38,7 +38,7 @@ export function planLinksBack(fields: readonly StoredField[], byRecord: Readonly
   }
 
   return {
-    /** By these steps. */
+    /** Whether a link was added by these steps. */
     wasAdded: (field: StoredField, recordId: string, other: string) =>
       ends.get(keyOf(field.id, recordId))?.get(other)?.before === false,
 

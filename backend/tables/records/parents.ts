@@ -50,7 +50,7 @@ export function createParentJudge(
 ) {
   const named = parentFieldsOf(db, tableId, fields);
   const parentFields = fields.filter((field) => named.includes(field) || field.id === also);
-  /** Of records that are being made, by field and record. */
+  /** The parents of records that are being made, by field and record. */
   const coming = new Map<string, string>();
   const keyOf = (field: StoredField, recordId: string) => `${field.id} ${recordId}`;
 
@@ -79,7 +79,7 @@ export function createParentJudge(
     },
   };
 
-  /** Undefined when the record would hang below itself. */
+  /** The levels above a record; undefined when it would hang below itself. */
   function levelsAbove(field: StoredField, recordId: string, parent: string): number | undefined {
     let levels = 0;
     for (let above: string | undefined = parent; above && levels <= TABLE_LIMITS.depth; levels++) {

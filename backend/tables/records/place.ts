@@ -5,7 +5,7 @@ import { recordsTable } from "../physical.ts";
 import type { Source, TableRow } from "../schema.ts";
 import type { NewRecord, Placed } from "./writeRecords.ts";
 
-/** Of each side, when a gap is used up. */
+/** How many neighbours on each side get new keys when a gap is used up. */
 const NEIGHBOURS = 500;
 
 interface Gap {

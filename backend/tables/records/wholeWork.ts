@@ -7,7 +7,7 @@ import type { Admitted } from "../rights.ts";
 import { findTable } from "../schema.ts";
 import { takeGroupBack } from "./undo.ts";
 
-/** By which the next start finds what a crash has left of work that goes piece by piece. */
+/** By this the next start finds what a crash has left of work that goes piece by piece. */
 export interface BegunWork {
   tableId: string;
   /** The group to which all changes of the work belong. */
@@ -60,7 +60,7 @@ export async function allOrNothing<Result>(
   return outcome.result;
 }
 
-/** To be called at the start. */
+/** Takes back half-done changes. To be called at the start. */
 export function takeHalfChangesBack(backend: Backend) {
   backend.jobs.resume<BegunWork>(LARGE_CHANGE, ({ userId, about }) =>
     takeBegunBack(backend, { userId }, about),

@@ -58,7 +58,7 @@ export interface RecordChanges {
 
 export interface NewRecord {
   id?: string | undefined;
-  /** By field id. Missing ones get their defaults, null stays empty. */
+  /** The record's cells by field id. Missing ones get their defaults, null stays empty. */
   fields: Readonly<Record<string, unknown>>;
   /** The record's key among the others; at the end without one. */
   position?: string | undefined;
@@ -81,12 +81,12 @@ export interface Placed {
 
 export interface WriteOptions {
   who: Actor;
-  /** Those that the person may see; all without it. */
+  /** The fields that the person may see; all without this. */
   fields?: readonly StoredField[] | undefined;
   /** What belongs together is undone together. */
   groupId?: string | undefined;
   via: WrittenVia;
-  /** By which records hang below others, though no view may say so yet. */
+  /** The field by which records hang below others, though no view may say so yet. */
   parentFieldId?: string | undefined;
   /** Whoever writes very many at once tells lists and windows by themselves, now and then. */
   isQuiet?: boolean;
@@ -144,7 +144,7 @@ export function writeRecords(
     let linking: StoredField[] | undefined;
     const linkingFields = () => (linking ??= fieldsLinkingTo(db, tableId));
     let deletedLinking: StoredField[] | undefined;
-    /** Also by fields that may still come back. */
+    /** The fields that link here, also those that may still come back. */
     const everLinkingFields = () => [
       ...linkingFields(),
       ...(deletedLinking ??= fieldsLinkingTo(db, tableId, { areDeleted: true })),
@@ -156,7 +156,7 @@ export function writeRecords(
         toField,
       ));
     const accepted: (CheckedCells | undefined)[] = [];
-    /** To which fields `who` may add links. */
+    /** The tables to whose records `who` may add links. */
     const openTables = new Map<string, boolean>();
     const changed = new Set<number>();
     const made = new Set<number>();
@@ -277,7 +277,7 @@ export function writeRecords(
       return Object.fromEntries(back.map(({ id }) => [id, linksTo(hiddenLinks[id]!)]));
     }
 
-    /** Those of fields of which nothing was said. */
+    /** The defaults of fields of which nothing was said. */
     function defaultsBeside(sent: Readonly<Record<string, unknown>>) {
       const unsaid = defaulting.filter(({ id }) => !Object.hasOwn(sent, id));
       return applyFieldDefaultValues({}, unsaid, who.userId, now());

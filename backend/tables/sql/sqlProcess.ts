@@ -9,7 +9,7 @@ export interface TableCopy {
   name: string;
   from: string;
   columns: { name: string; value: { text: string; values: (string | number)[] } }[];
-  /** Of which records; all without it. */
+  /** The records to copy; all without this. */
   only?: { column: "id" | "n"; values: readonly (string | number)[] };
 }
 
@@ -21,7 +21,7 @@ export interface SqlJob {
 
 export type SqlOutcome =
   | { columns: string[]; rows: (string | number | null)[][]; total_rows: number }
-  /** In the database's words. */
+  /** The refusal in the database's words. */
   | { refusal: string };
 
 const MOST_ROWS = 1000;

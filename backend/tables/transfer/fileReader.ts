@@ -12,7 +12,7 @@ export interface FileReader {
     input: ReadingJobs[Name]["input"],
     signal?: AbortSignal,
   ): Promise<ReadingJobs[Name]["answer"]>;
-  /** As soon as only writing is left. */
+  /** Ends the reading, as soon as only writing is left. */
   end(): void;
 }
 

@@ -94,7 +94,7 @@ function workbookOf(sheets: Record<string, string>): Uint8Array<ArrayBuffer> {
   return zipSync(Object.fromEntries(Object.entries(parts).map(([name, text]) => [name, strToU8(text)])));
 }
 
-/** Their cells by the names of the fields. */
+/** The cells of the records by the names of the fields. */
 async function records(): Promise<TableRecord["fields"][]> {
   const query = { page_size: 500, field_key_type: "name" as const };
   const { data } = await client.send(ann, "GET", withQuery(RECORD.LIST(table.id), query));

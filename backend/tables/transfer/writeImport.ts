@@ -25,7 +25,7 @@ const TELL_EVERY_MS = 500;
 const IDS_TOLD = 1000;
 
 interface Writing {
-  /** Of the plan. */
+  /** The path of the plan. */
   path: string;
   language: string;
   skipsErrors: boolean;
@@ -69,7 +69,7 @@ export async function writeImport(
   }
 }
 
-/** To be called at the start. */
+/** Takes back half-done imports. To be called at the start. */
 export function takeHalfImportsBack(backend: Backend) {
   backend.jobs.resume<BegunWork>(IMPORT, async ({ userId, about }) => {
     const release = reserveTable(about.tableId);

@@ -18,7 +18,7 @@ export interface Reading {
   settings: CompactionSettings;
   signal: AbortSignal;
   log: Log;
-  /** For the windows. */
+  /** Tells the windows how the condensation goes. */
   tell(notice: CompactionNotice): void;
   /** The service has just refused the conversation as too long: it is condensed whatever was counted. */
   isTooLong?: boolean;

@@ -13,7 +13,7 @@ export function lastingOf(
   messages: readonly StoredMessage[],
   upTo: string,
   atWork: readonly string[],
-  /** For what the person has asked, in letters. */
+  /** The room for what the person has asked, in letters. */
   room: number,
 ): Lasting {
   const summarized = messages.slice(0, messages.findIndex(({ id }) => id === upTo) + 1);
@@ -41,7 +41,10 @@ function requestsIn(messages: readonly StoredMessage[], room: number): string[] 
   return first ? [first, ...newest.toReversed()] : [];
 }
 
-/** With the plan and the places of files that came along; the surroundings and notes come anew with the next message. */
+/**
+ * What lasts of a message, with the plan and the places of files that came along; the surroundings and notes come anew
+ * with the next message.
+ */
 function lastingWords({ content = "", metadata }: StoredMessage, most: number): string {
   const text = String(metadata?.model_text ?? content)
     .replace(/^<context type="(surroundings|memory)">\n[^]*?\n<\/context>\s*/gm, "")

@@ -10,7 +10,7 @@ export interface CompactionSettings {
   maxSummaryTokens: number;
 }
 
-/** From an agent's settings, where any part may be missing or make no sense. */
+/** The settings for condensations, from those of an agent, where any part may be missing or make no sense. */
 export function readCompactionSettings(agentConfig: Record<string, unknown> = {}): CompactionSettings {
   const memory = (agentConfig.memory ?? {}) as { working_memory?: Record<string, unknown> };
   const given = memory.working_memory ?? {};

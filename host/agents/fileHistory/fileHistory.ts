@@ -27,7 +27,7 @@ interface FolderState {
   leftOut: string[];
 }
 
-/** Before a call that changes something: what lay there, as far as it could be kept. */
+/** What lay there before a call that changes something, as far as it could be kept. */
 interface Keeping extends Stake {
   leftOut: Promise<string[] | null>;
 }
@@ -41,7 +41,7 @@ export type FileHistory = ReturnType<typeof createFileHistory>;
 export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
   const { contents } = checkpoints;
   const folders = new Map<string, ReturnType<typeof openFolder>>();
-  /** By run: what the gate goes by when something shall be deleted. */
+  /** What each run has kept: the gate goes by it when something shall be deleted. */
   const kept = new Map<string, Keeping[]>();
   /** Runs that changed something, also by their subagents. */
   const changing = new Set<string>();
@@ -355,7 +355,7 @@ async function cameIntoSight(folder: string, changes: readonly FileChange[], sin
   return older;
 }
 
-/** By as much may a disk's time be behind. */
+/** How much a disk's time may be behind. */
 const CLOCK_MS = 10;
 
 /** Too large or unreadable files are in no state: their times tell. */

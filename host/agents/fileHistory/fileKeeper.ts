@@ -106,7 +106,7 @@ export function createFileKeeper({ history, grants, allowances }: FileKeeperOpti
   }
 }
 
-/** By whole path. */
+/** The texts of these steps' files, by whole path. */
 async function readAll(steps: readonly FileStep[]): Promise<Map<string, Kept | null>> {
   const places = new Map(
     steps.flatMap(({ folder, changes }) =>

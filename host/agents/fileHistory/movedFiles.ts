@@ -4,7 +4,7 @@ import type { FileChange, Kept } from "../../checkpoints/contents.ts";
 /** What git calls a file without content: nothing by which it would be known again. */
 const EMPTY = "e69de29bb2d1d6434b8b29ae775ad8c2e48c5391";
 
-/** By which a file is known again at another place. */
+/** A mark by which a file is known again at another place. */
 export const contentOf = (file: Kept | null): string | undefined =>
   file && file.blob !== EMPTY ? file.blob : undefined;
 

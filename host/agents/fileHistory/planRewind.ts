@@ -20,7 +20,7 @@ export interface PlannedFile {
 }
 
 export interface FilesNow {
-  /** By whole path. */
+  /** The file at a whole path, as it is now. */
   now(file: string): Kept | null;
   isKept(folder: string, blob: string): boolean;
   /** Whether the folder still counts. */

@@ -23,7 +23,7 @@ export const backwards = (moves: readonly Move[]): Move[] =>
   moves.map((move) => ({ ...move, from: move.to, to: move.from }));
 
 const AT_ONCE = 16;
-/** Of contents in memory. */
+/** How much of files is held in memory. */
 const MAX_BYTES = 64 * 1024 * 1024;
 
 /**
@@ -106,7 +106,7 @@ async function replaceByLink(name: string, target: string) {
   }
 }
 
-/** With the folders that hold nothing any more. */
+/** Removes a file with the folders that hold nothing any more. */
 async function remove(root: string, path: string) {
   await removeInside(root, path);
   for (let folder = dirname(path); folder !== root && isInside(root, folder); folder = dirname(folder)) {

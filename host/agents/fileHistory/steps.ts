@@ -40,7 +40,7 @@ interface EarlierLine extends Omit<FileStep, "changes"> {
 
 export type SessionOwner = Omit<SessionRef, "sessionId">;
 
-/** In the folder of its conversation. */
+/** The file in a conversation's folder that keeps what its agents did to files. */
 export const FILE_HISTORY = "file-history.jsonl";
 
 const fileOf = (accounts: string, session: SessionRef) =>

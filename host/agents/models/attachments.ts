@@ -20,7 +20,7 @@ import { asFit, type FitPicture, fitPicture } from "../tools/fitPicture.ts";
 /** What is longer is better read piece by piece. */
 const MAX_INLINE_BYTES = 20_000;
 const MAX_FILE_BYTES = 50 * 1024 * 1024;
-/** In the session's folder: the attached pictures as models see them. */
+/** The part of the session's folder for attached pictures as models see them. */
 const SHOWN = "shown-pictures";
 
 interface AttachmentOptions {

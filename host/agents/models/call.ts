@@ -15,7 +15,7 @@ export interface CallSettings extends Omit<HistoryOptions, "system" | "pictures"
   picturesOf(messages: Prompt["messages"]): Promise<HistoryOptions["pictures"]>;
   maxOutputTokens: number | null;
   reasoning?: LanguageModelV4CallOptions["reasoning"];
-  /** For models of OpenAI: how much they write. */
+  /** How much models of OpenAI write. */
   verbosity?: "low" | "high";
   patience: Patience;
   /** Hears what is sent. */

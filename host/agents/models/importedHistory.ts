@@ -11,7 +11,7 @@ import { ARCHIVE } from "../permissions/describeCall.ts";
 import { sessionFolder } from "../sessionFolder.ts";
 import { contextBlock } from "./contextBlock.ts";
 
-/** Of the model's window; the rest lies beside the conversation. */
+/** How much of the model's window imported history fills; the rest lies beside the conversation. */
 const SHARE = 1 / 4;
 const BYTES_PER_TOKEN = 6;
 const MAX_BYTES = 8 * 1024 * 1024;

@@ -146,7 +146,10 @@ interface OpenTab {
 const titleOf = ({ title, id }: OpenTab) => [title, id].find((name) => typeof name === "string" && name);
 const namesOf = (tabs: readonly OpenTab[]) => tabs.map(titleOf).filter(Boolean).join(", ");
 
-/** Of the place, which agents know already; all else is the tab's own, such as the path of its file. */
+/**
+ * The fields of a tab that tell its place, which agents know already; all else is the tab's own, such as the path of
+ * its file.
+ */
 const OF_PLACE = new Set([
   "current_space_id",
   "current_project_id",

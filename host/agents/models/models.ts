@@ -57,7 +57,7 @@ export interface ModelChoice {
 }
 
 interface ModelSettings {
-  /** By which people's own plans answer; missing where there are none. */
+  /** The accounts by which people's own plans answer; missing where there are none. */
   planAccounts?: Pick<PlanAccounts, "send" | "listModels"> | undefined;
   /** What a tool's stored answer says to a model. */
   resultForModel(session: SessionRef, toolName: string, content: string): ToolWords;
@@ -70,7 +70,7 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
   const { attachments } = settings;
   /** What models have refused, by their ids. */
   const refused = new Map<string, Set<Part>>();
-  /** Their service has a search, and doesn't let this account have it. */
+  /** The services that have a search, and don't let this account have it. */
   const refusingSearch = new Set<string>();
   return {
     /** Loads what the first run needs, so that it needn't wait. */

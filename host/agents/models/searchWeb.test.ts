@@ -6,7 +6,7 @@ import { openService } from "./services.ts";
 const url = "https://harbours.example/deep";
 const text = "The harbour is 12 m deep.";
 
-/** As each service answers a request for which it has searched. */
+/** How each service answers a request for which it has searched. */
 const ANSWERS: Partial<Record<ModelProtocol, object>> = {
   anthropic: {
     id: "m",

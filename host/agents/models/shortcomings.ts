@@ -58,7 +58,7 @@ export async function shortcomingsOf(
   return found;
 }
 
-/** Below it a file or two push out what was asked. */
+/** The window below which a file or two push out what was asked. */
 const ENOUGH_FOR_FILES = 8_192;
 
 export type Shortcoming = Omit<CapabilityNotice, "model" | "model_name">;

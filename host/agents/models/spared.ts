@@ -4,7 +4,7 @@ import type { ModelFailure } from "./failures.ts";
 /** What a request can do without where a model's service refuses it. Which ones do stands in no list. */
 export type Part = "system" | "tools" | "pictures" | "effort";
 
-/** In the services' own words, the surest first. */
+/** Refusals in the services' own words, the surest first. */
 const REFUSALS: [Part, RegExp][] = [
   [
     "system",

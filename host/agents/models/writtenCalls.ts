@@ -81,7 +81,7 @@ function* tellCalls(
 
 /** Marks that mean a call wherever they stand. */
 const MARKS = ["<tool_call>", "<function=", "[TOOL_CALLS]", "<|python_tag|>"];
-/** These can be anything; as a whole answer they are mostly a call. */
+/** Beginnings that can be anything; as a whole answer they are mostly a call. */
 const OPENINGS = [...MARKS, "```json", "```\n{", "{"];
 /** A call names its tool at once; other JSON is an answer. */
 const NAME_WITHIN = 100;

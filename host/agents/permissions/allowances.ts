@@ -8,7 +8,7 @@ import type { StoredAnswer } from "./decide.ts";
 
 /** What the person opened and answered for longer than one call. */
 export interface Allowances {
-  /** Beside the working folder. */
+  /** The folders that were opened beside the working folder. */
   folders: string[];
   answers: StoredAnswer[];
 }

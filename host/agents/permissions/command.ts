@@ -19,7 +19,7 @@ export interface NamedPath {
   path: string;
   /** Where the command has gone before; empty for where it began. */
   from: string[];
-  /** Only a guess: a word that may be the name of a file. */
+  /** Whether the path is only a guess: a word that may be the name of a file. */
   isGuess?: boolean;
   /** Something below it, and not all of it. */
   isPart?: boolean;
@@ -123,7 +123,7 @@ const WRAPPERS: Record<string, number> = {
   xargs: 0,
   watch: 0,
 };
-/** Their options that take the next word with them. */
+/** The options of such programs that take the next word with them. */
 const OPTIONS_WITH_VALUE = /^-(u|g|n|I|L|P|s|d|k|C|i|o|e|c|-user|-signal|-max-args|-delimiter)$/;
 
 /** Elsewhere a program of the same name may be another one. */

@@ -125,7 +125,7 @@ export interface Decision {
   effect: "allow" | "ask" | "deny";
   reason: DecisionReason;
   risk: RiskLevel;
-  /** For how long a person may answer. */
+  /** How long a person's answer may hold. */
   scopes: ApprovalScope[];
 }
 

@@ -22,7 +22,7 @@ export interface Workplace {
   histories: string[];
   /** The folders of skills that the agent has, wherever they lie: it reads them, and nobody writes there. */
   skills: string[];
-  /** Those that the person refused to open. */
+  /** The folders that the person refused to open. */
   refused: string[];
   answers: StoredAnswer[];
   home: string;

@@ -13,12 +13,12 @@ import { sessionFolder } from "../sessionFolder.ts";
 export interface Note {
   session: SessionRef;
   moves: Move[];
-  /** Of the rewind that is undone; else there is a `request`. */
+  /** The id of the rewind that is undone; else there is a `request`. */
   undoes?: string;
   request?: RewindRequest;
   /** The first message that goes was written then. */
   since?: string;
-  /** Those that go. */
+  /** The messages that go. */
   messageIds: string[];
 }
 

@@ -242,7 +242,7 @@ export function createRewinds(around: Surroundings) {
     },
   };
 
-  /** With nothing under way, and everything that was said known to the backend. */
+  /** Does something with nothing under way, and everything that was said known to the backend. */
   async function atRest<Result>(
     session: SessionRef,
     work: (transcript: Transcript) => Promise<Result>,
@@ -419,7 +419,7 @@ export function createRewinds(around: Surroundings) {
     });
   }
 
-  /** In the person's folders, by a host that has ended. */
+  /** Removes what a host that has ended has left half-written in the person's folders. */
   function removeHalfWritten({ session, moves }: Note) {
     try {
       const folders = new Set(moves.map(({ folder, path }) => dirname(join(folder, path))));
@@ -487,7 +487,7 @@ function goingOf(messages: readonly { id: string }[], { first_message_id: first 
   return start < 0 ? [] : messages.slice(start).map(({ id }) => id);
 }
 
-/** From the first that belongs to what goes; later ones build on it. */
+/** The steps from the first that belongs to what goes; later ones build on it. */
 function stepsFrom(
   all: readonly FileStep[],
   { run_ids: runIds }: RewindImpact,

@@ -84,7 +84,7 @@ export function endReason(status: SubagentRun["status"]): "completed" | "errored
   return status === "failed" ? "errored" : "aborted";
 }
 
-/** For the windows that show the subagent itself. */
+/** Tells the windows that show a subagent itself how its run stands. */
 export function runSync({ record }: ToldWork, status: "running" | "completed"): EngineEvent {
   const { subagentRunId: id } = record.run;
   const payload = {

@@ -36,7 +36,7 @@ export async function openChildRecords(accounts: string, session: SessionRef) {
   return {
     get: (id: string): ChildRecord | undefined => records.get(id),
     all: (): readonly ChildRecord[] => [...records.values()],
-    /** Those that the last start of the host has left at work. */
+    /** The subagents that the last start of the host has left at work. */
     left: () => [...records.values()].filter(({ run }) => !hasSubagentEnded(run.status)),
     folderOf: (id: string) => join(folder, safeName(id)),
 
@@ -46,7 +46,7 @@ export async function openChildRecords(accounts: string, session: SessionRef) {
       await appendLine(file, record);
     },
 
-    /** For the moment: it will change soon. */
+    /** Notes a record for the moment: it will change soon. */
     note: keep,
 
     async openTranscript(id: string): Promise<Transcript> {

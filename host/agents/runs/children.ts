@@ -59,7 +59,7 @@ export interface ChildrenSurroundings {
   accounts: string;
   session: SessionRef;
   services: RunServices;
-  /** Of the conversation. */
+  /** The stream of the conversation. */
   stream: WatchedStream;
   /** Opens the stream for the windows that show a subagent, also for those that have asked before it began. */
   openStream(name: string, retell: Retelling): WatchedStream;
@@ -73,7 +73,7 @@ export interface ChildrenSurroundings {
 
 export interface Worker extends Pick<RunOptions, "modelId" | "agentId"> {
   modelName: string;
-  /** Of somebody whom the workspace's owner has described, or of another agent. */
+  /** The name of somebody whom the workspace's owner has described, or of another agent. */
   roleName?: string;
   role?: SubagentRole | undefined;
 }
@@ -156,7 +156,7 @@ export async function openChildren(around: ChildrenSurroundings) {
     /** Whatever has become of it. */
     has: (id: string) => records.get(id) !== undefined,
 
-    /** For a window that comes late. */
+    /** Tells a window that comes late how the subagents stand. */
     retell: (tell: SessionTeller) => retellChildrenOf(undefined, tell),
 
     /** What a subagent has said and done. Nothing when it has never worked here. */

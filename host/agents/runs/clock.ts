@@ -5,7 +5,8 @@ export function createNumbers(): () => number {
 }
 
 /**
- * Above all former ones, also those of an earlier start of the host. Windows drop what isn't newer than what they know.
- * No time: a clock that was ahead for a moment leaves its mark for good.
+ * The next number for what windows are told: above all former ones, also those of an earlier start of the host. Windows
+ * drop what isn't newer than what they know. It is no time: a clock that was ahead for a moment leaves its mark for
+ * good.
  */
 export const nextNumber = createNumbers();

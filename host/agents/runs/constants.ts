@@ -26,5 +26,5 @@ export const MAX_SUBAGENTS = 20;
 export const SUBAGENT_LIMITS = { steps: 50, tokens: 300_000, ms: 30 * 60_000 };
 /** Windows hear so often how far a subagent is. */
 export const SUBAGENT_PROGRESS_MS = 500;
-/** Of what a subagent says in the end. */
+/** How many characters are taken of what a subagent says in the end. */
 export const MAX_SUBAGENT_ANSWER = 8_000;

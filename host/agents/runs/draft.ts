@@ -18,7 +18,7 @@ interface DraftBlock {
   /** The arguments of a call as far as they have come. */
   partialJson: string;
   isOpen: boolean;
-  /** For the model's service alone. */
+  /** What the model's service alone needs to see again. */
   metadata?: Record<string, unknown>;
 }
 
@@ -58,7 +58,7 @@ export function createDraft(run: RunRef, id: string, model: DraftModel, tellAll:
     /** Rises with everything that comes in. */
     changes: () => changes,
 
-    /** Also after a broken answer, which the windows forget thereby. */
+    /** Begins an answer, also after a broken one, which the windows forget thereby. */
     begin() {
       if (lengthOf(textsIn(blocks)) > lengthOf(broken)) broken = textsIn(blocks);
       blocks = new Map();

@@ -19,7 +19,7 @@ interface OpenInteraction {
   /** Sending a new message instead passes over it. */
   isSoft: boolean;
   actions?: ApprovalAction[];
-  /** In which the agent wants to go on. */
+  /** The mode in which the agent wants to go on. */
   mode?: AgentMode;
   event: EngineEvent;
   stored: StoredMessage;
@@ -120,7 +120,7 @@ export function createInteractionLine({ emit, keep, onWaiting }: Surroundings) {
 }
 
 const SKIPPED: Answer = { kind: "answer", payload: { skipped: true } };
-/** By a new message. */
+/** How a question ends that the person has passed over by a new message. */
 const PASSED_OVER: Answer = { kind: "answer", payload: { skipped: true, passed_over: true } };
 const STOPPED: Answer = { kind: "dismissed", reason: "The run was stopped." };
 
@@ -207,7 +207,7 @@ function describe(run: RunRef, interaction: Interaction): Omit<OpenInteraction, 
   }
 }
 
-/** With the call of the conversation itself from which the subagent comes: there people find it. */
+/** Who asks, with the call of the conversation itself from which the subagent comes: there people find it. */
 function askerOf(run: RunRef): Pick<ApprovalAction, "subagent_context"> {
   const callId = lineageOf(run).findLast(({ child }) => child)?.child?.callId;
   return run.child && callId

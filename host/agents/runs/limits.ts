@@ -8,7 +8,7 @@ import { RunFailure } from "./failure.ts";
 export interface RunLimits {
   /** Answers of the model. */
   steps: number;
-  /** With those that the run's subagents spend. */
+  /** How many credits the run may use, with those that its subagents spend. */
   credits?: number;
 }
 

@@ -3,15 +3,15 @@ import { NEWS } from "../models/contextBlock.ts";
 import type { RunRecord } from "./journal.ts";
 
 /**
- * In which mode a run begins: in that of the conversation, whoever begins it. A message that was sent in a stricter one
- * keeps that.
+ * The mode in which a run begins: that of the conversation, whoever begins it. A message that was sent in a stricter
+ * one keeps that.
  */
 export function modeOfRun({ options }: Pick<RunRecord, "options">, inForce: AgentMode): AgentMode {
   const own = sentIn({ options }) ?? inForce;
   return isFreerMode(inForce, own) ? own : inForce;
 }
 
-/** In which mode a message leaves its conversation. One from another device has its mode for itself alone. */
+/** The mode in which a message leaves its conversation. One from another device has its mode for itself alone. */
 export const modeAfter = (record: Pick<RunRecord, "options">, inForce: AgentMode): AgentMode =>
   (!record.options.isFromElsewhere && sentIn(record)) || inForce;
 

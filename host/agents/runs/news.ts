@@ -13,7 +13,7 @@ export interface News {
   options: RunOptions;
 }
 
-/** For a run under way. */
+/** News as a message for a run under way. */
 export const newsMessage = ({ text }: News): StoredMessage => ({
   id: randomUUID(),
   role: "user",
@@ -42,7 +42,7 @@ export const newsRequest = ({ text, options }: News): { message: string; options
   },
 });
 
-/** Else the words of a program would be the person's. */
+/** News for the model, marked as such: else the words of a program would be the person's. */
 const forModel = (text: string) => contextBlock("task-notification", `${INTRODUCTION}\n\n${text}`);
 
 const INTRODUCTION =

@@ -35,6 +35,6 @@ export const hold = (queue: Queue): Queue => queue.map(({ record }) => ({ record
 /** What the agent begins with as soon as it has time. */
 export const nextOf = (queue: Queue): RunRecord | undefined => queue.find(({ isHeld }) => !isHeld)?.record;
 
-/** From 1 on; 0 for what doesn't wait. */
+/** The place of a run in the queue, from 1 on; 0 for what doesn't wait. */
 export const positionOf = (queue: Queue, runId: string): number =>
   queue.findIndex(({ record }) => record.runId === runId) + 1;

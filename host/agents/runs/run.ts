@@ -46,7 +46,7 @@ export interface RunSurroundings {
 
 export type RunEnd =
   | { state: "completed" }
-  /** By the person, or because Norvane ends. */
+  /** The run was ended by the person, or because Norvane ends. */
   | { state: "cancelled" | "interrupted" }
   | { state: "failed"; error: RunFailure };
 

@@ -228,7 +228,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     commandEnded: (run: RunRef, ended: FinishedCall & { message: string }) =>
       run.child ? children.commandEnded(run, ended) : hasEndedLater(run, ended),
 
-    /** Of what was said, only a summary is read from now on. Answers once it is stored. */
+    /** Has only a summary read from now on of what was said. Answers once it is stored. */
     async condense(focus: string, modelId?: string): Promise<void> {
       if (active || isResting || condensing)
         throw new HostFailure("STILL_RUNNING", "The agent is at work. Wait until it has finished.");
@@ -495,7 +495,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     await Promise.race([active?.ended, sleep(ABORT_PATIENCE_MS, undefined, { ref: false })]);
   }
 
-  /** For a window that comes late: what is open at this moment. */
+  /** Tells a window that comes late what is open at this moment. */
   function retell(tell: SessionTeller) {
     if (active || queue.length > 0) tell.event({ type: "agent.stream.run_sync", payload: runSync() });
     for (const [index, { record }] of queue.entries()) tell.event(queuedEvent(record, index + 1));

@@ -70,7 +70,7 @@ interface PromptReading {
 interface TurnSurroundings {
   session: SessionRef;
   agentMode: AgentMode;
-  /** Of a subagent's turn. */
+  /** The subagent whose turn this is. */
   child?: ChildRef;
   services: RunServices;
   openTranscript(): Promise<Transcript>;
@@ -129,7 +129,7 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
       else calls.delete(id);
     },
 
-    /** For a window that comes late. */
+    /** Tells a window that comes late how the turn stands. */
     retell(tell: SessionTeller) {
       draft?.retell((part) => tell.part(run.traceId, part));
       for (const notice of [...calls.values()].flat())

@@ -130,7 +130,7 @@ async function readExisting({ root, path }: Place): Promise<Buffer | null> {
 
 const write = ({ root, path }: Place, text: string) => writeInside(root, path, text);
 
-/** Only what can be written back byte by byte may be changed as text. */
+/** The text of a file. Only what can be written back byte by byte may be changed as one. */
 function decode(bytes: Uint8Array): string {
   try {
     return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);

@@ -17,7 +17,7 @@ import type { ToolResult } from "#protocol/agent/toolResults.ts";
 import { findBox } from "../../processes/box.ts";
 import { decideAll, startTestTools, type TestTools } from "./testing.ts";
 
-/** Of the person, with what nobody else may see. */
+/** The person's home folder, with what nobody else may see. */
 const home = realpathSync(mkdtempSync(join(tmpdir(), "norvane-home-")));
 vi.stubEnv("HOME", home);
 vi.stubEnv("SHELL", "/bin/bash");

@@ -22,7 +22,10 @@ interface Carried {
   offer: Offer;
 }
 
-/** Above this the agent looks for them instead, or their descriptions would fill what a model can hold. */
+/**
+ * Up to how many tools the agent gets all: above this it looks for them, or their descriptions would fill what a model
+ * can hold.
+ */
 const MOST_TOOLS = 40;
 const MOST_FOUND = 20;
 

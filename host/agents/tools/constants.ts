@@ -16,13 +16,13 @@ export const SEARCH_LIMIT_MS = 10_000;
 /** A comparison that takes longer than this is shown as if everything had changed. */
 export const DIFF_LIMIT_MS = 1_000;
 
-/** Of what changed in a file: the conversation keeps it, and every window draws it. */
+/** How much of a file's changes is kept: they stand in the conversation, and every window draws them. */
 export const MAX_DIFF_LENGTH = 100_000;
 
-/** Of a command's output, for the model and the card; the rest is in a file. */
+/** How much of a command's output the model and the card get; the rest is in a file. */
 export const OUTPUT_HEAD = 8_000;
 export const OUTPUT_TAIL = 16_000;
-/** Of a command that prints without end. */
+/** How large the output of a command gets that prints without end. */
 export const MAX_OUTPUT_FILE_BYTES = 20 * 1024 * 1024;
 
 export const DEFAULT_COMMAND_MS = 120_000;

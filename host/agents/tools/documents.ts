@@ -18,7 +18,7 @@ import { explainAs, linkTo, placeForNew, placeOf } from "./resources.ts";
 import { roomFor } from "./room.ts";
 import { describeChange } from "./textFile.ts";
 
-/** As agents call the kinds of resources. */
+/** The kinds of resources as agents call them. */
 const KINDS = { document: "kivdoc", table: "kivdata", presentation: "kivslide", file: "file" } as const;
 type Kind = keyof typeof KINDS;
 const kindOf = (type: string) => (Object.keys(KINDS) as Kind[]).find((kind) => KINDS[kind] === type) ?? type;
@@ -270,7 +270,7 @@ export function documentTools(requests: Pick<OwnRequests, "call" | "download">):
   return [find, read, create, edit, bringIn, bringOut] as Tool[];
 }
 
-/** Only what lies in the opened folder, too. */
+/** Adds the pictures beside a file, as far as they lie in the opened folder, too. */
 async function withPicturesBeside(file: Buffer, root: string, path: string): Promise<Buffer> {
   const text = file.toString();
   // not in UTF-8: whoever reads it finds that out

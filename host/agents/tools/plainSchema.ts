@@ -21,7 +21,7 @@ const OF_ONE = ["items", "additionalProperties"];
 
 /** What says of which kind a value is. */
 const KINDS = ["type", "anyOf", "oneOf", "allOf", "$ref"];
-/** For "anything": some services want it said. */
+/** The schema for "anything": some services want it said. */
 const ANY: Schema = {
   anyOf: [
     { type: "string" },

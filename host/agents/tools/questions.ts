@@ -235,7 +235,9 @@ async function resultOf(
   return { success: true, data: { skipped: true, ...(reason && { dismissed: reason }) } };
 }
 
-/** In words, so that neither the model nor the conversation's reader must look up what an option's id meant. */
+/**
+ * The answers in words, so that neither the model nor the conversation's reader must look up what an option's id meant.
+ */
 function answersTo(id: string, options: { id: string; label: string }[], { answers }: Payload): string[] {
   if (!Array.isArray(answers)) return [];
   const answer = answers.find((given) => given?.question_id === id);

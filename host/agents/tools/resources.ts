@@ -30,7 +30,7 @@ export async function placeForNew(
   return place;
 }
 
-/** For the agent's answer: the person opens it by this. */
+/** The link in an agent's answer by which the person opens a resource. */
 export const linkTo: (type: ResourceType, id: string) => string = resourceAddress;
 
 /** Throws in the backend's words, which say what to do. `what` is a word for it, such as "document". */

@@ -284,7 +284,7 @@ const WORDS: Record<string, (data: Data) => string> = {
   stop_terminal: describeCommand,
 };
 
-/** Of a query's answer: the person sees more. */
+/** How many rows of a query the model gets: the person sees more. */
 const MAX_ROWS = 200;
 /** Whoever makes more at once asks for them by a query. */
 const MAX_IDS = 20;

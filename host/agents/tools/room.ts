@@ -17,6 +17,9 @@ export function fitting(
   });
 }
 
-/** In bytes: no answer fills more than a quarter of what the model can hold. A token has about three letters. */
+/**
+ * How many bytes an answer may have: none fills more than a quarter of what the model can hold. A token has about three
+ * letters.
+ */
 export const roomFor = ({ options: { modelContextWindow: tokens = Infinity } }: RunRef): number =>
   Math.floor(Math.min(MAX_RESULT_BYTES, (tokens / 4) * 3));

@@ -41,9 +41,9 @@ export interface RunnerOptions {
   surroundings: Omit<ToolSurroundings, "modes">;
   /** The most needed ones first. Asked once for each run: a changed list costs a model's whole cache. */
   toolsOf(run: RunRef): Promise<readonly Tool[]>;
-  /** While the model thinks: what the first call will need. */
+  /** Prepares what the first call will need, while the model thinks. */
   prepare(run: RunRef): void;
-  /** Before a call that may change something is judged for good. */
+  /** Called before a call that may change something is judged for good. */
   beforeChanges(run: RunRef, stakes: readonly Stake[]): Promise<void>;
   /** Just before it runs. What this answers is called once it has ended. */
   follow(run: RunRef, stakes: readonly Stake[]): Promise<() => Promise<void>>;
@@ -395,7 +395,7 @@ const isKeptFrom = (run: RunRef, tool: string): boolean =>
 const sayNo = (reason?: string) =>
   reason ? `The person did not allow this: ${reason}` : "The person did not allow this.";
 
-/** Beside others, in any order. */
+/** Whether a call only reads, and may run beside others, in any order. */
 const isReading = (each: Prepared): boolean =>
   "result" in each ||
   (each.judged.decision.effect !== "ask" &&

@@ -116,7 +116,7 @@ function readMatch(line: string): Match | null {
   return { file: data.path.text ?? "", line: data.line_number ?? 0, text: around(text, before) };
 }
 
-/** Of a long line the part that was looked for. */
+/** The part of a long line that was looked for. */
 function around(text: string, place: number): string {
   if (text.length <= MAX_MATCH_LENGTH) return text;
   const start = Math.max(0, place - MAX_MATCH_LENGTH / 4);

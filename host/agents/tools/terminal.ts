@@ -77,7 +77,7 @@ interface Terminal {
   killedReason?: string;
   /** Settles when the command has ended, and nothing of it is noted any more. */
   settled: Promise<void>;
-  /** In the background: when its end stands in the conversation. */
+  /** Settles when the end of a command in the background stands in the conversation. */
   told?: Promise<void>;
 }
 

@@ -14,7 +14,7 @@ export interface Change {
   /** The change as every tool for versions writes it; of a long one only the beginning. */
   unified_diff: string;
   is_cut?: true;
-  /** In all, also where the text is cut. */
+  /** The number of added lines in all, also where the text is cut. */
   added_lines: number;
   removed_lines: number;
 }
@@ -33,7 +33,7 @@ export function describeChange(before: string, after: string): Change {
   return { unified_diff: start, is_cut: true, ...counts };
 }
 
-/** For texts that are too different to be compared in time. */
+/** The changes of texts that are too different to be compared in time: all of the old one for all of the new one. */
 function replaceAll(before: string, after: string): string {
   const [old, now] = [linesOf(before), linesOf(after)];
   return [

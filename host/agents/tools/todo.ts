@@ -23,7 +23,10 @@ const item = {
   required: ["id", "content", "status"],
 };
 
-/** Only described here: what is missing or wrong is told by the rules themselves, whose words help more. */
+/**
+ * The tool's arguments, only described here: what is missing or wrong is told by the rules themselves, whose words help
+ * more.
+ */
 const input = z.looseObject({
   action: z.unknown().meta({ type: "string", enum: TODO_ACTIONS }),
   items: z.unknown().optional().meta({ type: "array", items: item, description: "For open" }),
@@ -35,7 +38,7 @@ const input = z.looseObject({
 
 /** The agent's list of tasks follows from its calls in the conversation: nothing is kept beside them. */
 export function todoTool(messages: ToolSurroundings["messages"]) {
-  /** Of each run, those whose answers may not stand in the conversation yet. */
+  /** The calls of each run whose answers may not stand in the conversation yet. */
   const answered = new Map<string, TodoCall[]>();
 
   const tool: Tool<z.infer<typeof input>> = {
@@ -66,7 +69,7 @@ export function todoTool(messages: ToolSurroundings["messages"]) {
   return { tool, endRun: ({ runId }: RunRef) => void answered.delete(runId) };
 }
 
-/** After a summary the agent no longer knows the ids. */
+/** Tells the model the list as it is now: after a summary it no longer knows the ids. */
 const describeOpen = (items: readonly TodoItem[]) =>
   items.length > 0 ? `The list as it is now:\n${describeTodos(items)}` : "No list is open.";
 

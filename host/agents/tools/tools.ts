@@ -61,7 +61,7 @@ export interface ToolOptions {
   grants: Grants;
   allowances: AllowanceStore;
   checkpoints: Checkpoints;
-  /** To the backend, in the person's name. */
+  /** Asks the backend, in the person's name. */
   requests: Pick<OwnRequests, "call" | "download">;
   /** Keeps that the person wants an automation in these words. */
   confirmAutomation?: Confirmations["confirm"];
@@ -75,7 +75,7 @@ export interface ToolOptions {
   readTab?: ReadTab | undefined;
   /** Shows people what commands print. */
   watchCommand?: WatchCommand;
-  /** Beside those that all agents have: what this run's agent carries. Answers none rather than failing. */
+  /** The tools that this run's agent carries, beside those that all have. Answers none rather than failing. */
   carriedTools?: (run: RunRef, by: CarriedBy) => Promise<readonly Tool[]>;
   /** Missing where nobody learns by them. */
   rescueGames?: RescueGames | undefined;

@@ -9,7 +9,7 @@ export function wayToRead(named: string, size: number): string {
     : `This is no text file (${size} bytes). A command such as \`file\` may tell what it is.`;
 }
 
-/** Of a PDF that was scanned. */
+/** How to read a PDF that was scanned. */
 export const wayToSee = (named: string): string =>
   `Where there is pdftoppm, \`pdftoppm -r 100 -png ${inCommand(named)} page\` makes pictures of its pages for read_file.`;
 

@@ -24,7 +24,7 @@ export interface Facts {
    */
   unsent: Map<string, object>;
   run: RunState | null;
-  /** Of the backend, with everything that came from here; null when something else has changed there. */
+  /** The revision of the backend, with everything that came from here; null when something else has changed there. */
   revision: number | null;
 }
 

@@ -19,7 +19,7 @@ export type SessionRecord = Awaited<ReturnType<typeof openRecord>>;
  */
 export async function openRecord(folder: string, session: SessionRef) {
   const file = join(folder, MESSAGES);
-  /** As the backend last said. */
+  /** The session's status as the backend last said. */
   let status: ChatSession["status"] | undefined;
   let changes = 0;
   let writing: Promise<unknown> = Promise.resolve();
@@ -120,7 +120,10 @@ export async function openRecord(folder: string, session: SessionRef) {
     await writeFile(join(folder, UNSENT), "", { mode: 0o600 });
   }
 
-  /** Only once: when the account's folder has been removed since, nothing of it may come back. */
+  /**
+   * Makes the session's folder, only once: when the account's folder has been removed since, nothing of it may come
+   * back.
+   */
   async function makeFolder() {
     await mkdir(folder, { recursive: true, mode: 0o700 });
     hasFolder = true;

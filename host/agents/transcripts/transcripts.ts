@@ -152,7 +152,7 @@ export function createTranscripts({ accounts, requests, log, now = Date.now }: T
     };
   }
 
-  /** Without the backend, what stands here holds. */
+  /** Brings a record level with the backend. Without that, what stands here holds. */
   async function level(record: SessionRecord) {
     await Promise.race([outbox.send(record), sleep(HEAD_TIMEOUT_MS, undefined, { ref: false })]);
     const head = await readHead(record.session);

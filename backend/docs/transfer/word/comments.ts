@@ -107,7 +107,7 @@ interface Place {
   /** The number of the block at the top of the document, and how many letters of it stand before the place. */
   block: number;
   offset: number;
-  /** In the whole text. */
+  /** The comment's place in the whole text. */
   at: number;
 }
 

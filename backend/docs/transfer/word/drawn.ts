@@ -2,7 +2,7 @@ import type { Archive } from "#machine/archive.ts";
 
 /** Charts and diagrams of a Word file lie in files of their own, and have no picture that a document could take. */
 
-/** Their words and numbers, by the names that the text has for them. */
+/** The words and numbers of drawings, by the names that the text has for them. */
 export type DrawnWords = ReadonlyMap<string, string>;
 
 export async function readDrawnWords(archive: Archive): Promise<DrawnWords> {
@@ -56,7 +56,7 @@ export const withDrawnWords = (xml: string, words: DrawnWords): string =>
 const DRAWN =
   /<w:drawing>(?:(?!<\/w:drawing>)[^])*?<(?:c:chart|dgm:relIds)(\s[^>]*)>(?:(?!<\/w:drawing>)[^])*<\/w:drawing>/g;
 
-/** As pictures that are missing, of which the words stay. */
+/** Marks drawings as pictures that are missing, of which the words stay. */
 export const drawnAsPictures = (html: string): string =>
   html.replace(
     /\uE0F0([^\uE0F1]*)\uE0F1/g,

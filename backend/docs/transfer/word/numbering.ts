@@ -7,9 +7,9 @@ import type { Archive } from "#machine/archive.ts";
 export interface Numbering {
   /** For each list the one from which its counts come: several may share theirs. */
   counts: ReadonlyMap<string, string>;
-  /** By list and level. */
+  /** The levels of lists, by list and level. */
   levels: ReadonlyMap<string, Level>;
-  /** By list and level, too: their first point sets the common count back. */
+  /** The lists whose first point sets the common count back, by list and level. */
   restarts: ReadonlySet<string>;
   /** Paragraphs of these styles belong to a list. */
   styles: ReadonlyMap<string, { list: string; level: number }>;
@@ -120,7 +120,7 @@ export const numbered = (html: string): string =>
 
 /** A point that doesn't have the number behind that of the last one begins a list of its own. */
 function withStarts(html: string): string {
-  /** Of the lists around, the last number; nothing for those without. */
+  /** The last number of each list around; nothing for those without. */
   const numbers: (number | undefined)[] = [];
   return html.replace(LISTS, (whole, list?: string, opening?: string, words = "", number?: string) => {
     if (list === "<ul>") numbers.push(undefined);

@@ -22,7 +22,7 @@ const TOLD_TWICE = new RegExp(
 );
 const DESCRIBED = /(<wp:extent\b[^>]*?\scx="(\d+)"(?:(?!<wp:docPr\b)[^])*<wp:docPr\b)([^>]*[^>/])/g;
 const UNITS_PER_PIXEL = 9_525;
-/** Of a page's text. What is as wide as that stays so, however wide a document is. */
+/** The width of a page's text. What is as wide as that stays so, however wide a document is. */
 const FULL_WIDTH = 560;
 const SIZE_SIGN = "\uE003";
 

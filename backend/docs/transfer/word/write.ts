@@ -57,7 +57,7 @@ export function documentToWord(
   );
 }
 
-/** In twentieths of a point. */
+/** The size of the paper, in twentieths of a point. */
 const A4 = { width: 11_906, height: 16_838 };
 const TEXT_WIDTH = A4.width - 2 * 1440;
 const STEP = 500;
@@ -66,7 +66,7 @@ const MIN_WIDTH = 300;
 /** A table with more has smaller words. */
 const MANY_COLUMNS = 5;
 const PIXEL = 15;
-/** In pixels: most of a page. */
+/** How high a picture gets, in pixels: most of a page. */
 const MAX_PICTURE_HEIGHT = 800;
 
 const CODE_FONT = { ascii: "Consolas", hAnsi: "Consolas", eastAsia: "Microsoft YaHei", cs: "Consolas" };

@@ -126,7 +126,7 @@ export const mediaThatPlay = (timing: XmlNode | undefined): string[] =>
 
 const LEVEL = /^[lr]/;
 
-/** Undefined for a page that is simply there. */
+/** How the show turns to a page; undefined for one that is simply there. */
 export function readTurningMode(page: XmlNode): SlideTurningMode | undefined {
   const transition = page.children.flatMap(chosenForms).find(({ name }) => name === "transition");
   const kind = transition?.children.find(({ name }) => !/^(?:sndAc|extLst)$/.test(name));

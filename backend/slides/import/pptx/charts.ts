@@ -24,7 +24,7 @@ const TYPES: Readonly<Record<string, SlideChartType>> = {
   scatterChart: "scatter",
   bubbleChart: "scatter",
 };
-/** Those that look otherwise here. */
+/** Charts that look otherwise here. */
 const CHANGED = ["stockChart", "ofPieChart", "bubbleChart"];
 
 const isLyingIn = (plot: XmlNode) => textOf(child(plot, "barDir"), "val") === "bar";
@@ -40,7 +40,7 @@ const isAlongNames = ({ name }: XmlNode) => ["bar", "line", "area"].includes(TYP
 const seriesOf = (plots: readonly XmlNode[]): XmlNode[] => plots.flatMap((plot) => children(plot, "ser"));
 
 interface Plots {
-  /** As which the chart is drawn. */
+  /** The kind as which the chart is drawn. */
   main: XmlNode;
   /** Over its bars. */
   lines: XmlNode[];
@@ -61,7 +61,7 @@ function plotsOf(chart: XmlNode | undefined): Plots | undefined {
   return { main, lines, others, isMixed: all.some((each) => each !== main && !lines.includes(each)) };
 }
 
-/** With the values that the file has stored; undefined for kinds that we don't have. */
+/** Reads a chart with the values that the file has stored; undefined for kinds that we don't have. */
 export function readChart(part: Part, frame: Frame, around: Surroundings): Fields | undefined {
   const chart = child(part.xml, "chart");
   const plots = plotsOf(chart);

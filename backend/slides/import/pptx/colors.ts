@@ -18,7 +18,7 @@ export function themeKeyOf(name: string, palette: Palette): ThemeColorKey | unde
 export interface ReadColor {
   /** Six digits behind "#", or rgba() for one that lets something through. */
   color: string;
-  /** From 0 to 1. */
+  /** How much the colour covers, from 0 to 1. */
   alpha: number;
   /** Missing unless the colour goes along with the theme. */
   themeKey?: ThemeColorKey;
@@ -138,7 +138,7 @@ export function mixed(one: ReadColor, other: ReadColor, share: number): ReadColo
   };
 }
 
-/** As light mixes, not as numbers do. */
+/** Mixes a part of two colours as light does, not as numbers do. */
 function mix(part: number, other: number, share: number): number {
   const [light, added] = [(part / 255) ** GAMMA, (other / 255) ** GAMMA];
   return 255 * Math.max(0, light * share + added * (1 - share)) ** (1 / GAMMA);
@@ -168,7 +168,7 @@ function toRgb([hue, saturation, lightness]: readonly number[]): number[] {
   });
 }
 
-/** Those that programs offer by name. */
+/** The colours that programs offer by name. */
 const NAMED: Readonly<Record<string, string>> = {
   black: "#000000",
   white: "#ffffff",

@@ -104,7 +104,7 @@ const DASHES: Readonly<Record<string, LineStyle>> = {
   sysDashDotDot: "longDashDot",
 };
 
-/** Undefined where no line is seen. `line` is what the shape says, `reference` its style. */
+/** The outline of a shape; undefined where no line is seen. `line` is what the shape says, `reference` its style. */
 export function readOutline(
   line: XmlNode | undefined,
   reference: XmlNode | undefined,

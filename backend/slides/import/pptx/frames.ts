@@ -10,10 +10,10 @@ export interface Frame extends Box {
   flipV: boolean;
 }
 
-/** From the measure of a group to that of the page. */
+/** Takes a frame from the measure of a group to that of the page. */
 export type Placing = (frame: Frame) => Frame;
 
-/** Undefined for a shape that doesn't say it; a placeholder has that of its layout. */
+/** The frame of a shape; undefined for one that doesn't say it: a placeholder has that of its layout. */
 export function readFrame(transform: XmlNode | undefined): Frame | undefined {
   const [offset, extent] = [child(transform, "off"), child(transform, "ext")];
   if (!offset || !extent) return undefined;

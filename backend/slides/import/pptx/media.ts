@@ -5,7 +5,7 @@ import type { Parts } from "./parts.ts";
 
 /** A file that was in the presentation, beside its pages until it is stored. */
 export interface KeptFile {
-  /** In the folder, and behind `ASSET_PREFIX` in the pages. */
+  /** The file's name in the folder, and behind `ASSET_PREFIX` in the pages. */
   id: string;
   /** The file's name as people would call it. */
   name: string;
@@ -31,7 +31,10 @@ export class Media {
     this.folder = folder;
   }
 
-  /** Undefined for what isn't there and for kinds that no browser shows: the bytes say what it is, not the name. */
+  /**
+   * Keeps a film, sound or picture; undefined for what isn't there and for kinds that no browser shows: the bytes say
+   * what it is, not the name.
+   */
   keep(path: string): Promise<Medium | undefined> {
     const known = this.known.get(path) ?? this.take(path);
     this.known.set(path, known);
@@ -52,7 +55,7 @@ export class Media {
   }
 }
 
-/** Of a kind that programs for paper like, and no browser shows. */
+/** Draws a picture of a kind that programs for paper like, and no browser shows. */
 async function asPng(bytes: Uint8Array): Promise<Uint8Array | undefined> {
   if (!/^(?:II\*\0|MM\0\*)/.test(Buffer.from(bytes.subarray(0, 4)).toString("latin1"))) return undefined;
   const { default: sharp } = await import("sharp");
@@ -69,7 +72,7 @@ const ENDINGS: Readonly<Record<string, string>> = {
   "audio/mp4": "m4a",
 };
 
-/** Of what browsers show and play. */
+/** The type of a file that browsers show or play, by its bytes. */
 function mediaTypeOfBytes(bytes: Uint8Array): string | undefined {
   const start = Buffer.from(bytes.buffer, bytes.byteOffset, Math.min(bytes.length, 1024)).toString("latin1");
   const known = SIGNATURES.find(([signature]) => signature.test(start));

@@ -3,7 +3,7 @@ import { arcFrom, at } from "./arcs.ts";
 /** What the file says of a shape's proportions, as a share; `standard` in its own measure. */
 export type Adjust = (name: string, standard: number) => number;
 export type Point = readonly [x: number, y: number];
-/** As the path of an SVG, in pixels of the shape's own box. */
+/** A shape's outline as the path of an SVG, in pixels of the shape's own box. */
 export type Outline = (width: number, height: number, adjust: Adjust, shorter: number) => string;
 
 export const polygon = (...points: Point[]): string =>

@@ -79,7 +79,7 @@ export class Pages {
     return numbered(normalized(read), page + deck.firstNumber - 1);
   }
 
-  /** Of the first page's master: what new things in the deck look like. */
+  /** The theme of the first page's master: what new things in the deck look like. */
   mainTheme(): Promise<Theme> {
     this.main ??= this.readMainTheme();
     return this.main;
@@ -102,7 +102,7 @@ export class Pages {
     return remembered(this.themes, master?.path ?? "", read);
   }
 
-  /** From master and layout. */
+  /** The elements that come from master and layout. */
   private async elementsBeneath(around: Surroundings): Promise<Fields[]> {
     const { part, layout, master } = around;
     const shows = (each: Part | undefined) => textOf(each?.xml, "showMasterSp") !== "0";

@@ -30,7 +30,7 @@ export class Parts {
     this.names = archive.names;
   }
 
-  /** Undefined when there is none, or when it can't be read. */
+  /** Reads a part; undefined when there is none, or when it can't be read. */
   async read(path: string): Promise<Part | undefined> {
     const bytes = await this.archive.read(path);
     if (!bytes) return undefined;

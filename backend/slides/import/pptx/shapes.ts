@@ -156,7 +156,7 @@ function fillFields({ color, gradient, picture }: Fill): Fields {
   };
 }
 
-/** Of a line that isn't an area's edge, in points. */
+/** The fields for a line that isn't an area's edge, in points. */
 export const strokeFields = (outline: SlideOutline | undefined): Fields => ({
   style: outline?.style ?? "solid",
   color: outline?.color ?? "#000000",

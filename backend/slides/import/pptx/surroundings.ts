@@ -27,7 +27,7 @@ export interface Surroundings {
   /** What became of each shape, by its number in the file: animations and connectors name it. */
   shapes: Map<string, string[]>;
   warn: (kind: PptxWarningKind) => void;
-  /** Of the group around a shape that wants the same. */
+  /** The fill of the group around a shape that wants the same. */
   groupFill?: XmlNode | undefined;
 }
 

@@ -25,7 +25,7 @@ const WINGDINGS = signs(
   [0xd5, "⌫⌦◀➢▲▼←➲↑↓←→↑↓↖↗↙↘⬅➔⬆⬇↖↗↙↘⇦⇨⇧⇩⇔⇳⇖⇗⇙⇘▭▫✗✓☒☑⊞"],
 );
 
-/** Of the others, those that lists begin with. */
+/** The signs of other fonts with which lists begin. */
 const FONTS: readonly [name: RegExp, signs: Signs][] = [
   [/^symbol$/i, SYMBOL],
   [/^wingdings$/i, WINGDINGS],

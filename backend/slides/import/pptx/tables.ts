@@ -109,7 +109,7 @@ async function readCell(cell: XmlNode, styled: CellLook | undefined, around: Sur
 
 interface CellLook {
   fill?: NonNullable<ReturnType<typeof colorIn>>;
-  /** As a list of styles. */
+  /** The look of the cell's words, as a list of styles. */
   words?: XmlNode;
   borders?: TableBorders;
 }

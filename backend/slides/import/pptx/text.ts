@@ -96,7 +96,7 @@ interface FullLook extends WordLook {
   italic: boolean;
   underline: string | undefined;
   struck: boolean;
-  /** Above or below the line. */
+  /** Whether the letters stand above or below the line. */
   raised: "sup" | "sub" | undefined;
   capitals: string | undefined;
   highlight: string | undefined;

@@ -14,7 +14,7 @@ export interface Block {
   list: { tag: "ul" | "ol"; attributes: Record<string, string> } | undefined;
 }
 
-/** Of the letters' size. */
+/** How much room a number takes, as a share of the letters' size. */
 const NUMBER_ROOM = 1.2;
 
 /** Paragraphs that follow each other in lists become these lists, one within the other. `usual` is the size of most words. */

@@ -55,7 +55,7 @@ export const ANCHORS: Readonly<Record<string, TextSettings["verticalAlign"]>> = 
   b: "bottom",
 };
 
-/** Of letters that aren't Chinese, Japanese or Korean: how wide they are for their height, on average. */
+/** How wide letters that aren't Chinese, Japanese or Korean are for their height, on average. */
 const LETTER_WIDTH = 0.5;
 
 /** Makes a text box of a shape's words. A shape that `isArealess` shows nothing but these. */

@@ -54,7 +54,7 @@ const scriptFace = (fonts: XmlNode | undefined) =>
     "typeface",
   );
 
-/** With the names that pages use; a page may have a map of its own. */
+/** A palette with the names that pages use; a page may have a map of its own. */
 export function mapped(palette: Palette, map: XmlNode | undefined, deck?: Palette): Palette {
   const all = new Map(palette);
   for (const [name, slot] of Object.entries({ ...PLACES, ...map?.attributes })) {

@@ -3,7 +3,10 @@ import { SaxesParser } from "saxes";
 /** An element of an office file. Prefixes are gone, since each program chooses its own. */
 export interface XmlNode {
   name: string;
-  /** Those that lead to other parts are called "r:id", "r:embed" and so on, whatever prefix they have. */
+  /**
+   * The element's attributes. Those that lead to other parts are called "r:id", "r:embed" and so on, whatever prefix
+   * they have.
+   */
   attributes: Readonly<Record<string, string>>;
   children: XmlNode[];
   /** The element's own words, without those of its children. */
@@ -74,7 +77,7 @@ export const textOf = (node: XmlNode | undefined, name: string): string | undefi
 /** Beyond it no program measures. */
 const MOST = 1e10;
 
-/** Undefined where it is missing or no number. Percent signs are read, too. */
+/** A number in an attribute; undefined where it is missing or none. Percent signs are read, too. */
 export function numberOf(node: XmlNode | undefined, name: string): number | undefined {
   const said = node?.attributes[name]?.trim();
   if (!said) return undefined;

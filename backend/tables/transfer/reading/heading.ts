@@ -1,7 +1,7 @@
 import { type FileCell, type TakeRow, UnreadFile } from "./rows.ts";
 
 const LOOKED_AT = 10;
-/** As in workbooks. */
+/** The most columns that a file may have, as in workbooks. */
 const MOST_COLUMNS = 16_384;
 
 /**
@@ -35,7 +35,7 @@ export function belowHeading(
       first.push([cells.slice(), row]);
       return first.length < LOOKED_AT ? undefined : begin();
     },
-    /** Of a file with fewer rows. */
+    /** Ends a file, also one with fewer rows than a heading needs. */
     end: () => void (first && begin()),
   };
 }

@@ -59,7 +59,7 @@ export function newChoicesOf(fields: readonly StoredField[]) {
           if (!known.has(value) && known.size + found.size <= TABLE_LIMITS.choices) found.add(value);
       }
     },
-    /** By field id. A field that would offer too much stays as it is. */
+    /** The new choices by field id. A field that would offer too much stays as it is. */
     found: (): Record<string, string[]> =>
       Object.fromEntries(
         offering

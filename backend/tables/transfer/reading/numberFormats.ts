@@ -33,7 +33,7 @@ export const groupsThousands = (id: number, code: string | undefined): boolean =
   code === undefined ? KNOWN_GROUPED.includes(id) : /[#0?],[#0?]/.test(code.replace(/"[^"]*"|\\./g, ""));
 
 const [DAY_MS, HOUR_MS, MINUTE_MS] = [86_400_000, 3_600_000, 60_000];
-/** From the day 0 of workbooks to 1970. */
+/** How many days lie between the day 0 of workbooks and 1970. */
 const DAYS_TO_1970 = 25_569;
 const DAYS_TO_1904 = 1_462;
 

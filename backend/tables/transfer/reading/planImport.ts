@@ -20,10 +20,10 @@ import { type FileCell, UnreadFile } from "./rows.ts";
 export interface FileToPlan {
   file: TableFile;
   mapping: readonly ImportColumn[];
-  /** Those that the person may see. */
+  /** The fields that the person may see. */
   fields: readonly StoredField[];
   table: TableRow;
-  /** Only to be read. */
+  /** The path of the database, only to be read. */
   database: string;
   /** Whom cells can name. */
   people: readonly (readonly [id: string, name: string])[];
@@ -40,7 +40,7 @@ export interface FileToPlan {
 /** All rows are checked; only writing is left. The records stand in the file, a slice in each line. */
 export interface ImportPlan {
   newFields: PlannedField[];
-  /** In the order of a record's cells. */
+  /** The ids of the fields in the order of a record's cells. */
   fieldIds: string[];
   /** Choices that fields don't offer yet, by the ids of the fields. */
   newChoices: Record<string, string[]>;
@@ -68,13 +68,13 @@ interface PlannedRecord {
   cells: (CellValue | null)[];
 }
 
-/** As many as the main thread writes at once. */
+/** How many records the main thread writes at once. */
 const AT_ONCE = 100;
 /** A small workbook can name the same long text in millions of cells. */
 const MOST_BYTES = 2 * 1024 ** 3;
 
 interface Target {
-  /** Of the column. */
+  /** The index of the column. */
   index: number;
   field: StoredField;
   read: ReadCell;
@@ -150,7 +150,7 @@ export async function planImport(job: FileToPlan): Promise<ImportPlan> {
     return job.readableLinks.includes(field.id) ? recordNames(source, field) : () => new Map();
   }
 
-  /** By field id; undefined when one of its names is unknown. */
+  /** A record by field id; undefined when one of its names is unknown. */
   function recordOf(cells: readonly FileCell[], row: number): Record<string, unknown> | undefined {
     const record: Record<string, unknown> = {};
     let isWhole = true;

@@ -7,9 +7,9 @@ import { readWorkbook } from "./workbook.ts";
 
 export interface TableFile {
   path: string;
-  /** Of a text, which looks like any other. */
+  /** Whether a text is JSON, which looks like any other. */
   isJson: boolean;
-  /** Of a workbook; the first one that isn't hidden without it. */
+  /** The sheet of a workbook; the first one that isn't hidden without this. */
   sheetName?: string | undefined;
   /** The encoding of a text, as `TextDecoder` names it; without it its letters tell. */
   encoding?: string | undefined;

@@ -11,12 +11,12 @@ export type TakeRow = (cells: readonly FileCell[], row: number) => boolean | voi
 
 /** What a reader tells beside the rows. The first row that it gives names the columns. */
 export interface FileFacts {
-  /** Of a workbook, those that aren't hidden. */
+  /** The names of a workbook's sheets that aren't hidden. */
   sheetNames: string[];
   sheetName: string | null;
   /** The other sheets that hold something, where nobody has asked for a certain one. */
   otherSheets?: string[];
-  /** In the file itself; their words are added by whoever knows the person's language. */
+  /** Problems in the file itself; their words are added by whoever knows the person's language. */
   problems: FileProblem[];
   /** Whether the file's texts stand in a language that writes 0,5. */
   isCommaLikely?: boolean;

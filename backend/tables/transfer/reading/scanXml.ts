@@ -3,7 +3,7 @@ import { unescapeXml } from "#protocol/unescapeXml.ts";
 export interface XmlListener {
   /** Names come without their prefix. `attributes` is the text that holds them, for `attributeIn`. */
   open(name: string, attributes: string): void;
-  /** Also of an element without content. */
+  /** Called at an element's end, also of one without content. */
   close(name: string): void;
   /** May come in several pieces. */
   text(text: string): void;
@@ -94,7 +94,7 @@ function localName(name: string): string {
   return colon < 0 ? name : name.slice(colon + 1);
 }
 
-/** Undefined when it isn't there. */
+/** The value of an attribute; undefined when it isn't there. */
 export function attributeIn(attributes: string, name: string): string | undefined {
   for (let at = attributes.indexOf(name); at >= 0; at = attributes.indexOf(name, at + 1)) {
     if (at > 0 && attributes.charCodeAt(at - 1) > BLANK) continue;

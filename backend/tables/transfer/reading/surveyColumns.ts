@@ -76,7 +76,7 @@ export function createSurvey() {
 
 /** What the file as a whole says, and the person's language. */
 export interface Habits extends Pick<FileFacts, "isCommaLikely" | "hasTypes" | "groupedColumns"> {
-  /** Of "1/2/2027", which may be either. */
+  /** Whether "1/2/2027" begins with the month, which may be either. */
   isMonthFirst: boolean;
 }
 

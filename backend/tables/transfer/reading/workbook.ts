@@ -205,7 +205,7 @@ interface StoredCell {
   type: string;
   value: string;
   hasContent: boolean;
-  /** Empty where it is that of another cell; undefined for none. */
+  /** The cell's formula; empty where it is that of another cell; undefined for none. */
   formula: string | undefined;
 }
 

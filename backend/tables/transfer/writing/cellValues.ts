@@ -29,7 +29,7 @@ function textWriter(field: StoredField, people: PeopleNames): WriteCell<string> 
       .join(", ");
 }
 
-/** For a line of text that programs read: numbers stay numbers. */
+/** Writes cells for a line of text that programs read: numbers stay numbers. */
 function plainWriter(field: StoredField, people: PeopleNames): WriteCell<string | number | boolean | null> {
   const textOf = textWriter(field, people);
   const keeps = classOfField(field.field_type) === "number" && field.field_type !== "percent";
@@ -41,7 +41,7 @@ function plainWriter(field: StoredField, people: PeopleNames): WriteCell<string 
         : textOf(value);
 }
 
-/** For a line of text that spreadsheets read. */
+/** Writes cells for a line of text that spreadsheets read. */
 export const csvWriter =
   (decimal: DecimalSign): typeof plainWriter =>
   (field, people) => {
@@ -51,7 +51,10 @@ export const csvWriter =
       : write;
   };
 
-/** For programs that know lists: numbers, truth values and days stay what they are, all else is as people read it. */
+/**
+ * Writes cells for programs that know lists: numbers, truth values and days stay what they are, all else is as people
+ * read it.
+ */
 export function jsonWriter(field: StoredField, people: PeopleNames): WriteCell<unknown> {
   const textOf = textWriter(field, people);
   const isDate = classOfField(field.field_type) === "date";
@@ -62,7 +65,7 @@ export function jsonWriter(field: StoredField, people: PeopleNames): WriteCell<u
   };
 }
 
-/** For a workbook, which tells numbers, days and texts apart. */
+/** Writes cells for a workbook, which tells numbers, days and texts apart. */
 export function sheetWriter(field: StoredField, people: PeopleNames): WriteCell<SheetCell> {
   const plainOf = plainWriter(field, people);
   const style = ({ percent: "percent", currency: "money" } as const)[field.field_type as string];

@@ -21,20 +21,20 @@ export interface FileToWrite extends PrintedTable {
   path: string;
   database: string;
   table: Pick<TableRow, "id" | "no">;
-  /** In the order of the columns. */
+  /** The fields in the order of the columns. */
   fields: readonly StoredField[];
   /** The numbers of the records, in their order. */
   records: Int32Array;
   people: readonly (readonly [id: string, name: string])[];
   hasHeading: boolean;
-  /** In a CSV. */
+  /** The decimal sign of a CSV file. */
   decimal: DecimalSign;
   sheetName: string;
-  /** Of whoever reads a PDF. */
+  /** The language of whoever reads a PDF. */
   language: string;
 }
 
-/** As many as the browser draws at once. */
+/** How many records the browser draws at once. */
 const PRINTED_AT_ONCE = 5000;
 const READ_AT_ONCE = 500;
 
