@@ -2,7 +2,7 @@ import type { MessageMetadata } from "./api/im.ts";
 import { RESOURCE_ALIASES, resourceAddress } from "./api/resource.ts";
 import { text } from "./values.ts";
 
-/** For agents: the name of what a message brings besides its words. Documents and tables they can look up by it. */
+/** Names what a message brings besides its words, for agents. Documents and tables they can look up by it. */
 export function broughtAlong({
   file_name,
   card,

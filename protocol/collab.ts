@@ -30,7 +30,7 @@ export function readSharedName(name: string) {
 export const COLLAB_LANGUAGE = "language";
 
 export const COLLAB_MESSAGE = {
-  /** To the server, with a renewed `token`. */
+  /** Sent to the server with a renewed `token`. */
   TOKEN_REFRESH: "token_refresh",
   /** The token runs out soon; the connection ends unless a renewed one comes in time. */
   TOKEN_REFRESH_REQUIRED: "token_refresh_required",
@@ -89,7 +89,7 @@ export interface ForceCloseMessage {
   /** The close code's name in lower case, such as "document_restored". */
   reason: string;
   code: number;
-  /** For the user. */
+  /** What the user is told. */
   message: string;
   /** ISO 8601. */
   timestamp: string;

@@ -27,7 +27,7 @@ export function bytesOfName(name: string): Uint8Array<ArrayBuffer> {
   return all;
 }
 
-/** As `encodeURIComponent`, which fails for such names. */
+/** Encodes a name like `encodeURIComponent`, which fails for such ones. */
 export const encodeName = (name: string): string =>
   name
     .split(LONE_BYTES)

@@ -86,7 +86,7 @@ export interface GatewayEnvelope extends MessageScope {
 /** Server to client. */
 export interface GatewayMessage extends MessageScope {
   type: string;
-  /** Only on answers. */
+  /** The id of the request that this answers. */
   request_id?: string;
   payload?: GatewayPayload;
   /**
@@ -109,13 +109,13 @@ export interface AuthOkPayload {
 
 export interface SubscribePayload {
   topics: string[];
-  /** By topic: what else the server must know to judge the right to hear it, such as a share link's id. */
+  /** What else the server must know to judge the right to hear each topic, such as a share link's id. */
   contexts?: Record<string, GatewayPayload>;
 }
 
 export interface SubscribeOkPayload {
   topics: string[];
-  /** By topic: the newest event when live delivery began. Who has seen it has missed nothing. */
+  /** The newest event of each topic when live delivery began. Who has seen it has missed nothing. */
   boundary_cursors: Record<string, string>;
 }
 
@@ -136,7 +136,7 @@ export interface FragmentPayload {
   original_type: string;
   index: number;
   count: number;
-  /** Of the whole message's UTF-8 text. */
+  /** How long the whole message is, in UTF-8. */
   total_bytes: number;
   sha256: string;
   encoding: typeof FRAGMENT_ENCODING;

@@ -1,4 +1,4 @@
-/** In which letters a text was written before all programs agreed on one encoding. */
+/** The letters in which a text was written before all programs agreed on one encoding. */
 interface Script {
   /** The encoding as `TextDecoder` names it. */
   label: string;
@@ -110,7 +110,7 @@ const SCRIPTS: readonly Script[] = [
   ),
 ];
 
-/** Those between which only letters decide, as `TextDecoder` names them. */
+/** The encodings between which only letters decide, as `TextDecoder` names them. */
 export const ENCODINGS = [
   "gb18030",
   "big5",

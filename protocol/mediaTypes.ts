@@ -22,7 +22,7 @@ const TYPES: Partial<Record<string, string>> = {
 
 export const endingOf = (name: string): string => /\.(\w+)$/.exec(name)?.[1]?.toLowerCase() ?? "";
 
-/** As the browser wants to hear it; empty for what it doesn't show, and for text. */
+/** The type of a file as the browser wants to hear it; empty for what it doesn't show, and for text. */
 export const mediaTypeOf = (name: string): string => TYPES[endingOf(name)] ?? "";
 
 export const PPTX_TYPE = "application/vnd.openxmlformats-officedocument.presentationml.presentation";
@@ -44,5 +44,5 @@ const SITE_TYPES: Partial<Record<string, string>> = {
   otf: "font/otf",
 };
 
-/** For files that belong to a web page. */
+/** The type of a file that belongs to a web page. */
 export const siteTypeOf = (path: string) => SITE_TYPES[endingOf(path)] ?? mediaTypeOf(path);

@@ -27,8 +27,8 @@ export interface OptionalSettings {
   /** Path of the browser that draws the windows; by default Chromium, Chrome or Edge on PATH. */
   NORVANE_BROWSER?: string;
   /**
-   * From where HTML in documents may load scripts, styles and fonts, parted by spaces; by default from the usual
-   * public libraries.
+   * The addresses from where HTML in documents may load scripts, styles and fonts, parted by spaces; by default the
+   * usual public libraries.
    */
   NORVANE_FRAME_ORIGINS?: string;
   /** Folder of pages that are built already; without it `npm start` builds them when they changed. */
@@ -43,8 +43,8 @@ export interface OptionalSettings {
   /** Id of the organization in which a window begins that knows of none, for a demonstration, too. */
   NORVANE_FIRST_ORGANIZATION?: string;
   /**
-   * Of an OAuth app at GitHub with the callback address "http://127.0.0.1/callback": people then connect GitHub by
-   * signing in there, and else by a token that they make.
+   * The id of an OAuth app at GitHub with the callback address "http://127.0.0.1/callback": people then connect GitHub
+   * by signing in there, and else by a token that they make.
    */
   NORVANE_GITHUB_CLIENT_ID?: string;
   NORVANE_GITHUB_CLIENT_SECRET?: string;

@@ -61,7 +61,7 @@ export interface CapabilityRecord {
   metadata?: Record<string, unknown>;
 }
 
-/** From the list of tools that a device reports, in whatever form; each of them once. */
+/** What an agent can use on a device, from the list of tools that this reports, in whatever form; each of them once. */
 export function normalizeRuntimeToolCapabilities(tools: unknown, observedAt = ""): CapabilityRecord[] {
   if (!Array.isArray(tools)) return [];
   const byId = new Map<string, CapabilityRecord>();

@@ -23,7 +23,7 @@ export interface CompactionStats {
 
 /** What no summary may lose: it is found in the whole conversation, and not in a model's words. */
 export interface Lasting {
-  /** Of what the summary stands for, word for word. */
+  /** The latest request in what the summary stands for, word for word. */
   latest_request?: string;
   /** The first one and the newest, each with the plan and the places of files that came along, for models. */
   requests?: string[];

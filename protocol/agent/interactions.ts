@@ -54,9 +54,9 @@ export interface ApprovalAction {
 export interface ApprovalDecision {
   requestId: string;
   outcome: "approve" | "reject";
-  /** One of the action's allowed scopes; "once" when absent. */
+  /** How long the decision holds: one of the action's allowed scopes; "once" when absent. */
   scope?: ApprovalScope;
-  /** For the model, 500 characters at most. */
+  /** The person's reason, for the model; 500 characters at most. */
   reason?: string;
   /** The folder outside of the workspace is opened to the agent from now on. */
   addFolder?: boolean;

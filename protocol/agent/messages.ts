@@ -37,7 +37,7 @@ export interface StoredMessage {
   client_event_id?: string;
   checkpoint_hash?: string;
   checkpoint_record?: Record<string, unknown>;
-  /** On the last answer of a turn that changed files. */
+  /** What the turn did to files; on its last answer, if it changed some. */
   diff_summary?: TurnSummary;
   reply_to_message_id?: string;
   reply_to_preview?: string;

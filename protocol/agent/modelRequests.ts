@@ -5,7 +5,7 @@ export interface ModelRequestRecord {
   /** The model's name for people. */
   model: string;
   tools: { name: string; description: string; inputSchema: Record<string, unknown> }[];
-  /** In the form that all services are given; of pictures only their size. */
+  /** The messages in the form that all services are given; of pictures only their size. */
   messages: { role: string; content: unknown }[];
 }
 

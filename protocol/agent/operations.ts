@@ -11,7 +11,7 @@ export type ApprovalMode = (typeof APPROVAL_MODES)[number];
 export const AGENT_MODES = ["ask", "agent", "plan", "group"] as const;
 export type AgentMode = (typeof AGENT_MODES)[number];
 
-/** From what changes nothing to what may do all. */
+/** The modes, from what changes nothing to what may do all. */
 const BY_FREEDOM: readonly AgentMode[] = ["ask", "plan", "agent", "group"];
 
 export const isFreerMode = (mode: AgentMode, other: AgentMode): boolean =>
@@ -103,7 +103,7 @@ export interface AgentRunOperations {
     organizationId: string;
     /** How many of the newest messages to read. */
     limit?: number;
-    /** Without what was taken back on another device: the server is asked first. */
+    /** Whether what was taken back on another device is missing: the server is asked first. */
     isLevel?: boolean;
   }): Promise<{ exists: boolean; messages: StoredMessage[]; hasEarlier?: boolean }>;
   retryTool(request: {
@@ -144,7 +144,7 @@ export interface RunOptions {
   spaceId?: string;
   spaceName?: string;
   workspaceId?: string;
-  /** Only names a folder: it counts when the person chose it on this computer. */
+  /** The folder in which the agent works. This only names it: it counts when the person chose it on this computer. */
   workingDir?: string;
   agentId?: string;
   modelId?: string;
@@ -159,7 +159,7 @@ export interface RunOptions {
   triggeredBy?: string;
   /** Nobody sits before it, who could answer a question. */
   isUnattended?: boolean;
-  /** Only narrows what the agent may do and know. */
+  /** Who asks, where it isn't the person. This only narrows what the agent may do and know. */
   asker?: Asker;
   /** The asker has a window in which they could begin one themselves. */
   maySuggestTask?: boolean;

@@ -3,7 +3,7 @@ import type { ContentBlock, MessageAttachment } from "./messages.ts";
 /** A picture that a tool showed the model: as it was then, whatever becomes of the file. */
 export interface KeptPicture {
   media_type: string;
-  /** Beside the outputs of commands, on the computer where the agent worked. */
+  /** The name of the picture's file beside the outputs of commands, on the computer where the agent worked. */
   file: string;
   width?: number;
   height?: number;

@@ -180,5 +180,5 @@ function obstacleAt(cell: Cell, bridgeBuilt: boolean): RescueObstacle | undefine
 /** The kind of the tab in which the forest rescue is played. */
 export const RESCUE_GAME = "rescue-game";
 
-/** Of the form by which people write to the agent that plays. */
+/** The id of the form by which people write to the agent that plays. */
 export const RESCUE_GAME_PRESET_ID = "rescue-game-instruction";

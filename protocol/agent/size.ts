@@ -106,7 +106,7 @@ const scaled = ({ width, height }: Required<Size>, scale: number): Required<Size
 
 export const tokensIn = (text: string) => Math.ceil(bytesIn(text) / BYTES_PER_TOKEN);
 
-/** In UTF-8. Nothing is written for it: conversations have millions of letters. */
+/** The length of a text in UTF-8. Nothing is written for it: conversations have millions of letters. */
 function bytesIn(text: string): number {
   let bytes = text.length;
   for (let at = 0; at < text.length; at++) {

@@ -78,7 +78,7 @@ export interface Rewind {
   records: number;
   /** The records that stayed as they are; once the rewind was undone, those that the undoing left so. */
   records_left: LeftRecord[];
-  /** Only these went back, and an undo is possible at any time: the conversation goes on. */
+  /** Whether only records went back: then an undo is possible at any time, as the conversation goes on. */
   is_of_records?: true;
   /** Kinds of records that could not be taken back. */
   failed: ResourceType[];
@@ -163,7 +163,7 @@ export interface TimelineOperations {
     request: SessionAt & {
       messageId: string;
       keep: RewindKeep;
-      /** Of the preview that the person saw. */
+      /** The revision of the preview that the person saw. */
       revision: number;
       /** Paths, and ids of records. */
       leave: string[];
@@ -173,11 +173,14 @@ export interface TimelineOperations {
       unsaved?: string[];
     },
   ): Promise<TimelineAnswer<{ rewind: Rewind }>>;
-  /** Until the person's next message. Names what stays; `failed` are the kinds of records that did not come again. */
+  /**
+   * Undoes a rewind, until the person's next message. Names what stays; `failed` are the kinds of records that did not
+   * come again.
+   */
   undoRewind(
     request: SessionAt & { rewindId: string; unsaved?: string[] },
   ): Promise<TimelineAnswer<{ left: LeftFile[]; recordsLeft: LeftRecord[]; failed: ResourceType[] }>>;
-  /** Of the whole conversation, or up to the end of the message's turn. */
+  /** Forks the whole conversation, or what comes up to the end of the message's turn. */
   forkLocalSession(request: {
     sessionId: string;
     organizationId: string;

@@ -32,7 +32,7 @@ export const AGENT = {
     get<{ activities: AgentActivity[] }, { limit?: number }>`/context/agents/${agentId}/activities`,
 } as const;
 
-/** To all members: an agent was made, changed, put to rest, woken or deleted. */
+/** Told to all members: an agent was made, changed, put to rest, woken or deleted. */
 export const AGENT_EVENT = { CHANGED: "agents_changed" } as const;
 
 export interface AgentsChangedPayload {
@@ -41,7 +41,7 @@ export interface AgentsChangedPayload {
 }
 
 export const ORGANIZATION_AGENT = {
-  /** Those in service, the organisation's own first. */
+  /** The agents in service, the organisation's own first. */
   LIST: (organizationId: string) =>
     get<AgentList, AgentQuery>`/context/organizations/${organizationId}/agents`,
 } as const;
@@ -64,7 +64,7 @@ export interface AgentRecord {
   agent_config: Record<string, unknown>;
   /** The agent's rules for everybody who works with it. */
   custom_rules: string;
-  /** These two belong to the person who asks. */
+  /** The rules that the person who asks has for the agent; this and the next belong to them alone. */
   personal_rules: string;
   preferred_model_id: string | null;
   created_at: string;

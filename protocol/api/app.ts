@@ -34,7 +34,7 @@ export interface AppCatalogEntry {
   installed: boolean;
 }
 
-/** Below the name that they have in a catalog's file. */
+/** The kinds of packages, below the name that they have in a catalog's file. */
 export const PACKAGE_KINDS = ["skills", "nimlets", "apps", "plugins", "templates"] as const;
 export type PackageKind = (typeof PACKAGE_KINDS)[number];
 
@@ -50,7 +50,7 @@ export interface PackageEntry {
   name: string;
   description: string;
   version: string;
-  /** Of the file, in bytes. */
+  /** The size of the file, in bytes. */
   size: number;
   sha256: string;
   /** The catalog, as its file names it. */

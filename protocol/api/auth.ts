@@ -131,7 +131,7 @@ export type AuthErrorCode =
   | "CODE_EXPIRED"
   /** One code was tried too often: a new one helps. */
   | "TOO_MANY_ATTEMPTS"
-  /** For now a code alone opens the account. */
+  /** Too many passwords were tried: for now a code alone opens the account. */
   | "TOO_MANY_PASSWORDS"
   | "ACCOUNT_EXISTS"
   | "WEAK_PASSWORD"

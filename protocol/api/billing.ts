@@ -53,13 +53,13 @@ export const BILLING_ORGANIZATION = {
   /** Owner and admins see everybody's, others their own. */
   USAGE_DASHBOARD: (organizationId: string) =>
     get<UsageDashboard, UsagePeriod>`/services/billing/organizations/${organizationId}/usage`,
-  /** For owner and admins, the highest first. */
+  /** What members use, for owner and admins, the highest first. */
   MEMBER_USAGE: (organizationId: string) =>
     get<MemberUsageRecord[], UsagePeriod>`/services/billing/organizations/${organizationId}/usage/members`,
   /** Single requests, the newest first. */
   USAGE_EVENTS: (organizationId: string) =>
     get<UsageEventPage, UsageEventQuery>`/services/billing/organizations/${organizationId}/usage/events`,
-  /** These as a file for spreadsheet programs; takes `start_date`, `end_date` and `timezone`, too. */
+  /** The figures of use as a file for spreadsheet programs; takes `start_date`, `end_date` and `timezone`, too. */
   USAGE_EXPORT: (organizationId: string) =>
     path`/services/billing/organizations/${organizationId}/billing/export`,
   /** Who used how much, as such a file; takes `start_date` and `end_date`. */
@@ -67,7 +67,10 @@ export const BILLING_ORGANIZATION = {
     path`/services/billing/organizations/${organizationId}/usage/members/export`,
   SERVICE_CATALOG: (organizationId: string) =>
     get<{ services: CatalogService[] }>`/services/billing/organizations/${organizationId}/service-catalog`,
-  /** By service: false switches it off for everybody in the organisation. Those that aren't named stay as they are. */
+  /**
+   * Switches services on or off: false does that for everybody in the organisation. Those that aren't named stay as
+   * they are.
+   */
   SERVICE_POLICY: (organizationId: string) =>
     patch<
       ServicePolicy,
@@ -75,7 +78,7 @@ export const BILLING_ORGANIZATION = {
     >`/services/billing/organizations/${organizationId}/service-policy`,
   POLICY: (organizationId: string) =>
     get<BillingPolicy>`/services/billing/organizations/${organizationId}/policy`,
-  /** For the owner. */
+  /** Saves the policy; for the owner. */
   SAVE_POLICY: (organizationId: string) =>
     put<BillingPolicy, BillingPolicy>`/services/billing/organizations/${organizationId}/policy`,
   LOW_BALANCE_CONFIG: (organizationId: string) =>
@@ -121,7 +124,7 @@ export interface MemberLimitPayload {
   organization_id: string;
 }
 
-/** On a request to a model: what it is for, as JSON. It isn't passed on to the service. */
+/** The header of a request to a model that says what it is for, as JSON. It isn't passed on to the service. */
 export const USE_HEADER = "x-norvane-use";
 
 export const USAGE_SCENES = ["main_chat", "sub_agent", "memory", "compact", "other"] as const;
@@ -173,7 +176,7 @@ export interface MemberUsageRecord extends UsageFigures {
   user_id: string;
   display_name: string;
   avatar: string;
-  /** Of what all have used together. */
+  /** The member's share of what all have used together. */
   percentage: number;
   by_meter: (MeterUse & { credits: string })[];
 }
@@ -193,7 +196,7 @@ export interface CatalogService {
   name: string;
   description: string;
   unit: string;
-  /** In credits for each unit; missing where it depends. */
+  /** The price in credits for each unit; missing where it depends. */
   unit_price?: string;
   is_enabled: boolean;
   can_switch: boolean;
@@ -246,7 +249,7 @@ type UsageFilter = {
   user_id?: string;
   meter_key?: string;
   scene_key?: UsageScene;
-  /** In the names of model and member. */
+  /** Words to find in the names of model and member. */
   search?: string;
 };
 
@@ -291,6 +294,6 @@ export interface MemberUsageStatus {
 
 export interface MemberBudgetUse extends MemberUsageStatus {
   user_id: string;
-  /** Their role has no budget. */
+  /** Whether the member's role has no budget. */
   is_exempt: boolean;
 }

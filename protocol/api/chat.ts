@@ -84,7 +84,7 @@ export const CHAT = {
   TAKE_BACK_RECORDS: (sessionId: string) =>
     post<TakeBackAnswer, TakeBackRequest>`/chat/sessions/${sessionId}/records/take-back`,
   FORK: (sessionId: string) => post<ChatSession, ForkRequest>`/chat/sessions/${sessionId}/fork`,
-  /** From now on a conversation like any other. */
+  /** Makes a fork a conversation like any other from now on. */
   UNFORK: (sessionId: string) => post<ChatSession>`/chat/sessions/${sessionId}/unfork`,
 } as const;
 
@@ -122,7 +122,7 @@ export interface RewindImpact {
   run_ids: string[];
   /** Some of it was said in another conversation, of which this is a fork: there, work stays as it is. */
   has_copied?: boolean;
-  /** Those that the person may change now. */
+  /** The records that the person may change now. */
   records: RewindRecord[];
 }
 
@@ -235,7 +235,7 @@ export interface ChatSession {
   /** Rises with every change of its messages. */
   revision?: number;
   created_at: string;
-  /** Of a run that an automation has begun. */
+  /** The automation that has begun the session's run. */
   tracker_run?: TrackerRunMark | null;
   /** Whether an agent answers a group of people in the session. No list has it. */
   is_of_group?: boolean;
@@ -424,7 +424,7 @@ export interface TitleAnswer {
 /** Whom the person has chosen to help in a conversation. */
 interface GroupRuntime {
   is_active: boolean;
-  /** By the ids of agents, and of the workspace's own subagents. */
+  /** The members by the ids of agents, and of the workspace's own subagents. */
   roles: { template_id: string; enabled: boolean }[];
 }
 
@@ -449,16 +449,19 @@ export interface ChatGatewayEvents {
     /** An automation has begun it, and tells of it. */
     is_automated?: boolean;
   };
-  /** Of a revision that the session has from now on. A colleague may have changed the words of one message. */
+  /**
+   * Messages have changed: the session has this revision from now on. A colleague may have changed the words of one
+   * message.
+   */
   "chat.session.messages_updated": { session_id: string; revision: number; edited_message_id?: string };
-  /** On whichever device: messages have gone, or come back. */
+  /** Messages have gone or come back, on whichever device that was asked for. */
   "chat.session.rewound": {
     session_id: string;
     target_message_id: string;
     keep: RewindKeep;
     is_undone: boolean;
   };
-  /** To whoever subscribes the session: what its agent does on another device. */
+  /** What the session's agent does on another device, for whoever subscribes the session. */
   "chat.session.stream": StreamBatch & { session_id: string };
   "chat.session.title_updated": { session_id: string; title: string; title_is_default: boolean };
   "chat.session.model_updated": {

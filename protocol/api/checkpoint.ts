@@ -16,7 +16,7 @@ export const SPACE_CHECKPOINT = {
 
 export interface SpaceCheckpointRequest {
   space_id: string;
-  /** Empty when no file was kept. */
+  /** The mark of the kept files; empty when no file was kept. */
   file_checkpoint_hash?: string;
   /** Whose state that is; the workspace's own when absent. */
   file_checkpoint_folder?: string;

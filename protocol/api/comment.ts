@@ -15,10 +15,10 @@ export interface CommentRecord {
   author_avatar: string;
   /** How the person signs in; empty for an agent. */
   author_account_name: string;
-  /** Of an agent's comment: in whose name it wrote. */
+  /** The person in whose name an agent wrote the comment. */
   authorization_subject_name: string | null;
   agent_run_id: string | null;
-  /** Empty once it is deleted. */
+  /** The comment's text; empty once it is deleted. */
   body: string;
   /** The people whom the comment mentions, in the order in which the text names them. */
   mention_user_ids: string[];
@@ -62,7 +62,7 @@ export interface MentionCandidateRecord extends ProfileRecord {
   can_read: boolean;
 }
 
-/** From the oldest to the newest. */
+/** A page of comments, from the oldest to the newest. */
 export interface CommentPage {
   comments: CommentRecord[];
   /** Asked `before` this one, the server answers the earlier ones; null when there are none. */
@@ -82,5 +82,5 @@ export interface CreateCommentRequest {
   client_request_id?: string;
 }
 
-/** Beside what all requests and all resources may be refused with. */
+/** Why a comment is refused, beside what all requests and all resources may be refused with. */
 export type CommentErrorCode = "COMMENT_GONE";

@@ -21,7 +21,7 @@ export interface ConnectorsChangedPayload {
 export const INTEGRATION = {
   GITHUB: get<{ is_set_up: boolean }>`/integrations/github`,
   START_GITHUB: post<{ authorize_url: string }, StartGitHubRequest>`/integrations/github/oauth/start`,
-  /** For the host alone: no page gets a token. */
+  /** Gives out a token, for the host alone: no page gets one. */
   REDEEM_GITHUB: post<{ access_token: string }, RedeemGitHubRequest>`/integrations/github/oauth/redeem`,
 } as const;
 
@@ -30,7 +30,7 @@ export interface StartGitHubRequest {
   state: string;
   code_challenge: string;
   code_challenge_method: "S256";
-  /** On the person's computer. */
+  /** The address on the person's computer to which GitHub sends them back. */
   return_address: string;
 }
 

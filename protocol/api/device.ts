@@ -119,7 +119,7 @@ export interface DeviceOsInfo {
 }
 
 export interface RegisterDeviceRequest {
-  /** In place of a signed-in account, see `InstallToken`; the answer then carries `session`. */
+  /** A token in place of a signed-in account, see `InstallToken`; the answer then carries `session`. */
   install_token?: string;
   fingerprint: string;
   name: string;

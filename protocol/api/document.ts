@@ -16,7 +16,7 @@ import type { ResourceRole } from "./resource.ts";
  */
 export const DOCUMENT = {
   CREATE: post<DocumentAnswer, CreateDocumentRequest>`/kivdoc/documents`,
-  /** With `content: 0` without its text, for whoever has that from the live connection. */
+  /** A document; with `content: 0` without its text, for whoever has that from the live connection. */
   DETAIL: (documentId: string) => get<DocumentDetail, { content?: 0 }>`/kivdoc/documents/${documentId}`,
   /** Field by field, so that it never conflicts with what others change. */
   UPDATE: (documentId: string) =>
@@ -30,7 +30,7 @@ export const DOCUMENT = {
   /** A document as agents read it, and name what they change. */
   MARKDOWN: (documentId: string) =>
     get<{ title: string; markdown: string }>`/kivdoc/documents/${documentId}/markdown`,
-  /** For agents: changes the text as it is at that moment. */
+  /** Changes the text as it is at that moment; for agents. */
   EDIT: (documentId: string) =>
     post<EditDocumentAnswer, EditDocumentRequest>`/kivdoc/documents/${documentId}/edits`,
 
@@ -145,7 +145,7 @@ export interface DocumentRecord {
   created_at: string;
   updated_at: string;
   trashed_at: string | null;
-  /** Of whoever asks. */
+  /** The role of whoever asks. */
   role: ResourceRole;
   can_manage: boolean;
 }
@@ -262,13 +262,13 @@ export interface CreateImportJobRequest {
   file_record_id: string;
 }
 
-/** Beside the file, in the address. */
+/** What stands in the address beside the file. */
 export type ImportFileQuery = { organization_id: string; space_id?: string; name: string };
 
 export interface FileText {
   /** The file's text, with its comments at the end. */
   markdown: string;
-  /** These and what stood above and below the text of each page are left out. */
+  /** How many pictures the text lacks. They and what stood above and below the text of each page are left out. */
   pictures: number;
   has_left_margins: boolean;
 }
@@ -328,7 +328,7 @@ export type CommentScope = "document" | "text_range" | "block";
 /** Where in the document a thread stands. Kept as it was sent: each window finds the place by itself. */
 export interface CommentAnchor {
   version?: 1;
-  /** In the order of the document; exactly one for a block. */
+  /** The ids of the blocks in the order of the document; exactly one for a block. */
   block_ids?: string[];
   block_type?: string;
   selected_text?: string;

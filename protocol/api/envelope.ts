@@ -8,9 +8,9 @@ export interface ApiEnvelope<Data = unknown> {
   /** The same reason, where older callers look for it. */
   error_code?: string;
   detail?: string;
-  /** Of a failure: what its sentence names, for windows that say it in another language. */
+  /** What a failure's sentence names, for windows that say it in another language. */
   values?: Record<string, string | number>;
-  /** Only with status 429. */
+  /** When to try again; only with status 429. */
   retry_after_seconds?: number;
 }
 

@@ -4,7 +4,7 @@ import { get, post, put, remove } from "./path.ts";
 /** Documents and tables that somebody brings over from Feishu, called Lark outside China. */
 export const FEISHU = {
   STATE: (organizationId: string) => get<FeishuState>`/integrations/feishu/organizations/${organizationId}`,
-  /** Of the organisation's owner and admins. */
+  /** Sets the organisation's app at Feishu; for owner and admins. */
   SET_APP: (organizationId: string) =>
     put<
       FeishuState,
@@ -49,7 +49,7 @@ export const FEISHU = {
     post<null, FeishuTableChoice | FeishuDocumentChoice>`/integrations/feishu/imports/${taskId}/cancel`,
 } as const;
 
-/** Of the backend: to it Feishu sends people back, in their browser. */
+/** The path of the backend to which Feishu sends people back, in their browser. */
 export const FEISHU_RETURN_PATH = "/integrations/feishu/callback";
 
 /** Told to the person who signs in, once they have come back from Feishu. */
@@ -163,6 +163,6 @@ export interface FeishuImportResult {
   cancelled_documents: FeishuDocumentChoice[];
   /** Pictures and attachments that Feishu didn't hand over. */
   missing_files: number;
-  /** Their folder or space was deleted or closed meanwhile: what came later stands outside of it. */
+  /** Whether the folder or space was deleted or closed meanwhile: what came later stands outside of it. */
   is_misplaced: boolean;
 }

@@ -44,9 +44,9 @@ export interface RemoteFilePreview {
   kind: "text" | "image" | "binary";
   /** A text, an image in Base64; empty for what isn't shown. */
   content: string;
-  /** Of an image. */
+  /** The type of an image. */
   mime?: string;
-  /** Of the whole file, in bytes. */
+  /** The size of the whole file, in bytes. */
   size: number;
   truncated: boolean;
 }

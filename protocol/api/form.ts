@@ -11,7 +11,7 @@ export const FORM = {
   DETAIL: (shareId: string) => get<SharedForm>`/kivdata/forms/${shareId}`,
   VERIFY: (shareId: string) => post<PasswordCheck, { password: string }>`/kivdata/forms/${shareId}/verify`,
   SUBMIT: (shareId: string) => post<FormSubmitAnswer, FormSubmission>`/kivdata/forms/${shareId}/submit`,
-  /** None unless the form asks for people. */
+  /** The people to choose from; none unless the form asks for people. */
   COLLABORATORS: (shareId: string) =>
     get<
       { collaborators: FormCollaborator[] },
@@ -25,14 +25,14 @@ export const FORM = {
     >`/kivdata/forms/${shareId}/link-records/${fieldId}`,
   /** Takes one file for an attachment field, as the field "file" of a form. It goes after a day without a submission. */
   FILES: (shareId: string) => post<FormFileRecord>`/kivdata/forms/${shareId}/files`,
-  /** For those who may change the table's records. */
+  /** Fills in a view's form, for those who may change the table's records. */
   SUBMIT_VIEW: (tableId: string, viewId: string) =>
     post<FormSubmitAnswer, FormSubmission>`/kivdata/tables/${tableId}/views/${viewId}/form-submit`,
 } as const;
 
 export const FORM_PASSWORD_HEADER = "X-Form-Password";
 
-/** Of each file that a stranger adds. */
+/** How large each file may be that a stranger adds. */
 export const FORM_FILE_BYTES = 25 * 1024 * 1024;
 
 /** The address of a form, which those give who may share the table. */
@@ -51,7 +51,7 @@ export const FORM_SHARE = {
 export const FORM_PAGE = (shareId: string) => `/shared/forms/${encodeURIComponent(shareId)}`;
 
 export interface FormShareRequest {
-  /** Empty for none; missing, the one that is there stays. */
+  /** The form's password, empty for none; missing, the one that is there stays. */
   password?: string;
 }
 
@@ -90,7 +90,7 @@ export interface PasswordCheck {
 }
 
 export interface FormSubmission {
-  /** By field id. */
+  /** The answers by field id. */
   fields: Record<string, unknown>;
 }
 
@@ -112,7 +112,7 @@ export interface FormFileRecord {
   mime_type: string;
 }
 
-/** Beside what all requests may be refused with. */
+/** Why a form is refused, beside what all requests may be refused with. */
 export type FormErrorCode =
   | "FORM_PASSWORD_REQUIRED"
   | "FORM_FIELD_REQUIRED"

@@ -3,13 +3,13 @@ import { get, path, post, put, remove } from "./path.ts";
 
 /** Which language models there are for somebody in an organisation, and how each is reached. */
 export const LLM_CATALOG = {
-  /** Without an organisation: of the person's own one. */
+  /** The models of an organisation; without one, of the person's own. */
   LIST: get<ModelCatalog, { organization_id?: string; use_case?: string }>`/services/llm/catalog`,
   /** Refuses like the request itself would. */
   BILLING_PRECHECK: post<BillingPrecheck, BillingPrecheckRequest>`/services/llm/billing-precheck`,
 } as const;
 
-/** For the host, which speaks with the services itself. The keys stay with the backend. */
+/** What the host needs to speak with the services itself. The keys stay with the backend. */
 export const LLM_MODEL = {
   ROUTE: (modelId: string) => get<ModelRoute>`/llm/models/${modelId}/route`,
   /** A request has shown that the service holds less than was known. */
@@ -36,7 +36,7 @@ export const LLM_ORGANIZATION = {
   /** Level 0 asks the service for its models, level 1 also a model for a word. */
   PROVIDER_PROBE: (organizationId: string, providerId: string) =>
     post<ProbeResult>`/llm/organizations/${organizationId}/providers/${providerId}/probe`,
-  /** For those who manage the provider. */
+  /** The keys of a provider, for those who manage it. */
   PROVIDER_KEYS: (organizationId: string, providerId: string) =>
     get<ProviderKeyRecord[]>`/llm/organizations/${organizationId}/providers/${providerId}/keys`,
   CREATE_KEY: (organizationId: string, providerId: string) =>
@@ -179,16 +179,18 @@ interface ThinkingProfile {
   effort_levels: string[];
   off_supported: boolean;
   default_effort: string;
-  /** For a model without levels: "off", "standard", "deep". */
+  /** The ways in which a model without levels can think: "off", "standard", "deep". */
   modes?: string[];
   default_mode?: string;
 }
 
 export interface ServiceDescription {
   display_name: string;
-  /** Empty where people type their own. */
+  /** The service's usual address; empty where people type their own. */
   default_base_url: string;
-  /** For people outside of China, where that is a difference: a key works only where it was made. */
+  /**
+   * The address and page for people outside of China, where that is a difference: a key works only where it was made.
+   */
   international?: { base_url: string; key_url: string };
   api_key_required: boolean;
   supports_openai_compat: boolean;
@@ -234,7 +236,7 @@ export interface CreatedProvider {
 
 export interface UpdateProviderRequest {
   display_name?: string;
-  /** On another server only together with a key. */
+  /** The service's address; another server only together with a key. */
   base_url?: string;
   api_key?: string;
 }
@@ -296,7 +298,7 @@ export interface ModelSettings {
 
 export interface ModelRecord extends ModelCapabilities {
   id: string;
-  /** At the service. */
+  /** The model's name at the service. */
   name: string;
   display_name: string;
   provider_id: string;
@@ -349,6 +351,8 @@ export interface BillingPrecheckRequest {
 
 export interface BillingPrecheck {
   allowed: true;
-  /** In credits of the organisation: models that it or its people have connected cost none. */
+  /**
+   * What the request may cost, in credits of the organisation: models that it or its people have connected cost none.
+   */
   estimated_cost: number;
 }

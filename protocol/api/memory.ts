@@ -19,7 +19,7 @@ export const MEMORY = {
     >`/memory/agents/${agentId}/portrait/hints`,
   DISTILL: (agentId: string) =>
     post<Portrait & { accepted: boolean; message?: string }>`/memory/agents/${agentId}/portrait/distill`,
-  /** These two for the host's own requests alone. */
+  /** What an agent recalls; this and the next are for the host's own requests alone. */
   RECALL: post<{ text: string }, RecallRequest>`/memory/recall`,
   WRITE: (agentId: string) => post<MemoryRecord, WriteMemoryRequest>`/memory/agents/${agentId}/memories`,
 } as const;

@@ -28,7 +28,7 @@ export const EXTENSION = {
   NOTE_EVENT: post<null, NewExtensionEvent>`/extensions/event-logs/`,
 } as const;
 
-/** To the windows of whoever may see the Nimlet. */
+/** Told to the windows of whoever may see the Nimlet. */
 export const NIMLET_EVENT = { CHANGED: "nimlets_changed" } as const;
 
 export interface NimletsChangedPayload {
@@ -55,7 +55,7 @@ export interface NimletFileChange {
 /** How many characters each text of a Nimlet may have. */
 export const LONGEST_NIMLET_FILE = 100_000;
 export const MOST_NIMLET_SITES = 20;
-/** Of all that a Nimlet keeps, written as JSON, in bytes. */
+/** How much a Nimlet may keep in all, written as JSON, in bytes. */
 export const MAX_NIMLET_VARIABLES = 256 * 1024;
 
 export type NimletQuery = {
@@ -135,7 +135,7 @@ export interface NimletRights {
 export interface NimletInstanceChange {
   pinned?: boolean;
   is_enabled?: boolean;
-  /** Only those that are other ones now. */
+  /** The variables that are other ones now. */
   variables?: Readonly<Record<string, unknown>>;
   allowed?: NimletRights;
   /** The person has seen these texts, and wants them. */
@@ -171,7 +171,7 @@ export function readSite(typed: string): string | null {
 
 export type ExtensionEventQuery = {
   organization_id: string;
-  /** Of an installation. */
+  /** The installation whose events are asked for. */
   extension_id?: string;
   event_type?: ExtensionEventType;
   status?: ExtensionEventStatus;

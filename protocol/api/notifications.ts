@@ -5,7 +5,7 @@ export const NOTIFICATIONS = {
   LIST: get<NotificationList, { before?: string | undefined; limit?: number | undefined }>`/notifications`,
   DETAIL: (notificationId: string) =>
     patch<NotificationItem, { is_read: boolean }>`/notifications/${notificationId}`,
-  /** These, or all. */
+  /** Marks these notices as read, or all. */
   READ: post<{ unread_count: number }, { ids?: readonly string[] }>`/notifications/read`,
 } as const;
 
@@ -27,7 +27,7 @@ export interface NotificationItem {
   created_at: string;
 }
 
-/** To all windows of the person. */
+/** Told to all windows of the person. */
 export const NOTIFICATION_EVENT = {
   CREATED: "notification.created",
   /** Read on one device; without ids, all are. */

@@ -105,5 +105,5 @@ export interface SpaceDatabaseInfo {
   tables: { id: string; name: string; record_count: number; field_count: number }[];
 }
 
-/** Beside what all requests may be refused with. */
+/** Why a request is refused, beside what all may be refused with. */
 export type OpenApiErrorCode = "DB_CONNECTION_UNAVAILABLE" | "SCOPE_MISSING" | "TOKEN_INACTIVE";

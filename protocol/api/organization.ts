@@ -31,7 +31,7 @@ export const ORGANIZATION = {
     patch<OrganizationRecord, UpdateOrganizationRequest>`/context/organizations/${organizationId}`,
   DELETE: (organizationId: string) => remove`/context/organizations/${organizationId}`,
   LEAVE: (organizationId: string) => post`/context/organizations/${organizationId}/leave`,
-  /** To the new owner. */
+  /** Hands the organisation over to a new owner. */
   TRANSFER: (organizationId: string) =>
     post<OrganizationRecord, { user_id: string }>`/context/organizations/${organizationId}/transfer`,
   /** How people show in the organisation. */
@@ -64,7 +64,7 @@ export const ORGANIZATION = {
     post`/context/organizations/${organizationId}/files/${fileId}/restore`,
   FILE_PERMANENT: (organizationId: string, fileId: string) =>
     remove`/context/organizations/${organizationId}/files/${fileId}/permanent`,
-  /** Only what the person manages. */
+  /** The trash, with what the person manages. */
   TRASH: (organizationId: string) =>
     get<ItemPage, TrashQuery>`/context/organizations/${organizationId}/trash`,
   /** Empties the trash of what is the person's own, wherever it lay. */
@@ -99,17 +99,17 @@ export const ORGANIZATION_INVITATION = {
     post<InvitationRecord, DirectInvitation>`/context/organizations/${organizationId}/invitations/direct`,
   CREATE_PHONE: (organizationId: string) =>
     post<InvitationRecord, PhoneInvitation>`/context/organizations/${organizationId}/invitations/phone`,
-  /** Those that wait for an answer, and the links that still let people in. */
+  /** The invitations that wait for an answer, and the links that still let people in. */
   LIST: (organizationId: string) =>
     get<{ invitations: InvitationRecord[] }>`/context/organizations/${organizationId}/invitations`,
   CANCEL: (organizationId: string, invitationId: string) =>
     remove`/context/organizations/${organizationId}/invitations/${invitationId}`,
-  /** Also before signing in. */
+  /** What an invitation is about; can be asked before signing in, too. */
   INFO: (token: string) => get<InvitationInfo>`/invitations/link/${token}`,
   ACCEPT: (token: string) => post<InvitationAnswer, JoinRequest>`/invitations/link/${token}/accept`,
   RESPOND: (invitationId: string) =>
     post<InvitationAnswer, RespondInvitationRequest>`/invitations/${invitationId}/respond`,
-  /** Those of the signed-in user. */
+  /** The invitations that wait for the signed-in user. */
   MY_PENDING: get<{ invitations: InvitationRecord[] }>`/invitations/pending`,
 } as const;
 
@@ -274,7 +274,7 @@ export const ORGANIZATION_EVENT = {
   UPDATED: "organization.updated",
   /** Told to everybody in the organisation: somebody came or went, has another role, or is invited. */
   MEMBERS_CHANGED: "organization.members_changed",
-  /** To the invited person. */
+  /** Told to the invited person. */
   INVITATION: "organization.invitation",
   /** An invitation was answered or withdrawn elsewhere: lists that show it reload. */
   INVITATION_SYNC: "organization.invitation.sync",
@@ -307,7 +307,7 @@ export interface InvitationPayload {
 }
 
 export type OrganizationErrorCode =
-  /** Also for organisations that do not exist. */
+  /** The user has no access, or there is no such organisation. */
   | "ORGANIZATION_ACCESS_DENIED"
   | "ORGANIZATION_NAME_CONFLICT"
   | "ORGANIZATION_LIMIT_EXCEEDED"
@@ -325,7 +325,7 @@ export type InvitationErrorCode =
   | "INVITATION_NOT_FOUND"
   | "INVITATION_EXPIRED"
   | "INVITATION_CANCELLED"
-  /** Of a link. */
+  /** A link has let in as many people as it may. */
   | "INVITATION_USED_UP"
   /** Perhaps by the same person, in another window. */
   | "INVITATION_ANSWERED"

@@ -10,7 +10,7 @@ export const MEMBERSHIP = {
   TIERS: get<PlanRecord[]>`/membership/tiers`,
   /** All that the page about the membership shows. */
   OVERVIEW: (organizationId: string) => get<MembershipOverview>`/membership/organizations/${organizationId}`,
-  /** For the owner: whether the plan and extensions go on by themselves, paid from the cash wallet. */
+  /** Sets whether the plan and extensions go on by themselves, paid from the cash wallet; for the owner. */
   UPDATE: (organizationId: string) =>
     patch<MembershipOverview, { auto_renew: boolean }>`/membership/organizations/${organizationId}`,
   /** Buys a plan for whoever has none, or whose plan has expired. */
@@ -25,7 +25,7 @@ export const MEMBERSHIP = {
     post<OrderRecord, QuotedChange>`/membership/organizations/${organizationId}/upgrade`,
   DOWNGRADE_PREVIEW: (organizationId: string) =>
     post<PlanQuote, PlanChange>`/membership/organizations/${organizationId}/downgrade-preview`,
-  /** From the next period on, to a plan that costs less or the same. Nothing is paid now. */
+  /** Changes to a plan that costs less or the same, from the next period on. Nothing is paid now. */
   DOWNGRADE: (organizationId: string) =>
     post<MembershipOverview, QuotedChange>`/membership/organizations/${organizationId}/downgrade`,
 } as const;
@@ -45,7 +45,7 @@ export const WALLET = {
       string,
       TransactionFilter & { timezone?: string }
     >`/wallet/organizations/${organizationId}/transactions/export`,
-  /** To whoever runs the installation: something about this movement is wrong. */
+  /** Tells whoever runs the installation that something about this movement is wrong. */
   DISPUTE: (organizationId: string, transactionId: string) =>
     post<
       { sla_deadline?: string },
@@ -64,7 +64,7 @@ export const WALLET = {
 export const PAYMENT = {
   /** One's own orders and their refunds, the newest first. */
   MY_ORDERS: get<EntryPage, EntryQuery>`/payment/orders`,
-  /** Those of everybody in the organisation. */
+  /** The payments of everybody in the organisation. */
   ORGANIZATION_TRANSACTIONS: (organizationId: string) =>
     get<EntryPage, EntryQuery>`/payment/organizations/${organizationId}/transactions`,
   /** Asks the payment service for news, if need be. */
@@ -75,7 +75,7 @@ export const PAYMENT = {
   /** Another way to pay: answers the order that takes its place. */
   CHANGE_METHOD: (orderId: string) =>
     post<OrderRecord, { payment_method: string }>`/payment/orders/${orderId}`,
-  /** From the payment service: it has news of an order. */
+  /** Tells that there is news of an order; asked by the payment service. */
   NOTIFY: post<null, { order_no: string }>`/payment/notify`,
 } as const;
 
@@ -145,11 +145,11 @@ export interface MembershipOverview {
     credits_frozen_precise: string;
     available_cny: string;
   };
-  /** With what extensions add. */
+  /** What the organisation may have, with what extensions add. */
   allowances: Allowances;
   extensions: HeldExtension[];
   offers: PlanOffer[];
-  /** None: nothing can be bought on this installation. */
+  /** How orders can be paid. None: nothing can be bought on this installation. */
   payments: { methods: string[] };
   /** Still to be paid, by whichever window or device it was ordered. */
   open_order: OrderRecord | null;
@@ -201,7 +201,7 @@ export interface PlanChange {
   target_tier_id: string;
 }
 
-/** With the token of the quote that people have agreed to. */
+/** A change of plan, with the token of the quote that people have agreed to. */
 export interface QuotedChange extends PlanChange {
   quote_token: string;
   payment_method?: string;
@@ -264,7 +264,7 @@ export type EntryStatus =
 export interface BillingOrderEntry {
   kind: "order" | "refund";
   id: string;
-  /** Of the order or the refund. */
+  /** The number of the order or the refund. */
   no: string;
   status: EntryStatus;
   order_type: OrderType;
@@ -294,7 +294,7 @@ export interface EntryPage {
 export type EntryQuery = {
   organization_id?: string;
   order_type?: OrderType;
-  /** Of orders; their refunds are left out then. */
+  /** The status of orders to find; their refunds are left out then. */
   status?: OrderStatus;
   /** 20 unless said otherwise, 100 at most. */
   limit?: number;
@@ -326,7 +326,7 @@ export type TransactionFilter = {
   transaction_type?: string;
   created_after?: string;
   created_before?: string;
-  /** In descriptions and ids. */
+  /** Words to find in descriptions and ids. */
   search?: string;
   order_by?: "created_at" | "-created_at" | "amount" | "-amount";
 };

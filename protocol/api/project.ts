@@ -9,7 +9,7 @@ import type { WorkspaceRecord } from "./workspace.ts";
  */
 export const PROJECT = {
   LIST: get<ProjectList, ProjectQuery>`/context/projects`,
-  /** Both or neither: the project, and its maker's workspace for it. */
+  /** Creates the project and its maker's workspace for it: both or neither. */
   CREATE: post<
     { project: ProjectRecord; workspace: WorkspaceRecord },
     CreateProjectRequest
@@ -34,7 +34,10 @@ export const PROJECT = {
    * are told.
    */
   JOIN: (projectId: string) => post<ProjectMemberRecord>`/context/projects/${projectId}/memberships`,
-  /** Only owners make others owners; whoever hands the project over then gives themselves another role. */
+  /**
+   * Changes a member's role. Only owners make others owners; whoever hands the project over then gives themselves
+   * another role.
+   */
   MEMBERSHIP_UPDATE: (projectId: string, membershipId: string) =>
     patch<
       ProjectMemberRecord,
@@ -50,7 +53,7 @@ export const PROJECT = {
       ProjectInvitationRecord,
       { user_id: string; role?: InvitedRole }
     >`/context/projects/${projectId}/invitations`,
-  /** Those of a project that wait for an answer, for whoever may invite. */
+  /** The project's invitations that wait for an answer, for whoever may invite. */
   INVITATIONS: (projectId: string) =>
     get<{ invitations: ProjectInvitationRecord[] }>`/context/projects/${projectId}/invitations`,
   /** Takes an invitation back. */
@@ -100,7 +103,7 @@ export interface ProjectRecord extends WorkspaceRecord {
   my_role: ProjectRole | null;
   member_count: number;
   created_by: string;
-  /** Only in the trash. */
+  /** When the project was trashed; only in the trash. */
   trashed_at?: string;
 }
 
@@ -157,7 +160,7 @@ export interface RespondInvitationRequest {
   workspace?: ProjectWorkspaceRequest;
 }
 
-/** Empty after a no. */
+/** The project that somebody has joined; empty after a no. */
 export interface InvitationAnswer {
   project: ProjectRecord | null;
   workspace: WorkspaceRecord | null;
@@ -198,9 +201,9 @@ export const PROJECT_TOPIC_PREFIX = "project";
 export const projectTopic = (projectId: string) => `${PROJECT_TOPIC_PREFIX}.${projectId}`;
 
 export const PROJECT_EVENT = {
-  /** On the project's topic: members, their roles, or invitations are others now. */
+  /** Told on the project's topic: members, their roles, or invitations are others now. */
   MEMBERS_CHANGED: "project.members_changed",
-  /** To the windows of whoever is invited, or whose invitation has ended. */
+  /** Told to the windows of whoever is invited, or whose invitation has ended. */
   INVITATION: "project.invitation",
 } as const;
 

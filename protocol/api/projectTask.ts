@@ -31,8 +31,8 @@ export const PROJECT_TASK = {
       { accept: boolean; reason?: string }
     >`/context/projects/${projectId}/tasks/${taskId}/respond`,
   /**
-   * By the responsible person, once agent and workspace are chosen. Makes a conversation there, which
-   * `latest_run.chat_session_id` names; the run begins with the first message that the window sends to it.
+   * Begins a run; asked by the responsible person, once agent and workspace are chosen. Makes a conversation there,
+   * which `latest_run.chat_session_id` names; the run begins with the first message that the window sends to it.
    */
   START_RUN: (projectId: string, taskId: string) =>
     post<ProjectTaskRecord>`/context/projects/${projectId}/tasks/${taskId}/runs`,
@@ -54,7 +54,7 @@ export const PROJECT_TASK = {
     post<CommentRecord, CreateCommentRequest>`/context/projects/${projectId}/tasks/${taskId}/comments`,
   DELETE_COMMENT: (projectId: string, taskId: string, commentId: string) =>
     remove`/context/projects/${projectId}/tasks/${taskId}/comments/${commentId}`,
-  /** From the first to the last. */
+  /** The task's events from the first to the last. */
   EVENTS: (projectId: string, taskId: string) =>
     get<{ events: ProjectTaskEvent[] }>`/context/projects/${projectId}/tasks/${taskId}/events`,
 
@@ -116,12 +116,12 @@ type TaskPerson = Pick<ProfileRecord, "id" | "avatar"> & { name: string };
 export interface TaskRunRecord {
   id: string;
   status: TaskRunStatus;
-  /** Empty for all but the person whose agent it is. */
+  /** The run's conversation; empty for all but the person whose agent it is. */
   chat_session_id: string;
   rerun_of_id: string | null;
   created_at: string;
   ended_at: string | null;
-  /** In words for everybody; empty unless it failed. */
+  /** Why the run failed, in words for everybody; empty unless it did. */
   safe_failure_reason: string;
   /** The beginning of the agent's last answer, as Markdown. Empty for those who don't see the result yet. */
   result_summary: string;
@@ -129,7 +129,7 @@ export interface TaskRunRecord {
 }
 
 export interface TaskRunConversation {
-  /** Empty for those who may not open it. */
+  /** The conversation; empty for those who may not open it. */
   session_id: string;
   run_id: string;
   kind: "preparation" | "execution";
@@ -169,7 +169,7 @@ export interface UpdateProjectTaskRequest {
   responsible_user_id?: string;
   /** Ends it or takes it up again; what runs change they say themselves. */
   work_status?: "todo" | "cancelled";
-  /** These two are the responsible person's choice alone. */
+  /** The agent for the task. This and the next are the responsible person's choice alone. */
   agent_id?: string | null;
   workspace_id?: string | null;
   /** The `version` that was read; another one is refused with VERSION_CONFLICT. */
@@ -213,13 +213,13 @@ export interface ProjectDeliverable {
   task_title: string;
   /** The beginning of the agent's last answer; empty for those who don't see it yet. */
   summary: string;
-  /** Empty for all but the person whose agent it was. */
+  /** The conversation; empty for all but the person whose agent it was. */
   chat_session_id: string;
   assets: ContextItem[];
   updated_at: string;
 }
 
-/** On the project's topic (`projectTopic`). */
+/** Told on the project's topic (`projectTopic`). */
 export const PROJECT_TASK_EVENT = { INVALIDATED: "project_task_invalidated" } as const;
 
 export type ProjectTaskInvalidatedPayload = { project_id: string; task_id: string; version: number };

@@ -30,7 +30,7 @@ export type SharedRole = Exclude<ResourceRole, "manager">;
 
 // ---- Lists
 
-/** By the entry's id or by the resource's own. */
+/** What people do with an entry of their lists, by its id or by the resource's own. */
 export const CONTEXT_ITEM = {
   DETAIL: (itemId: string) => patch<ContextItem, UpdateItemRequest>`/context/items/${itemId}`,
   /** Up to 500 at a time, each by itself: what fails stands in the answer. */
@@ -42,7 +42,7 @@ export const CONTEXT_ITEM = {
   TRASH: post<BatchAnswer & { below: number }, { item_ids: readonly string[] }>`/context/items/trash`,
   VISIT: (itemId: string) => post<{ last_visited_at: string }>`/context/items/${itemId}/visit`,
   ARCHIVE: (itemId: string) => post<ContextItem>`/context/items/${itemId}/archive`,
-  /** From the archive or the trash. */
+  /** Restores an entry from the archive or the trash. */
   RESTORE: (itemId: string) => post<ContextItem>`/context/items/${itemId}/restore`,
   RESTORE_ALL: post<BatchAnswer, { item_ids: readonly string[] }>`/context/items/restore`,
 } as const;
@@ -78,19 +78,19 @@ export interface ContextItem {
   is_archived: boolean;
   is_pinned: boolean;
   pinned_at: string | null;
-  /** Among its siblings in the tree. */
+  /** The page's place among its siblings in the tree. */
   order: number;
   created_at: string;
   updated_at: string;
   last_visited_at: string | null;
-  /** Only in the trash. */
+  /** When the thing was trashed; only in the trash. */
   trashed_at?: string;
   /** Whether whoever asks may take it out of its space. */
   can_move: boolean;
   created_by: ResourcePerson | null;
   owner: ResourcePerson | null;
   owner_id: string;
-  /** Of whoever asks. */
+  /** The role of whoever asks. */
   current_user_role: ResourceRole;
   /** The person who shared the thing with whoever asks. */
   shared_by?: ResourcePerson;
@@ -115,7 +115,7 @@ export interface ItemQuery {
   collection_id?: string;
   sort?: "updated" | "title" | "created" | "visited";
   direction?: "asc" | "desc";
-  /** In a space: "organization" lists all of its organisation that the person may read. */
+  /** What to list in a space: "organization" lists all of its organisation that the person may read. */
   scope?: "organization";
 }
 
@@ -166,7 +166,10 @@ export interface UpdateCollectionRequest {
   icon?: string;
   is_pinned?: boolean;
   parent_id?: string | null;
-  /** With `parent_id` null: to the top of the person's Drive there, wherever the folder was. */
+  /**
+   * The organisation to which the folder goes. With `parent_id` null: to the top of the person's Drive there, wherever
+   * it was.
+   */
   organization_id?: string;
 }
 
@@ -196,13 +199,13 @@ export interface KnowledgeTreeQuery {
   item_types?: string;
   depth?: number;
   owned_only?: boolean;
-  /** Of the first root; 500 come at a time. */
+  /** The number of the first root; 500 come at a time. */
   offset?: number;
 }
 
 export interface KnowledgeTree {
   roots: KnowledgeTreeNode[];
-  /** Of all roots. */
+  /** The number of all roots. */
   total: number;
 }
 
@@ -226,7 +229,7 @@ export interface UploadFileRequest {
 }
 
 export interface FileLinkQuery {
-  /** Above it there is no address. */
+  /** How large a file may be to get an address. */
   preview_max_bytes?: number;
 }
 
@@ -424,7 +427,10 @@ export const ACCESS_REQUEST = {
     >`/resource-access-requests/${requestId}/approve`,
 } as const;
 
-/** For hover cards and conversations. The envelope's code is "403" or "404" where there is nothing to show. */
+/**
+ * What hover cards and conversations show of a resource. The envelope's code is "403" or "404" where there is nothing
+ * to show.
+ */
 export const RESOURCE_CARD = get<
   ResourceCard,
   { card_type: string; resource_id: string }
@@ -464,7 +470,7 @@ export interface ResourceEventPayload {
   resource_type: ResourceType;
   resource_id: string;
   organization_id: string;
-  /** Empty in somebody's Drive. */
+  /** The space of the resource; empty in somebody's Drive. */
   space_id: string;
   context_item_id?: string;
   title?: string;
@@ -501,7 +507,7 @@ export interface ResourceSharedMetadata {
     | "removed"
     /** Several things that were moved away together. */
     | "removed_summary"
-    /** Both without a resource: what somebody lost who left, and what came to the owner of the organisation. */
+    /** What somebody lost who left; this and the next come without a resource. */
     | "auto_removed_summary"
     | "owner_reassigned_summary";
   resource_type?: ResourceType;

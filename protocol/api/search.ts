@@ -9,14 +9,14 @@ export const FTS = {
 export const SEARCH_RESULT_TYPES = ["message", "resource", "agent", "space", "im"] as const;
 export type SearchResultType = (typeof SEARCH_RESULT_TYPES)[number];
 
-/** By what a search can be narrowed. */
+/** What a search can be narrowed by. */
 export interface SearchFacts {
   space_id?: string | undefined;
   agent_id?: string | undefined;
-  /** Of a resource. */
+  /** The type of a resource. */
   item_type?: string | undefined;
   creator_type?: "user" | "agent" | undefined;
-  /** Of a message. */
+  /** The role of whoever said a message. */
   role?: string | undefined;
 }
 
@@ -27,7 +27,7 @@ export type UnifiedSearchParams = SearchFacts & {
   types?: string | undefined;
   created_after?: string | undefined;
   created_before?: string | undefined;
-  /** Of each type; 30 unless given, 100 at most. */
+  /** How many results of each type to give; 30 unless given, 100 at most. */
   limit?: number | undefined;
   offset?: number | undefined;
 };
@@ -36,7 +36,7 @@ export type UnifiedSearchParams = SearchFacts & {
 export interface PlaceSearchQuery {
   q: string;
   type?: string | undefined;
-  /** Of a resource. */
+  /** The type of a resource. */
   item_type?: string | undefined;
   /** The number of the page, from 1. */
   page?: number | undefined;
@@ -64,13 +64,16 @@ export interface UnifiedSearchResponse {
 export const MOST_COUNTED = 100;
 
 export interface UnifiedSearchResult {
-  /** Of a message, resource, agent, workspace. A conversation that was found by its title has the id of its session. */
+  /**
+   * The id of the found message, resource, agent or workspace. A conversation that was found by its title has the id of
+   * its session.
+   */
   id: string;
   type: SearchResultType;
   title: string;
   /** Plain. */
   snippet: string;
-  /** By field, with the hits within `<em>` and `</em>`. Nothing else in it is markup. */
+  /** The found words by field, with the hits within `<em>` and `</em>`. Nothing else in it is markup. */
   highlight: SearchHighlight;
   creator_type: "user" | "agent" | null;
   creator_id: string | null;
@@ -96,7 +99,7 @@ export type SearchHighlight = Partial<
 interface SearchMetadata {
   /** What the backend calls the kind of a resource. */
   item_type?: string;
-  /** Of a resource: its entry in the lists, by which tabs know a file. */
+  /** The entry of a resource in the lists, by which tabs know a file. */
   context_item_id?: string;
   /** The thing's folder; null for what lies in somebody else's. */
   collection_id?: string | null;
@@ -105,7 +108,7 @@ interface SearchMetadata {
   current_user_role?: ResourceRole;
   /** The block of a document in which the words were found. */
   block_id?: string;
-  /** In which an agent works, the latest first. */
+  /** The workspaces in which an agent works, the latest first. */
   space_ids?: string[];
   space_type?: string;
   [key: string]: unknown;

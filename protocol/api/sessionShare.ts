@@ -15,7 +15,7 @@ export const SESSION_SHARE = {
     patch<SessionShareDetail, UpdateSessionShareRequest>`/chat/session-shares/${shareId}`,
   /** The colleague sees nothing more of it from that moment on. Either of the two may end it. */
   END: (shareId: string) => remove<SessionShareDetail>`/chat/session-shares/${shareId}`,
-  /** By the colleague, who has only the card until then. */
+  /** Joins a shared task; asked by the colleague, who has only the card until then. */
   JOIN: (shareId: string) => post<SessionShareDetail>`/chat/session-shares/${shareId}/join`,
   /** A task of the colleague's own, which begins as a copy of what they see. */
   FORK: (shareId: string) =>
@@ -53,10 +53,13 @@ export const SESSION_CONTINUATION = {
   WITHDRAW: (id: string) => remove<SessionContinuationDetail>`/chat/session-continuations/${id}`,
   /** The owner's device brings once more what didn't arrive. */
   RETRY: (id: string) => post<SessionContinuationDetail>`/chat/session-continuations/${id}/retry`,
-  /** By the colleague: the files go into a new folder of this workspace. Again, it answers the same task. */
+  /**
+   * Goes on with a task that was handed over; asked by the colleague. The files go into a new folder of this workspace.
+   * Again, it answers the same task.
+   */
   CONTINUE: (id: string) =>
     post<SessionContinuationDetail, { workspace_id: string }>`/chat/session-continuations/${id}/create`,
-  /** For cards of earlier versions. */
+  /** The hand-over for cards of earlier versions. */
   HANDOFF: (id: string) => get<SessionContinuationWithMaterials>`/im/handoffs/${id}`,
 } as const;
 
@@ -133,7 +136,7 @@ interface ShareActions {
 export type SessionShareQuery =
   /** The shares of one's own task. */
   | { session_id: string; conversation_id?: undefined; received?: undefined; organization_id?: undefined }
-  /** Those with cards in a conversation, of both people. */
+  /** The shares with cards in a conversation, of both people. */
   | { conversation_id: string; session_id?: undefined; received?: undefined; organization_id?: undefined }
   /** Tasks of others that this person has joined, or may join; without `received` those of their own that others have. */
   | { received?: true; organization_id: string; session_id?: undefined; conversation_id?: undefined };
@@ -157,7 +160,7 @@ export interface UpdateSessionShareRequest {
   status?: "active";
 }
 
-/** Of several that were asked for; `detail` is missing where this person may not read it. */
+/** One of several things that were asked for; `detail` is missing where this person may not read it. */
 export interface ReadObject<Detail> {
   object_id: string;
   ok: boolean;
@@ -304,7 +307,7 @@ export interface FrozenTurn {
 }
 
 export interface SessionShareEvents {
-  /** To both people: whoever shows it reads it anew, at this version at least. */
+  /** Told to both people when a share has changed: whoever shows it reads it anew, at this version at least. */
   "session.collaboration.changed": {
     object_id: string;
     version: number;
@@ -313,20 +316,20 @@ export interface SessionShareEvents {
     conversation_id: string;
   };
   "session.continuation.changed": { object_id: string; version: number; conversation_id: string };
-  /** To the cards that follow a running task: an event for `applySharedTaskLiveEvent`. */
+  /** Told to the cards that follow a running task: an event for `applySharedTaskLiveEvent`. */
   "session.collaboration.live": {
     collaboration_id: string;
     event: { type: string; payload: Record<string, unknown> };
   };
-  /** To the colleague's windows that show the task. */
+  /** Told to the colleague's windows that show the task. */
   "session.guest.changed": { session_id: string; run_state: RunState | null; revision: number };
   /** Somebody has changed their words in this message, which may stand far above the newest ones. */
   "session.guest.edited": { session_id: string; message_id: string };
 }
 
-/** By which a card follows a running task: "session.collaboration.<share>.<epoch>". */
+/** The beginning of the topic by which a card follows a running task: "session.collaboration.<share>.<epoch>". */
 export const COLLABORATION_TOPIC_PREFIX = "session.collaboration";
-/** By which a colleague hears what the agent says; behind it stands the share's id. */
+/** The beginning of the topic by which a colleague hears what the agent says; behind it stands the share's id. */
 export const GUEST_TOPIC_PREFIX = "session.guest";
 
 export const collaborationTopic = ({

@@ -8,7 +8,7 @@ export const SITE = {
   UPDATE: (siteId: string) => patch<SiteRecord, UpdateSiteRequest>`/kivsite/sites/${siteId}/`,
   /** The published copy goes, and the files in the folder stay. */
   DELETE: (siteId: string) => remove`/kivsite/sites/${siteId}/`,
-  /** These files take the place of those that were published before. */
+  /** Publishes a site: these files take the place of those that were published before. */
   PUBLISH: (siteId: string) => post<SiteRecord, { files: SiteFile[] }>`/kivsite/sites/${siteId}/publish`,
   UNPUBLISH: (siteId: string) => post<SiteRecord>`/kivsite/sites/${siteId}/unpublish`,
 } as const;
@@ -22,7 +22,7 @@ export interface CreateSiteRequest {
   organization_id: string;
   space_id: string;
   name: string;
-  /** Below the workspace's own folder, with slashes. */
+  /** The site's folder below the workspace's own, with slashes. */
   folder: string;
 }
 
@@ -34,7 +34,7 @@ export interface UpdateSiteRequest {
 }
 
 export interface SiteFile {
-  /** Below the site's folder, with slashes. */
+  /** The file's path below the site's folder, with slashes. */
   path: string;
   /** Uploaded by whoever publishes. */
   file_id: string;

@@ -65,7 +65,7 @@ export const SKILLS = {
     >`/skills/${skillId}/upgrade`,
 } as const;
 
-/** To all members: skills of the organisation, or which ones its agents carry, have changed. */
+/** Told to all members: skills of the organisation, or which ones its agents carry, have changed. */
 export const SKILL_EVENT = { CHANGED: "skills_changed" } as const;
 
 export interface SkillsChangedPayload {
@@ -103,7 +103,7 @@ export interface SkillRecord {
   latest_version_label?: string;
   /** Switched on for the person in this organisation. */
   enabled?: boolean;
-  /** For the agent that is looked at. */
+  /** Whether the agent that is looked at has the skill. */
   installed?: boolean;
   acquired?: boolean;
   acquired_copy_skill_key?: string;
@@ -135,7 +135,7 @@ export interface SkillConfig {
   enabled?: boolean;
   /** Masked. */
   env?: Record<string, string>;
-  /** Of the vault, for the skill's primary variable. */
+  /** The entry of the vault for the skill's primary variable. */
   credential_id?: string | null;
 }
 
@@ -150,7 +150,7 @@ export interface EnableSkillRequest {
   agents?: string[];
   source_skill_id?: string;
   acquire_as_copy?: boolean;
-  /** Of a skill in a working folder: the person says yes to this very text. */
+  /** A mark of the text of a skill in a working folder: the person says yes to this very one. */
   content_hash?: string;
 }
 
@@ -250,7 +250,7 @@ export interface SkillPackage {
 /** Gives an agent a skill, and switches it on for the person who does it. */
 export interface AttachSkillRequest {
   skill_canonical_key: string;
-  /** Of a skill in a working folder: they say yes to this very text. */
+  /** A mark of the text of a skill in a working folder: the person says yes to this very one. */
   content_hash?: string;
   /** Whoever may change the agent decides for everybody else. */
   only_for_me?: boolean;

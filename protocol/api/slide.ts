@@ -22,7 +22,7 @@ import type { ResourceRole } from "./resource.ts";
 export const SLIDE = {
   /** Creates a deck with one empty page, unless pages are given. */
   CREATE: post<SlideProject, CreateSlideProjectRequest>`/kivslide/projects/`,
-  /** With `content: 0` without its pages, for whoever has them from the live connection. */
+  /** A deck; with `content: 0` without its pages, for whoever has them from the live connection. */
   DETAIL: (projectId: string) => get<SlideProject, { content?: 0 }>`/kivslide/projects/${projectId}/`,
   UPDATE: (projectId: string) =>
     patch<SlideProject, UpdateSlideProjectRequest>`/kivslide/projects/${projectId}/`,
@@ -45,7 +45,7 @@ export const SLIDE = {
   /** A page as PNG, on which the elements of `marks` (ids, separated by commas) are framed and numbered. */
   PICTURE: (projectId: string) =>
     get<unknown, { page: string; width?: number; marks?: string }>`/kivslide/projects/${projectId}/picture`,
-  /** For agents: changes the deck as it is at that moment, all or nothing. */
+  /** Changes the deck as it is at that moment, all or nothing; for agents. */
   EDIT: (projectId: string) =>
     post<EditSlidesAnswer, { edits: SlideEdit[] }>`/kivslide/projects/${projectId}/edits`,
   /** What looks wrong on these pages (ids, separated by commas), or on all. */
@@ -100,7 +100,7 @@ export interface SlideProject {
   trashed_at: string | null;
   /** Itself or with its project. */
   is_archived: boolean;
-  /** Of whoever asks. */
+  /** The role of whoever asks. */
   role: ResourceRole;
   can_manage: boolean;
 }
@@ -149,7 +149,7 @@ export interface EmbeddedFont {
   oss_url?: string;
 }
 
-/** Of headings ("major") and of all other text, for western and for eastern letters. */
+/** The fonts of headings ("major") and of all other text, for western and for eastern letters. */
 export type ThemeFonts = Partial<Record<"major_latin" | "major_ea" | "minor_latin" | "minor_ea", string>>;
 
 export interface CreateSlideProjectRequest {
@@ -273,17 +273,17 @@ export interface EditSlidesAnswer {
   busy: string[];
 }
 
-/** Beside what all requests and all resources may be refused with. */
+/** Why a deck is refused, beside what all requests and all resources may be refused with. */
 export type SlideErrorCode =
   | "SLIDES_TOO_LARGE"
   | "NAME_REJECTED"
   | "VERSION_CONFLICT"
-  /** Of an agent's edits. */
+  /** From here on: an agent's edit was refused. */
   | "PAGE_MISSING"
   | "ELEMENT_MISSING"
   | "ELEMENT_KIND_UNKNOWN"
   | "PAGE_FIELD_UNKNOWN"
-  /** Of files of other programs. */
+  /** From here on: a file of another program can't be read. */
   | "FILE_KIND_UNSUPPORTED"
   | "FILE_DAMAGED"
   | "FILE_LOCKED";

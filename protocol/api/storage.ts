@@ -3,11 +3,11 @@ import type { ResourceType } from "./resource.ts";
 
 /** Object storage: files go there by presigned addresses. */
 export const STORAGE = {
-  /** Also before signing in. */
+  /** The rules for uploads; can be asked before signing in, too. */
   UPLOAD_CONFIG: get<UploadConfig>`/services/oss/upload-config`,
   PRESIGN: post<PresignAnswer, PresignRequest>`/services/oss/presign`,
   CONFIRM: post<StoredFileRecord, ConfirmUploadRequest>`/services/oss/confirm`,
-  /** With fresh addresses: those of private files expire. */
+  /** A file with fresh addresses: those of private files expire. */
   FILE: (fileId: string) => get<StoredFileRecord>`/services/oss/files/${fileId}`,
   /** A file of one's own with the same content, as for pasting a picture into another document. */
   COPY: (fileId: string) => post<StoredFileRecord, CopyFileRequest>`/files/${fileId}/copies`,
@@ -120,7 +120,7 @@ export interface StorageStatistics extends StorageShare {
   disk_free: number;
   by_module: (StorageShare & { module: StorageModule })[];
   by_type: (StorageShare & { type: FileKind })[];
-  /** For owner and admins. */
+  /** How much each member's files take; for owner and admins. */
   by_member: (StorageShare & { user_id: string; display_name: string; avatar: string })[];
   large_files: LargeFile[];
 }

@@ -22,7 +22,7 @@ export const MARKETPLACE = {
   DISCOVERY_PATTERNS: get<{ patterns: DiscoveryPatternGroup[] }>`/marketplace/discovery-patterns`,
 } as const;
 
-/** By which the host recognises an application of the marketplace. */
+/** How the host recognises an application of the marketplace. */
 export interface DiscoveryPatternGroup {
   appId: string;
   appName: string;

@@ -5,9 +5,9 @@ import type { FrozenTranscript } from "./sessionShare.ts";
 export const TASK_FILE = {
   /** Sends a file from the device that was asked for it; the file is the body. */
   PUT: (fileId: string) => put`/chat/task-files/${fileId}`,
-  /** By the device on which a colleague goes on: the file itself. */
+  /** A file for the device on which a colleague goes on. */
   CONTENT: (fileId: string) => path`/chat/task-files/${fileId}`,
-  /** By that device: all that was handed over. */
+  /** All that was handed over, for the device on which a colleague goes on. */
   MATERIALS: (continuationId: string) =>
     get<HandedOverMaterials>`/chat/session-continuations/${continuationId}/materials`,
 } as const;
@@ -33,7 +33,7 @@ export interface TaskFiles {
 export interface SendFileOrder extends TaskFilesOrder {
   /** Under which the server expects it. */
   file_id: string;
-  /** From the working folder. */
+  /** The file's path from the working folder. */
   path: string;
   max_bytes: number;
   /** The version that the server has: the same is not sent again. */

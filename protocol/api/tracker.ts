@@ -130,7 +130,7 @@ export interface TrackerRun {
   error_class: string | null;
 }
 
-/** To the device on which the workspace works. The same run may be ordered again: it begins once. */
+/** The order to the device on which the workspace works. The same run may be ordered again: it begins once. */
 export interface AutomationOrder {
   run_id: string;
   tracker_id: string;
@@ -156,7 +156,7 @@ export interface AutomationStarted {
 
 export type AutomationStop = Pick<AutomationOrder, "organization_id" | "session_id" | "run_id">;
 
-/** Of the notice "tracker_run" in the person's bell. */
+/** What the notice "tracker_run" in the person's bell is about. */
 export interface TrackerNoticeMetadata {
   about: "completed" | "failed" | "waiting" | "unanswered" | "paused";
   tracker_id: string;

@@ -8,7 +8,7 @@ export const VAULT = {
   LIST: get<VaultEntry[], { category?: string }>`/credential-vault/list`,
   ADD: post<VaultEntry, AddVaultEntryRequest>`/credential-vault`,
   DELETE: (entryId: string) => remove`/credential-vault/${entryId}`,
-  /** For the host's own requests alone. */
+  /** The values of an entry, for the host's own requests alone. */
   READ: (entryId: string) => get<{ values: Record<string, string> }>`/credential-vault/${entryId}/values`,
 } as const;
 

@@ -18,7 +18,7 @@ export const VERSION = {
 export type VersionQuery = {
   resource_type: ResourceType;
   resource_id: string;
-  /** Only those with a name. */
+  /** Whether to list only versions with a name. */
   named?: boolean;
   cursor?: number | null;
 };

@@ -107,7 +107,7 @@ export interface CreateWorkspaceRequest {
   /** The device on which it works, by its id or by its installation. */
   device_id?: string;
   device_installation_id?: string;
-  /** On that device, with the whole path. */
+  /** The folder on that device, with the whole path. */
   working_dir: string;
   working_dir_type: "code" | "mixed" | "doc";
 }
@@ -115,7 +115,7 @@ export interface CreateWorkspaceRequest {
 /** Changes of a workspace. What is missing stays as it is. */
 export interface UpdateWorkspaceRequest {
   name?: string;
-  /** On the device on which the workspace works. */
+  /** The folder on the device on which the workspace works. */
   working_dir?: string;
   working_dir_type?: CreateWorkspaceRequest["working_dir_type"];
   description?: string;
@@ -149,7 +149,7 @@ export interface SubagentTemplateRequest {
   thinking_level?: string | null;
   app_id?: string | null;
   system_prompt?: string;
-  /** None: all that its type may use. */
+  /** The tools that the subagent may use; none: all that its type may. */
   allowed_tools?: string[];
   denied_tools?: string[];
 }
@@ -159,7 +159,7 @@ export interface SubagentRoleTemplate extends Required<SubagentTemplateRequest> 
   version: number;
 }
 
-/** To the windows of whoever owns the space. */
+/** Told to the windows of whoever owns the space. */
 export const SPACE_EVENT = { LIST_CHANGED: "space_list_changed" } as const;
 
 export type SpaceListChangedPayload = {

@@ -13,7 +13,7 @@ export interface Trigger {
 const MISSED_AFTER = 10 * MINUTE;
 /** A year. Far beyond it lie times that no date can say. */
 const LONGEST_INTERVAL_S = 366 * 24 * 3600;
-/** While somebody pressed "Save". */
+/** How long ago a time may be that passed while somebody pressed "Save". */
 const JUST_PASSED = 10 * SECOND;
 /** Nobody counts further what was missed, which takes time. */
 const MOST_COUNTED = 100;
@@ -77,7 +77,7 @@ export function takeDue(
   };
 }
 
-/** For when a run was planned that began only later. */
+/** The time for which a run was planned that began only later. */
 export const missedAt = (dueAt: string | null, begunAt: number): string | null =>
   dueAt !== null && Date.parse(dueAt) < begunAt - MISSED_AFTER ? dueAt : null;
 

@@ -21,7 +21,7 @@ export function injectBearerToken(transport: McpTransport, token: string): McpTr
   return { ...transport, args: places.length > 0 ? args : [...args, "--header", `Authorization:${value}`] };
 }
 
-/** In the place of each placeholder, and nowhere else. */
+/** Puts a key in the place of each placeholder, and nowhere else. */
 function injectApiKeyIntoArgs(transport: McpTransport, apiKey: string): McpTransport {
   const key = apiKey.trim();
   if (transport.kind !== "stdio" || !key) return transport;

@@ -39,7 +39,7 @@ export interface McpConnection {
 export interface McpSource {
   /** "manual": set up by its person. "organization": the organisation's address with the person's own keys. */
   kind: "manual" | "organization" | "found";
-  /** For people: where it was found, or the organisation's word for it. */
+  /** The source's name for people: where it was found, or the organisation's word for it. */
   label: string;
   orgConnectionId?: string;
 }
@@ -53,7 +53,7 @@ export interface McpReach {
 
 export interface McpProbeResult {
   ok: boolean;
-  /** In the program's or service's own words, or "MCP_ERR:" with a code. */
+  /** Why it failed, in the program's or service's own words, or "MCP_ERR:" with a code. */
   error?: string;
   /** ISO 8601. */
   probedAt: string;

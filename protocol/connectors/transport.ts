@@ -37,7 +37,7 @@ export function parseMcpServers(configuration: unknown): NamedServer[] {
 
 const CONTAINERS = ["mcpServers", "servers", "context_servers", "mcp_servers"];
 
-/** To be edited, and read again by `parseMcpServerEntry`. */
+/** A connector's transport as text to be edited, and read again by `parseMcpServerEntry`. */
 export function serializeTransportJson(transport: McpTransport): string {
   const filled = (value: object | undefined) => value && Object.keys(value).length > 0;
   if (transport.kind === "http") {
@@ -61,7 +61,7 @@ export function normalizeEndpointUrl(address: string): string {
   return `${url.origin}${url.pathname.replace(/\/+$/, "") || "/"}${url.search}`.toLowerCase();
 }
 
-/** Also of a program that only leads to a service elsewhere. */
+/** The address of a connector's service, also of a program that only leads to one elsewhere. */
 export function endpointUrlOf(transport: Pick<McpConnection, "url" | "args">): string | undefined {
   return transport.url?.trim() || transport.args?.find((argument) => /^https?:\/\//i.test(argument));
 }
@@ -105,7 +105,10 @@ const FLAGS_WITH_VALUE = new Set([
   "--auth-timeout",
 ]);
 
-/** Of a package: "dingtalk-mcp" for "dingtalk-mcp@latest", whose scope may begin with an "@" of its own. */
+/**
+ * The name of a package without its version: "dingtalk-mcp" for "dingtalk-mcp@latest", whose scope may begin with an
+ * "@" of its own.
+ */
 function withoutVersion(argument: string): string {
   if (/^https?:\/\//i.test(argument)) return argument;
   const [scope, ...rest] = argument.startsWith("@") ? argument.split("/") : [];
@@ -115,7 +118,7 @@ function withoutVersion(argument: string): string {
   return scope ? `${scope}/${plain}` : plain;
 }
 
-/** In one line, as a person would type it. */
+/** A connector's transport in one line, as a person would type it. */
 export function describeTransport({
   url,
   command,

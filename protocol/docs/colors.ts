@@ -37,7 +37,7 @@ const HUES = { red: 2, orange: 28, yellow: 52, green: 130, blue: 212, purple: 27
 const LEAST_SATURATION = 0.2;
 const LEAST_BRIGHTNESS = 0.2 * 255;
 
-/** Those that pages and agents write most, beside our own. */
+/** The colours that pages and agents write most, beside our own. */
 const NAMES: Record<string, string> = {
   navy: "#000080",
   darkblue: "#00008b",
@@ -72,7 +72,7 @@ function channelsOf(color: string): number[] {
   return pairs.slice(0, 3).map((pair) => parseInt(pair.padStart(2, pair), 16));
 }
 
-/** In degrees; null for what has hardly any colour. */
+/** The hue of a colour in degrees; null for what has hardly any. */
 function hueOf([red, green, blue]: readonly number[]): number | null {
   if (red === undefined || green === undefined || blue === undefined) return null;
   const brightest = Math.max(red, green, blue);

@@ -52,7 +52,7 @@ export function escapeLineStarts(lines: string): string {
 
 export const escapeHtml = (text: string) => text.replace(/[&<>"]/g, (sign) => ENTITIES[sign]!);
 
-/** For text in HTML that is read as Markdown again. */
+/** Escapes a text in HTML that is read as Markdown again. */
 export function escapeHtmlAndMarkdown(text: string): string {
   const escaped = escapeText(text, { before: "*", after: "*", isInLink: true, isAmongOthers: true });
   return escaped.replace(/\\([!-/:-@[-`{-~])|[&<>"]/g, (sign, hidden?: string) =>

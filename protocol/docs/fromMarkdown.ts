@@ -426,7 +426,7 @@ const code = (text: string, language = ""): DocumentNode => ({
   ...(text && { content: [{ type: "text", text }] }),
 });
 
-/** Of a table's line. */
+/** The cells of a table's line. */
 function cellsOf(line: string, columns?: number): string[] {
   const text = line.trim().replace(/^\|/, "");
   const split = (pattern: RegExp) => {

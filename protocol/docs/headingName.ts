@@ -1,4 +1,4 @@
-/** As links within a text name its headings: "Part two!" is "part-two". */
+/** The name of a heading in links within a text: "Part two!" is "part-two". */
 export const headingName = (heading: string): string =>
   heading
     .trim()

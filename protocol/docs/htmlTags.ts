@@ -1,7 +1,7 @@
 export interface HtmlOpenTag {
-  /** In lower case. */
+  /** The tag's name in lower case. */
   tagName: string;
-  /** Only those with a quoted value. */
+  /** The tag's attributes, only those with a quoted value. */
   attrs: Record<string, string>;
   endPos: number;
   selfClosing: boolean;

@@ -21,7 +21,9 @@ export function withoutIndent(line: string, columns: number): string {
 
 export const isBlankLine = (line: string) => /^[ \t]*$/.test(line);
 
-/** Without the blanks at its ends, or at one of them. Wide ones, which indent Chinese paragraphs, belong to the text. */
+/**
+ * A text without the blanks at its ends, or at one of them. Wide ones, which indent Chinese paragraphs, belong to it.
+ */
 export function trimBlanks(text: string, { start = true } = {}): string {
   let from = 0;
   let to = text.length;
@@ -35,9 +37,9 @@ const BLANKS = new Set([" ", "\t", "\n"]);
 export interface ListMarker {
   type: "bulletList" | "orderedList" | "taskList";
   text: string;
-  /** Of a task: " " or "x". */
+  /** The mark of a task: " " or "x". */
   check: string;
-  /** Of an ordered list. */
+  /** The number in an ordered list. */
   number: number;
 }
 

@@ -101,8 +101,8 @@ export const MARKS = {
 export type NodeName = keyof typeof NODES;
 
 /**
- * These may have a `blockId`, null by default: comments, links and whoever writes from outside name blocks by it. It is
- * given to the blocks at the top of a document and to pictures.
+ * Nodes that may have a `blockId`, null by default: comments, links and whoever writes from outside name blocks by it.
+ * It is given to the blocks at the top of a document and to pictures.
  */
 export const WITH_BLOCK_ID: readonly string[] = Object.entries(NODES)
   .filter(([name, { group }]: [string, NodeRule]) => name === "image" || group?.startsWith("block"))

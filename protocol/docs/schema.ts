@@ -1,7 +1,9 @@
 import { type AttributeSpec, type MarkSpec, type NodeSpec, Schema } from "@tiptap/pm/model";
 import { MARKS, type MarkRule, NODES, type NodeRule, WITH_BLOCK_ID } from "./nodes.ts";
 
-/** For whoever reads and writes documents without an editor. The editor's own has the same nodes and marks. */
+/**
+ * The schema for whoever reads and writes documents without an editor. The editor's own has the same nodes and marks.
+ */
 export const documentSchema = new Schema({
   topNode: "doc",
   nodes: mapValues(NODES, nodeSpec),

@@ -6,8 +6,8 @@ import { DEFAULT_HTML_TITLE, DEFAULT_TABLE_TITLE, type DocumentMark, type Docume
 import { type WriterOptions, textOf } from "./toMarkdown.ts";
 
 /**
- * With `whole`, also stored pictures, joined cells, columns' sides, whiteboards, names of headings and the side where
- * lists begin. An editor reads all of it back.
+ * A document as HTML. With `whole`, also stored pictures, joined cells, columns' sides, whiteboards, names of headings
+ * and the side where lists begin. An editor reads all of it back.
  */
 export function documentToHtml(document: DocumentNode, options: WriterOptions = {}): string {
   return writeAll(document.content, options);

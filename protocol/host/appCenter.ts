@@ -6,7 +6,7 @@ export interface AppCenterOperations {
   getSnapshot(): Promise<AppCenterSnapshot>;
   /** Has the catalogs read anew. */
   refresh(): Promise<AppCenterSnapshot>;
-  /** Also brings a newer version. */
+  /** Installs an app, or a newer version of it. */
   install(appId: string): Promise<void>;
   /** Ends an installation under way; what was there before stays. */
   cancel(appId: string): Promise<void>;

@@ -49,7 +49,7 @@ export interface AuthOperations {
     user: StoredUser | null,
     options?: { remember: boolean },
   ): Promise<SaveResult>;
-  /** After the host was started anew: the window's session counts again where none was kept on disk. */
+  /** Gives a session back after the host was started anew: the window's counts again where none was kept on disk. */
   giveBack(accessToken: string, refreshToken: string, user: StoredUser | null): Promise<{ success: boolean }>;
   load(): Promise<{ accessToken: string; refreshToken: string; user: StoredUser | null } | null>;
   get(): Promise<{ refreshToken: string; userInfo: StoredUser | null }>;
@@ -61,8 +61,8 @@ export interface AuthOperations {
   refreshAccessToken(failedAccessToken?: string | null): Promise<{ accessToken: string }>;
   isTokenExpiringSoon(minutes: number): Promise<{ success: boolean; isExpiring: boolean }>;
   /**
-   * With the access token of the session that ends, a sign-in that came since is left alone. The other windows hear
-   * the reason, by default "manual".
+   * Ends the session. With the access token of the one that ends, a sign-in that came since is left alone. The other
+   * windows hear the reason, by default "manual".
    */
   clear(endedAccessToken?: string | null, reason?: LogoutReason): Promise<{ success: boolean }>;
   onChanged(listener: (change: AuthChange) => void): Unsubscribe;

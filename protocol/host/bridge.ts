@@ -50,11 +50,11 @@ export interface NorvaneBridge {
   /** The chosen paths; empty when cancelled. */
   showOpenDialog(request: OpenDialogRequest): Promise<string[]>;
   openExternal(url: string): Promise<{ success: boolean }>;
-  /** With the program that the person has for such files. Programs themselves are not started. */
+  /** Opens a file with the program that the person has for such ones. Programs themselves are not started. */
   openPath(path: string): Promise<{ success: boolean; error?: string }>;
   /** The same for a file that lies nowhere here: the program gets a copy, which can only be read. */
   openCopy(name: string, content: Uint8Array): Promise<{ success: boolean; error?: string }>;
-  /** In the system's own window for files. */
+  /** Shows a file in the system's own window for files. */
   showItemInFolder(path: string): Promise<{ success: boolean; error?: string }>;
 
   agent: CodeRootOperations;

@@ -40,7 +40,7 @@ export interface WebPageSize {
 export interface WebPageState {
   url: string;
   title: string;
-  /** As a data address. */
+  /** The page's icon as a data address. */
   icon?: string;
   isLoading: boolean;
   canGoBack: boolean;
@@ -67,7 +67,7 @@ export type WebPageQuestion =
   /** `url` is of the page that asks: by now, the address may be that of the next one. */
   | { kind: "alert" | "confirm" | "leave"; text: string; url: string }
   | { kind: "prompt"; text: string; url: string; value: string }
-  /** Of a select field, whose own list would open outside the picture. */
+  /** The page shows the list of a select field, which would open outside the picture. */
   | { kind: "choice"; options: WebPageOption[] }
   | { kind: "files"; isMultiple: boolean };
 
@@ -88,7 +88,7 @@ export type WebPageAction =
   | ({ kind: "resize" } & WebPageSize)
   /** The text that is marked in the page. */
   | { kind: "copy" }
-  /** To the question in the state. */
+  /** Answers the question in the state. */
   | { kind: "answer"; accept: boolean; text?: string; choice?: number; files?: readonly string[] };
 
 export interface WebPageAnswer {
@@ -96,7 +96,10 @@ export interface WebPageAnswer {
   text?: string;
 }
 
-/** With the modifiers as the browser counts them: Alt 1, Ctrl 2, Meta 4, Shift 8. */
+/**
+ * What the person does with keys and mouse, with the modifiers as the browser counts them: Alt 1, Ctrl 2, Meta 4, Shift
+ * 8.
+ */
 export type WebPageInput =
   | {
       kind: "mouse";
@@ -161,7 +164,7 @@ export interface BrowserEnvironmentOperations {
 
 export interface BrowserEnvironment {
   id: string;
-  /** Empty for the shared one. */
+  /** The environment's name; empty for the shared one. */
   name: string;
   /** Whether an agent made the environment, for its own work. */
   isOfAgents: boolean;

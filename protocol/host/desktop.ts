@@ -170,7 +170,7 @@ export interface UpdateEvent {
   data: UpdateInfo;
 }
 
-/** Before all windows close at once, each of them is asked. */
+/** Asks each window before all of them close at once. */
 export interface ExitGuardOperations {
   onRequest(listener: (request: ExitRequest) => void): Unsubscribe;
   /** Exactly one for each request. */

@@ -23,7 +23,7 @@ export type Outcome<Data extends object = object> = ({ success: true } & Data) |
 
 export interface FailedOutcome {
   success: false;
-  /** In the words of the system, or of git. */
+  /** What went wrong, in the words of the system, or of git. */
   error: string;
   /** What a program may act on, such as "ENOENT". */
   code?: string;

@@ -58,8 +58,8 @@ export interface FileSystemOperations {
     organizationId?: string;
   }): Promise<{ success: boolean; path?: string; error?: string; code?: string }>;
   /**
-   * Only where the user let the pages write: a file chosen in a dialog, or below a folder that counts. Texts are taken
-   * for base64, which holds the page up for seconds with large files.
+   * Writes a file, only where the user let the pages write: one chosen in a dialog, or below a folder that counts.
+   * Texts are taken for base64, which holds the page up for seconds with large files.
    */
   writeBinaryFile(path: string, content: Uint8Array | string): Promise<{ success: boolean; error?: string }>;
   /**
@@ -68,7 +68,10 @@ export interface FileSystemOperations {
    */
   keepChosenFiles(paths: readonly string[]): Promise<void>;
   replaceInFiles(request: ReplaceInFilesRequest): Promise<ReplaceInFilesResult>;
-  /** As all that reads: only where the pages may write, too. Elsewhere `success` is false, whatever lies there. */
+  /**
+   * Whether something lies at a path, as all that reads: only where the pages may write, too. Elsewhere `success` is
+   * false, whatever lies there.
+   */
   pathExists(path: string): Promise<PathFound>;
   /** The beginning of a text; `maxBytes: 0` only tells what lies there. */
   readFilePreview(path: string, options?: { maxBytes?: number }): Promise<FilePreview>;
@@ -98,9 +101,12 @@ export interface FileSystemOperations {
   moveEntry(from: string, to: string): Promise<Outcome>;
   /** Into the system's own trash. Those that failed lie where they were. */
   trashEntries(paths: string[]): Promise<Outcome<{ failed: FailedEntry[] }>>;
-  /** For where `trashEntries` says "NO_TRASH", after a question. */
+  /** Deletes files for good, after a question, where `trashEntries` says "NO_TRASH". */
   deleteEntries(paths: string[]): Promise<Outcome<{ failed: FailedEntry[] }>>;
-  /** With all that lies below. What happened before the answer isn't told; the rest until `unwatch`, or the page's end. */
+  /**
+   * Watches a path with all that lies below. What happened before the answer isn't told; the rest until `unwatch`, or
+   * the page's end.
+   */
   watch(path: string, options?: { recursive: true }): Promise<Outcome<{ watchId: string }>>;
   unwatch(watchId: string): Promise<void>;
   onWatchEvent(listener: (event: FileSystemWatchEvent) => void): Unsubscribe;
@@ -117,7 +123,7 @@ interface OfficePreviewAnswer {
 }
 
 export interface OfficePage {
-  /** Of a PDF that pages may read until the host ends. */
+  /** The path of a PDF that pages may read until the host ends. */
   path: string;
   /** The number of the page in its file, from 0. */
   index: number;
@@ -200,7 +206,7 @@ export interface FileSystemWatchEvent {
 }
 
 export interface FileList {
-  /** Below the root, with slashes, parted by "\0". */
+  /** The files' paths below the root, with slashes, parted by "\0". */
   files: string;
   isCut: boolean;
 }
@@ -216,7 +222,7 @@ export interface SearchTextRequest {
   exclude?: string[];
   /** What the matches would become; with an expression, "$1" is its first group. */
   replacement?: string;
-  /** Only in these. */
+  /** The files to search; all without this. */
   files?: string[];
   /** Missing for all matches of a file. */
   perFile?: number;
@@ -227,7 +233,7 @@ export interface SearchTextRequest {
 export interface SearchHit {
   file: string;
   isDirectory: boolean;
-  /** From 1; 0 for a path. */
+  /** The line's number, from 1; 0 for a path. */
   line: number;
   /** Where the first match begins, in letters from 0. */
   column: number;
@@ -236,7 +242,7 @@ export interface SearchHit {
   matchText: string;
   matchKind: "content" | "path";
   ranges: TextRange[];
-  /** Of the first match, in the file. */
+  /** Where the first match stands in the file. */
   byteRange?: TextRange;
   replacement?: string;
   /** Why no replacement could be made. */

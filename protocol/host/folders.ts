@@ -28,7 +28,7 @@ export interface AllowedPathRequest {
   path: string;
 }
 
-/** As a page sees a folder that somebody drops on it: browsers don't tell where it lies. */
+/** A folder that somebody drops on a page, as the page sees it: browsers don't tell where it lies. */
 export interface DroppedFolder {
   name: string;
   /** Names of files and folders in it, some are enough. */

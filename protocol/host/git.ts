@@ -5,7 +5,7 @@ import type { FailedOutcome, Outcome } from "./envelope.ts";
  * into it. Paths of files are relative to the folder that the caller names, with slashes.
  */
 export interface GitOperations {
-  /** Also true for a folder within a repository. */
+  /** Whether a folder is a repository, or lies within one. */
   isGitRepo(folder: string): Promise<{ success: boolean; isRepo: boolean }>;
   fullStatus(root: string): Promise<Outcome<FullStatus>>;
   getStatus(root: string): Promise<Outcome<{ entries: StatusEntries }>>;
@@ -53,11 +53,11 @@ export type FullStatus =
       branchMeta: BranchMeta;
       /** Lines since the last commit; missing where it would take too long to count them. */
       diffStat?: { total: { changed: number; added: number; deleted: number } };
-      /** Only the first 10,000 changed files are listed. */
+      /** Whether only the first 10,000 changed files are listed. */
       isCut?: true;
     };
 
-/** By the file's path: the letters of git's short status for index and folder. */
+/** The letters of git's short status for index and folder, by the file's path. */
 export type StatusEntries = Record<
   string,
   {
@@ -139,7 +139,7 @@ export interface PathsTaken {
 export interface CheckoutBranchRequest {
   branch: string;
   create?: boolean;
-  /** Of a new branch; the current commit when it is missing. */
+  /** The commit from which a new branch starts; the current one when it is missing. */
   startPoint?: string;
   allowDirty?: boolean;
 }

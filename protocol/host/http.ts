@@ -48,7 +48,7 @@ export interface ApiProxyResponse {
 /** What the developer inspector hears of each request the host performed. */
 export interface HttpCallNotice {
   method: string;
-  /** Without query and fragment. */
+  /** The address without query and fragment. */
   url: string;
   status?: number;
   error?: string;

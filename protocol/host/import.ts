@@ -43,7 +43,7 @@ export interface DetectedImportSource {
 
 export interface ScannedSource {
   workspaces: { cwd: string; isRepository: boolean; sessions: ScannedExternalSession[] }[];
-  /** Their folder is gone, or too wide for a workspace. */
+  /** Conversations whose folder is gone, or too wide for a workspace. */
   orphanSessions: ScannedExternalSession[];
 }
 
@@ -65,7 +65,7 @@ export interface ImportJobRequest {
 }
 
 export interface ImportSessionRef {
-  /** Of a chosen file: its path. */
+  /** The conversation's id, or the path of a chosen file. */
   sourceSessionId: string;
   workspaceId: string;
 }
@@ -125,7 +125,7 @@ interface ExternalArchive {
 /** Words of a stranger, whoever they are said to come from. */
 export interface ExternalArchiveMessage {
   role: "user" | "assistant";
-  /** Of a task that was handed over: what the person or the agent is called. */
+  /** What the person or the agent is called, for a task that was handed over. */
   author?: string;
   /** ISO 8601; empty when the source doesn't say. */
   created_at: string;

@@ -39,7 +39,7 @@ export interface LocalMcpOperations {
   onChanged(listener: () => void): Unsubscribe;
 }
 
-/** For the bridge's script, which asks where no page can answer for the person. */
+/** What the bridge's script does with programs of connectors, which asks where no page can answer for the person. */
 export interface ConnectorProgramOperations {
   /** All that a connector's program would start with. */
   read(id: string): Promise<string>;
@@ -77,7 +77,7 @@ interface McpOrganizationMirror {
   enabled: boolean;
 }
 
-/** In front of a failure's code, for which the windows have a text. */
+/** Stands in front of a failure's code, for which the windows have a text. */
 export const MCP_ERROR_PREFIX = "MCP_ERR:";
 
 export type McpErrorCode =

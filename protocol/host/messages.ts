@@ -25,7 +25,7 @@ export type HostMessage =
  * `of` counts them.
  */
 export type LargeReplyPart =
-  | { of: number; slice: Slice; /** Of the whole. */ length: number }
+  | { of: number; slice: Slice; /** The length of the whole. */ length: number }
   | { reply: object; slicedAt: Place[] };
 
 export type Slice = string | unknown[] | Uint8Array;
@@ -38,14 +38,14 @@ export interface BridgeEvents {
   "pages:changed": undefined;
 }
 
-/** Beside the cookie, pages show a key with all that they ask the host for. */
+/** Where pages have the key that they show with all that they ask the host for, beside the cookie. */
 export const PAGE_KEY = {
-  /** Behind "#" in the address that opens a browser's first page. */
+  /** What stands in front of the key behind "#", in the address that opens a browser's first page. */
   IN_ADDRESS: "key=",
-  /** In the pages' local storage, which each port has for itself; cookies go to all ports. */
+  /** The key's name in the pages' local storage, which each port has for itself; cookies go to all ports. */
   STORED: "norvane-page-key",
   HEADER: "x-norvane-key",
-  /** Of the bridge's address. */
+  /** The key's name in the bridge's address. */
   PARAMETER: "key",
 } as const;
 

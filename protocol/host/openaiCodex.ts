@@ -29,13 +29,13 @@ export interface CodexModel {
 
 const PREFIX = "codex:";
 
-/** It answers on one computer alone, and no server knows it. */
+/** Whether a model answers on one computer alone, and no server knows it. */
 export const isDeviceModel = (modelId: string | null | undefined): modelId is string =>
   modelId?.startsWith(PREFIX) === true;
 
 export const deviceModelId = (name: string): string => PREFIX + name;
 
-/** As its service calls it. */
+/** The name of a model of this device, as its service has it. */
 export const deviceModelName = (modelId: string): string => modelId.slice(PREFIX.length);
 
 /** How much the models of a plan hold: their service doesn't say. */

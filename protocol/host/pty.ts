@@ -13,7 +13,7 @@ export interface PtyOperations {
   detach(sessionId: string): Promise<void>;
   /** What the page has drawn; the host lets programs print no faster than that. */
   taken(sessionId: string, position: number): Promise<void>;
-  /** As typed. Agents' terminals take none. */
+  /** Writes into a terminal what was typed. Agents' terminals take none. */
   write(sessionId: string, data: string): Promise<Outcome>;
   /** The page that says its size is the one in use; the others show the terminal in that size. */
   resize(sessionId: string, cols: number, rows: number): Promise<Outcome>;
@@ -27,7 +27,7 @@ export interface PtyOperations {
 
   /** Replaces what the host keeps of these terminals for their next start. */
   snapshotSave(snapshots: readonly TerminalSnapshot[]): Promise<void>;
-  /** For a window that closes: the message is on its way when the call returns. */
+  /** Saves snapshots for a window that closes: the message is on its way when the call returns. */
   snapshotSaveSync(snapshots: readonly TerminalSnapshot[]): void;
   /**
    * Where a dropped file or folder lies, so that programs can be given its path. Of what has none, as a pasted picture, and
@@ -118,13 +118,13 @@ export interface PastedFile {
   /** The file's content. Without it only its place is looked for. */
   bytes?: Uint8Array;
   mimeType: string;
-  /** Of a file that was dropped. */
+  /** The name of a dropped file. */
   name?: string;
   spaceId?: string;
-  /** Of a file that was dropped, in milliseconds. */
+  /** When a dropped file was changed, in milliseconds. */
   modifiedAt?: number;
   size?: number;
-  /** Of a folder that was dropped: names of what is in it. */
+  /** The names of what is in a dropped folder. */
   entries?: string[];
 }
 

@@ -10,7 +10,7 @@ export interface RescueGameOperations {
 
 export interface RescueGameKey {
   organizationId: string;
-  /** In which the agent works. */
+  /** The workspace in which the agent works. */
   spaceId: string;
   threadId: string;
 }

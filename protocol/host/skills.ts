@@ -68,7 +68,7 @@ export interface WorkspaceSkill {
   display_name: string;
   description: string;
   emoji?: string;
-  /** Below the working folder. */
+  /** The path of the skill's text below the working folder. */
   doc_path: string;
   rel_path: string;
   /** A mark of all the skill's files: whoever switches it on says yes to these alone. */
@@ -108,7 +108,7 @@ export interface TakenSkill {
 /** What a person should know before they take in a stranger's skill. It doesn't say that the skill is bad. */
 export interface SkillDoubt {
   kind: SkillDoubtKind;
-  /** Below the skill's folder. */
+  /** The file's path below the skill's folder. */
   path?: string;
   /** Such as the name of the key, or the address. */
   detail?: string;

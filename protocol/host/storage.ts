@@ -2,7 +2,7 @@
 export interface StorageManagerOperations {
   /** Looks through the whole data folder. */
   measure(): Promise<DiskUse>;
-  /** Only what nobody has written or made. Answers what that brought. */
+  /** Clears storage, only what nobody has written or made. Answers what that brought. */
   clear(bucket: ClearableBucket): Promise<{ freedBytes: number }>;
 }
 

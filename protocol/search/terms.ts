@@ -4,7 +4,10 @@ const MOST_TERMS = 16;
 /** What comes after is not looked for. */
 export const LONGEST_QUERY = 300;
 
-/** Without case, accents and the wide letters of Asian keyboards: "cafe" finds "Café", and "STRASSE" finds "Straße". */
+/**
+ * A text without case, accents and the wide letters of Asian keyboards: "cafe" finds "Café", and "STRASSE" finds
+ * "Straße".
+ */
 export function fold(text: string): string {
   return text
     .normalize("NFKD")

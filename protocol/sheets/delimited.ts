@@ -8,7 +8,7 @@ const LOOKED_AT = 100_000;
 const ROWS_LOOKED_AT = 50;
 
 export interface DelimitedText {
-  /** From the first line with cells on. */
+  /** The text from the first line with cells on. */
   text: string;
   delimiter: string;
   /** The line in which programs tell each other the separator. */

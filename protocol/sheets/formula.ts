@@ -194,7 +194,7 @@ function cellsBetween(from: string, to: string): string[] | undefined {
   });
 }
 
-/** Of several cells none is meant. */
+/** The one value of an operand; of several cells none is meant. */
 function scalar(operand: Operand): Value | undefined {
   const value = operand?.value;
   return Array.isArray(value) ? (value.length === 1 ? value[0] : undefined) : value;
@@ -309,7 +309,7 @@ const ofNumbers =
 
 const add = (numbers: number[]) => numbers.reduce((sum, number) => sum + number, 0);
 
-/** With exactly as many arguments as the rule has. */
+/** A function with exactly as many arguments as the rule has. */
 const ofEach =
   (rule: (...numbers: number[]) => Value): Rule =>
   (given) => {

@@ -56,7 +56,7 @@ export function findSamePath(paths: readonly string[]): string | undefined {
 
 export interface SkillGroup<File> {
   name: string;
-  /** With paths below the skill's own folder. */
+  /** The skill's files, with paths below its own folder. */
   files: File[];
 }
 

@@ -84,7 +84,7 @@ export function ensureFrontmatterDescription(text: string): string {
   return edit(text, (lines) => setDescription(lines, quote(words), (entry) => entry.key === "name"));
 }
 
-/** As a skill is published and lies on people's computers: its name is that of its folder. */
+/** A SKILL.md as the skill is published and lies on people's computers: its name is that of its folder. */
 export function normalizeSkillMd(text: string, slug: string): string {
   const { name, displayName } = parseSkillFrontmatter(text);
   const named = setFrontmatterName(removeFrontmatterVersion(text), slug);

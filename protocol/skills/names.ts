@@ -1,6 +1,6 @@
 const MAX_LENGTH = 64;
 
-/** As it stands in a SKILL.md and names the skill's folder: "weekly-report". */
+/** Whether a name can stand in a SKILL.md and name the skill's folder: "weekly-report". */
 export const isSkillName = (name: string): boolean =>
   name.length <= MAX_LENGTH && /^[a-z0-9]+(-[a-z0-9]+)*$/.test(name);
 
@@ -16,7 +16,7 @@ export function slugifySkillName(text: string): string {
   return words.join("-").slice(0, MAX_LENGTH).replace(/-$/, "") || "skill";
 }
 
-/** As people call it, also the copy that colleagues got: its own name says of which skill it is one. */
+/** A skill's name as people call it, also the copy that colleagues got: its own name says of which skill it is one. */
 export const plainSkillSlug = (slug: string): string => slug.replace(/-shared-[0-9a-f]{8}$/, "");
 
 /** "weekly-report" as people read it: "Weekly Report". */

@@ -11,7 +11,7 @@ const NUMBER = "(0|[1-9]\\d*)";
 const LOOSE = new RegExp(`^${NUMBER}(?:\\.${NUMBER}(?:\\.${NUMBER})?)?$`);
 const STRICT = new RegExp(`^${NUMBER}\\.${NUMBER}\\.${NUMBER}$`);
 
-/** Also "v2" and "1.4", as people write them. */
+/** Reads a version as people write it, also "v2" and "1.4". */
 export function parseSkillVersion(text: string): SkillVersionParts | null {
   const found = LOOSE.exec(text.trim().replace(/^v+/i, ""));
   if (!found) return null;
@@ -22,7 +22,7 @@ export function parseSkillVersion(text: string): SkillVersionParts | null {
 export const formatSkillVersion = ({ major, minor, patch }: SkillVersionParts): string =>
   `${major}.${minor}.${patch}`;
 
-/** As lists show it; empty for what is no version. */
+/** A version as lists show it; empty for what is none. */
 export function formatSkillVersionLabel(text: string): string {
   const parts = parseSkillVersion(text);
   return parts ? `v${formatSkillVersion(parts)}` : "";
@@ -122,7 +122,7 @@ const GROUPS = {
 
 export type SkillCategoryGroupId = keyof typeof GROUPS;
 
-/** In the order in which lists show them; each category is in one. */
+/** The groups of categories in the order in which lists show them; each category is in one. */
 export const SKILL_CATEGORY_GROUPS = Object.entries(GROUPS).map(([id, [name, categories]]) => ({
   id: id as SkillCategoryGroupId,
   labelKey: `skills.panel.categoryGroup.${name}`,

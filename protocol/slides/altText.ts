@@ -45,6 +45,6 @@ export function encodeMediaAltText(fields: MediaAltText): string | undefined {
   return text.length <= MAX_ALT_TEXT ? text : undefined;
 }
 
-/** As its file says it: whoever takes it into a deck reads it like any other stranger's fields. */
+/** A description as its file says it: whoever takes it into a deck reads it like any other stranger's fields. */
 export const decodeMediaAltText = (text: string | undefined): Record<string, unknown> | undefined =>
   readAltText(MEDIA, text);

@@ -110,7 +110,7 @@ const PRESETS: Readonly<Record<AnimationType, readonly AnimationPresetGroup[]>> 
   ],
 };
 
-/** In the order in which people see them. */
+/** The groups of effects in the order in which people see them. */
 export const getAnimationPresetGroups = (type: AnimationType): readonly AnimationPresetGroup[] =>
   PRESETS[type];
 
@@ -120,7 +120,7 @@ const PLAINEST: Readonly<Record<AnimationType, string>> = {
   attention: "pulse",
 };
 
-/** One that nobody knows becomes the plainest of its type. */
+/** Reads an effect. One that nobody knows becomes the plainest of its type. */
 export function normalizeEffect(type: AnimationType, effect: unknown): string {
   const isKnown = PRESETS[type].some(({ effects }) => effects.some(({ name }) => name === effect));
   return isKnown ? (effect as string) : PLAINEST[type];

@@ -39,7 +39,8 @@ export const flipTransform = ({ flipH, flipV }: Pick<SlideElement, "flipH" | "fl
   [flipH && "scaleX(-1)", flipV && "scaleY(-1)"].filter(Boolean).join(" ");
 
 /**
- * For the words in an element, which are never mirrored with it: they stand on their heads at most, as in office programs.
+ * How the words in an element are turned, which are never mirrored with it: they stand on their heads at most, as in
+ * office programs.
  */
 export const wordsTransform = ({ flipH, flipV }: Pick<SlideElement, "flipH" | "flipV">): string | undefined =>
   Boolean(flipH) === Boolean(flipV) ? undefined : "scaleX(-1)";

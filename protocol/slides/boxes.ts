@@ -1,7 +1,7 @@
 import { getLineCanvasBounds } from "./lines.ts";
 import type { SlideElement } from "./model.ts";
 
-/** Of the page, in its pixels. */
+/** A point of the page, in its pixels. */
 export interface Point {
   x: number;
   y: number;

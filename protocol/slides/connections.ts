@@ -96,7 +96,7 @@ export function followConnections(
 const isSameFrame = (a: TurnedBox, b: TurnedBox) =>
   a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height && a.turn === b.turn;
 
-/** In the middle of each side: there lines begin and end. */
+/** The points in the middle of each side, where lines begin and end. */
 export function connectionPoints(element: SlideElement): Point[] {
   const frame = frameOf(element);
   const { x, y, width, height }: Box = frame;

@@ -282,7 +282,7 @@ export function replaceAddress(document: Y.Doc, address: string, next: string): 
   });
 }
 
-/** By the ids of the pages that name one of these files, those of the elements in which they do. */
+/** The elements that name one of these files, by the ids of their pages. */
 export function placesOfFiles(document: Y.Doc, addresses: Iterable<string>): Map<string, string[]> {
   const names = new Set(addresses);
   const isNamedIn = (value: unknown): boolean => {

@@ -2,7 +2,7 @@ import type { SlideProject } from "#protocol/api/slide.ts";
 
 /** A deck as the hidden page gets it, which may draw only some of the pages. */
 export interface DrawnProject extends SlideProject {
-  /** Their numbers in the deck, by which links name them. */
+  /** The numbers of the pages in the deck, by which links name them. */
   page_numbers: number[];
   /** The ticket by which the page gets the deck's pictures; it runs out after a minute. */
   ticket: string;

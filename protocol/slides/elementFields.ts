@@ -121,7 +121,7 @@ const TYPES: Readonly<Record<SlideElementType, true>> = {
 export const isKnownElementType = (type: unknown): type is SlideElementType =>
   typeof type === "string" && Object.hasOwn(TYPES, type);
 
-/** Without what a newer version has written beside them. */
+/** An element without what a newer version has written beside its fields. */
 export const withKnownFields = (element: SlideElement): SlideElement =>
   Object.fromEntries(
     Object.entries(element).filter(([name]) => Object.hasOwn(FIELDS, name)),

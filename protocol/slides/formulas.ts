@@ -99,7 +99,7 @@ export const setLatexSvgTools = (tools: LatexSvgTools): void => void (latexSvgTo
 export const renderLatexSvg = (latex: string, color: string): LatexDrawing | undefined =>
   renderer?.(latex, color);
 
-/** Without reading it as a document, takes out what could run. */
+/** Takes out of a drawing what could run, without reading it as a document. */
 export function stripUnsafeSvgMarkup(svg: string): string {
   return svg
     .replace(/<\?xml[\s\S]*?\?>/gi, "")

@@ -12,8 +12,8 @@ function randomId(): string {
   return id;
 }
 
-/** Only for a deck that isn't on the server: there it gets one of the server's. */
+/** An id for a deck that isn't on the server: there it gets one of the server's. */
 export const createPresentationId = randomId;
 export const createPageId = randomId;
-/** Also for groups and cells. */
+/** An id for an element, a group or a cell. */
 export const createElementId = randomId;

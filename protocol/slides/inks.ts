@@ -9,7 +9,7 @@ export interface Ink {
   key?: ThemeColorKey;
 }
 
-/** Of charts, tables and formulas that say nothing of theirs. */
+/** The colour of charts, tables and formulas that say nothing of theirs. */
 export const PLAIN_INK = "#333333";
 
 /** The deck's colour for words. Where it can't be read: that of the deck's paper, or else white or black. */
@@ -25,13 +25,13 @@ export function inkOn(ground: string | undefined, theme: SlideTheme): Ink {
 
 /** The contrast from which on small words are easy to read, too. */
 const READABLE = 4.5;
-/** Below this one, nobody sees them who doesn't look for them. */
+/** The contrast below which nobody sees words who doesn't look for them. */
 const VISIBLE = 2;
 
 export const isReadable = (color: string, ground: string): boolean => contrastOf(color, ground) >= READABLE;
 export const isVisible = (color: string, ground: string): boolean => !(contrastOf(color, ground) < VISIBLE);
 
-/** From 1 to 21; nothing where one of them can't be read. */
+/** The contrast of two colours from 1 to 21; nothing where one of them can't be read. */
 function contrastOf(color: string, ground: string): number {
   const [ink, paper] = [paintOf(color), paintOf(ground)];
   if (!ink || !paper) return NaN;

@@ -32,7 +32,7 @@ const ORIGIN: SlidePoint = [0, 0];
 const DEFAULT_WIDTH = 2;
 const NOTHING = 1e-9;
 
-/** For the `d` of an SVG path. */
+/** A line as the `d` of an SVG path. */
 export function buildLinePath(line: LineGeometry): string {
   const { start = ORIGIN, end = ORIGIN, broken, broken2, curve, cubic } = line;
   const begin = `M ${at(start)}`;
@@ -51,7 +51,7 @@ const secondBend = ({ start = ORIGIN, end = ORIGIN }: LineGeometry, bend: SlideP
   (bend[1] + end[1]) / 2,
 ];
 
-/** Of a curve, with the points that pull at it. */
+/** The box around a line in its own measure; for a curve, with the points that pull at it. */
 export function getLineLocalBounds(line: LineGeometry): LineBounds {
   const { start = ORIGIN, end = ORIGIN, broken, broken2, curve, cubic } = line;
   const points = [
@@ -67,7 +67,7 @@ export function getLineLocalBounds(line: LineGeometry): LineBounds {
   return { minX, minY, maxX, maxY, x: minX, y: minY, width: maxX - minX, height: maxY - minY };
 }
 
-/** On the page. */
+/** The box around a line on the page. */
 export function getLineCanvasBounds(line: LineGeometry): LineBounds {
   const bounds = getLineLocalBounds(line);
   return { ...bounds, x: line.x + bounds.minX, y: line.y + bounds.minY };

@@ -27,7 +27,7 @@ export function fieldsLeftBy(changes: Fields, thing: Fields): string[] {
   ]);
   return left.filter((name) => name in thing && !(name in changes));
 
-  /** Of a table that has more or fewer rows or columns now. */
+  /** The measures of a table that has more or fewer rows or columns now. */
   function measuresOf(name: string): string[] {
     const [before, after] = [thing[name], changes[name]].map((value) => (Array.isArray(value) ? value : []));
     if (name !== "data" || before!.length === 0) return [];

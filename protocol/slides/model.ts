@@ -58,7 +58,7 @@ export interface SlideTheme {
   tx2Color?: string;
   hlinkColor?: string;
   folHlinkColor?: string;
-  /** Of new elements. */
+  /** The outline of new elements. */
   outline?: SlideOutline;
   shadow?: SlideShadow;
 }
@@ -76,7 +76,7 @@ export interface SlidePage {
   /** How the page comes in. */
   turningMode?: SlideTurningMode;
   layout?: SlidePageLayout;
-  /** From master and layout, beneath the page's own; nobody selects them. */
+  /** The elements from master and layout, beneath the page's own; nobody selects them. */
   masterElements?: SlideElement[];
   /** The page's animations, in the order in which they play. */
   animations?: SlideAnimation[];
@@ -107,7 +107,7 @@ export type SlideBackground = (
   | { type: "gradient"; gradient: SlideGradient }
   | { type: "image"; image: { src: string; size: BackgroundSize } }
 ) & {
-  /** From master or layout. */
+  /** Whether the background comes from master or layout. */
   inherited?: boolean;
 };
 
@@ -131,7 +131,7 @@ export interface SlideGradient {
   center?: { x: number; y: number };
 }
 
-/** In the office file from which the page came. */
+/** The layout in the office file from which the page came. */
 export interface SlidePageLayout {
   name?: string;
   index?: number;
@@ -201,7 +201,7 @@ export interface SlideElementBase {
   width: number;
   height: number;
   rotate: number;
-  /** From 0 to 1. */
+  /** How much the element covers, from 0 to 1. */
   opacity: number;
   locked: boolean;
   /** Missing while the element shows. */
@@ -323,7 +323,7 @@ export type ImageFilter =
 export interface SlideShapeElement extends SlideElementBase {
   type: "shape";
   viewBox: [width: number, height: number];
-  /** Of an SVG, in units of `viewBox`. */
+  /** The outline as the path of an SVG, in units of `viewBox`. */
   path: string;
   /** Makes the path for the element's size: `presetShapeFormulas`. */
   pathFormula?: string;
@@ -340,7 +340,7 @@ export interface SlideShapeElement extends SlideElementBase {
   text?: SlideShapeText;
 }
 
-/** In points. */
+/** The distances in a box, in points. */
 export interface SlideMargin {
   top: number;
   right: number;
@@ -368,7 +368,7 @@ export type SlidePoint = [x: number, y: number];
 export type LineMarker = "" | "arrow" | "triangle" | "stealth" | "diamond" | "dot";
 export type MarkerSize = "sm" | "med" | "lg";
 
-/** Its points lie in its own box. */
+/** A line, whose points lie in its own box. */
 export interface SlideLineElement extends SlideElementBase {
   type: "line";
   start: SlidePoint;
@@ -462,7 +462,7 @@ export const CHART_TYPES = ["bar", "column", "line", "area", "pie", "ring", "rad
 export type SlideChartType = (typeof CHART_TYPES)[number];
 
 export const CHART_FONT_SIZE = 9;
-/** With which new charts begin, so that they can be read from afar. */
+/** The size of letters with which new charts begin, so that they can be read from afar. */
 export const NEW_CHART_FONT_SIZE = 14;
 
 export interface SlideChartElement extends SlideElementBase {
@@ -475,7 +475,9 @@ export interface SlideChartElement extends SlideElementBase {
   themeColorKeys?: (ThemeColorKey | "")[];
   options?: SlideChartOptions;
   chartTitle?: string;
-  /** Of names and values, in points; `CHART_FONT_SIZE` where none is said. All else in it grows along. */
+  /**
+   * The size of names and values, in points; `CHART_FONT_SIZE` where none is said. All else in the chart grows along.
+   */
   fontSize?: number;
   fill?: string;
   textColor?: string;
@@ -488,7 +490,7 @@ export interface SlideChartData {
   legends: string[];
   /** The values: one list for each legend. */
   series: number[][];
-  /** Of a scatter chart. */
+  /** The places of a scatter chart's values. */
   xSeries?: number[][];
 }
 

@@ -21,7 +21,7 @@ const place = (value: number) => Math.min(MAX_LENGTH, Math.max(-MAX_LENGTH, roun
 const size = (value: number, least: number) => Math.max(least, place(value));
 const share = (value: number) => Math.min(1, Math.max(0, roundTo(value)));
 
-/** As an element stands in a page, wherever it comes from. */
+/** An element as it stands in a page, wherever it comes from. */
 export function normalizeSlideElement<Element extends SlideElement>(element: Element): Element;
 export function normalizeSlideElement(element: SlideElement): SlideElement {
   const common = {

@@ -38,7 +38,7 @@ export function withPageLinks(before: readonly SlidePage[], after: readonly Slid
   });
 }
 
-/** For another deck, whose pages have nothing to do with those to which it leads. */
+/** Parts for another deck, without links to pages: that one's have nothing to do with those to which they lead. */
 export function withoutPageLinks<Part extends Pick<SlidePage, "elements" | "masterElements">>(
   part: Part,
 ): Part {

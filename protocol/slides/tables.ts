@@ -185,7 +185,7 @@ function neededHeight(cell: SlideTableCell, width: number): number {
   return Math.ceil(lines * size * LINE_HEIGHT + paddingTop + paddingBottom + BORDER_PX);
 }
 
-/** In multiples of the font's size: Chinese characters fill a square. */
+/** The width of a line in multiples of the font's size: Chinese characters fill a square. */
 const widthInLetters = (line: string): number =>
   [...line].reduce((sum, sign) => sum + (/[\u1100-\uffdc]/.test(sign) ? 1 : 0.52), 0);
 

@@ -27,7 +27,7 @@ export type Chance = ReturnType<typeof chance>;
 
 let made = 0;
 
-/** Of any kind, with any of its fields. */
+/** An element of any kind, with any of its fields. */
 export function randomElement({ upTo, one, maybe }: Chance): SlideElement {
   const style = {
     style: one(["dashed", "solid", "dashDot"]),

@@ -1,6 +1,6 @@
 import { cssColor } from "./cssColor.ts";
 
-/** Of a `span` around the digits that say on which page they stand. */
+/** The attribute of a `span` around the digits that say on which page they stand. */
 export const PAGE_NUMBER_MARK = "data-page-number";
 
 /**
@@ -55,7 +55,7 @@ export const SLIDE_TEXT_TAGS: Readonly<Record<string, readonly string[]>> = {
 /** "tight" marks a list without gaps, "task-list" one to tick off, "language-…" what a piece of code is written in. */
 export const SLIDE_TEXT_ATTRIBUTES: readonly string[] = ["style", "class"];
 
-/** Of columns in tables, too. */
+/** The styles of paragraphs, also of columns in tables. */
 export const SLIDE_PARAGRAPH_STYLES: readonly string[] = [
   "text-align",
   "text-indent",
@@ -86,7 +86,7 @@ export const SLIDE_TEXT_STYLES: readonly string[] = [
   ...SLIDE_PARAGRAPH_STYLES,
 ];
 
-/** Of links; "#page-2" leads to another page of the deck. */
+/** The addresses to which links can lead; "#page-2" is another page of the deck. */
 export const SLIDE_LINK_TARGETS = /^(?:https?:|mailto:|#)/i;
 
 /**

@@ -129,7 +129,7 @@ export function normalizeHexColor(value: unknown): string | undefined {
   return hexOf(channels);
 }
 
-/** From 0 to 255 each; what lies beyond is the nearest. */
+/** A colour from its parts, from 0 to 255 each; what lies beyond is the nearest. */
 export const hexOf = (channels: readonly number[]): string =>
   `#${channels
     .map((each) =>

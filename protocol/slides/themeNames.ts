@@ -28,7 +28,7 @@ interface Named {
   key?: string | undefined;
 }
 
-/** Without names whose colour is another one by now: the theme's own would come in its place. */
+/** Takes away names whose colour is another one by now: the theme's own would come in its place. */
 export const withTrueNames = <Thing>(thing: Thing, theme: SlideTheme): Thing =>
   changeNamed(thing, (named, isShade) => (isShade || isTrue(named, theme) ? named : { color: named.color }));
 

@@ -214,7 +214,7 @@ const idOf = (item: unknown): string | undefined => {
   return typeof id === "string" && id.trim().length <= 200 ? id.trim() : undefined;
 };
 
-/** Undefined for what has no text that anybody would expect. */
+/** A value as text; undefined for what has none that anybody would expect. */
 function textOf(value: unknown): string | undefined {
   // half an emoji can be neither stored nor shown
   if (typeof value === "string") return value.toWellFormed();

@@ -62,7 +62,7 @@ export const CHOICE_PALETTE =
 
 /** The colours that choices get by themselves, in this order: most lists name states, from the first to the last. */
 const SOFT = "#E0DEDA #C3E2FF #ECDDB5 #C5E9CB #E0D7FF #B4EAE9 #FCD5BC #FAD0E6".split(" ");
-/** Only when all others are taken. The first, red, looks like an alarm. */
+/** Colours that are taken only when all others are. The first, red, looks like an alarm. */
 const LAST = ["#FFD0CF", ...CHOICE_PALETTE.slice(9)];
 /** So much further the next field of a table begins, so that two in a row don't look alike. */
 const STEP = 4;

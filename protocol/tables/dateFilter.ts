@@ -23,7 +23,7 @@ export const DATE_FILTER_PRESET_MODES = [
   "lastYear",
   "nextYear",
 ] as const;
-/** With a count of days. */
+/** The ways to filter dates that take a count of days. */
 export const DATE_FILTER_INPUT_MODES = ["pastDays", "nextDays"] as const;
 
 export type DateFilterMode =

@@ -15,7 +15,7 @@ const MINUTE_MS = 60_000;
 const MS_PER_DAY = 86_400_000;
 const DAY = /^\d{4}-\d{2}-\d{2}$/;
 
-/** In which zone people read and write the times of a field: in its own, or else in that of this computer. */
+/** The zone in which people read and write the times of a field: its own, or else that of this computer. */
 export const zoneOfField = ({ options }: { options?: FieldOptions | null }): string =>
   String(options?.formatting?.timeZone ?? "").trim() || ownTimeZone();
 
@@ -58,7 +58,9 @@ export function zoneOffsetMs(instant: number, zone: string): number {
   return offset ?? readOffset(instant, zone);
 }
 
-/** By zone and day; null where the clocks change. Calendars and searches ask for each of 100,000 records. */
+/**
+ * The offsets by zone and day; null where the clocks change. Calendars and searches ask for each of 100,000 records.
+ */
 const offsets = new Map<string, number | null>();
 const MOST_OFFSETS = 50_000;
 

@@ -16,7 +16,9 @@ export function orderFieldsByColumnMeta<Known extends Field>(
   return fields.toSorted((one, other) => placeOf(one) - placeOf(other));
 }
 
-/** Those that the view shows. The records' titles are always among them, whatever was hidden before it became those. */
+/**
+ * The fields that a view shows. The records' titles are always among them, whatever was hidden before it became those.
+ */
 export function resolveDisplayedFields<Known extends Field>(
   fields: readonly Known[],
   view: FieldLayout,

@@ -104,11 +104,11 @@ export const canBeImported = ({ field_type }: { field_type: FieldType }) =>
 export const canBeKey = ({ field_type }: { field_type: FieldType }) =>
   canBeImported({ field_type }) && ["text", "number", "date", "select"].includes(classOfField(field_type));
 
-/** Of a link field: a cell holds one record at most. */
+/** Whether a cell of a link field holds one record at most. */
 export const linksOne = (options: { relationship?: string | undefined } | null | undefined): boolean =>
   options?.relationship === "OneOne" || options?.relationship === "ManyOne";
 
-/** Of a link field: each linked record belongs to one record, and whoever else gets it takes it away there. */
+/** Whether each linked record belongs to one record, and whoever else gets it takes it away there. */
 export const linksOwn = (options: { relationship?: string | undefined } | null | undefined): boolean =>
   options?.relationship === "OneOne" || options?.relationship === "OneMany";
 
@@ -120,7 +120,7 @@ export const takesFromOthers = ({ field_type, options }: CopiedField) =>
 export const canBeCopied = (field: CopiedField) =>
   !isSystemField(field.field_type) && !takesFromOthers(field);
 
-/** Undefined for what no table offers. */
+/** The type of a field by any of its names; undefined for what no table offers. */
 export function normalizeFieldType(type: unknown): FieldType | undefined {
   const name = typeof type === "string" ? type.trim().toLowerCase() : "";
   return FIELD_TYPES.find((known) => known === name);

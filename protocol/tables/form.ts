@@ -10,12 +10,12 @@ export interface FormConfig {
   redirect_url?: string;
   /** Whether one person may fill the form in again; they may unless this is false. */
   allow_multiple?: boolean;
-  /** Only for people who are signed in. */
+  /** Whether only people who are signed in can fill the form in. */
   login_required?: boolean;
   /** Pictures, as stored files. */
   cover_file_id?: string | null;
   logo_file_id?: string | null;
-  /** By field id. */
+  /** The texts of the fields, by field id. */
   field_configs?: Record<string, { description?: string; required?: boolean }>;
 }
 

@@ -8,7 +8,7 @@ export const TABLE_LIMITS = {
   /** Records for each request that writes. */
   write: 1000,
   page: 500,
-  /** Of ids alone. */
+  /** How many records a page of ids alone has. */
   idPage: 10_000,
   text: 100_000,
   /** Letters that can be searched for. */

@@ -26,7 +26,7 @@ export interface TableInfo {
   latest_version: number;
   created_at: string;
   updated_at: string;
-  /** Of whoever asks. */
+  /** The role of whoever asks. */
   current_user_role: ResourceRole;
   metadata: { field_names: string[]; record_count: number; field_count: number };
 }
@@ -62,11 +62,11 @@ export interface FieldOptions extends Partial<LinkFieldConfig> {
   choices?: FieldChoice[];
   /** How dates are written. */
   formatting?: Partial<DateFormatting>;
-  /** Of dates that were texts: how these wrote days whose year stood last. */
+  /** How dates that were texts wrote days whose year stood last. */
   writing?: DayWriting;
-  /** Of numbers that were texts: these wrote "1.234,5". */
+  /** Set for numbers that were texts and wrote "1.234,5". */
   decimal?: ",";
-  /** Of numbers: false for those of years, places and orders, which show as "1234567". */
+  /** Whether numbers show their thousands: false for years, places and orders, which show as "1234567". */
   grouping?: boolean;
   /** Characters of a text. */
   max_length?: number;
@@ -127,7 +127,7 @@ export type CellValue =
   | readonly AttachmentReference[]
   | readonly LinkedRecord[];
 
-/** By field id. Empty cells are left out. */
+/** Cells by field id. Empty ones are left out. */
 export type Cells = Readonly<Record<string, CellValue>>;
 
 export interface TableRecord {
@@ -136,7 +136,7 @@ export interface TableRecord {
   fields: Cells;
   /** The record's place in this answer. */
   order: number;
-  /** Of the table, at the record's last change. */
+  /** The version of the table at the record's last change. */
   version: number;
   created_at: string;
   updated_at: string;
@@ -178,7 +178,7 @@ export interface TableView extends ViewRules {
   name: string;
   view_type: ViewType;
   description: string;
-  /** Empty: all fields. */
+  /** The ids of the fields that show; empty: all. */
   visible_fields: string[];
   field_order: string[];
   column_meta: Record<string, ColumnMeta>;
@@ -204,10 +204,10 @@ export interface ViewRules {
 export interface ViewConfig {
   /** The same as the view's own. */
   filter_logic?: FilterLogic;
-  /** Of a board's columns. */
+  /** The field by which a board has its columns. */
   group_by_field?: string;
   card_title_field?: string;
-  /** Of a calendar. */
+  /** The field by which a calendar has its days. */
   date_field?: string;
   end_date_field?: string;
   row_height?: number;
@@ -246,7 +246,7 @@ export type FilterLogic = "and" | "or";
 export interface FilterRule {
   id: string;
   field_id: string;
-  /** As the editor names it; `normalizeFilterOperator` gives the one name for each. */
+  /** The operator as the editor names it; `normalizeFilterOperator` gives the one name for each. */
   operator: string;
   value: unknown;
   /** Counts unless this is false. */

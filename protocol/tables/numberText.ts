@@ -4,7 +4,7 @@ export type DecimalSign = "." | ",";
 
 const signs = new Map<string, DecimalSign>();
 
-/** By which those who read the language part decimals. */
+/** The sign by which those who read the language part decimals. */
 export function decimalSign(language: string): DecimalSign {
   const sign = signs.get(language) ?? (new Intl.NumberFormat(language).format(0.5).includes(",") ? "," : ".");
   signs.set(language, sign);

@@ -77,7 +77,7 @@ function middleOf(left: string | null, right: string | null): string {
   return digitsBetween(left ?? "", right);
 }
 
-/** As few digits as lie strictly between two texts of digits; `right` null is beyond all of them. */
+/** The shortest digits that lie strictly between two texts of digits; `right` null is beyond all of them. */
 function digitsBetween(left: string, right: string | null): string {
   let same = "";
   for (let at = 0; ; at++) {

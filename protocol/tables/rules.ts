@@ -1,6 +1,6 @@
 /** What the author of a table demands of the values of a field. */
 export interface ValidationRules {
-  /** Of a text, counted as JavaScript does; of a list, its entries. */
+  /** The least length of a text, counted as JavaScript does; for a list, the least number of entries. */
   min_length?: number;
   max_length?: number;
   max_items?: number;

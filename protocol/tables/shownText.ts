@@ -19,7 +19,7 @@ export interface DateFieldFormatting {
   timeZone: string;
 }
 
-/** As a field's settings hold it: any part may be missing or unknown. */
+/** How dates are written, as a field's settings hold it: any part may be missing or unknown. */
 export type StoredDateFormatting = { date?: string; time?: string; timeZone?: string } | null;
 
 const DEFAULT_DATE_FORMAT: DateFormat = "YYYY/MM/DD";

@@ -1,4 +1,4 @@
-/** These have no simpler form of their own in Unicode. */
+/** Letters that have no simpler form of their own in Unicode. */
 const LIKE: Readonly<Record<string, string>> = {
   ß: "ss",
   æ: "ae",

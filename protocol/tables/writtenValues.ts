@@ -2,7 +2,7 @@ const PLAIN = /^[+-]?\d+(?:\.\d+)?(?:e[+-]?\d+)?$/i;
 /** "¥1,234.50", "(5)", "12 %", "1 234,5 EUR": sign, currency, figures, and what stands behind them. */
 const DRESSED =
   /^(\()?\s*([+\-−])?\s*(?:\p{Sc}|[A-Z]{3}\s)?\s*([+\-−])?([\d.,'’\s]*\d)\s*(%|\p{Sc}|[A-Z]{3}|元)?\s*\)?$/u;
-/** In groups of three, of which none begins with 0: "0,125" is no 125. */
+/** Figures in groups of three, of which none begins with 0: "0,125" is no 125. */
 const FIGURES = {
   point: /^(?:[1-9]\d{0,2}(?:[,'’\s]\d{3})+|\d*)(?:\.\d+)?$/,
   comma: /^(?:[1-9]\d{0,2}(?:[.'’\s]\d{3})+|\d*)(?:,\d+)?$/,

@@ -74,7 +74,7 @@ const SIGN_IN_PATHS: readonly string[] = [
 /** The pages' requests to the backend, carried by the host, with the access token kept fresh. */
 export class ApiService {
   authToken: string | null = null;
-  /** By the page's own clock: whatever it shows of this account was loaded later. */
+  /** When the user signed in, by the page's own clock: whatever it shows of this account was loaded later. */
   signedInAt = 0;
   /** The renewal under way; everybody who needs a new token waits for this one. */
   refreshPromise: Promise<RenewedSession | null> | null = null;

@@ -120,7 +120,7 @@ async function describe(file: Blob, fileName: string, options: DirectUploadOptio
   };
 }
 
-/** Without a hash the file is simply sent. */
+/** The hash of a file; without one it is simply sent. */
 async function tryHash(file: Blob, signal?: AbortSignal): Promise<string> {
   try {
     return await computeUploadFileHash(file, signal);

@@ -28,7 +28,10 @@ const FLUSH_INTERVAL_MS = 30_000;
 /** A burst of one error gives one report in this time. */
 const REPEAT_WINDOW_MS = 10_000;
 const REMEMBERED_ERRORS = 200;
-/** By then the host has named the installation; the first screen needs the bridge more. */
+/**
+ * How long to wait for the installation's name: by then the host has given it, and the first screen needs the bridge
+ * more.
+ */
 const DEVICE_ID_DELAY_MS = 2_000;
 /** A page that is asked whether it may go has gone by then, or stays. */
 const LEAVING_MS = 1_000;

@@ -42,7 +42,7 @@ export function singleFlight<Result>() {
   }
   return {
     run,
-    /** For whoever knows of something newer than a run under way: shares the one after it. */
+    /** Runs anew for whoever knows of something newer than a run under way: shares the one after it. */
     async runAnew(key: string, start: () => Promise<Result>): Promise<Result> {
       if (isRunning(key)) await running.get(key)!.result.catch(() => undefined);
       return run(key, start);

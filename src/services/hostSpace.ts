@@ -7,7 +7,7 @@ interface ActiveSpace {
   workingDir?: string | null;
 }
 
-/** In which space and organisation the user works: the host's agents and folders follow. */
+/** The space and organisation in which the user works: the host's agents and folders follow. */
 export const hostSpace = createHostState<ActiveSpace>("the active space", async (active) => {
   const { spaceId, organizationId, workingDir = null } = active;
   const host = norvane();

@@ -46,7 +46,7 @@ export async function loadTexts(namespaces: readonly string[]): Promise<void> {
 
 /** Nobody is signed in before this, so that the workbench doesn't change its words and isn't drawn twice. */
 export const loadWorkbenchTexts = (): Promise<void> => loadTexts(WORKBENCH_NAMESPACES);
-/** Those of rooms that open later, too. */
+/** Loads all texts, also those of rooms that open later. */
 export const loadAllTexts = (): Promise<void> => loadTexts(CATALOG_NAMESPACES);
 
 async function start(): Promise<void> {
@@ -129,7 +129,7 @@ function followLanguage(language: string): void {
   tellHost(language);
 }
 
-/** For the host's own context menus. */
+/** Tells the host the language, for its own context menus. */
 function tellHost(language: string): void {
   Promise.resolve()
     .then(() => norvane()?.contextMenu?.setLocale?.(language))

@@ -4,7 +4,7 @@ import { createLogger } from "./log.ts";
 import { noteFullStorage } from "./persist.ts";
 
 export interface KeptDrafts<Draft> {
-  /** At each letter. Null when nothing is left of it. */
+  /** Keeps a draft at each letter. Null when nothing is left of it. */
   keep(id: string, draft: Draft | null): void;
   /** The same object as long as the draft is the same. */
   read(id: string): Draft | null;

@@ -5,7 +5,7 @@ type Write = (...args: unknown[]) => void;
 
 export type Logger = Record<"debug" | "info" | "warn" | "error", Write>;
 
-/** For lines of no particular component. What is only routine goes to the renderer log, not to the console. */
+/** The log for lines of no particular component. What is only routine goes to the renderer log, not to the console. */
 export const logger: Logger & { log: Write } = {
   log: (...args) => appendRendererLog("log", args),
   info: (...args) => appendRendererLog("info", args),

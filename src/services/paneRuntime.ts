@@ -92,7 +92,7 @@ export function createKeyedMetricsRegistry<Meta, Metrics extends Timed, Snapshot
     derive: (all) => deriveSnapshot(all, metricsByKey),
     onMetaChanged: forgetUnshown,
   });
-  /** After a pane has gone on to something else, or away. */
+  /** Forgets the figures of what a pane showed before it has gone on to something else, or away. */
   function forgetUnshown(before: Meta) {
     const key = getMetricKeyFromMeta(before);
     const isShown = [...hosts.values()].some(({ meta }) => getMetricKeyFromMeta(meta) === key);

@@ -1,7 +1,7 @@
 /** Korean texts write both forms behind a value: “{{name}}”을(를). By how the word before it ends, one of them is right. */
 const BOTH_FORMS = /([가-힣\d])([”’"'»)\]]*)(을\(를\)|이\(가\)|은\(는\)|와\(과\)|\(으\)로)/g;
 
-/** After a consonant, then after a vowel. */
+/** The forms of each particle, after a consonant, then after a vowel. */
 const FORMS: Readonly<Record<string, readonly [string, string]>> = {
   "을(를)": ["을", "를"],
   "이(가)": ["이", "가"],

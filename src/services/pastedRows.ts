@@ -1,7 +1,7 @@
 /** What a clipboard holds, as rows of cells. */
 export interface PastedCell {
   text: string;
-  /** Of a cell that was copied here: the value itself. Anybody may have written it. */
+  /** The value itself of a cell that was copied here. Anybody may have written it. */
   value?: unknown;
 }
 
@@ -77,7 +77,7 @@ function parseSeparated(text: string, separator: string): string[][] {
 const isEndOfCell = (letter: string | undefined, separator: string) =>
   letter === separator || letter === "\n" || letter === "\r";
 
-/** Behind the second mark; nothing when there is none, or when the cell goes on after it. */
+/** Where a quoted cell ends, behind the second mark; nothing when there is none, or when the cell goes on after it. */
 function endOfQuoted(text: string, start: number, separator: string): number | undefined {
   let mark = text.indexOf('"', start + 1);
   while (mark >= 0 && text[mark + 1] === '"') mark = text.indexOf('"', mark + 2);

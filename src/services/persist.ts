@@ -134,8 +134,8 @@ export interface PersistSafetyEvent {
 type SafetyOptions<State, Persisted> = PersistOptions<State, Persisted> & {
   onSafetyEvent?: (event: PersistSafetyEvent) => void;
   /**
-   * For large records: written once nothing has changed for so long, or as the person leaves the window. One that never
-   * rests is written all the same, a few times less often.
+   * How long nothing must have changed before a large record is written, unless the person leaves the window. One that
+   * never rests is written all the same, a few times less often.
    */
   settleMs?: number;
 };
@@ -257,7 +257,7 @@ export function setFullStorageNotice(tell: () => void): void {
   if (isFull) tell();
 }
 
-/** For whatever else keeps something in local storage and finds no room. */
+/** Notes that local storage is full, for whatever else keeps something there and finds no room. */
 export function noteFullStorage(): void {
   if (!isFull) tellFull?.();
   isFull = true;
@@ -314,7 +314,7 @@ function hasSameValues(one: unknown, other: unknown): boolean {
   );
 }
 
-/** Of the time after which a change is written, while others follow without a pause. */
+/** After how many times that pause a change is written, while others follow without one. */
 const LONGEST_SETTLING = 10;
 
 function settled<Args extends unknown[]>(work: (...args: Args) => unknown, settleMs: number) {

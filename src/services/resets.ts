@@ -48,7 +48,7 @@ interface ResettableStore<State> {
   setState(state: State, replace: true): void;
 }
 
-/** For stores that simply start anew when the account ends. */
+/** Has a store simply start anew when the account ends. */
 export function registerStoreReset<State>(name: string, store: ResettableStore<State>): void {
   registerResetAction(name, "reset", () => store.setState(store.getInitialState(), true));
 }

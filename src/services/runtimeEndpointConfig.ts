@@ -11,7 +11,7 @@ export interface RuntimeEndpointConfig {
   /** The API base without its "/api". */
   apiOrigin: string;
   wsBaseUrl: string;
-  /** For links that people send each other. Absent when none is set that others could open. */
+  /** The address for links that people send each other. Absent when none is set that others could open. */
   publicWebBaseUrl?: string;
 }
 

@@ -91,7 +91,7 @@ export interface BucketFilter {
   includeHidden?: boolean;
 }
 
-/** In the order of registration. */
+/** The buckets in the order of registration. */
 export function listBuckets({ group, category, includeHidden = false }: BucketFilter = {}): StoredBucket[] {
   return [...buckets.values()].filter(
     (bucket) =>

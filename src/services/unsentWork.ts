@@ -3,7 +3,7 @@ import type { BucketItem, BucketSize, ClearOptions, ClearResult } from "./storag
 
 /** What this person has made in one place and the server lacks, wherever it waits on this computer. */
 export interface UnsentWork {
-  /** Of the document or deck. */
+  /** The id of the document or deck. */
   id: string;
   label: string;
   bytes: number;

@@ -24,7 +24,7 @@ interface NewUploadTask {
 
 export interface UploadTask extends NewUploadTask {
   status: UploadStatus;
-  /** From 0 to 1. */
+  /** How much has arrived, from 0 to 1. */
   progress: number;
   error?: string;
   createdAt: number;

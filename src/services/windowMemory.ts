@@ -14,7 +14,7 @@ export function keepInWindow(name: string, value: unknown): void {
   }
 }
 
-/** Undefined in a new window. */
+/** What this window remembers under a name; undefined in a new one. */
 export function readFromWindow(name: string): unknown {
   try {
     return JSON.parse(sessionStorage.getItem(PREFIX + name) ?? "") as unknown;

@@ -23,7 +23,7 @@ export async function takeWindowNumber(): Promise<void> {
   keepInWindow(KEPT, own);
 }
 
-/** Those of all windows that are open. */
+/** The numbers of all windows that are open. */
 export async function openWindowNumbers(): Promise<Set<number>> {
   const { held = [] } = (await navigator.locks?.query()) ?? {};
   const names = held.flatMap(({ name }) => (name?.startsWith(LOCK) ? [name.slice(LOCK.length)] : []));

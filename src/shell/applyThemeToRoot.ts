@@ -1,6 +1,6 @@
 export interface ThemeSnapshot {
   isDark: boolean;
-  /** Empty: the document's own colours. */
+  /** The names of the document's colours; empty: its own. */
   colorScheme?: string;
   /** Colours of its own, which win over the scheme's. */
   accent?: string;

@@ -19,7 +19,7 @@ export interface AutomationCommands {
 
 let commands: AutomationCommands | undefined;
 
-/** From then on the search takes `tracker new "Report" --schedule daily` and `tracker list`. */
+/** Lets the search take `tracker new "Report" --schedule daily` and `tracker list`. */
 export function registerAutomationCommands(registered: AutomationCommands): void {
   commands = registered;
 }

@@ -4,7 +4,7 @@ export const conversationScopeKey = (sessionId: string) => `conversation:${sessi
 /** Whether it is that of a conversation with an agent, or of a new task. */
 export const isConversationScopeKey = (scopeKey: string) => scopeKey.startsWith("conversation:");
 
-/** Of a new task: its tabs move to the conversation that its first message makes. */
+/** The scope of a new task: its tabs move to the conversation that its first message makes. */
 export const draftScopeKey = (spaceId: string) => `${DRAFT_PREFIX}${spaceId}`;
 
 /** The tabs of an organisation's Drive. */

@@ -4,7 +4,7 @@ import type { Preloadable } from "#src/ui/preloadable.tsx";
 
 /** A part of the window of its own, with a button in the rail, beside the tasks. */
 export interface Domain {
-  /** As in `useMainNavStore.currentTab`. */
+  /** The domain's id, as in `useMainNavStore.currentTab`. */
   id: string;
   /** The lowest stands first, below the tasks. */
   order: number;

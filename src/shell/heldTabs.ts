@@ -2,7 +2,7 @@
 const held = new Set<string>();
 const ended = new Map<string, () => void>();
 
-/** Until the answered function is called. */
+/** Holds a tab until the answered function is called. */
 export function holdTab(tabKey: string): () => void {
   held.add(tabKey);
   return () => {

@@ -12,8 +12,8 @@ export function openTab(scopeKey: string, tab: OpenTab): void {
 }
 
 /**
- * For what opens after long work: answers whether the person still is where they were when it began, and writes
- * nothing. Nobody is taken away from what they have turned to meanwhile.
+ * Watches a place for what opens after long work: answers whether the person still is where they were when it began,
+ * and writes nothing. Nobody is taken away from what they have turned to meanwhile.
  */
 export function watchPlace(scopeKey: string): () => boolean {
   const place = () =>

@@ -17,7 +17,7 @@ export interface SettingsSection {
   service?: string;
   /** Says nothing to somebody who is alone in their organisation. */
   isForTeams?: boolean;
-  /** By which the tour for new users finds the entry. */
+  /** The name by which the tour for new users finds the entry. */
   tourTarget?: string;
 }
 

@@ -8,10 +8,10 @@ export type MovedSizes = Pick<Divider, "path" | "sizes">;
 
 export interface SplitDividersProps {
   dividers: readonly Divider[];
-  /** While a line is dragged; null at the end. */
+  /** Called while a line is dragged; null at the end. */
   onMove: (moved: MovedSizes | null) => void;
   onCommit: (moved: MovedSizes) => void;
-  /** At a double click: the parts of that row or column get the same room. */
+  /** Called at a double click: the parts of that row or column get the same room. */
   onEvenOut?: (path: readonly number[]) => void;
 }
 

@@ -20,7 +20,7 @@ export interface Divider extends Box {
   /** The index of the neighbour before the divider. */
   index: number;
   direction: "horizontal" | "vertical";
-  /** Of all parts of the row or column. */
+  /** The sizes of all parts of the row or column. */
   sizes: readonly number[];
   /** How much of all room the row or column takes in its direction. */
   room: number;

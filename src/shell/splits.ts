@@ -21,7 +21,7 @@ export type SplitSide = "left" | "right" | "top" | "bottom";
 
 export const isSplitGroup = (node: SplitNode): node is SplitGroup => "children" in node;
 
-/** From left to right and from top to bottom. */
+/** The parts of a split from left to right and from top to bottom. */
 export const splitKeys = (node: SplitNode): string[] =>
   isSplitGroup(node) ? node.children.flatMap(splitKeys) : [node.key];
 

@@ -6,7 +6,7 @@ import { useAppPageStore, useMainNavStore } from "./navigation.ts";
 
 /** A page that stands in the place of the conversation. Its row lies above the tasks, below "New task". */
 export interface TaskPage {
-  /** As in `useAppPageStore.activePage`. */
+  /** The page's id, as in `useAppPageStore.activePage`. */
   id: string;
   /** The lowest stands first. */
   order: number;

@@ -58,7 +58,10 @@ interface SetActiveOptions {
 }
 
 interface TabsState {
-  /** By scope key (`conversationScopes.ts`); one without tabs may be missing. `useTabScope` reads one of them. */
+  /**
+   * The scopes by their keys (`conversationScopes.ts`); one without tabs may be missing. `useTabScope` reads one of
+   * them.
+   */
   scopes: ById<TabScope>;
 
   /** Opens the tab or goes to it; title and meta are those given now. */

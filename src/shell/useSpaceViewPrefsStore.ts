@@ -13,16 +13,21 @@ export const DRIVE_VIEWS = ["all", "recent", "shared"] as const;
 export type DriveView = (typeof DRIVE_VIEWS)[number];
 
 interface Kept {
-  /** By user and organisation: colleagues who share this computer each come back to their own. */
+  /**
+   * The workspaces last used, by user and organisation: colleagues who share this computer each come back to their own.
+   */
   lastUsedWorkspaceIds: ById<string>;
   /** Groups of the sidebar's list, also by user and organisation. */
   collapsedGroups: ById<readonly string[]>;
   workspaceListSortMode: WorkspaceListSortMode;
   /** What the sidebar of the Drive lists. */
   driveView: DriveView;
-  /** By user: the parts of the window in the rail, from top to bottom. */
+  /** The parts of the window in the rail, from top to bottom, by user. */
   railOrders: ById<readonly string[]>;
-  /** By tab scope, the latest at the end. A scope without one shows its tabs as soon as it has some. */
+  /**
+   * How a task and its tabs show, by tab scope, the latest at the end. A scope without one shows its tabs as soon as it
+   * has some.
+   */
   taskViewModes: ById<TaskViewMode>;
 }
 

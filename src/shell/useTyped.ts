@@ -22,7 +22,7 @@ export function useTyped<Values extends object>(name: string, stored: Values): T
   const [typed, setTyped] = useState<Some>(() => read(name));
   /** What stood there when the person began to write. */
   const [bases, setBases] = useState<Some>(() => read(`${name}:before`));
-  /** For whoever began before that was drawn, as an upload. */
+  /** The latest values, for whoever began before they were drawn, as an upload. */
   const latest = useRef({ typed, bases });
   const keep = (next: Some, before: Some) => {
     latest.current = { typed: next, bases: before };

@@ -43,7 +43,7 @@ interface UIPreferences {
 /** Where the conversation floats over the files, while these have the whole window. */
 export interface CapsulePlacement {
   side: "left" | "right";
-  /** From 0, at the top, to 1. */
+  /** How high the capsule stands, from 0, at the top, to 1. */
   yRatio: number;
 }
 

@@ -3,8 +3,8 @@ import { useTranslation } from "react-i18next";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 
 /**
- * For a dialog in which people write: a press beside it, or Escape, must not cost what stands there. `leave` closes it, or
- * brings up the `question`, which is drawn inside of it.
+ * Asks about unsaved words of a dialog in which people write: a press beside it, or Escape, must not cost what stands
+ * there. `leave` closes it, or brings up the `question`, which is drawn inside of it.
  */
 export function useUnsavedQuestion(isChanged: () => boolean, onClose: () => void) {
   const { t } = useTranslation("settings");

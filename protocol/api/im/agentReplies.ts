@@ -58,13 +58,13 @@ export interface AgentReplyRecord {
 export interface AgentReplyUpdate {
   attempt: number;
   stage: AgentReplyStage;
-  /** Of the stage "tool". */
+  /** What the agent does at the stage "tool". */
   summary: AgentStep | "";
   stream_seq: number;
   content: string;
   status: Exclude<AgentReplyStatus, "queued">;
   failure?: AgentReplyFailure;
-  /** With the answer: whoever has asked should rather make it a task of their own. */
+  /** Set with the answer: whoever has asked should rather make it a task of their own. */
   suggests_task?: boolean;
 }
 
@@ -75,7 +75,7 @@ export interface AgentReplyOrder {
   is_from_channel?: boolean;
   message_ref: string;
   attempt: number;
-  /** Of the message that begins the run: another one for each attempt. */
+  /** The id of the message that begins the run: another one for each attempt. */
   message_id: string;
   organization_id: string;
   /** The agent's own conversation for this group. */

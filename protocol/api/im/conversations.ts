@@ -47,7 +47,7 @@ export const IM = {
   REMOVE_MEMBER: (conversationId: string, memberId: string) =>
     remove`/im/conversations/${conversationId}/members/${memberId}`,
 
-  /** By whoever looks after the group: somebody else does from now on. */
+  /** Has somebody else look after the group from now on; asked by whoever does. */
   HAND_OVER: (conversationId: string) =>
     put<null, { user_id: string }>`/im/conversations/${conversationId}/owner`,
 
@@ -74,7 +74,7 @@ export const IM = {
   /** The thread of any message in it. */
   THREAD: (conversationId: string, messageId: string) =>
     get<MessageThread>`/im/conversations/${conversationId}/messages/${messageId}/thread`,
-  /** Those pinned last come first. */
+  /** The pinned messages; those pinned last come first. */
   PINS: (conversationId: string) =>
     get<{ messages: MessageRecord[] }>`/im/conversations/${conversationId}/pins`,
   /** The address runs out within two hours. */
@@ -92,7 +92,7 @@ export const IM = {
     patch<LabelRecord, Partial<Omit<CreateLabelRequest, "organization_id">>>`/im/labels/${labelId}`,
   DELETE_LABEL: (labelId: string) => remove`/im/labels/${labelId}`,
 
-  /** Those under way, and failed ones that can be asked again. */
+  /** The answers of agents that are under way, and failed ones that can be asked again. */
   AGENT_REPLIES: (conversationId: string) =>
     get<{ replies: AgentReplyRecord[] }>`/im/conversations/${conversationId}/agent-replies`,
   RETRY_AGENT_REPLY: (conversationId: string, messageRef: string) =>
@@ -136,7 +136,7 @@ export const IM_LIMITS = {
   labels: 50,
   /** Characters with an invitation to somebody of another organisation. */
   invitationNote: 200,
-  /** In groups with more people, nobody hears of each other's reading, and only managers speak to all. */
+  /** How many people a group has at most in which all hear of each other's reading, and everybody can speak to all. */
   quietGroup: 50,
   /** Characters: of the last message in the list, and of a message that another one answers. */
   preview: 80,
@@ -157,7 +157,10 @@ export interface ConversationRecord {
   is_team_space_channel: boolean;
   is_external: boolean;
   type: (typeof CONVERSATION_TYPE)[keyof typeof CONVERSATION_TYPE];
-  /** Empty for a direct one between colleagues: there it is the other person's, as the window knows them. */
+  /**
+   * The conversation's name. Empty for a direct one between colleagues: there it is the other person's, as the window
+   * knows them.
+   */
   name: string;
   avatar_url: string;
   /** Two people of a group other than this one, whose faces are its picture while it has none. */
@@ -172,7 +175,7 @@ export interface ConversationRecord {
   /** The kind of card that it brings. */
   last_message_card: string;
   last_message_reference: IMMessageReference | null;
-  /** Empty when the system or nobody said it. */
+  /** Who wrote the last message; empty when the system or nobody did. */
   last_message_sender_id: string;
   last_message_sender_name: string;
   /** `counted` - `read_counted`. */
@@ -210,7 +213,7 @@ export interface MemberRecord {
   role: number;
   is_external: boolean;
   participant_organization_id: string | null;
-  /** Of somebody from elsewhere: for whom they speak. */
+  /** For whom somebody from elsewhere speaks. */
   organization_name?: string;
   joined_at: string;
 
@@ -285,7 +288,7 @@ export interface UpdateMineRequest {
   is_muted?: boolean;
   pinned?: boolean;
   label_ids?: string[];
-  /** For oneself alone. */
+  /** Clears the conversation for oneself alone. */
   clear_history?: true;
 }
 

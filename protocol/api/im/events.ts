@@ -5,7 +5,7 @@ import type { MessageMetadata, MessageRecord } from "./messages.ts";
 /** What the messaging connection brings (`protocol/im.ts`), by the type of the publication. */
 export interface IMEvents extends ConversationEvents, PersonalIMEvents {}
 
-/** To the windows that show the conversation. Each with a `revision` is the one change that made it. */
+/** Events for the windows that show the conversation. Each with a `revision` is the one change that made it. */
 export interface ConversationEvents {
   "im.message": MessageRecord;
   "im.message.edited": MessageRecord;
@@ -13,7 +13,7 @@ export interface ConversationEvents {
   "im.message.unpinned": MessageChange;
   /** The thread that it began has grown. */
   "im.message.answered": ThreadGrowth;
-  /** Of a message that not everybody here may read: `since` brings it to those who may. */
+  /** A message has changed that not everybody here may read: `since` brings it to those who may. */
   "im.message.changed": { conversation_id: string; revision: number };
   "im.message.deleted": MessageChange & Pick<MessageMetadata, "recalled_by">;
   "im.reaction.added": ReactionChange;
@@ -51,7 +51,7 @@ export interface ReadReceipts {
   reads: [userId: string, from: number, to: number][];
 }
 
-/** To all windows of a person. */
+/** Events for all windows of a person. */
 export interface PersonalIMEvents {
   "im.unread.update": UnreadUpdate;
   "im.conversation.new": ConversationRecord;
@@ -63,7 +63,7 @@ export interface PersonalIMEvents {
   "im.contacts.changed": object;
   /** Somebody has joined, or who was there is another now: the members are read again. */
   "im.member.joined": MembershipChange;
-  /** Of oneself: the conversation is gone from here. */
+  /** The person has left, and the conversation is gone from here. */
   "im.member.left": MembershipChange;
 }
 
@@ -84,7 +84,7 @@ export interface UnreadUpdate {
   message_id?: number;
   last_message_at?: string;
   mention?: boolean;
-  /** Of an agent's news about a task: there it leads. */
+  /** The session to which an agent's news about a task leads. */
   session_id?: string;
 }
 

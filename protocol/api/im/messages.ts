@@ -16,7 +16,7 @@ export interface MessageRecord {
   seq: number;
   transport: { kind: "group"; sequence: number };
   conversation_id: string;
-  /** Empty for the system. */
+  /** Who wrote the message; empty for the system. */
   sender_id: string;
   sender_type: "user" | "agent" | "system";
   sender_name: string;
@@ -152,7 +152,7 @@ export interface MessageQuery {
 export interface MessagePage {
   /** Oldest first; for `since` in the order of their changes. */
   messages: MessageRecord[];
-  /** Of the conversation; of `since`, what is held once these are taken in. */
+  /** The revision of the conversation; for `since`, what is held once these are taken in. */
   revision: number;
   /** Older ones; of `around`, also newer ones in `has_newer`. */
   has_more: boolean;
@@ -231,6 +231,6 @@ export interface MessageSearchPage {
     messages: MessageRecord[];
     match_count: number;
   }[];
-  /** Empty at the end. */
+  /** From where the next page goes on; empty at the end. */
   cursor: string;
 }

@@ -45,14 +45,14 @@ export interface CreateFieldRequest extends FieldSettings {
   id?: string;
   name: string;
   field_type: string;
-  /** Beside `reference_field_id`; at the end without one. */
+  /** On which side of `reference_field_id` the field goes; at the end without one. */
   insert_position?: "before" | "after";
   reference_field_id?: string;
 }
 
 export interface UpdateFieldRequest extends FieldSettings {
   name?: string;
-  /** Only true: the field that was it until then no longer is. */
+  /** Makes the field the primary one: that until then no longer is. */
   is_primary?: true;
   /** Refused with `SCHEMA_VERSION_CONFLICT` when the fields have changed since. */
   expected_schema_version?: number;

@@ -21,11 +21,13 @@ export const IMPORT_EXPORT = {
    */
   IMPORT_EXCEL: post<ImportResult, FormData>`/kivdata/import/excel`,
   IMPORT_JSON: post<ImportResult, ImportTextRequest & { json_content: string }>`/kivdata/import/json`,
-  /** For agents, with the file itself as body. Its `name` and the `ImportOptions` stand in the address. */
+  /**
+   * Imports a file, for agents, with the file itself as body. Its `name` and the `ImportOptions` stand in the address.
+   */
   IMPORT_FILE: (tableId: string) => post<ImportResult>`/kivdata/tables/${tableId}/import/file`,
   /** The same without importing it; for a new table without `table_id`. */
   PREVIEW_FILE: post<ImportPreview>`/kivdata/import/file-preview`,
-  /** These take an `ExportRequest` and answer the file. */
+  /** Exports a table; this and the next take an `ExportRequest` and answer the file. */
   EXPORT_CSV: path`/kivdata/export/csv`,
   /** A list of records, each by the names of its fields. */
   EXPORT_JSON: path`/kivdata/export/json`,
@@ -50,13 +52,13 @@ export interface ExportRequest extends ExportSelection {
   /** Unless this is false. */
   include_headers?: boolean;
   sheet_name?: string;
-  /** In a CSV. With decimal commas, semicolons stand between the cells. */
+  /** The decimal sign of a CSV. With decimal commas, semicolons stand between the cells. */
   decimal_sign?: DecimalSign;
   orientation?: "portrait" | "landscape";
   title?: string;
 }
 
-/** As text: ids with commas between them, the others as JSON. */
+/** What to count, as text: ids with commas between them, the others as JSON. */
 export interface ExportStatsQuery {
   record_ids?: string;
   view_id?: string;
@@ -69,7 +71,7 @@ export interface ExportStatsQuery {
 export interface ExportStats {
   record_count: number;
   field_count: number;
-  /** Of the whole table. */
+  /** The number of records in the whole table. */
   total_records: number;
 }
 
@@ -80,7 +82,7 @@ export interface ImportOptions {
   update_existing?: boolean;
   /** The id or name of the field that tells records apart. */
   primary_key_field?: string;
-  /** For columns that no field is like; unless this is false. */
+  /** Whether columns that no field is like become new fields; they do unless this is false. */
   auto_create_missing_fields?: boolean;
   /** The first one that isn't hidden without it. */
   sheet_name?: string;
@@ -123,7 +125,7 @@ export interface ImportPreview {
   validation_issues: ImportIssue[];
   /** The first rows as text, cell by cell. */
   rows: string[][];
-  /** Of a workbook, those that aren't hidden. */
+  /** The names of a workbook's sheets that aren't hidden. */
   sheet_names: string[];
   sheet_name: string | null;
   /** The encoding of a text, as `TextDecoder` names it. */
@@ -135,7 +137,7 @@ export type ImportIssueType =
   | "invalid_value"
   /** Nobody and no record has this name, or several have. */
   | "unknown_name"
-  /** By which field records are known again: nothing stands there, or it stood in an earlier row. */
+  /** The cell is empty by which records are known again, or its value stood in an earlier row. */
   | "missing_key"
   | "duplicate_key"
   /** Something in the file itself, such as a formula without a result. */
@@ -148,7 +150,7 @@ export interface ImportIssue {
   /** The row as the file's own program counts it, from 1. */
   row?: number;
   field_name?: string;
-  /** In the person's language. */
+  /** What is wrong, in the person's language. */
   message: string;
 }
 

@@ -9,7 +9,7 @@ export const UNDO_REDO = {
   STACKS: (tableId: string) => get<UndoStacks>`/kivdata/tables/${tableId}/undo-stacks`,
   /** The latest first. Of what was done at once the last 50 changes come along; `group_count` tells how many there are. */
   TABLE_HISTORY: (tableId: string) => get<HistoryPage, HistoryQuery>`/kivdata/tables/${tableId}/history`,
-  /** Also of a deleted record: the first one then tells who deleted it. */
+  /** The history of a record, also of a deleted one: the first entry then tells who deleted it. */
   RECORD_HISTORY: (recordId: string) => get<HistoryPage, HistoryQuery>`/kivdata/records/${recordId}/history`,
   /** The record as it was once this had been done. */
   RECORD_SNAPSHOT: (recordId: string, historyId: string) =>
@@ -38,9 +38,9 @@ export const TABLE_VERSION = {
 
 export type HistoryQuery = {
   cursor?: string;
-  /** Of what was done at once; 50 without it. */
+  /** How many changes to tell of what was done at once; 50 without it. */
   limit?: number;
-  /** Also what was taken back; true without it. */
+  /** Whether to tell what was taken back, too; true without it. */
   include_undone?: boolean;
   only_my_operations?: boolean;
 };
@@ -77,7 +77,7 @@ export interface HistoryOperation {
 }
 
 export interface HistoryItem {
-  /** Of the field whose cell has changed; "field:" and its id when the field itself has. */
+  /** The field whose cell has changed; "field:" and its id when the field itself has. */
   field_key: string;
   field_name: string | null;
   field_type: string | null;
@@ -93,7 +93,7 @@ export interface TableSnapshot {
   records: TableRecord[];
   total: number;
   truncated: boolean;
-  /** Of `records`: what this change deleted. */
+  /** Which of `records` this change deleted. */
   deleted_record_ids: string[];
 }
 
@@ -114,7 +114,10 @@ export interface SaveVersionRequest {
 }
 
 export interface UndoRequest {
-  /** To which the changes shall belong that take the step back. Sent again, it means the same step, and not the one before. */
+  /**
+   * The group to which the changes shall belong that take the step back. Sent again, it means the same step, and not
+   * the one before.
+   */
   operation_group_id?: string;
 }
 

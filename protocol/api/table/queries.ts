@@ -27,17 +27,17 @@ export interface SqlAnswer {
 }
 
 export interface UpdateByFilterRequest {
-  /** Their fields by id or name. */
+  /** The conditions, with their fields by id or name. */
   filters: FilterRule[];
   filter_logic?: FilterLogic;
-  /** By field name. */
+  /** The new values by field name. */
   data: Record<string, unknown>;
   confirm_token?: string;
 }
 
 export interface UpdateByFilterAnswer {
   matched_total: number;
-  /** Their cells by the names of their fields. */
+  /** Some of the records, with their cells by the names of their fields. */
   sample_records: TableRecord[];
   /** Begins with the number of records. */
   confirm_token?: string;

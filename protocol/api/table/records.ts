@@ -35,7 +35,7 @@ export const LINK_FIELD = {
 
 export interface RecordListQuery {
   page?: number;
-  /** At most 500. */
+  /** How many records a page has, at most 500. */
   page_size?: number;
   search?: string;
   sort_by?: string;
@@ -213,11 +213,11 @@ export interface LinkableRecords {
 export interface LinkableRecord {
   id: string;
   title: string;
-  /** Those that the link field shows; none for whoever may not read the other table. */
+  /** The fields that the link field shows; none for whoever may not read the other table. */
   fields: TableRecord["fields"];
 }
 
-/** Beside what all requests and all resources may be refused with. */
+/** Why a table refuses something, beside what all requests and all resources may be refused with. */
 type TableErrorCode =
   | "FIELD_TYPE_UNSUPPORTED"
   | "FIELD_NAME_TAKEN"
@@ -231,22 +231,22 @@ type TableErrorCode =
   | "TABLE_ARCHIVED"
   | "RECORD_GONE"
   | "FIELD_GONE"
-  /** Of a cell: it isn't the table's, nor of whoever writes. */
+  /** The file in a cell isn't the table's, nor of whoever writes. */
   | "FILE_GONE"
-  /** Of a cell: whoever writes may not link to the other table. */
+  /** Whoever writes a cell may not link to the other table. */
   | "LINK_DENIED"
   | "RECORD_ID_TAKEN"
   | "PARENT_DEPTH"
   | "PARENT_CYCLE"
-  /** Of a linked record or a person. */
+  /** This and the next: a linked record or a person isn't found by this name alone. */
   | "NAME_UNKNOWN"
   | "NAME_AMBIGUOUS"
-  /** Of an agent's query; the message says why. */
+  /** This and the next: an agent's query was refused; the message says why. */
   | "QUERY_REFUSED"
   | "QUERY_TOO_LARGE"
   /** Somebody imports into the table right now. */
   | "IMPORT_RUNNING"
-  /** Of a file to import. */
+  /** From here on: a file can't be imported. */
   | "FILE_KIND_UNSUPPORTED"
   | "FILE_DAMAGED"
   | "FILE_EMPTY"

@@ -44,7 +44,7 @@ export interface CreateTableRequest {
   name: string;
   icon?: string;
   description?: string;
-  /** Beside the title also a choice, a date and a person. */
+  /** Whether the table begins with a choice, a date and a person beside the title. */
   use_default_fields?: boolean;
 }
 

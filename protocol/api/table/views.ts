@@ -62,7 +62,7 @@ export type UpdateViewRequest = Partial<
 export interface ViewRecordsQuery {
   page?: number;
   page_size?: number;
-  /** Of a calendar: "2027-01-01,2027-01-31". */
+  /** The days of a calendar: "2027-01-01,2027-01-31". */
   date_range?: string;
   /** Which cells come along; an empty list answers ids alone, up to 10,000 a page. */
   fields?: string | string[];
@@ -77,7 +77,7 @@ export interface ViewRecordsQuery {
   search?: string;
   search_field_ids?: string | string[];
   search_hide_not_match_rows?: boolean;
-  /** Of a board. */
+  /** How many cards each column of a board gets. */
   per_group_limit?: number;
   group_offsets?: Record<string, number>;
   field_key_type?: FieldKeyType;
@@ -91,7 +91,7 @@ export type FieldKeyType = "id" | "name";
 
 export interface ViewRecordsResponse {
   view: Pick<TableView, "id" | "name" | "view_type" | "config">;
-  /** Of a calendar: a record for each of its days. */
+  /** The records; for a calendar one for each of its days. */
   records: TableRecord[] | CalendarOccurrence[];
   total: number;
   matched_total?: number;
@@ -99,7 +99,7 @@ export interface ViewRecordsResponse {
   page_size: number;
   latest_version: number;
   has_changes: boolean;
-  /** Only what has changed since the version asked for; false when a full first page came instead. */
+  /** Whether only what has changed since the version asked for came; false when a full first page came instead. */
   delta: boolean;
   delta_total?: number;
   /** Gone since, or no longer matching. */
@@ -111,7 +111,7 @@ export interface ViewRecordsResponse {
 
 export interface ViewRecordsMetadata {
   view_type?: ViewType;
-  /** Of the record asked `around`, among all rows; null when the view hides it. */
+  /** The place of the record asked `around`, among all rows; null when the view hides it. */
   around_index?: number | null;
   /** The columns of a board, else the groups as a tree. */
   groups?: KanbanGroup[] | GroupTree;
@@ -122,7 +122,7 @@ export interface ViewRecordsMetadata {
   pagination_unit?: "record";
   occurrence_count?: number;
   date_bounds?: { min: string; max: string } | null;
-  /** Of a calendar or board that isn't set up yet. */
+  /** Whether a calendar or board isn't set up yet. */
   needs_configuration?: boolean;
   missing_fields?: string[];
   sub_records?: { tree_data: Record<string, TreePlace>; root_count: number };
@@ -177,9 +177,9 @@ export interface ViewStatisticsRequest {
 }
 
 export interface ViewStatistics {
-  /** By field id. */
+  /** The figures by field id. */
   values: Record<string, StatisticValue>;
-  /** By the group's path, then by field id. */
+  /** The figures of groups by their path, then by field id. */
   groups?: Record<string, Record<string, StatisticValue>>;
 }
 

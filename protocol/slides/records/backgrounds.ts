@@ -82,7 +82,7 @@ function writtenKind(background: SlideBackground): ProjectBackground {
   }
 }
 
-/** At least two colours, in their order. */
+/** Reads a gradient: at least two colours, in their order. */
 export function normalizeGradient(loose: unknown): SlideGradient | undefined {
   const gradient = record(loose);
   if (!gradient) return undefined;

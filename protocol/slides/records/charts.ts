@@ -15,8 +15,8 @@ const numbers = (value: unknown): number[] =>
     .map((each) => number(each) ?? 0);
 
 /**
- * As many values in each series as there are labels, and as many names as there are series. What nobody has named gets a
- * number, which reads the same in every language.
+ * Puts a chart's data in order: as many values in each series as there are labels, and as many names as there are
+ * series. What nobody has named gets a number, which reads the same in every language.
  */
 export function normalizeChartData(type: SlideChartType, loose: unknown): SlideChartData {
   const data = record(loose) ?? {};
@@ -80,7 +80,7 @@ const POSITION_OF: Readonly<Record<string, (typeof POSITIONS)[number]>> = {
 const WITH_STACK = ["bar", "column", "line", "area"];
 const WITH_SMOOTH = ["line", "area", "scatter"];
 
-/** Those that mean something for the type. */
+/** The options that mean something for a chart's type. */
 export function normalizeChartOptions(type: SlideChartType, loose: unknown): SlideChartOptions | undefined {
   const options = record(loose) ?? {};
   const { legendPosition } = options;

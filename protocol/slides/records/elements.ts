@@ -88,7 +88,7 @@ const WITHOUT_SHADOW: readonly SlideElementType[] = ["latex", "chart", "canvas"]
  */
 export function projectElementToSlideElement(
   loose: ProjectElement,
-  /** Of words that say none. */
+  /** The font of words that say none. */
   defaultFontName = DEFAULT_FONT,
 ): SlideElement | undefined {
   const fields: Loose = { defaultFontName, ...tidyElement(loose) };
@@ -252,7 +252,7 @@ export function toTextElement(fields: Loose): SlideTextElement {
   };
 }
 
-/** As many as office files know. */
+/** How many columns a text has at most: as many as office files know. */
 const MOST_COLUMNS = 16;
 
 function toColumns(fields: Loose): SlideColumns {

@@ -56,7 +56,7 @@ export function point(value: unknown): SlidePoint | undefined {
 
 export const colors = (value: unknown): string[] => list(value).flatMap((color) => cssColor(color) ?? []);
 
-/** Without the fields that have nothing in them. */
+/** Fields without those that have nothing in them. */
 export function given<Fields extends object>(
   fields: Fields,
 ): { [Key in keyof Fields]?: NonNullable<Fields[Key]> } {

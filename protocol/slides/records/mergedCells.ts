@@ -6,7 +6,7 @@ import type { SlideTableCell } from "../model.ts";
  * Others write such rows shorter, as on web pages, or fill the places. A merged cell ends before words of others.
  */
 export function withMergedCells(rows: readonly SlideTableCell[][], columns: number): SlideTableCell[][] {
-  /** Below a merged cell. */
+  /** The cells that lie below a merged one. */
   const taken = rows.map(() => Array.from({ length: columns }, () => false));
   const isWhole = rows.map((cells) => cells.length === columns || cells.some(isPlace));
   const isFree = (row: number, column: number, width: number) =>

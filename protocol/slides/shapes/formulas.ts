@@ -18,7 +18,7 @@ export interface PresetShapeFormula {
   defaultValue: readonly number[];
   /** People can drag its keypoints. */
   editable?: boolean;
-  /** Of each keypoint; from 0 to 1 unless given. */
+  /** The range of each keypoint; from 0 to 1 unless given. */
   range?: readonly (readonly [min: number, max: number])[];
   /** "left" unless given. */
   relative?: readonly KeypointAnchor[];
@@ -169,7 +169,7 @@ export const presetShapeFormulas: Readonly<Record<string, PresetShapeFormula>> =
   }),
 };
 
-/** Of any list, or none, the four corners of `roundRect`; one value stands for all of them. */
+/** The four corners of `roundRect` from any list, or none; one value stands for all of them. */
 export function normalizeRoundRectRadii(keypoints?: readonly number[], fallback = 0.1): number[] {
   const given = keypoints?.length ? keypoints : [fallback];
   return [0, 1, 2, 3].map((corner) => within(given.length === 1 ? given[0] : given[corner], HALF));
@@ -210,7 +210,7 @@ const written = ([x, y]: Point) => `${roundTo(x)} ${roundTo(y)}`;
 const polygon = (first: Point, ...others: Point[]) =>
   path(["M", first], ...others.map((point): ["L", Point] => ["L", point]));
 
-/** Of points in a box of size 1. */
+/** Points in a box of size 1, brought to this size. */
 function scaled(w: number, h: number, points: readonly Point[]): string {
   const [first, ...others] = points.map(([x, y]): Point => [x * w, y * h]);
   return polygon(first!, ...others);
@@ -334,7 +334,7 @@ const CLOUD: readonly Point[] = [
   [0.18, 0.82],
 ];
 
-/** Of the distance between two points. */
+/** How far a cloud's curve stands out, as a share of the distance between two points. */
 const BULGE = 0.4;
 
 /** Joins the points by curves that bulge outwards. */

@@ -13,7 +13,7 @@ const FORMULA_OF: Readonly<Record<string, string>> = {
   star6Point: "star6",
   plus: "cross",
 };
-/** These are names of our own. */
+/** Shapes whose names are our own. */
 const OWN = ["roundRectSingle", "cutRect"];
 
 const OOXML_OF: Readonly<Record<string, string>> = {

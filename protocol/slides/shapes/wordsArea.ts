@@ -21,7 +21,7 @@ const shares =
   (top: number, right: number, bottom: number, left: number): Area =>
   (w, h) => ({ top: top * h, right: right * w, bottom: bottom * h, left: left * w });
 
-/** Of a round corner: as far as a square in it reaches. */
+/** How far a square reaches into a round corner. */
 const IN_CORNER = 0.29289;
 const IN_ELLIPSE = 0.14645;
 

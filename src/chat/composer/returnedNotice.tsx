@@ -40,7 +40,7 @@ export function ReturnedNotice({ scopeKey }: { scopeKey: string }) {
   );
 }
 
-/** Without any, what goes along. */
+/** The words of a returned message; without any, what goes along. */
 const wordsOf = ({ text, attachments, contextRefs, preset, expert }: MessageContent): string =>
   text.trim() ||
   listed([

@@ -71,7 +71,7 @@ const FOR_CODE: Idea = {
   prompt: "chat:input.starterSuggestions.explain.prompt",
 };
 
-/** By the type of the tab in sight. Its name stands in their texts. */
+/** Ideas by the type of the tab in sight. Its name stands in their texts. */
 const ABOUT_TAB: Readonly<Record<string, readonly Idea[]>> = {
   file: [SUMMARY],
   kivdoc: [
@@ -116,7 +116,7 @@ const ABOUT_TAB: Readonly<Record<string, readonly Idea[]>> = {
 
 const MOST_SHOWN = 4;
 
-/** Below the composer of a new task: what an agent could do first. */
+/** Suggests below the composer of a new task what an agent could do first. */
 export function StarterSuggestionBar({ scopeKey, spaceId }: { scopeKey: string; spaceId: string }) {
   const { t } = useTranslation("chat");
   const space = useSpaceStore(({ spaces }) => spaces.find(({ id }) => id === spaceId));

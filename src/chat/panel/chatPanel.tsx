@@ -23,7 +23,7 @@ export interface ChatPanelProps {
   /** The space whose conversation, or new task, it shows. */
   spaceId: string;
   organizationId: string;
-  /** In the line above the conversation. */
+  /** What stands in the line above the conversation. */
   headerActions?: ReactNode;
 }
 

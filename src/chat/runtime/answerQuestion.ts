@@ -41,7 +41,7 @@ export const submitAskUserApprovalForSession = (sessionId: string, approved: boo
 export const skipAskUserForSession = (sessionId: string) =>
   answer(sessionId, { skipped: true }, () => ({ action: "skipped" }));
 
-/** With a yes the conversation goes on in the mode that the agent has proposed. */
+/** Answers the proposal of a mode: with a yes the conversation goes on in the one that the agent has proposed. */
 export const settleModeProposal = (sessionId: string, isApproved: boolean) =>
   settle(sessionId, async ({ interruptId: proposalId, ...question }) => {
     const outcome = isApproved ? "approved" : "cancelled";

@@ -14,8 +14,8 @@ import { useChatStore } from "./useChatStore.ts";
 const useChoice = create<{ batchId: string; isShown: boolean }>()(() => ({ batchId: "", isShown: true }));
 
 /**
- * While the agent waits for leave nothing can be sent, and an empty composer makes room for what it asks. Whoever wants
- * it sees it all the same, by `toggle`, which is there as long as there is a choice.
+ * Whether a composer shows. While the agent waits for leave nothing can be sent, and an empty one makes room for what
+ * it asks. Whoever wants it sees it all the same, by `toggle`, which is there as long as there is a choice.
  */
 export function useComposerRoom(sessionId: string): { isShown: boolean; toggle?: () => void } {
   const approval = useChatStore((state) => state.pendingApprovalBySessionId[sessionId]);

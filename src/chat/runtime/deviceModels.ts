@@ -26,7 +26,7 @@ import { useChatStore } from "./useChatStore.ts";
 interface DeviceModelChoices {
   /** Conversations that go on with one. */
   bySession: ById<{ modelId: string; updatedAt: number }>;
-  /** By organisation: before what its server has for new tasks, and for subagents. */
+  /** The device's model for new tasks, and for subagents, by organisation: it counts before what the server has. */
   main: ById<string>;
   subagents: ById<string>;
   /**
@@ -51,7 +51,7 @@ shareBetweenWindows(useDeviceModels);
 /** Whoever runs this installation lets people sign in with their plan. */
 export const IS_PLAN_OFFERED = buildEnvironment.BUILD_ENABLE_OPENAI_CODEX_BYOK_UI === "true";
 
-/** None where nobody is signed in, or the host doesn't say. */
+/** The models of the person's plan; none where nobody is signed in, or the host doesn't say. */
 export async function readDeviceModels(): Promise<CatalogModel[]> {
   if (!IS_PLAN_OFFERED) return [];
   try {
@@ -95,7 +95,7 @@ const buildLocalCodexModel = ({ id, displayName }: CodexModel): CatalogModel => 
   },
 });
 
-/** With which model a conversation goes on. */
+/** The model with which a conversation goes on. */
 export const modelIdOf = ({ id, current_model_id }: Pick<ChatSession, "id" | "current_model_id">) =>
   useDeviceModels.getState().bySession[id]?.modelId ?? current_model_id;
 

@@ -14,14 +14,14 @@ export interface Expert {
   skillKey: string;
   /** What somebody could ask the expert first. */
   starter: string;
-  /** For children, who read signs before words. */
+  /** The expert's sign, for children, who read signs before words. */
   emoji?: string;
-  /** Those come first. */
+  /** Whether the expert is a favourite: those come first. */
   isFavorite?: boolean;
 }
 
 interface ExpertSource {
-  /** In the person's language now. */
+  /** The experts in the person's language now. */
   list(): readonly Expert[];
   /** Has the agent carry the expert's skill. */
   prepare(expert: Expert, place: { agentId: string; spaceId: string }): Promise<void>;

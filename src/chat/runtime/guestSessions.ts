@@ -24,7 +24,7 @@ export function sharedQuery(sessionId: string): { share_id?: string } {
 
 /** Keeps a shared task on screen level with its owner's, until the answer is called. */
 export function followGuestSession(sessionId: string, shareId: string): Unsubscribe {
-  /** Of what the window has read. */
+  /** The revision that the window has read. */
   let revision = -1;
   const readNews = async (upTo = revision) => {
     try {

@@ -64,7 +64,7 @@ test("whatever gets lost on the way, the conversation ends up as it is stored", 
   }
 });
 
-/** As the host does when a window can't follow: a stretch is left out, then what is open is told anew. */
+/** Plays a turn as the host does when a window can't follow: a stretch is left out, then what is open is told anew. */
 async function playWithLosses(turn: Turn, script: TurnScript, random: () => number): Promise<void> {
   let lost = 0;
   isAtWork = true;

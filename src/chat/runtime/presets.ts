@@ -45,7 +45,7 @@ export interface ComposerPresetField {
   validate?: { min?: number; max?: number; maxLength?: number; pattern?: string; type?: "integer" };
   /** What is said of a wrong value, in place of all that can be wrong with it. */
   errorMessage?: string;
-  /** Of twelve columns. */
+  /** How many of twelve columns the field takes. */
   col?: number;
   visibleWhen?: { field: string; equals: unknown };
   config?: Readonly<Record<string, unknown>>;
@@ -193,7 +193,10 @@ export function promptOfPreset(block: ContentBlock): string | undefined {
   return isPresetBlock(block) && isRecord(params) ? text(params["rendered_prompt"]) : undefined;
 }
 
-/** By which people know the message again: a form of fields has no whole text, but what they have written in it. */
+/**
+ * The words by which people know the message again: a form of fields has no whole text, but what they have written in
+ * it.
+ */
 export function wordsOfPreset(block: ContentBlock): string | undefined {
   const { form, state = {} } = presetOfBlock(block) ?? {};
   const written = (form?.fields ?? []).filter(({ type }) => type === "input" || type === "textarea");

@@ -28,7 +28,7 @@ export type BindSessionCodeRootResult =
   | (FailedOutcome & { reason: CodeRootRefusal | "ipc_unavailable" });
 
 interface SessionCodeRootState {
-  /** By conversation: the folder in which its agent works, where that isn't the workspace's own. */
+  /** The folder in which each conversation's agent works, where that isn't the workspace's own. */
   bindings: ById<SessionCodeRootBinding>;
   getBinding(sessionId: string): SessionCodeRootBinding | undefined;
   setBindingLocal(sessionId: string, binding: SessionCodeRootBinding): void;
@@ -47,7 +47,7 @@ const log = createLogger("SessionCodeRoot");
 /** Logs may be shown to others. */
 const short = (sessionId: string) => `session=${sessionId.slice(0, 8)}…`;
 
-/** From its next run on, the agent of the conversation works in this folder. Never fails: the answer says why not. */
+/** Has the agent of a conversation work in this folder from its next run on. Never fails: the answer says why not. */
 export async function bindSessionCodeRoot(request: BindCodeRootRequest): Promise<BindSessionCodeRootResult> {
   const bind = norvane()?.agent?.bindSessionCodeRoot;
   const { sessionId, tabKey, branch, title } = request;
@@ -121,7 +121,7 @@ function tellGone(sessionId: string, { rootPath, branch }: CodeRoot): void {
 const isSameBinding = (known: SessionCodeRootBinding | undefined, { rootPath, branch, title }: CodeRoot) =>
   known?.rootPath === rootPath && known.branch === branch && known.title === title;
 
-/** Those on screen; another window may have bound them meanwhile. */
+/** Reads where the conversations on screen work; another window may have bound them meanwhile. */
 export async function hydrateShownCodeRoots(): Promise<void> {
   // the host first hears in which organisation the person is
   await Promise.resolve();

@@ -60,7 +60,7 @@ export interface RuntimeDispatchRequest {
 }
 
 const log = createLogger("SessionController");
-/** By session, where the person was last. */
+/** Where the person was last, by session. */
 const places = new Map<string, Record<string, unknown>>();
 registerResetAction("session-places", "reset", () => places.clear());
 

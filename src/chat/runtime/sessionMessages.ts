@@ -20,7 +20,7 @@ export const useSessionFreshnessStore = create<FreshnessState>()((_set, get) => 
 registerStoreReset("session-freshness", useSessionFreshnessStore);
 
 export interface ReconcileOptions {
-  /** Also when the session counts as fresh. */
+  /** Whether to load also when the session counts as fresh. */
   force?: boolean;
   retry?: boolean;
   ttlMs?: number;

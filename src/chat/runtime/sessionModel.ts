@@ -26,7 +26,7 @@ interface Pending {
   count: number;
   /** What the server has said last. */
   confirmed: SessionModel;
-  /** To the person's plan, as long as the server has accepted no other model. */
+  /** Goes back to the person's plan, as long as the server has accepted no other model. */
   goBack: (() => void) | undefined;
 }
 

@@ -24,9 +24,9 @@ type QuestionRequest = ChoiceRequest | FormRequest | ConfirmationRequest | ModeS
 
 const log = createLogger("SessionQuestions");
 
-/** By session, what has been answered, or went away without an answer. */
+/** The questions of each session that have been answered, or went away without an answer. */
 const settled = new Map<string, Set<string>>();
-/** By the question's id, the timers that close those which nobody answers in time. */
+/** Timers that close questions which nobody answers in time, by the question's id. */
 const expiries = new Map<string, ReturnType<typeof setTimeout>>();
 registerResetAction("session-questions", "reset", () => {
   settled.clear();
@@ -110,7 +110,7 @@ export function handleSingleHitlResolved(sessionId: string, interruptId: string)
   }));
 }
 
-/** Their run is over: nobody waits for an answer any more. */
+/** Closes the questions of a session whose run is over: nobody waits for an answer any more. */
 export function closeSessionQuestions(sessionId: string): void {
   const { pendingApprovalBySessionId, pendingAskUserBySessionId } = useChatStore.getState();
   const approval = pendingApprovalBySessionId[sessionId];

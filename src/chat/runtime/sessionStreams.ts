@@ -63,7 +63,7 @@ registerResetAction("session-streams", "reset", () => {
   for (const stream of streams.values()) release(stream);
 });
 
-/** For as long as a panel shows the session. */
+/** Hears a session for as long as a panel shows it. */
 export function attachMainStream(sessionId: string, { shareId }: { shareId?: string } = {}): Unsubscribe {
   const stream = open(sessionId, shareId);
   stream.panels++;
@@ -126,7 +126,7 @@ async function doubtServer(stream: SessionStreamHandle): Promise<void> {
   releaseUnused(stream);
 }
 
-/** Before a turn is sent to an attached session: settles when the host tells this window of it, or is late. */
+/** Waits before a turn is sent to an attached session, until the host tells this window of it, or is late. */
 export async function waitForWatchConfirm(sessionId: string): Promise<void> {
   const stream = streams.get(sessionId);
   const late = Symbol("late");
@@ -134,7 +134,7 @@ export async function waitForWatchConfirm(sessionId: string): Promise<void> {
     log.warn("watchSession confirm timed out; proceeding with send", sessionId.slice(0, 8));
 }
 
-/** Before an answer of the host is shown: all that it has told until then. */
+/** Takes in all that the host has told, before an answer of it is shown. */
 export const hearWhatCame = (): void => queue.flush();
 
 function open(sessionId: string, shareId = guestShareOf(sessionId)): SessionStreamHandle {

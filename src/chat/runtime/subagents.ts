@@ -29,7 +29,7 @@ export interface LiveSubagent extends SubagentRun {
 type Events = EngineEvents;
 
 const NONE: readonly LiveSubagent[] = [];
-/** As many as are kept of a conversation. */
+/** How many subagents are kept of a conversation. */
 const MOST_KEPT = 200;
 
 const log = createLogger("Subagents");

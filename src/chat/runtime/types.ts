@@ -233,7 +233,7 @@ export interface Turn {
   message: string;
   attachments?: readonly ChatAttachment[];
   contextBlocks?: readonly ContentBlock[];
-  /** Of a message that is sent once more: whoever has it already doesn't get it twice. */
+  /** The id of a message that is sent once more: whoever has it already doesn't get it twice. */
   existingClientMessageId?: string;
   replyTo?: ReplyTarget;
   /** What the bubble shows in place of the message. */

@@ -69,7 +69,7 @@ function isMode(mode: unknown): mode is ApprovalMode {
 export const stricter = (one: ApprovalMode, other: ApprovalMode): ApprovalMode =>
   APPROVAL_MODES.indexOf(one) < APPROVAL_MODES.indexOf(other) ? one : other;
 
-/** Of what was chosen that which stands: a limit that was lowered since has lowered it for good. */
+/** The mode that stands of the chosen one: a limit that was lowered since has lowered it for good. */
 export function chosenMode(
   { bySessionId, newTask }: ApprovalModeState,
   sessionId: string | null,

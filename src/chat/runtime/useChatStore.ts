@@ -31,7 +31,7 @@ type Kept = Pick<ChatState, "sessionsBySpaceId">;
 const KEPT_SESSIONS = 500;
 const KEEP_AFTER_MS = 500;
 
-/** Those that were active last; the same object for the same lists. */
+/** The lists that were active last; the same object for the same ones. */
 function firstLists(lists: SessionLists): SessionLists {
   if (lists === kept?.of) return kept.lists;
   const latest = (list: readonly ChatSession[]) => (list[0] ? lastActivity(list[0]) : 0);

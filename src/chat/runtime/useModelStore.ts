@@ -10,7 +10,7 @@ import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { readDeviceModels, useDeviceModels } from "./deviceModels.ts";
 
 interface ModelState {
-  /** Those that the person can talk to, in the catalogue's order. */
+  /** The models that the person can talk to, in the catalogue's order. */
   availableModels: readonly CatalogModel[];
   /** The organisation's choice, and the person's own, which goes first. */
   defaultModelId: string | null;

@@ -17,7 +17,10 @@ export type SessionContinuationEntry = ShareEntry<SessionContinuationDetail>;
 interface SessionShareState {
   sessionShares: ById<SessionShareEntry>;
   sessionContinuations: ById<SessionContinuationEntry>;
-  /** By conversation: rises when a share with its card there has changed, so that lists are read anew. */
+  /**
+   * The version of the shares of each conversation: rises when one with its card there has changed, so that lists are
+   * read anew.
+   */
   sessionShareListVersions: ById<number>;
 
   noteSessionShare(detail: SessionShareDetail): void;

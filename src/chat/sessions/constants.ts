@@ -22,7 +22,7 @@ export const MESSAGES_SETTLE_MS = 200;
 /** A window that shows a conversation deleted elsewhere has saved the words in it by then. */
 export const WORDS_SAVED_MS = 10_000;
 
-/** Among the pages of the tasks. */
+/** The name of the page for imports among those of the tasks. */
 export const IMPORT_PAGE = "import";
 /** Enough to look first at what was brought back. */
 export const RESTORE_UNDO_MS = 15_000;

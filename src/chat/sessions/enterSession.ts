@@ -18,7 +18,7 @@ import { listedIds } from "./sessionLists.ts";
 
 export interface EnterOptions {
   organizationId?: string | undefined;
-  /** For links that may be old: asks the server first, also where the session is now. */
+  /** Whether to ask the server first, also where the session is now; for links that may be old. */
   verifySessionExists?: boolean;
   /** What a toast says instead when the session is gone, or can't be opened. */
   sessionNotFoundMessage?: string;

@@ -4,7 +4,7 @@ import { LateParts } from "#src/ui/lateParts.tsx";
 
 const ImportedMessages = late(() => import("./imports/importedMessages.tsx"));
 
-/** Above a conversation that goes on from one with another program: what was said there. */
+/** Shows what was said in another program, above a conversation that goes on from there. */
 export function ImportedHistory({ sessionId }: { sessionId: string }) {
   const origin = useChatStore((state) => state.getSessionById(sessionId)?.imported_from);
   if (!origin) return null;

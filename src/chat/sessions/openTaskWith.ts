@@ -20,7 +20,7 @@ interface TaskBeginning {
   preset?: PresetActivation;
   /** The agent that shall do the task. */
   agent?: Agent;
-  /** As whom the agent works. */
+  /** The expert as whom the agent works. */
   expert?: ExpertSelection;
 }
 

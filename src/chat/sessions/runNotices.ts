@@ -10,7 +10,7 @@ import i18n from "#src/services/i18n.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { READ_ELSEWHERE_MS } from "./constants.ts";
 
-/** By session, the last end of a run that was looked at: the server may tell of it twice. */
+/** The last end of each session's run that was looked at: the server may tell of it twice. */
 const lookedAt = new Map<string, string>();
 /** Sessions whose agent waits out of sight, and of which the person was told. */
 const told = new Set<string>();

@@ -17,7 +17,7 @@ export interface HistoryToSend {
 
 let send: ((history: HistoryToSend) => void) | undefined;
 
-/** By the conversations between people: asks to whom it goes. */
+/** Registers how a task's history is sent to a person: the conversations between people ask to whom it goes. */
 export function registerHistorySender(sender: NonNullable<typeof send>): void {
   send = sender;
 }

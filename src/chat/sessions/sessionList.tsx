@@ -88,7 +88,7 @@ export function SessionList({ organizationId, className }: { organizationId: str
 interface ProjectSessionListProps {
   project: { id: string; organization_id: string };
   tasks: readonly NamedTask[];
-  /** Beside the list's heading. */
+  /** What stands beside the list's heading. */
   actions: ReactNode;
   className?: string;
 }
@@ -111,7 +111,7 @@ export function ProjectSessionList({ project, tasks, actions, className }: Proje
   );
 }
 
-/** Of which groups the whole list shows. */
+/** The groups whose whole list shows. */
 function useWhole() {
   const [whole, setWhole] = useState<readonly string[]>([]);
   const showWhole = useCallback((spaceId: string) => setWhole((others) => [...others, spaceId]), []);
@@ -413,7 +413,7 @@ function useRowMenu() {
   return { open, openForSession, openForSpace, close: () => setOpen(null) };
 }
 
-/** At the pointer; below the row for whoever opened the menu by a key. */
+/** The place of a menu: at the pointer; below the row for whoever opened it by a key. */
 function placeOf(event: MouseEvent): OpenRowMenu["at"] {
   event.preventDefault();
   if (event.clientX || event.clientY) return { x: event.clientX, y: event.clientY };

@@ -21,7 +21,7 @@ const log = createLogger("Chat");
 const loads = singleFlight<void>();
 
 /**
- * By space: the list has each session down to this time. Below it stand single ones, such as those that are pinned,
+ * The time down to which each space's list has all sessions. Below it stand single ones, such as those that are pinned,
  * from which "load more" must not go on.
  */
 const completeTo = new Map<string, number>();

@@ -7,7 +7,7 @@ import { isProject, useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStor
 import { Choice } from "./choices/choice.tsx";
 import { moveNewTask, moveNewTaskToFolder } from "./newTask.ts";
 
-/** In which workspace a new task is done. */
+/** Chooses the workspace in which a new task is done. */
 export function WorkspaceChoice({ spaceId }: { spaceId: string }) {
   const { t } = useTranslation(["chat", "space"]);
   const spaces = useSpaceStore((state) => state.spaces);

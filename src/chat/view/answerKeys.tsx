@@ -2,7 +2,7 @@ import { useTranslation } from "react-i18next";
 import { formatKeys } from "#src/ui/keys.tsx";
 import { ANSWER_KEYS } from "./constants.ts";
 
-/** On a card that waits for the person: which keys lead to it. */
+/** Says on a card that waits for the person which keys lead to it. */
 export function AnswerKeys() {
   const { t } = useTranslation("chat");
   return (

@@ -27,5 +27,5 @@ export const SELECTION_HOLD_MS = 3_000;
 export const STALLED_MS = { some: 30_000, long: 90_000 } as const;
 /** How long an agent works before its time shows: earlier nobody wonders about it. */
 export const SHORT_ROUND_MS = 10_000;
-/** From wherever somebody writes, to what the agent waits for. */
+/** The keys that lead from wherever somebody writes to what the agent waits for. */
 export const ANSWER_KEYS = "Mod+.";

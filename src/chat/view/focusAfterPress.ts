@@ -1,8 +1,8 @@
 import { isFocusLost } from "#src/ui/focus.ts";
 
 /**
- * For a field that a choice has opened: whoever pressed the choice can write at once. Whoever chooses by keyboard goes on
- * among the choices, and finds the field at the next stop.
+ * Gives the keyboard to a field that a choice has opened: whoever pressed the choice can write at once. Whoever chooses
+ * by keyboard goes on among the choices, and finds the field at the next stop.
  */
 export function focusAfterPress(field: HTMLElement | null): void {
   const active = document.activeElement;

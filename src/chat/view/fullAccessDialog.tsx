@@ -7,7 +7,7 @@ export interface FullAccessDialogProps extends Pick<
   ConfirmDialogProps,
   "open" | "onOpenChange" | "onConfirm"
 > {
-  /** Of the workspace, which allows as much from then on. */
+  /** The limit of the workspace, which allows as much from then on. */
   limit: ApprovalMode;
 }
 

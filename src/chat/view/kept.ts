@@ -40,5 +40,5 @@ export function useKept<Choice>(
 /** Whether something long is open. */
 export const useKeptOpen = (key: string, initial = false) => useKept(key, initial);
 
-/** Of a person's long message. */
+/** The key for a person's long message. */
 export const messageKey = (messageId: string) => `message:${messageId}`;

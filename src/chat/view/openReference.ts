@@ -45,7 +45,7 @@ export function openerOfReference(
   };
 }
 
-/** Behind the name of a document or table stands what was chosen in it. */
+/** The name in a reference: behind that of a document or table stands what was chosen in it. */
 const nameIn = (type: string, label: string) =>
   type.endsWith("_selection") ? label.split(" · ")[0]! : label;
 

@@ -2,7 +2,7 @@ import type { ComposerPresetEntry, ComposerPresetField, PresetState } from "#src
 import { labelled, listed } from "#src/services/phrases.ts";
 import { type FieldValues, filesIn, type FormField, readFields, shownFields } from "./formFields.tsx";
 
-/** Of a form's description what the fields of a question need. */
+/** The part of a form's description that the fields of a question need. */
 export const asFormFields = (fields: readonly ComposerPresetField[] = []): FormField[] =>
   readFields(
     fields.map(({ type, labelKey, defaultValue, validate, errorMessage, visibleWhen, options, ...rest }) => ({

@@ -9,7 +9,7 @@ export interface ReplyQuotePreviewProps {
   /** The message that is quoted: whose words they are is known as long as it is loaded. */
   messageId: string | undefined;
   preview: string;
-  /** Behind the words. */
+  /** What stands behind the words. */
   children?: ReactNode;
   className?: string;
 }

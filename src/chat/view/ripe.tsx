@@ -9,7 +9,7 @@ export interface Ripeness {
   /** Whether it has been there long enough to be seen, and so to be answered. Else the person is told. */
   checkRipe: () => boolean;
   tellTooSoon: () => void;
-  /** For whoever pressed too soon: the press did nothing. */
+  /** Tells whoever pressed too soon that the press did nothing. */
   notice: ReactNode;
 }
 

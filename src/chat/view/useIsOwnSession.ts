@@ -2,8 +2,8 @@ import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAcce
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 
 /**
- * Only in these does a button send something or take something back: a guest reads along or writes, and a subagent's
- * transcript belongs to its parent's.
+ * Whether a session is the person's own. Only in these does a button send something or take something back: a guest
+ * reads along or writes, and a subagent's transcript belongs to its parent's.
  */
 export function useIsOwnSession(sessionId: string): boolean {
   const isKnown = useChatStore(({ getSessionById }) => getSessionById(sessionId) !== undefined);

@@ -23,7 +23,7 @@ type Named<Method, Input> = Method extends "GET"
 
 type CallRequest<Method, Input> = Named<Method, Input> &
   Taken<Method, Input> & {
-    /** For services that live apart from the rest. */
+    /** The address of services that live apart from the rest. */
     baseUrl?: string;
     /** How long the server may be silent, where that is longer than usual. */
     timeoutMs?: number;

@@ -10,7 +10,7 @@ import { apiTexts, refusalText } from "./texts.ts";
 /** One request and its answer, without any care for the token's age. */
 
 export interface ApiRequestConfig {
-  /** Below the base. */
+  /** The path below the base. */
   url?: string;
   /** The API's without one. */
   baseUrl?: string | undefined;

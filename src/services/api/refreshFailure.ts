@@ -8,8 +8,8 @@ interface RefreshError {
 }
 
 /**
- * Only a clear refusal ends a session. Everything else keeps the credentials for the next try: also a host that went
- * away before it answered, which says nothing about them.
+ * What a failed renewal means. Only a clear refusal ends a session. Everything else keeps the credentials for the next
+ * try: also a host that went away before it answered, which says nothing about them.
  */
 export function refreshFailureOutcome(error: unknown): RefreshOutcome {
   const { isTransient, authErrorCode } = (error ?? {}) as RefreshError;

@@ -40,7 +40,7 @@ export interface BucketItem {
 }
 
 export interface ClearOptions {
-  /** Only these; absent or empty means all. */
+  /** The ids of the only items to clear; absent or empty means all. */
   itemIds?: string[];
   /** Reports what would be cleared. */
   dryRun?: boolean;

@@ -1,4 +1,4 @@
-/** Below this, asking for an instant hit costs more than sending the file. */
+/** The size below which asking for an instant hit costs more than sending the file. */
 export const MIN_HASHED_BYTES = 64 * 1024;
 /** Up to here the browser hashes a file at one go; larger ones are read in pieces. */
 export const WHOLE_HASH_LIMIT = 32 * 1024 * 1024;

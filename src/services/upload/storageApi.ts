@@ -28,7 +28,7 @@ export interface UploadTarget {
   contextId?: string;
   organizationId?: string;
   isPublic: boolean;
-  /** Empty without one. */
+  /** The file's hash; empty without one. */
   fileHash: string;
   hashAlgorithm: string;
 }

@@ -92,7 +92,10 @@ export function watchScopes(onChange: (scopeKey: string, scope: TabScope | null)
   });
 }
 
-/** Of the person who signs out; of everybody when a start finds a sign-out half done and knows no name. */
+/**
+ * Drops the kept tabs of the person who signs out; of everybody when a start finds a sign-out half done and knows no
+ * name.
+ */
 export function dropScopes(): void {
   const own = owner ? keyOf("") : PREFIX;
   for (const key of Object.keys(localStorage)) if (key.startsWith(own)) localStorage.removeItem(key);

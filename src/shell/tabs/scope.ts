@@ -206,7 +206,7 @@ export function withRenamedTab(
   });
 }
 
-/** Both scopes in one. Where both know something, the first one wins. */
+/** Joins two scopes into one. Where both know something, the first one wins. */
 export function joined(scope: TabScope, other: TabScope): TabScope {
   return changed(scope, {
     activeKey: scope.activeKey ?? other.activeKey,

@@ -7,7 +7,9 @@ import { StatusNotice } from "#src/ui/notices.tsx";
 import { formatMoment } from "#src/ui/times.ts";
 import { useTurnModel, type WritingPlace } from "./turnModel.ts";
 
-/** Before anybody types for nothing. Their own keys, and models on this computer, have no budget. */
+/**
+ * Tells of a used-up budget before anybody types for nothing. Their own keys, and models on this computer, have none.
+ */
 export function BudgetNotice(place: WritingPlace) {
   const { t } = useTranslation("chat");
   const limit = useBillingStore((state) => state.memberLimit);

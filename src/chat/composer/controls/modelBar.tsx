@@ -21,7 +21,7 @@ import { useModelSettings } from "#src/chat/view/settingsPages.ts";
 import { contextSize, EFFORT_NAMES, groupModelsByProvider } from "./models.ts";
 import { chooseAnswers, chooseModel, useTurnModel, type WritingPlace } from "./turnModel.ts";
 
-/** Below the composer: with which model the conversation goes on, and how long that one thinks. */
+/** Chooses the model with which the conversation goes on, and how long that one thinks; below the composer. */
 export function ModelBar(place: WritingPlace) {
   const isBusy = useSessionBusy(place.sessionId);
   return (
@@ -37,7 +37,7 @@ interface ChoiceProps {
   disabled: boolean;
 }
 
-/** From here on a list is quicker to search than to read. */
+/** From how many models on a list is quicker to search than to read. */
 const SEARCHED_FROM = 12;
 
 function ModelParamChange({ place, disabled }: ChoiceProps) {

@@ -23,7 +23,7 @@ export function useNextMessage(scopeKey: string, onSend: () => void) {
     if (!isSending) sendNext();
   }, [isSending]);
 
-  /** At Enter: whether it has to wait, and the key makes a new line. */
+  /** Called at Enter: answers whether it has to wait, and the key makes a new line. */
   return ({ value, selectionStart, selectionEnd }: HTMLTextAreaElement): boolean => {
     const { attempt } = composerContent(scopeKey);
     const hasNext = writtenSince(attempt, value).trim() !== "";

@@ -31,7 +31,7 @@ export type TypedWord = ReturnType<typeof useTypedWord>;
 const wordAt = (text: string, caret: number): Mention | null =>
   mentionAt(text, caret) ?? slashAt(text, caret);
 
-/** As if typed, so that undo still knows the text. */
+/** Replaces a word as if typed, so that undo still knows the text. */
 export function replaceWord({ at }: Mention, caret: number | null, replacement: string): void {
   const field = document.activeElement;
   if (!(field instanceof HTMLTextAreaElement)) return;

@@ -58,7 +58,7 @@ function seenIn(preset: ComposerPresetEntry): FieldValues {
   return { ...values, ...valuesInSight(activeFields(preset), values) };
 }
 
-/** Beside each address stands the file's id, by which it can be read later. */
+/** The ids of files in a form's values, by which they can be read later: each stands beside its address. */
 const fileIdsOf = (values: FieldValues) =>
   Object.fromEntries(
     Object.entries(values).flatMap(([key, value]) => {

@@ -6,7 +6,7 @@ export const MAX_APP_META_ARRAY_LENGTH = 50;
 export const MAX_APP_META_KEYS = 50;
 
 const MAX_STRING_LENGTH = 500;
-/** As long as systems allow a path, and browsers an address. */
+/** How long texts of apps may be: as long as systems allow a path, and browsers an address. */
 const MAX_STRING_LENGTHS = new Map([
   ["current_file_path", 4_096],
   ["url", 2_048],

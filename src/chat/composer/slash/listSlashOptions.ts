@@ -13,7 +13,7 @@ export function slashAt(text: string, caret: number): Typed | null {
   return whole === undefined ? null : { at: caret - whole.length, query: query! };
 }
 
-/** Those that fit, the best first; all by their names for no query. */
+/** The commands that fit what was typed, the best first; all by their names for no query. */
 export function listSlashOptions(commands: readonly SlashOption[], query: string): SlashOption[] {
   const sought = query.trim().toLowerCase();
   return commands

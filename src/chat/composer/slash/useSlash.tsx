@@ -53,7 +53,7 @@ export function useSlash({ sessionId, text, word: { command, caret }, onSend }: 
   }, [isComplete]);
 
   return {
-    /** Of the commands in the text. */
+    /** Where the commands stand in the text. */
     spans,
     entries: (isWhole ? [] : found).map(({ token, label, description, source }) => ({
       id: token,

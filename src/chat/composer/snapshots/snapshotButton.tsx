@@ -8,7 +8,7 @@ import { LateParts } from "#src/ui/lateParts.tsx";
 
 const SnapshotDialog = late(() => import("./snapshotDialog.tsx"));
 
-/** For whoever works on agents themselves: what the model was sent. */
+/** Shows what the model was sent, to whoever works on agents themselves. */
 export function SnapshotButton({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation("chat");
   const [isOpen, setOpen] = useState(false);

@@ -1,7 +1,7 @@
 /** A word that the recognition writes one way and the person another. */
 export interface Replacement {
   from: string;
-  /** Empty: the word goes. */
+  /** The right word; empty: the heard one goes. */
   to: string;
   enabled: boolean;
 }

@@ -72,7 +72,7 @@ export interface HearingOptions {
   phrases: readonly string[];
   /** Told all that was said since the begin, and whether any of it may still change. */
   onWords: (words: string) => void;
-  /** With the browser's word for what went wrong, if something did. */
+  /** Called at the end, with the browser's word for what went wrong, if something did. */
   onEnd: (problem: string | undefined) => void;
 }
 
@@ -125,5 +125,5 @@ function phrasesOf(phrases: readonly string[]): unknown[] {
   return Phrase ? phrases.map((phrase) => new Phrase(phrase, BOOST)) : [];
 }
 
-/** Of 10: likelier than other words, and never heard everywhere. */
+/** How likely the person's own words are, from 0 to 10: likelier than others, and never heard everywhere. */
 const BOOST = 3;

@@ -8,7 +8,7 @@ export interface Recording {
   state: "idle" | "preparing" | "recording";
   /** The last ones, from 0 to 1. */
   levels: readonly number[];
-  /** Since the begin. */
+  /** How long the recording goes on. */
   seconds: number;
 }
 

@@ -6,7 +6,7 @@ import { MAX_ATTACHMENTS } from "../constants.ts";
 
 interface Admission {
   admitted: File[];
-  /** Those that are too large or of a kind that can't be sent. */
+  /** The files that are too large or of a kind that can't be sent. */
   refused: { name: string; reason: string }[];
   /** The files for which there is no room. */
   left: readonly Pick<File, "type">[];
@@ -23,7 +23,7 @@ export function admitFiles(files: readonly File[], count: number): Admission {
   };
 }
 
-/** In words; nothing for a file that may be sent. */
+/** Why a file can't be sent, in words; nothing for one that can. */
 export function refusalOf(file: File): string | undefined {
   const verdict = validateUploadFile(file, uploadKindOf(file.type));
   if (verdict.valid) return undefined;

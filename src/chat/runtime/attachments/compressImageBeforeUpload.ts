@@ -3,7 +3,7 @@ import { MAX_PICTURE_BYTES, MAX_PICTURE_SIDE, PICTURE_QUALITY } from "../constan
 
 const log = createLogger("ChatAttachment");
 
-/** By what each is written again. Pictures of other kinds, such as GIF and SVG, would lose what makes them. */
+/** The types as which pictures are written again. Others, such as GIF and SVG, would lose what makes them. */
 const OUTPUT_TYPES: Partial<Record<string, string>> = {
   "image/jpeg": "image/jpeg",
   "image/png": "image/png",

@@ -275,7 +275,7 @@ const isSame = (one: MessageContent, other: MessageContent) =>
 
 const filledIn = ({ preset }: MessageContent) => preset && JSON.stringify([preset.instanceId, preset.state]);
 
-/** Without what else a composer holds. */
+/** The message in a composer, without what else that holds. */
 export const messageIn = ({
   text,
   attachments,

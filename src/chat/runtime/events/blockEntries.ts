@@ -46,7 +46,7 @@ export function finalizeContentBlock(entry: ContentBlockEntry, cutBy?: PartialRe
   };
 }
 
-/** As much of unreadable arguments as helps to see what went wrong. */
+/** How much of unreadable arguments is kept: as much as helps to see what went wrong. */
 const EXCERPT_LENGTH = 200;
 
 /** A call that was cut off while it was written, with what it was about. */

@@ -107,7 +107,7 @@ function followRun(sessionId: string, sync: EngineEvents["agent.stream.run_sync"
   useChatStore.getState().removeHostPendingSend(sessionId, sync.run_id);
 }
 
-/** Also what another window has sent. */
+/** Adds a message to those that wait, also one that another window has sent. */
 function queueMessage(
   sessionId: string,
   { run_id: runId, message }: EngineEvents["agent.stream.message_queued"],

@@ -13,7 +13,7 @@ import { finalizeContentBlock, endedBefore, openEntry, applyContentBlockDelta } 
  * when a message begins and when it is complete.
  */
 
-/** Also begins a message anew: after a broken answer, and for a window that comes late. */
+/** Begins a message, also anew: after a broken answer, and for a window that comes late. */
 export function messageStart(sessionId: string, event: EngineEvents["agent.stream.message_start"]): void {
   const known = openMessage(sessionId, event.message_id);
   if (known && event._seq <= known.lastSeq) return;
@@ -134,7 +134,7 @@ function completeMessage(
 const openMessage = (sessionId: string, messageId: string): OpenMessage | undefined =>
   runtimeState().openMessagesBySessionId[sessionId]?.[messageId];
 
-/** In a session whose messages aren't loaded yet, the list comes first. */
+/** Lists a message. In a session whose messages aren't loaded yet, the list comes first. */
 function listMessage(sessionId: string, message: ChatMessage): void {
   const { messagesBySessionId, ensureAssistantMessage } = useChatStore.getState();
   if (messagesBySessionId[sessionId]) ensureAssistantMessage(sessionId, message);

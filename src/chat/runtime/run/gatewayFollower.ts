@@ -67,6 +67,6 @@ function reloadShownSessions(): void {
     void reconcileSessionMessages(sessionId, { force: true, silentOnError: true, reason: "replay-gap" });
 }
 
-/** On screen, or at work. A subagent's messages never leave this computer, and miss nothing. */
+/** The sessions on screen, or at work. A subagent's messages never leave this computer, and miss nothing. */
 const followedSessionIds = () =>
   [...new Set([...getStreamingSessionIds(), ...shownSessionIds()])].filter((id) => !subagentOf(id));

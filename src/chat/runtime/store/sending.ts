@@ -11,7 +11,7 @@ export interface SendingSlice {
   setSendInFlight(sessionId: string, isInFlight: boolean): void;
   enqueueHostPendingSend(send: HostPendingSend): void;
   removeHostPendingSend(sessionId: string, runId: string): void;
-  /** Of the turns that wait, those that still do. */
+  /** Keeps those of the waiting turns that still wait. */
   keepHostPendingSends(sessionId: string, runIds: readonly string[]): void;
   /** Notes which context was written last. Without a mark, the next one is written whatever it says. */
   setContextFingerprint(sessionId: string, fingerprint: string | null): void;

@@ -26,7 +26,7 @@ export interface SessionsSlice {
   sessionsHydrated: boolean;
   isLoading: boolean;
 
-  /** Of many spaces at once, so that nobody hears of each alone. */
+  /** Sets the sessions of many spaces at once, so that nobody hears of each alone. */
   setSessionPages(pages: ById<SessionPage>): void;
   /** Puts a session into a space's list, or its newer record over the one that stands there. */
   upsertSessionInSpace(spaceId: string, session: ChatSession): void;

@@ -200,7 +200,7 @@ export function createStandInEngine({ scriptFor = byWords, paceMs = 0 }: StandIn
 
   return {
     operations,
-    /** For what a test wants to tell by itself. */
+    /** Tells what a test wants to tell by itself. */
     emit,
     /** Settles when the session's run has ended, and all that waited behind it. */
     async idle(sessionId: string): Promise<void> {

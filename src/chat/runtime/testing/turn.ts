@@ -27,7 +27,7 @@ export interface PersonsAnswer {
   dismissed?: string;
 }
 
-/** As the tool answers: with its data, or with what went wrong. */
+/** What a tool answers: its data, or what went wrong. */
 export interface ToolOutput {
   success: boolean;
   [field: string]: unknown;
@@ -241,7 +241,7 @@ export class Turn {
     yield* this.end({ error: true, error_class: "ABORT", error_category: "aborted" }, isWithdrawn);
   }
 
-  /** To a window that comes late: where the run is, the open message from its start, and what waits. */
+  /** Tells a window that comes late where the run is, the open message from its start, and what waits. */
   *retell(): TurnScript {
     yield this.runSync("running");
     if (this.open) {

@@ -17,7 +17,7 @@ export interface ChoiceProps {
 /** Such a name stays whole: longer ones give way, also to what stands beside them. */
 const SHORT = 8;
 
-/** Below the composer: what is chosen, and behind it what else could be. */
+/** A choice below the composer: what is chosen, and behind it what else could be. */
 export function Choice({ label, icon, current, entries, disabled = false, onOpen }: ChoiceProps) {
   return (
     <Menu onOpenChange={(isOpen) => isOpen && onOpen?.()}>

@@ -12,7 +12,7 @@ import { useDraftMessageStore } from "../useDraftMessageStore.ts";
 
 export interface AgentPlace {
   spaceId: string;
-  /** Of the conversation, or of the new task's draft. */
+  /** The scope of the conversation, or of the new task's draft. */
   scopeKey: string;
   /** Null for a new task. */
   sessionId: string | null;

@@ -22,7 +22,7 @@ import { useExternalArchives } from "./queries.ts";
 import { externalSourceLabel } from "./sourceLabels.ts";
 
 const ROW_PX = 52;
-/** As many as are seen at a glance. */
+/** How many are seen at a glance. */
 const FEW = 10;
 
 /** What came from other programs. A press goes on with it in a task. */

@@ -5,7 +5,7 @@ import type { SearchHit } from "#src/shell/searchSources.ts";
 import { openExternalArchiveAsConversation } from "./openExternalArchiveAsConversation.ts";
 import { externalSourceLabel } from "./sourceLabels.ts";
 
-/** Those that nobody has gone on with: of the others the server knows the conversation. */
+/** Finds imported conversations that nobody has gone on with: of the others the server knows the conversation. */
 export async function findArchives(words: string): Promise<readonly SearchHit[]> {
   const organizationId = accounts().organizationId();
   if (!organizationId) return [];

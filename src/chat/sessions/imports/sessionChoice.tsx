@@ -24,7 +24,7 @@ import {
 
 const RANGES = ["7", "30", "90", "all"] as const;
 type ImportTimeRange = (typeof RANGES)[number];
-/** Of a folder that is unfolded; the rest comes at a press. */
+/** How many conversations an unfolded folder shows; the rest comes at a press. */
 const SHOWN_SESSIONS = 60;
 
 interface SessionChoiceProps {
@@ -131,7 +131,7 @@ const keyIn = ({ source }: ImportWorkdirGroup, { sourceSessionId }: ScannedExter
 interface GroupRowProps {
   group: ImportWorkdirGroup;
   organizationId: string;
-  /** By the import of all that is chosen. */
+  /** The workspaces that the import of all that is chosen makes. */
   made: ReturnType<typeof newWorkspaces>;
   withSource: boolean;
   chosen: ReadonlySet<string>;

@@ -24,7 +24,7 @@ export interface ImportJobState {
   report: ImportReport | null;
   /** Whose conversations come over right now. */
   currentWorkspace: string | null;
-  /** Of which folders conversations have come over. */
+  /** The workspaces into which conversations have come over. */
   seenWorkspaces: readonly string[];
   reset(): void;
 }

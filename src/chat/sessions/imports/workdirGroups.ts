@@ -5,7 +5,7 @@ import { fileNameOf, isSamePath, normalizeSlashPath, pathBelow } from "#src/serv
 export interface ImportWorkdirGroup {
   key: string;
   source: ImportSource;
-  /** Empty for what has no folder any more. */
+  /** The folder's path; empty for what has none any more. */
   cwd: string;
   isRepository: boolean;
   /** Newest first. */
@@ -35,7 +35,7 @@ export function groupsOf(source: ImportSource, scanned: ScannedSource): ImportWo
 const newestFirst = (one?: ScannedExternalSession, other?: ScannedExternalSession) =>
   (other?.updatedAt ?? "").localeCompare(one?.updatedAt ?? "");
 
-/** Those in which the words stand: all conversations of a folder that has them in its path, else single ones. */
+/** The groups in which the words stand: all conversations of a folder that has them in its path, else single ones. */
 export function filterGroups(groups: readonly ImportWorkdirGroup[], words: string): ImportWorkdirGroup[] {
   const sought = words.trim().toLowerCase();
   if (!sought) return [...groups];

@@ -2,7 +2,7 @@ import type { FocusEvent, KeyboardEvent, RefObject } from "react";
 import { isFocusLost, tabStopsIn } from "#src/ui/focus.ts";
 import type { VirtualListHandle } from "#src/ui/virtualList.tsx";
 
-/** On the button of each row, which has `tabIndex={-1}`. */
+/** What the button of each row has, with `tabIndex={-1}`. */
 export const LIST_ROW = { "data-list-row": "", tabIndex: -1 } as const;
 const ROWS = "[data-list-row]";
 
@@ -75,7 +75,7 @@ export function useRowKeys({ listRef, count, entry }: RowKeysInput) {
   };
 }
 
-/** Before a row goes, so that the keyboard stays in the list. */
+/** Gives the keyboard to a neighbour before a row goes, so that it stays in the list. */
 export function focusNeighbour(row: Element): void {
   const rows = [...(row.closest("[role=group]")?.querySelectorAll<HTMLElement>(ROWS) ?? [])];
   const at = rows.indexOf(row as HTMLElement);

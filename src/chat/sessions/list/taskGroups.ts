@@ -36,7 +36,7 @@ const MARK = "[Task] ";
 
 const withoutMark = (title: string) => (title.startsWith(MARK) ? title.slice(MARK.length) : title);
 
-/** Below its task a conversation needn't repeat the task's name. */
+/** The name of a conversation below its task, which it needn't repeat. */
 export function taskSessionLabel(sessionTitle: string, taskTitle: string): string {
   const [title, task] = [sessionTitle.trim(), taskTitle.trim()];
   const work = i18n.t("project:session.work", "执行");

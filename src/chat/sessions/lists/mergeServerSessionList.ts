@@ -3,9 +3,12 @@ import { inSessionOrder } from "#src/chat/runtime/sessionOrder.ts";
 import { mergeSessionRecord } from "#src/chat/runtime/sessionRecord.ts";
 
 export interface ServerPage {
-  /** In the list's order, the latest first. */
+  /** The sessions in the list's order, the latest first. */
   sessions: readonly ChatSession[];
-  /** Below it only pinned ones came along, and others may exist. Without it, these are all. */
+  /**
+   * The last session of the page: below it only pinned ones came along, and others may exist. Without it, these are
+   * all.
+   */
   end: ChatSession | undefined;
 }
 

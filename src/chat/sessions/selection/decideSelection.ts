@@ -1,5 +1,5 @@
 export interface SelectionState {
-  /** On screen, in whichever space. */
+  /** The session on screen, in whichever space. */
   currentSessionId: string | null;
   /** The session that was last on screen in this space. */
   rememberedSessionId: string | null;

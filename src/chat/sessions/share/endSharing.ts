@@ -7,8 +7,8 @@ import { notify } from "#src/ui/notify.ts";
 import { canShareSession } from "../shareSession.tsx";
 
 /**
- * Before a task is archived: colleagues would go on with it where its owner no longer looks. False when the owner keeps
- * it as it is. Fails like the requests.
+ * Ends sharing before a task is archived: colleagues would go on with it where its owner no longer looks. False when
+ * the owner keeps it as it is. Fails like the requests.
  */
 export async function endSharing(session: ChatSession): Promise<boolean> {
   if (!canShareSession(session)) return true;

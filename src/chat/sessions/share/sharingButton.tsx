@@ -6,7 +6,7 @@ import { openShareSession, useCanShareSession } from "../shareSession.tsx";
 import { useSessionShares } from "../useSessionShares.ts";
 import { listed } from "#src/services/phrases.ts";
 
-/** Above a task: who else follows it, and the way to share it. */
+/** Shows above a task who else follows it, and the way to share it. */
 export function SharingButton({ session }: { session: ChatSession }) {
   const { t } = useTranslation("kivchat");
   const canShare = useCanShareSession(session);

@@ -23,7 +23,7 @@ export interface ShareChoice {
   organizationId: string;
   sessionId: string;
   recipientUserId: string;
-  /** Of the two; the server finds it by itself. */
+  /** The conversation of the two people; the server finds it by itself. */
   conversationId?: string;
   tier: ShareIntentTier;
 }

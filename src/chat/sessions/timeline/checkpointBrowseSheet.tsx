@@ -125,7 +125,7 @@ interface EntryProps {
   checkpoint: SpaceCheckpoint;
   isOpening: boolean;
   onOpen: () => void;
-  /** Not for files of another device. */
+  /** Restores the files; not those of another device. */
   onRestore: (() => void) | undefined;
 }
 

@@ -28,7 +28,7 @@ interface TimelineState {
   rewindPreview: (RewindPreviewRequest & { preview?: RewindPreview }) | null;
   /** Going back, or forward again. */
   restoringSessionId: string | null;
-  /** Of each session the rewind that the person has taken note of: its notice is a line from then on. */
+  /** The rewind of each session that the person has taken note of: its notice is a line from then on. */
   revertBannerCollapsedBySessionId: ById<string>;
 }
 

@@ -220,7 +220,7 @@ export interface ScopeMenuProps {
   onChange: (scope: ApprovalScope) => void;
 }
 
-/** For how long a yes counts. */
+/** Chooses how long a yes counts. */
 export function ScopeMenu({
   action: { allowed_scopes: scopes = ["once"] },
   scope = scopes[0] ?? "once",

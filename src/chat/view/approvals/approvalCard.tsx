@@ -33,7 +33,7 @@ export interface ApprovalCardProps {
   onSubmit: (decisions: ApprovalDecision[]) => void;
   /** Shows the conversation again; the question stays open. */
   onFold: () => void;
-  /** Beside the one that folds it. */
+  /** What stands beside the button that folds the card. */
   headerActions?: ReactNode;
 }
 

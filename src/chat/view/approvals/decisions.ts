@@ -10,7 +10,7 @@ export interface Choice {
   addFolder?: boolean;
 }
 
-/** By the action's `request_id`. Nothing is chosen in advance. */
+/** Choices by the action's `request_id`. Nothing is chosen in advance. */
 export type Choices = Readonly<Record<string, Choice>>;
 
 type Asked = Pick<ApprovalActionRequest, "request_id">;

@@ -75,7 +75,7 @@ const LACKS = {
   box_permission: "chat:approval.lacks.box_permission",
 } as const satisfies Record<string, TextKey>;
 
-/** These reasons tell a path and nothing else. */
+/** Reasons that tell a path and nothing else. */
 const SAID_BY_PATH = ["workspace_out", "destructive_in_workspace_ask"];
 
 /** What may be deleted only with a person's word each time. */

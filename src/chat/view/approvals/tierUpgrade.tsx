@@ -26,7 +26,7 @@ export interface ApprovalTierUpgradeButtonProps {
   onAllow: () => void;
 }
 
-/** For whoever has been asked often enough: the agent may do what waits, and asks less from now on. */
+/** Lets the agent do what waits, and ask less from now on; for whoever has been asked often enough. */
 export function ApprovalTierUpgradeButton({
   sessionId,
   isBesideAllowAll,

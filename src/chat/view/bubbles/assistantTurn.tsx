@@ -19,7 +19,7 @@ import { AgentAwaitingThought } from "./agentAwaitingThought.tsx";
 export interface AssistantTurnProps {
   /** The turn's messages, one for each of the agent's steps. */
   messages: readonly ChatMessage[];
-  /** Those that stand in rows above, with the agent's name. */
+  /** The messages that stand in rows above, with the agent's name. */
   earlier: readonly ChatMessage[];
   /** Whether the turn's end stands below. */
   isContinued: boolean;
@@ -112,7 +112,7 @@ interface AwaitedTurnProps {
   hasBegun: boolean;
 }
 
-/** Before the agent's next sign of life. */
+/** Stands in the agent's place before its next sign of life. */
 export function AwaitedTurn({ sessionId, hasBegun }: AwaitedTurnProps) {
   const speaker = useSpeaker();
   return (
@@ -123,7 +123,7 @@ export function AwaitedTurn({ sessionId, hasBegun }: AwaitedTurnProps) {
   );
 }
 
-/** Of each message. The lists stay the same while nothing in them changes. */
+/** The blocks of each message. The lists stay the same while nothing in them changes. */
 function useBlocks(
   sessionId: string,
   messages: readonly ChatMessage[],

@@ -22,7 +22,7 @@ import { ToolGroupCollapsible, type StepOutcome } from "./toolGroupCollapsible.t
 
 export interface BlockTimelineProps {
   messages: readonly ChatMessage[];
-  /** Of each message. */
+  /** The blocks of each message. */
   blocks: readonly (readonly ContentBlockEntry[])[];
   results: ReadonlyMap<string, ToolResultBlock>;
   sessionId: string;
@@ -111,7 +111,7 @@ const keyOf = (item: TimelineGroup) =>
   item.kind === "entry" ? item.entry.block_id : `${item.kind}:${item.key}`;
 const isLine = (item: TimelineGroup) => item.kind !== "entry" || isStep(item.entry);
 
-/** Only what has changed is drawn again while an answer comes in. */
+/** An entry of the timeline. Only what has changed is drawn again while an answer comes in. */
 const TimelineEntryView = memo(function TimelineEntryView(props: EntryViewProps) {
   return createElement(entryViewOf(props.entry.block.type) ?? UnsupportedBlockNotice, props);
 });

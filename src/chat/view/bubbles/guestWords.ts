@@ -11,7 +11,7 @@ interface MessageEdit {
   before: string;
 }
 
-/** By the message's id. They outlast that the message scrolls out of sight, and a reload. */
+/** Edits of messages by their ids. They outlast that the message scrolls out of sight, and a reload. */
 export const messageEdits = keptDrafts<MessageEdit>("message-edit");
 
 export interface GuestWords {

@@ -69,7 +69,7 @@ export function MessageAttachmentView(props: MessageAttachmentViewProps) {
 
 interface StoredFileMenuProps {
   file: StoredFile;
-  /** Of a picture. */
+  /** Copies a picture. */
   onCopy: (() => void) | undefined;
   tabScopeKey: string | null;
   position: { x: number; y: number } | null;

@@ -118,7 +118,7 @@ const saysSoItself = ({ block, partial }: ContentBlockEntry) =>
 const isInterrupted = ({ error_info_json: error, stop_reason }: ChatMessage) =>
   stop_reason === "aborted" || error?.aborted === true || Boolean(error?.error_class);
 
-/** Also for the keyboard, and always where nothing hovers. */
+/** Shows something under the pointer, also for the keyboard, and always where nothing hovers. */
 export const SHOWN_ON_HOVER =
   "opacity-0 transition-opacity duration-(--motion-fast) group-hover/turn:opacity-100 focus-within:opacity-100 [@media(hover:none)]:opacity-100";
 

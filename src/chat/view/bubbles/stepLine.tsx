@@ -7,7 +7,7 @@ export interface StepLineProps {
   icon: ReactNode;
   /** Grey; what the step was about is dark: `<StepSubject>`. */
   children: ReactNode;
-  /** After the words, never cut: how it stands, what came of it. */
+  /** How the step stands and what came of it, after the words and never cut. */
   aside?: ReactNode;
   isOpen?: boolean;
   /** Makes the line a button that shows or hides what belongs to it. */

@@ -5,7 +5,7 @@ export interface TaskNews {
   outcome: "success" | "stopped" | "failed";
   /** The code with which a command came to its own end. */
   exitCode?: number;
-  /** Of a subagent: how it says that it ended. */
+  /** How a subagent says that it ended. */
   status?: string;
 }
 

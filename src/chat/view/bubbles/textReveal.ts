@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 
-/** With each picture an eighth of what has arrived and isn't shown yet. */
+/** How much of what has arrived and isn't shown yet comes with each picture: an eighth. */
 const SHARE = 0.12;
 /** A window behind others is given no pictures. Nothing then keeps back what has come. */
 const LONGEST_PICTURE_MS = 500;

@@ -7,14 +7,14 @@ export interface TurnTokens {
   written: number;
 }
 
-/** Of all calls of the model in a turn. */
+/** The tokens of all calls of the model in a turn. */
 export function tokensOf(messages: readonly ChatMessage[]): TurnTokens {
   const sum = (field: "input_tokens" | "output_tokens") =>
     messages.reduce((total, { usage_json }) => total + (usage_json?.[field] ?? 0), 0);
   return { read: sum("input_tokens"), written: sum("output_tokens") };
 }
 
-/** In credits, where a model costs some. */
+/** What a turn cost in credits, where a model costs some. */
 export function costOf(
   messages: readonly ChatMessage[],
   priceOf: (modelId: string | undefined) => ModelPrice | undefined,

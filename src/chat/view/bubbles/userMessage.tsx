@@ -226,7 +226,10 @@ function UserMessageAuthor({
   );
 }
 
-/** In which mode the message was sent; the usual one needs no sign. Not all that stands here was typed by the person. */
+/**
+ * Says in which mode the message was sent; the usual one needs no sign. Not all that stands here was typed by the
+ * person.
+ */
 function AgentModeBadge({
   metadata,
   sender_user_id: senderId,

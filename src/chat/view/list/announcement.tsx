@@ -39,7 +39,7 @@ export function Announcement({ sessionId }: { sessionId: string }) {
   return <Spoken {...told} />;
 }
 
-/** Of words that still come, nobody wants to hear the halves. */
+/** The words to read out. Of those that still come, nobody wants to hear the halves. */
 const wordsOf = (blocks: readonly ContentBlockEntry[] = []): string =>
   textOfBlocks(blocks.filter(({ finalized }) => finalized).map(({ block }) => block));
 

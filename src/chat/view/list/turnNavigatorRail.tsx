@@ -7,7 +7,7 @@ import { Tooltip } from "#src/ui/tooltip.tsx";
 import type { MessageRow } from "./rows.ts";
 
 export interface TurnEntry {
-  /** Of the message that opens the turn. */
+  /** The id of the message that opens the turn. */
   id: string;
   /** The index of the turn's row. */
   index: number;

@@ -49,7 +49,7 @@ export function MermaidBlock({ source }: { source: string }) {
 export interface UndrawnDiagramProps {
   source: string;
   language?: string;
-  /** Empty where nobody knows more than that it has failed. */
+  /** What went wrong; empty where nobody knows more than that it has failed. */
   failure: string | undefined;
 }
 

@@ -17,7 +17,7 @@ function mendLinks(parent: Parents, source: string): void {
   parent.children = mended as typeof parent.children;
 }
 
-/** Of something that lies in Norvane. The sign that ends a sentence is no part of it. */
+/** Finds links to something that lies in Norvane. The sign that ends a sentence is no part of one. */
 const RESOURCE_LINK = /(norvane:\/\/resource\/[\w%.~/?&=+-]*[\w%~/=-])/;
 
 /** The parser knows web addresses alone. */
@@ -41,7 +41,7 @@ function mend(link: Link, source: string): PhrasingContent[] {
   return [{ type: "link", url, children: [{ type: "text", value: address }] }, ...splitAutoLinkText(rest)];
 }
 
-/** Without a blank in between, the first address has taken all others along. */
+/** Splits addresses that follow each other without a blank: the first one has taken all others along. */
 function splitAutoLinkText(words: string): PhrasingContent[] {
   const parts: PhrasingContent[] = [];
   let from = 0;

@@ -2,7 +2,7 @@ import type { PlanProposal } from "#protocol/agent/plans.ts";
 import { serializeSelfFormat } from "#src/opening/resourcePointer.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 
-/** To the document or file that holds a plan. One of a call stands in the conversation itself. */
+/** A link to the document or file that holds a plan. One of a call stands in the conversation itself. */
 export function linkToPlan({ plan_ref: ref, plan_name }: Pick<PlanProposal, "plan_ref" | "plan_name">) {
   if (ref.kind === "call") return undefined;
   if (ref.kind === "document")

@@ -15,7 +15,10 @@ export const NOTHING: Given = { chosen: [], words: "" };
 /** Answers by the ids of their questions. */
 export type GivenById = Readonly<Record<string, Given>>;
 
-/** Of several that are possible none may be meant, but somebody who has chosen nothing at all hasn't answered. */
+/**
+ * Whether questions are answered. Of several possible choices none may be meant, but somebody who has chosen nothing at
+ * all hasn't answered.
+ */
 export function areAnswered(questions: readonly ChoiceQuestion[], given: GivenById): boolean {
   const answers = questions.map((question) => ({ question, own: given[question.id] ?? NOTHING }));
   return (

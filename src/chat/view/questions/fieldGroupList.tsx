@@ -6,7 +6,7 @@ import { answersAround, type FieldValues, groupOf, validateFormField, shownField
 import type { FormField } from "./formFields.ts";
 
 interface FieldGroupListProps {
-  /** Those in sight. */
+  /** The fields in sight. */
   fields: readonly FormField[];
   values: FieldValues;
   /** What the fields of a group can follow. */

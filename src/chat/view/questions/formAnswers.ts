@@ -77,7 +77,7 @@ export function problemIn(
   return undefined;
 }
 
-/** Without what was filled into fields that are hidden by now. */
+/** A form's values without what was filled into fields that are hidden by now. */
 export function valuesInSight(
   fields: readonly FormField[],
   values: FieldValues,

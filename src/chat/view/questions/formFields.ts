@@ -20,7 +20,7 @@ export interface FormField {
   placeholder?: string;
   description?: string;
   defaultValue?: FieldValue;
-  /** Of a group: something in it is. */
+  /** Whether an answer is needed; for a group: something in it is. */
   required: boolean;
   options: readonly { id: string; label: string }[];
   limits: {
@@ -39,7 +39,7 @@ export interface FormField {
   /** How many of twelve columns the field takes, where there is room for them. */
   columns?: number;
   look: FieldLook;
-  /** Of a group: their answers are one object. */
+  /** The fields of a group: their answers are one object. */
   fields: readonly FormField[];
 }
 
@@ -160,7 +160,10 @@ function readNested(fields: unknown, defaultValue: unknown): FormField[] {
 
 type Kind = Pick<FormField, "type" | "options" | "fields"> & { min?: number; max?: number };
 
-/** Only what the control can show, so that nothing is sent which the person hasn't seen. */
+/**
+ * The value with which a field begins: only what the control can show, so that nothing is sent which the person hasn't
+ * seen.
+ */
 function initialOf(
   value: unknown,
   { type, options, fields, min = 0, max = 0 }: Kind,

@@ -17,7 +17,7 @@ export default function PendingAskUserPanel({ question }: { question: PendingAsk
   return <RequestApprovalPanel question={question} />;
 }
 
-/** In a colleague's task, whoever may speak to the agent. */
+/** Whether this person may answer in a colleague's task: whoever may speak to the agent can. */
 function useMayAnswerShared(sessionId: string): boolean {
   const access = useSharedSessionAccessStore((state) => state.bySessionId[sessionId]);
   const share = useSessionShareStore((state) => state.sessionShares[access?.shareId ?? ""]);

@@ -14,7 +14,9 @@ interface Kept<Answer> {
   files?: readonly ChatAttachment[];
 }
 
-/** By the question. They belong to no panel: a file arrives while the person looks at another conversation. */
+/**
+ * Answers by their question. They belong to no panel: a file arrives while the person looks at another conversation.
+ */
 const useAnswers = create<ById<object>>(() => ({}));
 registerResetAction("answers-in-work", "reset", () => useAnswers.setState({}, true));
 

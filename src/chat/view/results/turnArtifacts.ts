@@ -19,19 +19,19 @@ export interface TurnArtifact {
   title: string;
   /** What leads to a resource or a stored file. */
   href?: string;
-  /** Of a file on the computer where the agent works: whole, or from its folder. */
+  /** The path of a file on the computer where the agent works: whole, or from its folder. */
   path?: string;
   fileSize?: number;
   /** Who made the result, where the agent has handed the work out. */
   sourceSubagentName?: string;
-  /** In which a widget stands. */
+  /** The message in which a widget stands. */
   sourceMessageId?: string;
 }
 
 export interface TurnArtifacts {
   /** Results to look at apart from the answer itself, what one reads first ahead of code. */
   own: readonly TurnArtifact[];
-  /** With what shows within the answer. */
+  /** All results, with what shows within the answer. */
   all: readonly TurnArtifact[];
 }
 

@@ -12,12 +12,12 @@ import { useTurnArtifacts } from "./useTurnArtifacts.ts";
 
 export interface TurnArtifactsCardProps {
   sessionId: string;
-  /** With which the turn ends. */
+  /** The message with which the turn ends. */
   messageId: string;
   tabScopeKey: string | null;
 }
 
-/** Of more, the first ones show until somebody asks for the others. */
+/** How many results show until somebody asks for the others. */
 const MOST_SHOWN = 5;
 const FIRST_SHOWN = 4;
 

@@ -6,7 +6,7 @@ import { artifactsOfTurn, earlierArtifacts, type TurnArtifact, type TurnArtifact
 
 interface Conversation {
   folder: string | undefined;
-  /** By the last message of each turn. */
+  /** The places of turns, by the last message of each. */
   places: ReadonlyMap<string, number>;
   turns: readonly TurnArtifacts[];
 }

@@ -10,7 +10,7 @@ const CHANGES_TYPE = "codechanges";
 
 export interface TurnFilesProps {
   sessionId: string;
-  /** With which the turn ends. */
+  /** The message with which the turn ends. */
   messageId: string;
   summary: TurnSummary;
   tabScopeKey: string | null;

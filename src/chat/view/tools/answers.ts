@@ -27,7 +27,7 @@ export function textOfAnswer(answer: unknown): string | undefined {
 export const firstSet = (...values: unknown[]): unknown =>
   values.find((value) => value !== undefined && value !== null);
 
-/** Also of a number that was written as a text. */
+/** A number in an answer, also one that was written as a text. */
 export function numberOf(value: unknown): number | undefined {
   if (typeof value === "string" && value.trim() === "") return undefined;
   const number = typeof value === "string" || typeof value === "number" ? Number(value) : Number.NaN;

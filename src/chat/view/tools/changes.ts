@@ -103,7 +103,7 @@ export function layOut(hunks: readonly DiffHunk[]) {
   };
 }
 
-/** As the file is now; a removed line has the number that it had. */
+/** Changed lines with the numbers of the file as it is now; a removed line has the number that it had. */
 function numbered({ oldStart, newStart, lines }: DiffHunk) {
   let [old, now] = [oldStart, newStart];
   return lines.map(({ text: content, mark }) => {

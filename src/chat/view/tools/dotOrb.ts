@@ -6,7 +6,7 @@ export interface Dot {
   r: number;
 }
 
-/** By the angle, in parts of the picture's size. */
+/** How far an outline lies from the middle, by the angle, in parts of the picture's size. */
 type Outline = (angle: number) => number;
 
 const OUTLINES: readonly Outline[] = [

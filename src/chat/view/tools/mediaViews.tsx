@@ -20,7 +20,7 @@ import { formatClock } from "../subagents/useLiveElapsedMs.ts";
 import { countElements, type Scene, type Screenshot, type Timeline } from "./readMedia.ts";
 
 export interface MediaViewProps {
-  /** Of the call. */
+  /** The id of the call. */
   id: string;
   media: Screenshot | Timeline;
   /** The answer has brought pictures, which show above. */

@@ -21,7 +21,7 @@ export interface ResultListViewProps {
   /** Under which the window remembers whether all of them show. */
   id: string;
   hits: readonly ResultListItem[];
-  /** With those that didn't come along. */
+  /** The number of results, with those that didn't come along. */
   total?: number | undefined;
   tabScopeKey: string | null;
 }

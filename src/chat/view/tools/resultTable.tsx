@@ -10,13 +10,13 @@ export interface ResultTableProps {
   /** Under which the window remembers whether all rows show. */
   id: string;
   result: SqlResult;
-  /** In place of the number of rows. */
+  /** What stands in place of the number of rows. */
   title?: string | undefined;
   /** The types of the columns, where somebody knows them. */
   types?: readonly (CellType | undefined)[];
 }
 
-/** As many rows as show what the others are like. */
+/** How many rows show at first: as many as show what the others are like. */
 const FIRST_ROWS = 10;
 
 /** Rows of data, to look at. */

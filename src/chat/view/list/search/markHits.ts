@@ -70,11 +70,11 @@ export function clearMarks(): void {
   CSS.highlights.delete(CURRENT);
 }
 
-/** Their colours are in search.css. */
+/** The name of the marks for found words; their colours are in search.css. */
 const ALL = "words-found";
 const CURRENT = "words-found-here";
 
-/** Also where the words are partly bold or linked. */
+/** The places of words in the page, also where they are partly bold or linked. */
 function rangesIn(
   element: Element,
   sought: string,
