@@ -15,7 +15,7 @@ interface RevealState {
   pending: ById<DocumentReveal>;
   /** The document shows this place as soon as it is open. */
   setPendingReveal(documentId: string, reveal: DocumentReveal): void;
-  /** For the document's pane: each place is shown once. */
+  /** Takes the place that a document's pane shall show: each is shown once. */
   takePendingReveal(documentId: string): DocumentReveal | undefined;
 }
 

@@ -13,7 +13,7 @@ interface DeckCoverProps {
   id: string;
   /** Whoever changes a deck changes its cover. */
   updatedAt: string;
-  /** For a deck that has no page, or can't be read. */
+  /** Shows for a deck that has no page, or can't be read. */
   fallback: ReactNode;
 }
 

@@ -32,7 +32,7 @@ const marked = ({ state }: Editor) => {
   return range ? state.doc.textBetween(range.from, range.to, "|") : null;
 };
 
-/** By somebody who opens the document later. */
+/** The words that a comment finds, for somebody who opens the document later. */
 function found({ shared, place }: Pick<ReturnType<typeof commentOn>, "shared" | "place">) {
   const { editor } = openText({ element: document.createElement("div"), shared: shared[0] });
   const range = resolveCommentAnchor(editor.state.doc, place.anchor, editor.state);

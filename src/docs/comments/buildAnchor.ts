@@ -26,7 +26,7 @@ export const CONTEXT = 80;
 const LONGEST_QUOTE = 1_000;
 const MOST_BLOCKS = 50;
 
-/** For the selected words, picture or block; nothing when nothing is selected. */
+/** The anchor for the selected words, picture or block; nothing when nothing is selected. */
 export function buildCommentAnchorFromSelection(state: EditorState): CommentPlace | null {
   const range = rangeOf(state.selection);
   return range.from < range.to ? buildCommentAnchor(state, range) : null;

@@ -66,7 +66,7 @@ export const commentMarks = Extension.create({
 /** Finds the marks in the page. */
 export const MARK = "[data-comment-thread-id]";
 
-/** In the place of those that were shown before. */
+/** Shows these threads in the place of those that were shown before. */
 export const setCommentDecorationThreads = (
   editor: Editor,
   threads: readonly MarkedThread[],
@@ -95,7 +95,7 @@ export const markedThreads = (state: EditorState): (MarkedThread & { range: Text
 export const placeOfThread = (state: EditorState, threadId: string): TextRange | undefined =>
   key.getState(state)?.ranges.get(threadId);
 
-/** Those that have a place, from top to bottom. */
+/** The threads that have a place, from top to bottom. */
 export const threadsInOrder = (state: EditorState): string[] =>
   [...(key.getState(state)?.ranges ?? [])]
     .sort(([, one], [, other]) => one.from - other.from || one.to - other.to)

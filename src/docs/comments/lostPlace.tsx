@@ -13,7 +13,7 @@ interface LostPlaceProps {
   thread: CommentThreadRecord;
 }
 
-/** For a thread whose words somebody has deleted: it can be put to others. */
+/** Says that somebody has deleted a thread's words: it can be put to others. */
 export function LostPlace({ comments, thread }: LostPlaceProps) {
   const { t } = useTranslation("kivdoc");
   const { editor, canComment, reanchor } = comments;

@@ -5,7 +5,7 @@ import type { CommentPlace } from "./buildAnchor.ts";
 /** Stands for a thread that is being written: its words move along like those of the others. */
 export const NEW_THREAD = "new";
 
-/** With the words, which the composer keeps. */
+/** The places of new threads with their words, which the composer keeps. */
 const places = keptDrafts<CommentPlace>("comment-place");
 
 /** What the comment is about that the person is writing, also after a reload; null for the whole document. */

@@ -40,7 +40,7 @@ export function describeNode(node: Node): string {
   return name === undefined ? "" : String(name);
 }
 
-/** For comparing texts, whose blanks differ from time to time. */
+/** A text for comparing, as blanks differ from time to time. */
 export const plainWords = (text: string) => text.replace(/\s+/g, " ").trim();
 
 /** How many letters of the block stand before a position. */

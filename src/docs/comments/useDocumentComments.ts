@@ -144,7 +144,7 @@ export function useDocumentComments(
       // the editor itself takes the keyboard only where one can write
       editor.view.dom.focus({ preventScroll: true });
     },
-    /** For every field in which somebody writes a comment. */
+    /** What every field needs in which somebody writes a comment. */
     writing: { candidates, onMentionQuery: setMentionQuery, files },
     /** About `place`, or the whole document. */
     async create(comment: CreateCommentRequest, about: CommentPlace | null): Promise<void> {

@@ -54,7 +54,7 @@ export function useThreads(documentId: string) {
   return {
     threads: data ?? NONE,
     isLoading: isPending,
-    /** Beside it stand those that were read before. */
+    /** Why the threads couldn't be read; beside it stand those that were read before. */
     error: error && failureText(error, t("comments.loadFailed", "评论加载失败")),
     reload,
     work,

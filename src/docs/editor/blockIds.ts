@@ -36,7 +36,7 @@ export const givesBlockIds = Extension.create({
   },
 });
 
-/** By then the composed word stands in the document. */
+/** How long after composing a word this stands in the document. */
 const AFTER_COMPOSITION_MS = 60;
 
 /** Nothing when all ids are as they should be. Without the document as it was, all blocks are looked at. */

@@ -72,7 +72,7 @@ const key = new PluginKey<DecorationSet>("kivdocCodeColors");
 /** Colouring more than this would hold up whoever writes in it. */
 const LONGEST_COLOURED = 50_000;
 
-/** Only blocks that have changed are coloured anew. */
+/** The colours of code. Only blocks that have changed are coloured anew. */
 const colors = new Plugin<DecorationSet>({
   key,
   state: {

@@ -63,7 +63,7 @@ interface CodeLanguageProps {
   columnRef: RefObject<HTMLElement | null>;
 }
 
-/** At the corner of the block of code in which somebody writes: its language. */
+/** Chooses the language of the code in which somebody writes, at the corner of its block. */
 export function CodeLanguage({ editor, columnRef }: CodeLanguageProps) {
   const { t } = useTranslation("kivdoc");
   const [top, setTop] = useState(0);

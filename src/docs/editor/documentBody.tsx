@@ -22,7 +22,7 @@ export interface DocumentBodyProps {
   scrollerRef: RefObject<HTMLElement | null>;
   /** Tools for selected words, after their marks: `ToolbarItem`s. */
   selectionTools?: ReactNode;
-  /** For the selected picture. */
+  /** Tools for the selected picture. */
   imageTools?: ReactNode;
 }
 

@@ -38,5 +38,5 @@ export function DocumentNavigation({ editor, scrollerRef }: DocumentNavigationPr
   );
 }
 
-/** As Mod+F does, for whoever asks from elsewhere. */
+/** Opens the search as Mod+F does, for whoever asks from elsewhere. */
 export const openFindBar = (editor: Editor) => paneAction(editor, "find")?.();

@@ -32,7 +32,7 @@ function size(side: "width" | "height") {
   };
 }
 
-/** In whole pixels; other units mean nothing outside the page that they come from. */
+/** A size in whole pixels; other units mean nothing outside the page that they come from. */
 function readSize(value: unknown): number | null {
   const [, digits] = /^\s*(\d+(?:\.\d+)?)(?:px)?\s*$/.exec(String(value ?? "")) ?? [];
   return Math.round(Number(digits)) || null;

@@ -42,7 +42,7 @@ export function paneAction<Name extends keyof PaneActions>(
   return panes.get(editor)?.findLast((actions) => actions[name])?.[name];
 }
 
-/** As long as the component is shown. */
+/** Offers actions to an editor as long as the component is shown. */
 export function usePaneActions(editor: Editor, actions: PaneActions): void {
   const latest = useRef(actions);
   const own = useRef<PaneActions>({});

@@ -56,14 +56,14 @@ export function documentNodes(): Extensions {
   ];
 }
 
-/** In a narrow pane a table with many columns goes on to the side: nobody reads amounts that are broken in two. */
+/** A table that goes on to the side in a narrow pane: nobody reads amounts that are broken in two. */
 class RoomyTable extends TableView {
   constructor(...[node, , ...others]: ConstructorParameters<typeof TableView>) {
     super(node, COLUMN_PX, ...others);
   }
 }
 
-/** Of a column that nobody has made narrower; seven of them fill a page. */
+/** The width of a column that nobody has made narrower; seven of them fill a page. */
 const COLUMN_PX = 102;
 
 const Todo = TaskItem.extend({

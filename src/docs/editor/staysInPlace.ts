@@ -1,7 +1,7 @@
 import { Extension } from "@tiptap/core";
 import { Plugin } from "@tiptap/pm/state";
 
-/** For so long the browser may still put the caret at the beginning of the text. */
+/** For how long the browser may still put the caret at the beginning of the text. */
 const FOCUS_MS = 200;
 
 /**

@@ -6,7 +6,7 @@ import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { normalizeForEditor } from "#protocol/docs/normalize.ts";
 import { documentExtensions } from "./extensions.ts";
 
-/** For tests: an editor with this text, by itself. */
+/** An editor with this text by itself, for tests. */
 export function editorWith(markdown: string): Editor {
   return new Editor({
     element: document.createElement("div"),

@@ -2,13 +2,13 @@ import type { Editor } from "@tiptap/core";
 import { type RefObject, useEffect, useEffectEvent } from "react";
 
 interface PointerFollower {
-  /** At most once a frame, and not while something is dragged. */
+  /** Follows the pointer, at most once a frame, and not while something is dragged. */
   follow(x: number, y: number): void;
-  /** Also when somebody types: they don't look for what shows beside the text, and the text moves below it. */
+  /** Lets go, also when somebody types: they don't look for what shows beside the text, and the text moves below it. */
   leave(): void;
 }
 
-/** For controls that show beside the block or table under the pointer. */
+/** Follows the pointer for controls that show beside the block or table under it. */
 export function useFollowedPointer(
   editor: Editor,
   boundaryRef: RefObject<HTMLElement | null>,

@@ -54,7 +54,7 @@ export async function importDocument(file: File, place: EditorCopyPlace): Promis
   return copyOf(document);
 }
 
-/** Only what lies in an opened folder, too. */
+/** Adds a file's pictures, only those that lie in an opened folder, too. */
 async function withPictures(file: File, path: string): Promise<Blob> {
   const folder = normalizeSlashPath(path).replace(/[^/]*$/, "");
   const text = await file.text();

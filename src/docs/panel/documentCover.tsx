@@ -103,7 +103,7 @@ export function DocumentCover({ document, pictures, canEdit, onChange, onPick }:
   );
 }
 
-/** Of a stored file. One on another site would tell that site who reads. */
+/** The address of a stored cover. One on another site would tell that site who reads. */
 function useCoverAddress(cover: string, pictures: DocumentScope["pictures"]): string | undefined {
   const address = URL.parse(cover);
   const { data } = useQuery({

@@ -261,7 +261,7 @@ function writeTypedAhead(editor: Editor): void {
   }
 }
 
-/** For a pane that only shows the document, whatever the person may do elsewhere. */
+/** Keeps a pane from being written in that only shows the document, whatever the person may do elsewhere. */
 function useReadonly({ store, editor }: DocumentSession, isReadonly: boolean): void {
   const canEdit = useStore(store, (state) => state.canEdit);
   useEffect(() => {

@@ -96,7 +96,7 @@ const changedAt = (host: Host) => Math.max(host.metaUpdatedAt, host.metricsUpdat
 const byPriority = (a: Host, b: Host) =>
   scoreOf(b) - scoreOf(a) || changedAt(b) - changedAt(a) || b.registeredAt - a.registeredAt;
 
-/** For the diagnostics file of somebody whose document is in trouble. */
+/** What the diagnostics file tells of somebody's document that is in trouble. */
 export const documentRuntimeMonitor = createPaneRuntimeRegistry<
   DocumentHostMeta,
   DocRuntimeMetrics,

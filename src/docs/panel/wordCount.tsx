@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import type { Editor } from "@tiptap/core";
 import { countDocumentWords } from "./words.ts";
 
-/** Of blocks that nobody has changed since: they stay the same objects. */
+/** The words in blocks that nobody has changed since: they stay the same objects. */
 const counted = new WeakMap<Node, number>();
 
 function countWordsIn(doc: Node): number {

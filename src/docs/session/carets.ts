@@ -14,10 +14,10 @@ export const carets = (people: People) =>
     },
   });
 
-/** Until carets move again that waited for somebody's word to be complete. */
+/** How long carets that waited for somebody's word to be complete take to move again. */
 const AFTER_COMPOSITION_MS = 100;
 
-/** As far as the plug-in asks. Behind it, connections come and go. */
+/** The presence of people, as far as the plug-in asks for it. Behind it, connections come and go. */
 function awarenessOf(people: People, isComposing: () => boolean) {
   let own: Record<string, unknown> = {};
   const listening = new Map<unknown, () => void>();

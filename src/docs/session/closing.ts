@@ -4,7 +4,10 @@ import { discardResource, listUnsavedResources, saveResource } from "#src/shell/
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 
-/** Only where words are in danger: what the server lacks normally waits on this computer's disk. */
+/**
+ * What would be lost of a document, only where words are in danger: what the server lacks normally waits on this
+ * computer's disk.
+ */
 const findUnsaved = (documentId: string) =>
   listUnsavedResources().find(({ type, id }) => type === "kivdoc" && id === documentId);
 

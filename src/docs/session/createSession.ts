@@ -25,11 +25,13 @@ import { holdFields } from "./waitingFields.ts";
 export interface DocumentSession {
   readonly documentId: string;
   readonly store: StoreApi<DocumentState>;
-  /** From `status` "ready" on. Outlives the panes that show it; another one comes with each `generation`. */
+  /**
+   * The editor, from `status` "ready" on. Outlives the panes that show it; another one comes with each `generation`.
+   */
   readonly editor: Editor;
   /** The element in which the document is drawn: a pane takes it in and never throws it away. */
   readonly element: HTMLElement;
-  /** Of the editor; `DocumentPortals` draws them. */
+  /** What React draws within the editor; `DocumentPortals` draws it. */
   readonly portals: EditorPortals;
   /** What the document's pictures and other blocks know of it. */
   readonly scope: DocumentScope;
@@ -39,7 +41,7 @@ export interface DocumentSession {
   settled(ms: number): Promise<void>;
   /** Title, icon, cover and the like: shown at once, saved one after the other. */
   update(fields: UpdateDocumentRequest): Promise<void>;
-  /** For the button beside a failure. */
+  /** Tries again, for the button beside a failure. */
   retry(): void;
 }
 
@@ -50,7 +52,7 @@ export interface LiveSession extends DocumentSession {
 
 /** How long the live connection has to bring a first text, before it is read by a request. */
 const FIRST_TEXT_MS = 5_000;
-/** For whoever closes a tab or the window. */
+/** How long whoever closes a tab or the window waits for the last words. */
 const SETTLE_MS = 10_000;
 
 const log = createLogger("KivDoc");
@@ -137,7 +139,7 @@ export function createSession(documentId: string, organizationId: string): LiveS
     }
   }
 
-  /** Without a connection, what was known last stands above the text. */
+  /** Shows what was known last above the text, while there is no connection. */
   async function recall(): Promise<void> {
     const [document] = await Promise.all([readRecord(documentId).catch(() => undefined), waiting.ready]);
     if (isOver || !document || store.getState().document) return;
@@ -381,7 +383,7 @@ export function createSession(documentId: string, organizationId: string): LiveS
   };
 }
 
-/** On the live road, once the person has written something. */
+/** How saving goes on the live road, once the person has written something. */
 function describeSaving({
   status,
   storeFailed,

@@ -73,7 +73,7 @@ export async function saveDocumentContent(
 
 const CONFLICT_WORDS = /版本冲突|version conflict/i;
 
-/** In whichever form the refusal comes. */
+/** Whether an error means that others have written meanwhile, in whichever form the refusal comes. */
 export function isKivDocVersionConflictError(error: unknown): boolean {
   if (typeof error === "string") return CONFLICT_WORDS.test(error);
   if (typeof error !== "object" || error === null) return false;

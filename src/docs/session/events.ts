@@ -9,7 +9,7 @@ import { parseResourceStreamEvent, type ResourceEvent } from "#src/spaces/resour
 import type { Participant } from "./state.ts";
 
 interface Listeners {
-  /** Those whom the server names as writing: agents, which have no connection of their own. */
+  /** Told who the server names as writing: agents, which have no connection of their own. */
   onEditors(editors: readonly Participant[]): void;
   onSaved(save: DocumentSavePayload): void;
   onResource(event: ResourceEvent): void;

@@ -7,7 +7,7 @@ import { toast } from "#src/ui/toast.tsx";
 import type { holdFields } from "./waitingFields.ts";
 
 interface FieldSaverOptions {
-  /** Those that the server lacks. */
+  /** The fields that the server lacks. */
   waiting: ReturnType<typeof holdFields>;
   send(fields: UpdateDocumentRequest): Promise<unknown>;
   /** Others wait now, or none. */

@@ -4,8 +4,8 @@ import { createElement, Fragment, useSyncExternalStore } from "react";
 export type EditorPortals = ReturnType<typeof createContentComponent>;
 
 /**
- * For what React draws within an editor. Before the editor is mounted, since its blocks look for it then. The library's
- * own component would take it away again with each pane that hides.
+ * Gives an editor a place for what React draws within it. Before it is mounted, since its blocks look for it then. The
+ * library's own component would take it away again with each pane that hides.
  */
 export function givePortals(editor: Editor): EditorPortals {
   const contentComponent = createContentComponent();
@@ -13,7 +13,7 @@ export function givePortals(editor: Editor): EditorPortals {
   return contentComponent;
 }
 
-/** To be drawn by the pane that shows the document. */
+/** Draws the editor's parts, within the pane that shows the document. */
 export function DocumentPortals({ portals }: { portals: EditorPortals }) {
   const shown = useSyncExternalStore(portals.subscribe, portals.getSnapshot);
   return createElement(Fragment, null, ...Object.values(shown));

@@ -8,7 +8,7 @@ import {
   mergeDeleteSets,
 } from "yjs";
 
-/** By then everybody has heard of what the server has. */
+/** How long it takes until everybody has heard of what the server has. */
 const ON_THE_WAY_MS = 10_000;
 
 const begin = () => ({

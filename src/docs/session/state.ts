@@ -26,7 +26,7 @@ export interface DocumentState {
   /** The latest that this window has heard of. */
   version: number;
   saveState: SaveState;
-  /** In words, for the bar above the text. */
+  /** How saving goes, in words for the bar above the text. */
   saveMessage: string;
   recoveryState: RecoveryState | null;
   /** Others in the document. */

@@ -16,7 +16,7 @@ import { newLettersIn, repeated, textsIn } from "./letters.ts";
 
 type Step = UndoManager["undoStack"][number];
 
-/** In a step that has written lines anew: what stood in them. */
+/** Names, in a step that has written lines anew, what stood in them. */
 const WRITTEN = "written";
 
 /**

@@ -52,7 +52,7 @@ async function listDrafts(): Promise<UnsentWords[]> {
   });
 }
 
-/** Of documents that were edited offline. */
+/** Unsent words of documents that were edited offline. */
 const listCopies = async (): Promise<UnsentWords[]> =>
   (await listUnsentCopies("doc")).map(({ id: documentId, copy, ...work }) => {
     const document = new Doc();

@@ -16,10 +16,12 @@ export interface CanvasLive {
   guides: readonly Guide[];
   /** Where the pointer can take hold of the page. */
   isPanning: boolean;
-  /** To which the end of a line would be connected. */
+  /** The element to which the end of a line would be connected. */
   targetId: string | null;
   peers: readonly SlidePeer[];
-  /** In which the person wanted to write while somebody else does; `count` tells one attempt from the next. */
+  /**
+   * The element in which the person wanted to write while somebody else does; `count` tells one attempt from the next.
+   */
   refused: { id: string; count: number } | null;
   /** Pictures that are being uploaded. */
   arriving: readonly ArrivingImage[];

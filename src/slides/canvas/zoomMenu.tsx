@@ -11,7 +11,7 @@ export interface ZoomMenuProps {
   zoom: number;
   onZoomChange: (zoom: number) => void;
   onFit: () => void;
-  /** Of the namespace "kivslide". */
+  /** Texts of the namespace "kivslide". */
   t: (key: string, fallback: string) => string;
   right?: number;
   bottom?: number;

@@ -92,7 +92,7 @@ function faintColor(words: HTMLElement, id: string, page: SlidePage, theme: Slid
   return undefined;
 }
 
-/** Of the letters themselves: their box may be much larger. */
+/** The box of the letters themselves: that around them may be much larger. */
 function boxOfWords(words: HTMLElement): DOMRect {
   const range = document.createRange();
   range.selectNodeContents(words);

@@ -8,7 +8,7 @@ interface PrintedPagesProps {
   presentation: Presentation;
   /** The numbers of the pages, where they are only some of a deck. */
   numbers?: readonly number[];
-  /** Of pages that aren't here, to which links lead all the same: on paper, a link to nothing is none. */
+  /** The numbers of pages that aren't here, to which links lead all the same: on paper, a link to nothing is none. */
   elsewhere?: readonly number[];
 }
 

@@ -15,7 +15,7 @@ export interface SlidePageViewProps {
   /** The page is laid out at its own size and then only scaled, so that lines break alike everywhere. */
   scale?: number;
   mode?: ElementMode;
-  /** On the canvas alone. */
+  /** Whether the grid shows; on the canvas alone. */
   showGrid?: boolean;
   gridSize?: number;
 }

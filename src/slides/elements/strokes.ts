@@ -19,7 +19,7 @@ export function dashArray(style: LineStyle, width: number, dot: number): string 
 export const lineCapOf = (style: LineStyle, lineCap: SlideOutline["lineCap"]) =>
   lineCap ?? (/dot/i.test(style) ? "round" : undefined);
 
-/** Of an SVG that may be stretched. */
+/** The stroke of an SVG that may be stretched. */
 export function outlineStroke(outline: SlideOutline | undefined): SVGProps<SVGPathElement> {
   if (!outline) return {};
   const { style, color, lineCap, lineJoin } = outline;

@@ -11,5 +11,7 @@ export const TableEditor = preloadable(async () => ({
   default: (await import("./tables/tableEditor.tsx")).TableEditor,
 }));
 
-/** For a deck that can be written in: letters typed right after the double press would else be lost. */
+/**
+ * Loads the editor for a deck that can be written in: letters typed right after the double press would else be lost.
+ */
 export const preloadWriting = () => preloadWithin(300, TextElementEditor, ShapeTextEditor, TableEditor);

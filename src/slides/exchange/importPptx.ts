@@ -16,7 +16,7 @@ import { unreadableText, warningTexts } from "./warnings.ts";
 
 interface PptxImportStats {
   totalSlides: number;
-  /** Also those that couldn't be read. */
+  /** The number of all elements, also of those that couldn't be read. */
   totalElements: number;
   unsupportedElements: number;
   mediaFiles: number;
@@ -28,7 +28,7 @@ export interface PptxImportResult {
   warnings?: string[];
   stats?: PptxImportStats;
   error?: string;
-  /** Only of what the server has read: the fonts that the file brings along. */
+  /** The fonts that the file brings along; only of what the server has read. */
   fontMeta?: SlideFonts;
 }
 

@@ -1,7 +1,7 @@
 import i18n from "#src/services/i18n.ts";
 
 export interface PdfExportProgressOverlay {
-  /** To be put into the page, and taken out at the end. */
+  /** The element to be put into the page, and taken out at the end. */
   root: HTMLElement;
   update(done: number, total: number): void;
   /** Shows that the export goes on, while nobody can say how far it is: the bar only moves. */

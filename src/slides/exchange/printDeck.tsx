@@ -4,13 +4,13 @@ import { type AssetAddress, SlideAssets } from "../elements/assets.ts";
 import { whenDrawn } from "../elements/pending.ts";
 import { PrintedPages } from "../elements/printedPages.tsx";
 
-/** Those that an audience would see; all of them where that is none. */
+/** The pages that an audience would see; all of them where that is none. */
 export function pagesOnPaper(pages: readonly SlidePage[]): SlidePage[] {
   const shown = pages.filter(({ slideType }) => slideType !== "hidden");
   return shown.length > 0 ? shown : [...pages];
 }
 
-/** By the window's own dialog, which also writes PDF: where no server draws. */
+/** Prints a deck by the window's own dialog, which also writes PDF: where no server draws. */
 export async function printDeck(presentation: Presentation, addressOf: AssetAddress): Promise<void> {
   const { pages } = presentation;
   const shown = pagesOnPaper(pages);

@@ -18,7 +18,7 @@ const uint8ArrayToBase64 = toBase64;
 
 let isRegistered = false;
 
-/** From then on `importPPTXFromFile` has the server read files: it knows far more of them. */
+/** Has `importPPTXFromFile` let the server read files from then on: it knows far more of them. */
 export function ensureBackendImportAdapterRegistered(): void {
   if (isRegistered) return;
   isRegistered = true;

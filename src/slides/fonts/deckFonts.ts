@@ -11,7 +11,7 @@ const log = createLogger("Norvane Slides");
 
 export const NO_FONTS: SlideFonts = { embeddedFonts: [], themeFonts: {} };
 
-/** Of those that a deck brings along, the ones that are needed here. */
+/** The fonts that are needed here, of those that a deck brings along. */
 export function fontsFor(
   { elements }: Pick<SlidePage, "elements">,
   { embeddedFonts } = NO_FONTS,
@@ -27,7 +27,7 @@ export function withFonts(fonts: SlideFonts, more: readonly SlideFont[]): SlideF
   return missing.length > 0 ? { ...fonts, embeddedFonts: [...fonts.embeddedFonts, ...missing] } : fonts;
 }
 
-/** Of fonts that somebody else says to be stored. */
+/** The fonts that somebody else says to be stored. */
 export const projectFonts = (list: unknown): SlideFont[] =>
   normalizeEmbeddedFonts(
     Array.isArray(list) ? list.map((font) => isRecord(font) && { ...font, oss_url: font["src"] }) : [],
@@ -37,7 +37,7 @@ export const projectFonts = (list: unknown): SlideFont[] =>
 
 type FontStyle = EmbeddedFont["style"];
 
-/** By the formats that `@font-face` knows. */
+/** The formats of fonts that `@font-face` knows. */
 const FORMATS: Readonly<Record<string, { format: string; type: string }>> = {
   truetype: { format: "truetype", type: "font/ttf" },
   opentype: { format: "opentype", type: "font/otf" },
@@ -68,7 +68,7 @@ function normalizeFontStyle(style: unknown): FontStyle {
 
 const text = (value: unknown) => (typeof value === "string" ? value.trim() : "");
 
-/** Of what a server or a file says: each font once, and none without its file. */
+/** The fonts that a server or a file names: each once, and none without its file. */
 export function normalizeEmbeddedFonts(list: unknown): EmbeddedFont[] {
   const fonts = new Map<string, EmbeddedFont>();
   for (const item of Array.isArray(list) ? (list as unknown[]) : []) {
@@ -137,7 +137,10 @@ function styleElement(id: string): HTMLElement {
   return element;
 }
 
-/** For the style of what a deck is drawn in. The font for eastern letters counts first: it has the western ones, too. */
+/**
+ * The theme's fonts for the style of what a deck is drawn in. That for eastern letters counts first: it has the western
+ * ones, too.
+ */
 export function themeFontVariables({
   major_ea,
   major_latin,

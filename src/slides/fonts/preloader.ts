@@ -45,7 +45,7 @@ export interface PreloadOptions {
   skipCjk?: boolean;
   skipDefault?: boolean;
   signal?: AbortSignal;
-  /** In place of a download. */
+  /** The font's file in place of a download. */
   cjkFontData?: ArrayBuffer;
   extraFontUrls?: readonly string[];
 }

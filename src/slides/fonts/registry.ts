@@ -17,7 +17,7 @@ export interface FontRegistryEntry {
 }
 export type FontCategory = "chinese" | "sansSerif" | "serif" | "monospace";
 
-/** Both are part of the build: a deck of strangers makes no window ask another site for anything. */
+/** The fonts of the build: a deck of strangers makes no window ask another site for anything. */
 const BUILT_IN: readonly FontRegistryEntry[] = [
   {
     family: "Inter",

@@ -9,7 +9,7 @@ import { getSharedFonts, loadSharedFont } from "./sharedFonts.ts";
 
 export interface SlideFontOptions {
   fonts: FontOption[];
-  /** To be called when the list opens by a press: only then may the browser tell which fonts there are. */
+  /** Looks for fonts when the list opens by a press: only then may the browser tell which there are. */
   lookAround(): void;
   /** Loads a font before texts get it. */
   ensureLoaded(family: string): Promise<boolean>;

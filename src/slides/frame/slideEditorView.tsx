@@ -46,7 +46,7 @@ const SlideShow = late(async () => ({ default: (await import("../show/slideShow.
 /** Styles what stands in the place of a low part that failed: it takes no more room than it needs. */
 const LOW = "h-auto shrink-0";
 
-/** Below this width the panel lies over the page. */
+/** The width below which the panel lies over the page. */
 const ROOM_FOR_PANEL_PX = 760;
 
 /** The bar, the page with all pages in a row below it, and what changes them at the right. */

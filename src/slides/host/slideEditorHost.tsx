@@ -81,7 +81,7 @@ export function SlideEditorHost({
   );
 }
 
-/** For whatever has been done before a failure to reach the server. */
+/** How long whatever has been done before a failure may take to reach the server. */
 const SAVE_MS = 10_000;
 
 /** The deck outlives its editor: a failure is told together with what has become of the work. */

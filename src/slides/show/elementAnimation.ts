@@ -17,7 +17,7 @@ const ATTENTION = new Set(
   ),
 );
 
-/** For the layer that moves. */
+/** The style of the layer that moves. */
 export function animationStyle(animation: SlideAnimation): CSSProperties {
   const {
     animationName,

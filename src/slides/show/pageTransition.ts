@@ -5,7 +5,7 @@ import { PAGE_CHANGE_EASING, PAGE_CHANGE_MS } from "./values.ts";
 
 const TIMING = `${PAGE_CHANGE_MS}ms ${PAGE_CHANGE_EASING}`;
 
-/** By `show.css`: how a page comes in, and how the one before it leaves. */
+/** The motions in `show.css` by which a page comes in, and the one before it leaves. */
 const KEYFRAMES: Readonly<Record<SlideTurningMode, readonly [enter: string, leave: string]>> = {
   fade: ["fadeIn", "fadeOut"],
   slideX: ["slideIn", "slideOut"],

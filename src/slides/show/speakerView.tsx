@@ -100,7 +100,7 @@ function FittedPage({ page, presentation }: { page: SlidePage; presentation: Pre
   );
 }
 
-/** Since the show has begun. */
+/** The time since the show has begun. */
 function Elapsed() {
   const { t } = useTranslation("kivslide");
   const [began] = useState(() => Date.now());

@@ -1,4 +1,6 @@
-/** To be called by a press, else browsers open none. It stays on the speaker's own screen. */
+/**
+ * Opens the speaker's window; to be called by a press, else browsers open none. It stays on the speaker's own screen.
+ */
 export function openSpeakerWindow(): Window | undefined {
   const opened = window.open("", "norvane-speaker", "popup,width=1000,height=680");
   // without a doctype, browsers would draw tables and lines as they did long ago

@@ -12,7 +12,7 @@ const DeckContext = createContext<Deck | null>(null);
 /** The deck of the pane that was used last. Until there is one, an empty one answers. */
 let used: Deck = createDeck();
 
-/** To be called when the person presses or types in the deck's pane. */
+/** Notes that the person presses or types in the deck's pane. */
 export const markDeckUsed = (deck: Deck) => void (used = deck);
 export const isDeckUsed = (deck: Deck) => used === deck;
 

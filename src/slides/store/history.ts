@@ -27,7 +27,7 @@ export interface SlideHistoryStore {
   canUndo(): boolean;
   canRedo(): boolean;
   pushSnapshot(pages: Pages): void;
-  /** For what goes on, such as dragging: the first call of a series counts. */
+  /** Notes a step for what goes on, such as dragging: the first call of a series counts. */
   pushSnapshotDebounced(pages: Pages): void;
   /**
    * Joins what the program writes next with the person's last step, from which it follows and with which it goes back.

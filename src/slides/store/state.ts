@@ -52,11 +52,11 @@ export interface SlideEditorState {
   /** The canvas keeps the whole page in sight, until the person zooms or moves it. */
   isFitted: boolean;
   isEditing: boolean;
-  /** In which the person is writing. */
+  /** The element in which the person is writing. */
   editingElementId: string | null;
-  /** Of a table; others write in its other cells. */
+  /** The cell of a table in which the person writes; others write in its other cells. */
   editingCellId: string | null;
-  /** Of the page to whose notes the person is writing. */
+  /** The page to whose notes the person is writing. */
   notesPageId: string | null;
   isDirty: boolean;
   saveStatus: SlideSaveStatus;

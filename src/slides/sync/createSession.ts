@@ -20,13 +20,13 @@ import { INITIAL_STATE, type SlideSessionState } from "./state.ts";
 export interface SlideSession {
   readonly projectId: string;
   readonly store: StoreApi<SlideSessionState>;
-  /** By which people see each other; nothing before it is there. */
+  /** The connection by which people see each other; nothing before it is there. */
   people(): CollabProvider | undefined;
   /** Everything done so far is on the server; fails when it isn't within this time. */
   settled(ms: number): Promise<void>;
   /** The window ends. */
   saveAtLeaving(): Promise<void>;
-  /** For the button beside a failure. */
+  /** Tries again, for the button beside a failure. */
   retry(): void;
   /** Something may have happened without a word. */
   catchUp(): void;
@@ -37,7 +37,7 @@ export interface SlideSession {
 
 /** How long the live connection has to bring the first pages, before they are read by a request. */
 const FIRST_PAGES_MS = 5_000;
-/** For whoever closes a tab or the window. */
+/** How long whoever closes a tab or the window waits for the last edits. */
 const SETTLE_MS = 10_000;
 
 const log = createLogger("KivSlide");

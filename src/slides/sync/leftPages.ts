@@ -37,7 +37,10 @@ export const leavePages = ({
 }: Omit<LeftPages, "pages"> & { pages: readonly SlidePage[] }): Promise<void> =>
   change("left", (left) => left.put({ ...rest, pages: slidePagesToProjectPages(pages) } satisfies LeftPages));
 
-/** Beside the versions of the deck, where their author finds them; until the server answers, on this computer. */
+/**
+ * Keeps pages beside the versions of the deck, where their author finds them; until the server answers, on this
+ * computer.
+ */
 export async function keepInHistory(projectId: string, pages: readonly SlidePage[]): Promise<void> {
   if (pages.length === 0) return;
   try {

@@ -39,7 +39,7 @@ export function watchOfflineWords() {
     beforeMerge(shared: Doc) {
       if (known) written.push(...unsentTexts(shared, known));
     },
-    /** Both sides have everything. */
+    /** Called once both sides have everything; answers the pages that found no place. */
     afterMerge(shared: Doc): SlidePage[] {
       known = decodeStateVector(encodeStateVector(shared));
       const lost = pagesWithout(written, shared);

@@ -22,7 +22,7 @@ interface SlideFontMeta {
 
 /** What belongs to one open deck, and outlives each save. */
 export interface SlideSaveContext {
-  /** Empty until the server has it. */
+  /** The deck's id; empty until the server has it. */
   projectId: string;
   pendingProject?: Promise<string | undefined> | undefined;
   pendingGeneration?: number | undefined;
@@ -188,7 +188,8 @@ async function createProject(
 }
 
 /**
- * For a window that ends. Never fails. A deck without a single element may be one that has never loaded: it isn't sent.
+ * Saves a deck for a window that ends. Never fails. One without a single element may be one that has never loaded: it
+ * isn't sent.
  */
 export async function leaveSaveSlidePresentation(
   presentation: Presentation,

@@ -66,7 +66,7 @@ export function sharePlace({ store }: Deck, session: SlideSession): () => void {
   };
 }
 
-/** In a table of which several cells are chosen, nobody writes. */
+/** The place where the person writes. In a table of which several cells are chosen, nobody does. */
 function writingPlace(state: SlideEditorStore): Pick<SlideCursor, "editing" | "cell"> | undefined {
   const { editingElementId: editing, editingCellId: cell, currentPage } = state;
   if (!editing) return undefined;

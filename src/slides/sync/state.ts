@@ -8,7 +8,7 @@ export interface SlideSessionState {
   status: "loading" | "ready" | "denied" | "refused" | "gone" | "failed";
   /** Why it isn't open, in words. */
   failure: string;
-  /** In which the deck is edited; another one after a reload. */
+  /** The document in which the deck is edited; another one after a reload. */
   document: Doc | null;
   /** "saved": pages travel by requests while the live connection is closed. */
   link: "live" | "saved";

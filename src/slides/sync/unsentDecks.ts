@@ -42,7 +42,7 @@ async function listLeft(): Promise<UnsentDeck[]> {
   });
 }
 
-/** Of decks that were edited offline. */
+/** Unsent edits of decks that were edited offline. */
 const listCopies = async (): Promise<UnsentDeck[]> =>
   (await listUnsentCopies("slide")).map(({ copy, ...work }) => {
     const document = new Doc();

@@ -31,7 +31,7 @@ export function indent(editor: Editor, levels: 1 | -1): boolean {
   return styleParagraphs(editor, { paddingLeft: next > 0 ? `${next}px` : null });
 }
 
-/** In a box whose words are bold anyway, others aren't. */
+/** Makes words bold or not. In a box whose words are bold anyway, others aren't. */
 export function toggleBold(editor: Editor, isBoldAnyway: boolean): boolean {
   if (!isBoldAnyway) return editor.chain().focus().toggleBold().run();
   const isPlain = editor.getAttributes("textStyle")["fontWeight"] === "normal";

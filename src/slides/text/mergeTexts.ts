@@ -67,7 +67,7 @@ export function turnInto(transaction: Transaction, next: Node): Transaction {
     : transaction.replaceWith(0, transaction.doc.content.size, next.content);
 }
 
-/** From the last part to the first, so that the places of the others stay. */
+/** Changes parts from the last to the first, so that the places of the others stay. */
 function changeParts(transaction: Transaction, before: Node, next: Node, start: number): void {
   const parts = partsOf(before);
   const { kept, added } = follow(parts, partsOf(next));

@@ -24,7 +24,10 @@ export interface TextEditingOptions {
   label: string;
   /** Whether the first letter takes the place of all that stands there. */
   isReplaced?: boolean;
-  /** After each change, also of others. What is written into the deck for it by `follow` goes back with the words. */
+  /**
+   * Called after each change, also of others. What is written into the deck for it by `follow` goes back with the
+   * words.
+   */
   onChanged?: ((follow: (write: () => void) => void) => void) | undefined;
 }
 
@@ -171,7 +174,7 @@ export function useTextEditing({
 
 const stop = (event: SyntheticEvent) => event.stopPropagation();
 
-/** For the element around an editor: what happens in it is no gesture on the page. */
+/** Handles events of the element around an editor: what happens in it is no gesture on the page. */
 export function useEditorEvents(editor: Editor) {
   const deck = useDeck();
   return {

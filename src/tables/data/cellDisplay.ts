@@ -9,15 +9,15 @@ export type ShownField = Pick<TableField, "field_type" | "options">;
 
 /** What a text needs beside the value itself. */
 export interface CellWords {
-  /** Of the window, such as "de-DE": numbers are written by it. */
+  /** The language of the window, such as "de-DE": numbers are written by it. */
   language: string;
   /** People, by their ids. */
   userDisplayNameById?: Readonly<Record<string, string>> | undefined;
-  /** For people of whom no name is known. Without it they show as their ids. */
+  /** The word for people of whom no name is known. Without it they show as their ids. */
   unknownPerson?: string;
-  /** For linked records without a title. */
+  /** The word for linked records without a title. */
   untitledRecord?: string;
-  /** For an empty cell. */
+  /** The word for an empty cell. */
   emptyLabel?: string;
 }
 

@@ -130,7 +130,7 @@ const Words = ({ text, isSingleLine, className }: WordsProps): ReactNode => (
 const lines = (isSingleLine: boolean) =>
   isSingleLine ? "block truncate" : "break-words whitespace-pre-wrap";
 
-/** Only what leads to a page or a mailbox can be pressed. */
+/** An address, which can be pressed only when it leads to a page or a mailbox. */
 function Address({ text, isSingleLine }: WordsProps) {
   const open = useContext(LinkContext);
   if (!/^(https?:\/\/|mailto:)/i.test(text)) return <Words text={text} isSingleLine={isSingleLine} />;

@@ -11,7 +11,7 @@ export interface FieldChange {
   fieldId: string;
   fieldName: string | null;
   fieldType: string | null;
-  /** Of a field itself; cells have none. */
+  /** What happened to a field itself; cells have none. */
   changeKind: "field_create" | "field_update" | "field_delete" | null;
   old: unknown;
   new: unknown;

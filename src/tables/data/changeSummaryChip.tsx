@@ -4,7 +4,7 @@ import type { ChangeSummary } from "./changeLog.ts";
 
 interface ChangeSummaryChipProps {
   summary: ChangeSummary;
-  /** On a card. */
+  /** Whether the summary stands on a card. */
   isCompact?: boolean;
 }
 

@@ -14,7 +14,7 @@ export interface EngineBucketSummary {
   scopeId: string;
   /** Frames a second, one sample for each time that somebody has scrolled. */
   scrollFps: Statistics;
-  /** From a change to the server's answer. */
+  /** The times from a change to the server's answer. */
   inputLatencyMs: Statistics;
   errorRate: { totalOperations: number; operationErrors: number; runtimeErrors: number; ratePct: number };
   /** Milliseconds since the epoch; 0: never. */
@@ -36,7 +36,7 @@ declare global {
 
 const ENGINE = { engineId: "canvas", scopeId: "window" };
 const KEPT_SAMPLES = 200;
-/** Without a movement for so long, the person has stopped. */
+/** How long without a movement it takes for the person to have stopped. */
 const IDLE_MS = 200;
 /** Others come from a window that was hidden, or two events in one frame. */
 const FRAME_MS = { min: 4, max: 500 };
@@ -45,7 +45,7 @@ const scrollFps: number[] = [];
 const latencies: number[] = [];
 const counts = { operations: 0, operationErrors: 0, runtimeErrors: 0 };
 
-/** At every scroll event; frames are counted until it rests. */
+/** Called at every scroll event; frames are counted until it rests. */
 export function markScrollActivity(): void {
   const isRunning = lastScroll > 0;
   lastScroll = performance.now();

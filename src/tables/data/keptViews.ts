@@ -47,7 +47,7 @@ shareBetweenWindows(useKeptViewsStore);
 
 export const keptView = (viewId: string): KeptView => useKeptViewsStore.getState().views[viewId] ?? {};
 
-/** Of these views, those that stand before the others for this person. */
+/** Those of these views that stand before the others for this person. */
 export const usePinnedViews = (viewIds: readonly string[]): readonly string[] =>
   useKeptViewsStore(useShallow(({ views }) => viewIds.filter((id) => views[id]?.isPinned)));
 

@@ -10,7 +10,7 @@ import type { Write } from "./session/outbox.ts";
  * the copy of that.
  */
 export interface KeptWrites {
-  /** Of the session. */
+  /** The id of the session. */
   id: string;
   tableId: string;
   name: string;

@@ -52,7 +52,7 @@ export function tellDiskFull(error: unknown): void {
 export const tellRefusal = ({ message }: Pick<RecordRefusal, "message">) =>
   toast.error(notSaved(), { id: "cell-refused", description: message });
 
-/** As much of somebody's words as a notice has room for. */
+/** Somebody's words, as many as a notice has room for. */
 export const inShort = (words: string) => shorten(words, SHOWN_LETTERS);
 
 /** How a notice shows that is all that is left of somebody's words: it stays until the person closes it. */

@@ -42,7 +42,7 @@ export function readEntered(field: Field, value: unknown): CellValidationResult 
   return isNoStar ? { valid: true, value: null } : read;
 }
 
-/** Their editors give values, not what was typed. */
+/** Types whose editors give values, not what was typed. */
 const LISTED: ReadonlySet<string> = new Set([
   "select",
   "single_select",
@@ -99,7 +99,7 @@ function parseNumber(text: string, decimal = decimalSign(getCurrentLanguage())):
   return isNegative ? -Number(rest) : Number(rest);
 }
 
-/** At commas, but for those within quotation marks. */
+/** Splits a text at commas, but for those within quotation marks. */
 function splitChoices(text: string): string[] {
   const parts: string[] = [];
   let part = "";

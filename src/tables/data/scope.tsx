@@ -41,7 +41,7 @@ export function useShownView(): TableView | undefined {
   return useMemo(() => view && shownView(view, { draft, personal }), [view, draft, personal]);
 }
 
-/** Undefined while it is on its way, and when it has gone. */
+/** A record; undefined while it is on its way, and when it has gone. */
 export const useRecord = (id: string): TableRecord | undefined => useReadRecord(id).record;
 
 /** Those of these records that are there. The same list until one of them changes. */

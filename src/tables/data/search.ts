@@ -7,7 +7,7 @@ import type { TableSurface } from "./types.ts";
 import { queryOf, rulesOf, viewOf } from "./viewQuery.ts";
 
 export interface FoundCells {
-  /** Those that were read, in the order of the view; `total` counts all. */
+  /** The hits that were read, in the order of the view; `total` counts all. */
   hits: readonly SearchHit[];
   total: number;
   /** The place of the one that the person looks at; -1 when it stands before the first, or nothing is found. */
@@ -19,7 +19,7 @@ export interface FoundCells {
 
 export interface CellSearch {
   readonly store: StoreApi<FoundCells>;
-  /** To the next or previous hit, round and round. */
+  /** Goes to the next or previous hit, round and round. */
   go(step: 1 | -1): Promise<void>;
   /** Searches until the returned function is called; what was found stays. */
   follow(): () => void;

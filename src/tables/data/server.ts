@@ -76,7 +76,7 @@ export interface TableServer {
   redo(): Promise<UndoAnswer>;
   undoStacks(): Promise<UndoStacks>;
 
-  /** Until the returned function is called. */
+  /** Tells a listener of changes until the returned function is called. */
   follow(listener: ServerListener): () => void;
   /** Whether and how people edit the table together. */
   preflight(): Promise<CollabAuthPreflight>;

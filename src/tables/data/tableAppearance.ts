@@ -12,7 +12,7 @@ export const FONT_STYLES = ["system", "serif", "mono", "rounded"] as const;
 export const FONT_WEIGHTS = ["thin", "regular", "medium", "semibold"] as const;
 export const FONT_SIZES = [12, 13, 14, 16] as const;
 
-/** Empty: that of the window. Each also has Chinese letters. */
+/** The fonts of each style; empty: that of the window. Each also has Chinese letters. */
 const FAMILIES: Record<TableAppearance["style"], string> = {
   system: "",
   serif: 'Georgia, "Noto Serif", "Noto Serif CJK SC", "Songti SC", SimSun, serif',

@@ -106,7 +106,7 @@ function deriveTableRuntimeSnapshot(
   };
 }
 
-/** For the diagnostics file of somebody whose table is in trouble. */
+/** What the diagnostics file tells of somebody's table that is in trouble. */
 export const tableRuntimeMonitor = createKeyedMetricsRegistry<
   TablePaneRuntimeMeta,
   TableRuntimeMetrics,

@@ -28,7 +28,7 @@ export interface TestServer extends TableServer {
   /** Others change so many cells a second, until the returned function is called. */
   letOthersWork(cellsPerSecond: number): () => void;
   cell(recordId: string, fieldId: string): CellValue | undefined;
-  /** In the order of the table. */
+  /** The ids in the order of the table. */
   readonly ids: readonly string[];
 }
 

@@ -13,7 +13,7 @@ import type {
 /** An open table as all its views see it. Each stands once in a window, whoever shows it. */
 export interface TableSession {
   readonly tableId: string;
-  /** Through which the person may read the table. */
+  /** The document through which the person may read the table. */
   readonly parentDocumentId: string | null;
   readonly store: StoreApi<TableState>;
   readonly records: RecordCache;
@@ -38,7 +38,7 @@ export interface TableState {
   trashed: { mayRestore: boolean } | null;
   /** Others' changes arrive at once. */
   isOnline: boolean;
-  /** Of the records; every write raises it. */
+  /** The version of the records; every write raises it. */
   version: number;
   table: TableInfo | null;
   /** The table's fields in their order, without those that are being deleted. */
@@ -79,7 +79,7 @@ export interface TableSurface {
   readonly id: string;
   readonly session: TableSession;
   readonly store: StoreApi<SurfaceState>;
-  /** Of all views but boards and calendars. */
+  /** The rows of all views but boards and calendars. */
   readonly rows: ViewRows;
   readonly board: ViewBoard;
   readonly calendar: ViewCalendar;
@@ -153,7 +153,7 @@ export interface ViewRows {
   find(id: string): Promise<number | null>;
   /** The ids of the rows between two places, both included. */
   idsBetween(from: number, to: number): Promise<string[]>;
-  /** While somebody edits a cell or drags rows nothing moves, until the returned function is called. */
+  /** Has nothing move while somebody edits a cell or drags rows, until the returned function is called. */
   hold(): () => void;
   /** Tells that other records stand in some rows. */
   subscribe(listener: () => void): () => void;
@@ -204,11 +204,11 @@ export interface TreeRow {
 export interface ViewBoard {
   /** The field by whose values cards stand in columns. */
   readonly fieldId: string | null;
-  /** Undefined until they were read; the same list until something changes. */
+  /** The columns; undefined until they were read; the same list until something changes. */
   readonly columns: readonly KanbanColumn[] | undefined;
   /** Reads further cards of a column. */
   more(key: string): void;
-  /** While somebody carries a card nothing else moves, until the returned function is called. */
+  /** Has nothing else move while somebody carries a card, until the returned function is called. */
   hold(): () => void;
   subscribe(listener: () => void): () => void;
 }
@@ -218,17 +218,17 @@ export interface KanbanColumn {
   key: string;
   /** What the cards' cells hold. */
   value: CellValue | null;
-  /** Empty for the cards without a value. */
+  /** The column's name; empty for the cards without a value. */
   label: string;
   color: string | null;
-  /** Also those that weren't read. */
+  /** The number of all cards, also of those that weren't read. */
   count: number;
   ids: readonly string[];
 }
 
 /** The records of a calendar's view that have days in what shows. */
 export interface ViewCalendar {
-  /** Undefined until it was read; the same until something changes. */
+  /** The calendar's records; undefined until they were read; the same until something changes. */
   readonly content: CalendarContent | undefined;
   /** Which days show, such as "2027-01-01,2027-01-31". */
   see(range: string): void;

@@ -33,7 +33,7 @@ const list = async (): Promise<UnsentTable[]> =>
 
 const untitled = () => i18n.t("context:label.untitledTable", "未命名表格");
 
-/** Of tables that are edited by requests. */
+/** Unsent edits of tables that are edited by requests. */
 const listWrites = async (): Promise<UnsentTable[]> =>
   (await listKeptWrites()).map((kept) => {
     const records = wordsInWrites(kept);
@@ -47,7 +47,7 @@ const listWrites = async (): Promise<UnsentTable[]> =>
     };
   });
 
-/** Of tables that people edit together. */
+/** Unsent edits of tables that people edit together. */
 const listCopies = async (): Promise<UnsentTable[]> =>
   Promise.all(
     (await listUnsentCopies("table")).map(async ({ copy, ...work }) => {

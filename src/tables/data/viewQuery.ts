@@ -91,7 +91,7 @@ export function queryOf(
   return query;
 }
 
-/** Without conditions that somebody has only begun: comparing with nothing would hide every record. */
+/** Conditions without those that somebody has only begun: comparing with nothing would hide every record. */
 export const finishedRules = (rules: readonly FilterRule[], fields: readonly TableField[]): FilterRule[] =>
   rules.filter(({ field_id, operator, value }) => {
     const field = fields.find(({ id }) => id === field_id);

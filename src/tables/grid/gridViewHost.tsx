@@ -10,7 +10,7 @@ const NOTHING: SelectionValue = { type: "None", ranges: [] };
 export interface GridViewHostProps {
   /** The person works in this pane: its keys undo and search here. */
   isPaneActive: boolean;
-  /** To which a link led. */
+  /** The record to which a link led. */
   recordId?: string | undefined;
   /** Another one each time that a link leads here. */
   openedAt?: string | undefined;

@@ -12,7 +12,7 @@ import { useTableUndoRedo } from "./host/useTableUndoRedo.ts";
 
 interface TableToolbarProps {
   isPaneActive: boolean;
-  /** In place of what the view asks for. */
+  /** What stands in place of what the view asks for. */
   children?: ReactNode;
   /** The field for a search. Without it, there is one that leaves only the records in which something was found. */
   searchField?: ReactNode;

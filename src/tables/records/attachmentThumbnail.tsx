@@ -14,7 +14,7 @@ export const pictureAmong = (files: readonly AttachmentReference[]): AttachmentR
 interface AttachmentThumbnailProps {
   file: AttachmentReference;
   place: AttachmentPlace;
-  /** As wide as a card. */
+  /** Whether the picture is as wide as a card. */
   isLarge?: boolean;
   /** Where no picture is to be had; by default the file's sign. */
   fallback?: ReactNode;
@@ -27,7 +27,7 @@ export function AttachmentThumbnail({ file, place, isLarge = false, fallback }: 
   const stored = isLarge
     ? (file.lgThumbnailUrl ?? whole ?? file.thumbnail_url)
     : (file.smThumbnailUrl ?? file.thumbnail_url ?? file.preview_url ?? whole);
-  /** Empty when there is none to be had. */
+  /** A fresh address of the picture; empty when there is none to be had. */
   const [fresh, setFresh] = useState<string>();
   const source = fresh ?? stored;
   if (!source) return fallback ?? <FileIcon name={name} />;

@@ -87,7 +87,7 @@ export function useRecordCommentCounts(): { counts: Counts; see: (recordId: stri
   return { counts: useSyncExternalStore(subscribe, read), see };
 }
 
-/** On a card: opens the record with its comments. */
+/** The number of comments on a card; a press opens the record with them. */
 export function RecordCommentCountBadge({ recordId, className }: { recordId: string; className?: string }) {
   const { t } = useTranslation("view");
   const surface = useTableSurface();

@@ -120,7 +120,10 @@ export function FieldValueEditor(props: FieldValueEditorProps) {
 }
 
 const BARE = "border-transparent bg-transparent hover:border-line-strong";
-/** Its box lies within what gets the classes. Which form a date has shows where somebody types one. */
+/**
+ * The style of a date's field without its own box: that lies within what gets the classes. Which form a date has shows
+ * where somebody types one.
+ */
 const BARE_DATE =
   "[&>span]:border-transparent [&>span]:bg-transparent hover:[&>span]:border-line-strong [&:not(:hover,:focus-within)_svg]:invisible [&:not(:focus-within)_input]:placeholder:text-transparent";
 

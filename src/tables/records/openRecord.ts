@@ -90,7 +90,7 @@ export const goToRecord = (surface: TableSurface, from: OpenRecord, recordId: st
 
 export const useOpenRecords = open.useValue;
 
-/** In the record of another table: the surface whose panel draws it. */
+/** The surface whose panel draws the record of another table. */
 export const RecordHost = createContext<TableSurface | null>(null);
 
 export function useRecordHost(): TableSurface {

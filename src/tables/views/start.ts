@@ -124,7 +124,7 @@ function sharedForms(): void {
   });
 }
 
-/** For other programs, which work on tables alone. */
+/** Tokens for other programs, which work on tables alone. */
 const apiTokens = () =>
   registerSettingsSections({
     group: "account",

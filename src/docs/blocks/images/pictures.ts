@@ -2,7 +2,7 @@ import { DOCUMENT, type DocumentAsset, type DocumentDetail } from "#protocol/api
 import { apiService } from "#src/services/api.ts";
 import { isWaiting, readWaitingPicture } from "./waitingPictures.ts";
 
-/** Those found for each open document: what somebody copies from one to another shows there at once. */
+/** The pictures found for each open document: what somebody copies from one to another shows there at once. */
 const open = new Set<Map<string, DocumentAsset>>();
 
 export type Pictures = ReturnType<typeof createPictures>;

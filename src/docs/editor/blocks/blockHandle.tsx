@@ -34,7 +34,7 @@ export function BlockHandle({ editor, columnRef, boundaryRef }: BlockHandleProps
   const grip = useRef<HTMLButtonElement>(null);
   const dragged = useRef<BlockRange>(null);
   const dropLine = useBlockDrop({ editor, columnRef, boundaryRef, dragged });
-  /** For an entry that leads out of the text: the menu gives the keyboard back to it. */
+  /** What an entry does that leads out of the text: the menu gives the keyboard back to that first. */
   const afterMenu = useRef<(() => void) | null>(null);
   const entries = useBlockEntries(editor, isMenuOpen, (work) => {
     afterMenu.current = work;

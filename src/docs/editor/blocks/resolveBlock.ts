@@ -28,7 +28,7 @@ export function resolveBlockFromElement({ view, state }: Editor, element: HTMLEl
 
 const readPlace = (text: string) => (/^\d+$/.test(text.trim()) ? Number(text) : null);
 
-/** Also from the margins beside the text. */
+/** The block at a point, also from the margins beside the text. */
 export function blockAtPoint({ view, state }: Editor, x: number, y: number): BlockRange | null {
   const { left, right, top, bottom } = view.dom.getBoundingClientRect();
   if (y < top || y > bottom) return null;

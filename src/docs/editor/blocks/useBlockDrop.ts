@@ -69,11 +69,11 @@ export function useBlockDrop({ editor, columnRef, boundaryRef, dragged }: BlockD
 
 interface Target {
   position: number;
-  /** From the top of the window. */
+  /** The place from the top of the window. */
   y: number;
 }
 
-/** Above or below the block under the pointer; only items go between items. */
+/** Where a dragged block goes: above or below the one under the pointer; only items go between items. */
 function findTarget(editor: Editor, dragged: BlockRange, { clientX, clientY }: DragEvent): Target | null {
   const { doc } = editor.state;
   const { top, bottom } = editor.view.dom.getBoundingClientRect();

@@ -31,7 +31,7 @@ export function findTextMatches(doc: Node, query: string): FindMatch[] {
 }
 
 interface Readable {
-  /** In small letters. */
+  /** The letters, in small ones. */
   letters: string;
   /** For each of the letters where it stands in its block. */
   offsets: number[];

@@ -12,7 +12,7 @@ export interface DocOutlineNavProps {
 /** A heading counts as read from this part of the pane's height on. */
 const READING_LINE = 0.25;
 const SPACE_ABOVE_PX = 24;
-/** By level; 7 for those below. */
+/** The length of a heading's line, by its level; 7 px for those below. */
 const LINE_PX = [12, 9];
 
 /** The headings as a strip of lines at the edge; under the pointer it says their names. */
@@ -121,7 +121,7 @@ export function DocOutlineNav({ headings, scrollContainerRef, editorDomRef }: Do
   );
 }
 
-/** In a long document, the part of the list that the person is reading. Nothing around it scrolls along. */
+/** Keeps the part of a long list in sight that the person is reading. Nothing around it scrolls along. */
 function keepInSight(list: Element, entry: Element): void {
   const [around, own] = [list.getBoundingClientRect(), entry.getBoundingClientRect()];
   if (own.top >= around.top && own.bottom <= around.bottom) return;

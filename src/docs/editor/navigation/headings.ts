@@ -6,7 +6,7 @@ export interface OutlineHeading {
   id: string;
   text: string;
   level: number;
-  /** Among the headings of these levels in the editor's DOM. */
+  /** The heading's place among those of these levels in the editor's DOM. */
   headingIndex: number;
 }
 

@@ -39,7 +39,10 @@ export const pastes = Extension.create({
   },
 });
 
-/** For programs that take only text: words as they are, cells as spreadsheets read them, the rest as Markdown. */
+/**
+ * A piece as text for programs that take only that: words as they are, cells as spreadsheets read them, the rest as
+ * Markdown.
+ */
 function textOf({ content }: Slice, isCells: boolean): string {
   const document: DocumentNode = { type: "doc", content: content.toJSON() as DocumentNode[] };
   let only: Fragment = content;

@@ -21,7 +21,7 @@ export interface BlockKind {
   id: string;
   nameKey: TextKey;
   icon: LucideIcon;
-  /** As written on a keyboard: "Mod+Alt+1". */
+  /** The keys for the block, as written on a keyboard: "Mod+Alt+1". */
   shortcut?: string;
   isActive: (editor: Editor) => boolean;
   command: (editor: Editor) => void;
@@ -140,7 +140,7 @@ const textsIn = ({ doc, selection }: Transaction): ResolvedPos[] => {
   return found;
 };
 
-/** From the inside outwards: how deep each list around a place lies. */
+/** How deep each list around a place lies, from the inside outwards. */
 const listsAround = (place: ResolvedPos): number[] =>
   Array.from({ length: place.depth }, (_, at) => place.depth - at).filter((depth) =>
     LISTS.has(place.node(depth).type.name),

@@ -113,7 +113,7 @@ function hasWords({ selection, doc }: EditorState): boolean {
 export interface SelectionBoxProps {
   editor: Editor;
   isShown: boolean;
-  /** Also while the keyboard is elsewhere. */
+  /** Whether the box stays also while the keyboard is elsewhere. */
   isKept: boolean;
   boundaryRef?: RefObject<HTMLElement | null> | undefined;
   label: string;
@@ -121,7 +121,7 @@ export interface SelectionBoxProps {
   children: ReactNode;
 }
 
-/** Above what is selected, as long as the keyboard is in the text or in the box itself. */
+/** A box above what is selected, as long as the keyboard is in the text or in the box itself. */
 export function SelectionBox({ isShown, isKept, ...rest }: SelectionBoxProps) {
   const [hasFocus, setFocus] = useState(false);
   const isFocused = useEditorState({ editor: rest.editor, selector: ({ editor }) => editor.isFocused });

@@ -57,7 +57,7 @@ export function SelectionMenu({ editor, boundaryRef, children }: SelectionMenuPr
   );
 }
 
-/** For whoever may not write: they still comment on words, and take them to the chat. */
+/** The menu for whoever may not write: they still comment on words, and take them to the chat. */
 export function ReaderMenu({ editor, boundaryRef, children }: SelectionMenuProps) {
   const { t } = useTranslation("kivdoc");
   const isShown = useEditorState({ editor, selector: () => !editor.state.selection.empty });

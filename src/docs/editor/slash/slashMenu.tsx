@@ -15,7 +15,7 @@ export interface SlashMenuProps {
 
 const LONGEST_MISS = 8;
 
-/** After "/" in the text: what could stand there. */
+/** Offers after "/" in the text what could stand there. */
 export function SlashMenu({ editor, columnRef }: SlashMenuProps) {
   const { t } = useTranslation("kivdoc");
   const readKey = useRef<SuggestionField["readKey"]>(undefined);

@@ -56,7 +56,7 @@ export function measureTableChrome(
 type Size = Pick<TableMap, "width" | "height">;
 type CellAt = (index: number) => HTMLElement | null;
 
-/** By the cells of the first row; one that spans several columns gives each the same part of its width. */
+/** The columns by the cells of the first row; one that spans several gives each the same part of its width. */
 export function measureTableColumns(
   { width }: Pick<Size, "width">,
   tableRect: Pick<Box, "left" | "width">,

@@ -25,7 +25,7 @@ interface Shown extends TableChromeGeometry {
 /** How far it is from the table's edge to the controls beside it. */
 const REACH_PX = 20;
 
-/** At the edges of the table under the pointer: what selects its row or column, and what adds one beside it. */
+/** What selects a row or column of the table under the pointer, and what adds one beside it; at its edges. */
 export function TableChrome({ editor, columnRef, boundaryRef }: TableChromeProps) {
   const [shown, setShown] = useState<Shown | null>(null);
   useFollowedPointer(editor, boundaryRef, {

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 
-/** In pixels of the window. */
+/** The place of the scrollbar in pixels of the window. */
 export interface TableScrollbarGeometry {
   left: number;
   width: number;

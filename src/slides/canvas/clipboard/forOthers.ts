@@ -8,7 +8,7 @@ import { plainTextToHtml } from "./pasteText.ts";
 /** What documents and other programs get of copied elements: words, cells, and pictures by their files. */
 export const htmlOf = (elements: readonly SlideElement[]): string => elements.map(htmlOfElement).join("");
 
-/** For programs that take only text. */
+/** The words of elements, for programs that take only text. */
 export const wordsOf = (elements: readonly SlideElement[]): string =>
   elements.map(wordsOfElement).filter(Boolean).join("\n");
 

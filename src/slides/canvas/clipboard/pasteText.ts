@@ -13,7 +13,7 @@ import { createTableElement, deckOnPage, lightInkOf, placeFor } from "../../pane
 const MOST_WIDTH = 640;
 const MARGIN = 40;
 const HEIGHT = 120;
-/** In points, as in a new text box. */
+/** The size of pasted letters in points, as in a new text box. */
 const FONT_SIZE = 24;
 
 /** Pastes a text as a new text box, or as a table if it is one; false when there is nothing to see in it. */

@@ -79,7 +79,7 @@ export function useSlidePaste(
   return {
     tryPasteClipboardImage,
     tryPasteClipboardText,
-    /** From a menu: what was copied last, here or elsewhere. */
+    /** Pastes from a menu what was copied last, here or elsewhere. */
     async paste() {
       const { items } = useSlideClipboardStore.getState();
       const { html, text } = await readClipboardText();

@@ -17,7 +17,7 @@ export type AlignCommand =
   | "canvasVCenter";
 
 interface AlignBox extends Box {
-  /** From the element's own place to the box: a line may lie anywhere in its frame. */
+  /** How far the box lies from the element's own place: a line may lie anywhere in its frame. */
   offsetX: number;
   offsetY: number;
 }
@@ -100,7 +100,7 @@ export function computeAlignment(
   }
 }
 
-/** With each other; a single one with the page. */
+/** Aligns elements with each other; a single one with the page. */
 function alignEdges(command: AlignCommand, elements: readonly SlideElement[], page: Box): Alignment[] {
   const units = buildAlignUnits(elements);
   if (units.length === 0) return [];

@@ -69,7 +69,7 @@ export function turnedBy(
   });
 }
 
-/** From -180 to 180: people read "-15" more easily than "345". */
+/** An angle from -180 to 180: people read "-15" more easily than "345". */
 function withinCircle(degrees: number): number {
   const rest = ((degrees % 360) + 360) % 360;
   return rest > 180 ? rest - 360 : rest;

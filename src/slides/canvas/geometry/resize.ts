@@ -20,7 +20,7 @@ export interface Handle {
 
 export interface ResizeWishes {
   keepsRatio?: boolean;
-  /** To both sides alike. */
+  /** Whether both sides are resized alike. */
   fromMiddle?: boolean;
 }
 
@@ -49,7 +49,7 @@ export function sizeAfter(
   return { width: width * factor, height: height * factor };
 }
 
-/** By a corner, the pointer is followed along the diagonal. */
+/** How much a box grows by a corner: the pointer is followed along the diagonal. */
 function scaleOf(from: Size, to: Size, handle: Handle): number {
   if (handle.y === 0) return to.width / from.width;
   if (handle.x === 0) return to.height / from.height;

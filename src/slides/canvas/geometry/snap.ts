@@ -23,7 +23,7 @@ export interface Guide extends Stop {
 export interface SnapRules {
   stops?: Stops | undefined;
   gridSize?: number | undefined;
-  /** In pixels of the page. */
+  /** How near something must be to stop, in pixels of the page. */
   reach: number;
 }
 

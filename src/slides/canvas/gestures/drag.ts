@@ -4,7 +4,7 @@ import { onEscape } from "../keys/keyboardShortcutManager.ts";
 
 /** Where the pointer is, and what the person holds down. */
 interface DragState {
-  /** On the page. */
+  /** The pointer's place on the page. */
   at: Point;
   event: MouseEvent;
   shift: boolean;
@@ -13,7 +13,7 @@ interface DragState {
 }
 
 export interface Gesture {
-  /** At most once a frame, also when only a key has changed. */
+  /** Called for a movement, at most once a frame, also when only a key has changed. */
   move: (state: DragState) => void;
   end: () => void;
   /** Escape: all is as before. */
@@ -26,7 +26,7 @@ export const DRAG_THRESHOLD = 3;
 interface DragOptions {
   /** The press was no movement. */
   click?: () => void;
-  /** At the edge of the canvas the page moves on. */
+  /** Whether the page moves on at the edge of the canvas. */
   pans?: boolean;
 }
 

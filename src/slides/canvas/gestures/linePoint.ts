@@ -21,7 +21,7 @@ export type LineHandle = "start" | "end" | "broken" | "broken2" | "curve" | "cub
 
 export interface LineHold {
   handle: LineHandle;
-  /** On the page. */
+  /** The point's place on the page. */
   at: Point;
 }
 

@@ -59,7 +59,7 @@ export function resizeSelection(tools: CanvasTools, press: MouseEvent, handle: H
   };
 }
 
-/** Of the box only what the handle moves: the other edges were aligned before, or not. */
+/** The edges of a box that the handle moves: the others were aligned before, or not. */
 function movedEdges({ x, y, width, height }: Box, handle: Handle): Box {
   return {
     x: handle.x > 0 ? x + width : x,

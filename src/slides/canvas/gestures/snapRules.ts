@@ -2,7 +2,7 @@ import { getElementBounds } from "#protocol/slides/boxes.ts";
 import { type CanvasTools, pagePlace } from "../canvasTools.ts";
 import { type SnapRules, stopsOf } from "../geometry/snap.ts";
 
-/** With what the elements can be aligned that a gesture moves: the page, and all others that show. */
+/** The rules for aligning moved elements: with the page, and all others that show. */
 export function snapRules({ deck, ...tools }: CanvasTools, moved: ReadonlySet<string>): () => SnapRules {
   const { currentPage, editorConfig } = deck.store.getState();
   const { canvasWidth: width, canvasHeight: height } = pagePlace({ deck, ...tools });

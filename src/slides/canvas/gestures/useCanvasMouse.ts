@@ -133,7 +133,7 @@ function turnWheel(tools: CanvasTools, event: WheelEvent): void {
   panTo(tools, x - dx, y - dy);
 }
 
-/** While the space bar is held, the mouse moves the page. */
+/** Has the mouse move the page while the space bar is held. */
 function listenForSpace({ live }: CanvasTools, canvas: HTMLElement, signal: AbortSignal): void {
   const setPanning = (isPanning: boolean) => {
     if (live.getState().isPanning !== isPanning) live.setState({ isPanning });

@@ -115,7 +115,7 @@ export function sideBySide(boxes: readonly Box[], pageWidth: number): Box[] {
   });
 }
 
-/** Without a way to the server the deck keeps the picture itself, to be uploaded later. */
+/** Stores a picture. Without a way to the server the deck keeps it itself, to be uploaded later. */
 export async function storeImage(
   file: File,
   onUploadImage: SlideImageOptions["onUploadImage"],

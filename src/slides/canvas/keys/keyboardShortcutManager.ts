@@ -8,7 +8,7 @@ interface Registration {
   handler: KeyHandler;
 }
 
-/** Above all that the canvas does by a key. */
+/** The place of overlays above all that the canvas does by a key. */
 const OVERLAY = 100;
 
 let registrations: readonly Registration[] = [];

@@ -8,7 +8,7 @@ import { useCanvasSelectionActions } from "./selectionActions.ts";
 
 export interface CanvasMenuState {
   visible: boolean;
-  /** In the window. */
+  /** The menu's place in the window. */
   x: number;
   y: number;
 }

@@ -3,7 +3,7 @@ import type { CanvasSelectionActions } from "./selectionActions.ts";
 
 interface CanvasMenuAction {
   label: string;
-  /** Only told: the canvas hears its keys itself. */
+  /** The entry's keys, which are only told: the canvas hears them itself. */
   shortcut?: string;
   onClick: () => void;
   disabled?: boolean;
@@ -13,7 +13,7 @@ interface CanvasMenuAction {
 export type CanvasMenuItem = CanvasMenuAction | { label: string; items: CanvasMenuAction[] } | "divider";
 
 interface MenuInputs {
-  /** Of the namespace "kivslide". */
+  /** Texts of the namespace "kivslide". */
   translate: (key: string, fallback: string) => string;
   /** What stands before the key, as the system writes it: "⌘", "Ctrl+". */
   mod: string;

@@ -1,7 +1,7 @@
 import { useSlideEditorStore } from "../../store/deckScope.tsx";
 import { useCanvasLive } from "../canvasTools.ts";
 
-/** With what the moved elements are aligned. */
+/** Lines that show with what the moved elements are aligned. */
 export function GuideLines() {
   const guides = useCanvasLive((live) => live.guides);
   const zoom = useSlideEditorStore((deck) => deck.zoom);

@@ -172,7 +172,7 @@ interface GripProps {
   style: CSSProperties;
   isRound?: boolean;
   isDisabled?: boolean;
-  /** In place of the square; it shows while the pointer is on the canvas. */
+  /** A sign in place of the square; it shows while the pointer is on the canvas. */
   icon?: ReactNode;
   "data-handle": string;
   "data-testid"?: string;

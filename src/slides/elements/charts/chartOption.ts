@@ -78,7 +78,7 @@ export const showsValues = ({
 }: Pick<ChartOptionInput, "chartType" | "options">): boolean =>
   options?.showDataLabel ?? isRoundChart(chartType);
 
-/** Beside the title, where it stands at the top. */
+/** The place of a legend: beside the title, where that stands at the top. */
 function legendPlacement(position: "t" | "b" | "l" | "r", hasTitle: boolean) {
   if (position === "t") return { top: hasTitle ? 28 : 0, left: "center" };
   if (position === "b") return { bottom: 0, left: "center" };
@@ -211,7 +211,7 @@ export const chartHasData = ({ data: { series } }: SlideChartElement): boolean =
 const TITLE_HEIGHT = 28;
 /** What a round chart takes of the shorter side. */
 const ROUND_SHARE = 0.7;
-/** Above and below a radar chart, and between it and the names at its sides. */
+/** The room above and below a radar chart, and between it and the names at its sides. */
 const [NAMES_HEIGHT, NAMES_GAP] = [28, 15];
 /** Around a pie, and as a share of a small one. */
 const [VALUES_HEIGHT, MOST_FOR_VALUES] = [14, 1 / 16];

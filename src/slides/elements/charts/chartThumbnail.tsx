@@ -41,7 +41,7 @@ export function ChartThumbnail({ element }: { element: SlideChartElement }) {
   );
 }
 
-/** Of the first values, in per cent of the box. */
+/** The heights of the first values, in per cent of the box. */
 export function barHeights({ data: { series } }: SlideChartElement): number[] {
   const values = (series[0] ?? []).filter(Number.isFinite);
   const largest = values.reduce((most, value) => Math.max(most, value), 1);

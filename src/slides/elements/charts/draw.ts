@@ -23,7 +23,7 @@ function unscaled(element: SlideChartElement): SlideChartElement {
   return { ...element, width: element.width / scale, height: element.height / scale };
 }
 
-/** For places in which nobody looks at single values. */
+/** Draws a chart for places in which nobody looks at single values. */
 export function drawChart(element: SlideChartElement): string {
   const { data } = element;
   const last = drawn.get(data);

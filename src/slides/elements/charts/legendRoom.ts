@@ -1,8 +1,12 @@
-/** As the library draws a legend: the sign of a name, the space behind it, and the height of a row. */
+/**
+ * The measures of a legend as the library draws it: the sign of a name, the space behind it, and the height of a row.
+ */
 const [SIGN, GAP, ROW] = [30, 10, 24];
 const FIRST_ROW = 26;
 const [LETTER, WIDE_LETTER] = [6.6, 12];
-/** Of the chart's width: longer names go on in a second line, and only a long word takes more. */
+/**
+ * How much of the chart's width a legend takes: longer names go on in a second line, and only a long word takes more.
+ */
 const [USUAL_SHARE, LARGEST_SHARE] = [0.4, 0.5];
 /** Chinese and Japanese go on in a new line behind each sign. */
 const WORD_ENDS = /\s+|(?<=[\u2e80-\uffef])/;

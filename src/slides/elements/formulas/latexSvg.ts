@@ -168,7 +168,7 @@ export interface CleanLatexSvg {
   path?: string;
 }
 
-/** As a formula is stored: it fits any box, and has its colour within it. */
+/** A drawing as a formula is stored: it fits any box, and has its colour within it. */
 export function cleanLatexSvg(text: string, color?: string): CleanLatexSvg {
   const safe = sanitizeSvg(stripUnsafeSvgMarkup(text));
   const root = safe && parseSvg(safe);
@@ -202,7 +202,7 @@ export const svgAddress = (svg: string): string =>
 
 const MOST_PIXELS = 16_000_000;
 
-/** For programs that draw no formulas: a PNG as a data address. */
+/** A drawing as a PNG in a data address, for programs that draw no formulas. */
 export async function rasterizeSvgToPng(
   svg: string,
   width: number,

@@ -2,7 +2,7 @@ import { loadAgain } from "#src/services/loadAgain.ts";
 import { type CleanLatexSvg, cleanLatexSvg } from "./latexSvg.ts";
 
 export interface LatexRendering {
-  /** By itself, as on a slide; false within a line. */
+  /** Whether the formula stands by itself, as on a slide; false within a line. */
   display?: boolean;
   color?: string;
 }

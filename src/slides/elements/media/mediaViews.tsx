@@ -57,7 +57,7 @@ export function AudioElementView({ element }: { element: SlideAudioElement }) {
   );
 }
 
-/** In small copies and on paper. */
+/** A film or sound in small copies and on paper. */
 export function MediaStill({ element }: { element: SlideVideoElement | SlideAudioElement }) {
   const cover = useAssetAddress(element.type === "video" ? element.poster : undefined);
   if (element.type === "audio")

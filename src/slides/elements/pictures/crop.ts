@@ -76,7 +76,7 @@ export function shownPart({ width, height }: SlideImageElement, whole: Box): Cro
 export type CropSide = keyof CropBox;
 const LEAST_PX = 16;
 
-/** After a side was dragged; `share` is how far, of the whole picture. */
+/** What shows of a picture after a side was dragged; `share` is how far, of the whole picture. */
 export function movedSide(crop: CropBox, side: CropSide, share: number, whole: Box): CropBox {
   const least = LEAST_PX / (side === "left" || side === "right" ? whole.width : whole.height);
   const moved = crop[side] + share;

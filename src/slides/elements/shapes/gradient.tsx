@@ -1,7 +1,7 @@
 import { cssColor } from "#protocol/slides/cssColor.ts";
 import type { SlideGradient } from "#protocol/slides/model.ts";
 
-/** For the `fill` of a drawing: from left to right when it isn't turned, as on the page. */
+/** A gradient for the `fill` of a drawing: from left to right when it isn't turned, as on the page. */
 export function GradientDefinition({ id, gradient }: { id: string; gradient: SlideGradient }) {
   const { type, rotate, colors, center } = gradient;
   const stops = colors.map(({ pos, color }, at) => (

@@ -52,7 +52,7 @@ interface ShapeAdjustHandleProps {
   value: number;
   element: SlideShapeElement;
   formula: PresetShapeFormula;
-  /** At each movement. */
+  /** Called at each movement. */
   onUpdate: (value: number) => void;
   onEnd: (value: number) => void;
 }

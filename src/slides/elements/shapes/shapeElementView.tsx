@@ -19,7 +19,7 @@ export interface ShapeElementViewProps {
 }
 
 const ACCENT = "#5b9bd5";
-/** Of a shape in which nobody has written yet. */
+/** The look of a text in a shape in which nobody has written yet. */
 const newText = ({ fill }: SlideShapeElement): SlideShapeText => ({
   content: "",
   defaultColor: isVisible("#000000", fill) ? "#000000" : "#ffffff",

@@ -1,6 +1,6 @@
 import { cssColor } from "#protocol/slides/cssColor.ts";
 
-/** By the letter that an `ol` names. Selectors can't tell "a" from "A" in every browser. */
+/** The kinds of numbers by the letter that an `ol` names. Selectors can't tell "a" from "A" in every browser. */
 const NUMBERS: Readonly<Record<string, string>> = {
   a: "lower-alpha",
   A: "upper-alpha",

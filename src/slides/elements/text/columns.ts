@@ -5,7 +5,10 @@ import { useLoadedFonts } from "./useLoadedFonts.ts";
 const [HEIGHT, FILL] = ["--column-height", "--column-fill"] as const;
 const NOTICED_PX = 2;
 
-/** For what lies in the box. The first column is filled before the next one begins, unless the box goes by its words. */
+/**
+ * The columns of what lies in a box. The first one is filled before the next one begins, unless the box goes by its
+ * words.
+ */
 export const columnStyle = ({ columns, columnGap = 0 }: SlideColumns, isFitted: boolean): CSSProperties =>
   columns
     ? ({
@@ -32,7 +35,7 @@ export function keepInColumns(box: HTMLElement, isVertical = false): boolean {
   return more > NOTICED_PX;
 }
 
-/** For a box of a fixed size. */
+/** Keeps the columns of a box of a fixed size. */
 export function useKeptColumns(
   box: RefObject<HTMLElement | null>,
   hasColumns: boolean,

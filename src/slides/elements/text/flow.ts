@@ -8,7 +8,7 @@ const FLOWING: readonly [stored: string, drawn: string][] = [
   ["padding-left", "padding-inline-start"],
 ];
 
-/** Of a style's declarations, or a single name. */
+/** A style's declarations, or a single name, as they are drawn. */
 export const flowing = (style: string): string =>
   FLOWING.reduce((text, [stored, drawn]) => text.replaceAll(stored, drawn), style);
 

@@ -13,7 +13,7 @@ export const PLACES: Readonly<Record<VerticalAlign, string>> = {
 };
 const DEFAULT_MARGIN = { top: 3.6, right: 7.2, bottom: 3.6, left: 7.2 };
 
-/** Of a text box, read or written. */
+/** The style of a text box, read or written. */
 export function getTextBoxStyle(element: SlideTextElement, isEditing = false): CSSProperties {
   const { top, right, bottom, left } = { ...DEFAULT_MARGIN, ...element.margin };
   const { defaultFontSize, wordSpace, shadow, outline, paragraphSpace } = element;

@@ -53,7 +53,7 @@ export function classifyMediaKind(relationshipType: string, extension: string | 
   return "unknown";
 }
 
-/** Without what may stand behind a name in an address. */
+/** The name of a file without what may stand behind it in an address. */
 export const fileNameOfTarget = (target: string): string =>
   target.trim().split("#")[0]!.split("?")[0]!.split("/").at(-1)!;
 

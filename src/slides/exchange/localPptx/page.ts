@@ -8,7 +8,7 @@ import { type ColorMap, resolveSchemeColor } from "./theme.ts";
 
 export interface PageSurroundings extends ShapeSurroundings {
   relationships: ReadonlyMap<string, Relationship>;
-  /** By file name, as data. */
+  /** The pictures and films by file name, as data. */
   media: ReadonlyMap<string, string>;
 }
 

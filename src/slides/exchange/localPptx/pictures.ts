@@ -13,7 +13,7 @@ import { attributeOf, elementIn, hasElement, isTrue, type Relationship, wholeNum
 import { classifyMediaKind, fileExtensionOf, fileNameOfTarget, mimeTypeForExtension } from "./mediaNames.ts";
 import { parseTransform } from "./shapes.ts";
 
-/** By relationship id, and by file name as data. */
+/** The files by relationship id, and by file name as data. */
 type Relationships = ReadonlyMap<string, Relationship>;
 type MediaMap = ReadonlyMap<string, string>;
 

@@ -16,7 +16,7 @@ export interface Transform {
   rotate: number;
 }
 
-/** Undefined for what has no place or no size. */
+/** Reads a shape's place and size; undefined for what lacks one of them. */
 export function parseTransform(markup: string): Transform | undefined {
   const offset = /<a:off\s+x="(-?\d+)"\s+y="(-?\d+)"/.exec(markup)?.slice(1).map(Number);
   const extent = /<a:ext\s+cx="(\d+)"\s+cy="(\d+)"/.exec(markup)?.slice(1).map(Number);

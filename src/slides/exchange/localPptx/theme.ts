@@ -6,7 +6,7 @@ import { attributeOf, elementIn } from "./markup.ts";
 export type ColorMap = Readonly<Record<string, string>>;
 
 export interface ThemeFontNames {
-  /** Of all text but headings. */
+  /** The font of all text but headings. */
   fontName?: string;
   eastAsianFontName?: string;
   majorLatin?: string;
@@ -36,7 +36,7 @@ export const DEFAULT_SCHEME: ColorMap = withAliases({
   folHlink: DEFAULT_KEY_COLORS.folhlink,
 });
 
-/** Of a name that no scheme knows. */
+/** A colour's value by its name in the scheme, also of one that no scheme knows. */
 export const resolveSchemeColor = (name: string, colors: ColorMap): string =>
   colors[name] ?? colors["tx1"] ?? "#000000";
 

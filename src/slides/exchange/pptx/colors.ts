@@ -8,7 +8,7 @@ import type { Fill, Ink } from "./writer/settings.ts";
 
 const UNREADABLE = "333333";
 
-/** Of anything that an exporter writes. */
+/** The colour of anything that an exporter writes. */
 export function toPptxColor(text: string | undefined): string {
   return digitsOf(text ?? "") ?? functionalOf(text ?? "") ?? UNREADABLE;
 }
@@ -49,7 +49,7 @@ export function colorAlpha(text: string | undefined): number {
   return alpha ? parseInt(alpha, 16) / 255 : 1;
 }
 
-/** Of a style within a text. Nothing for names, so that what is around them holds. */
+/** The colour of a style within a text. Nothing for names, so that what is around them holds. */
 export function cssColorToHex(text: string | undefined): string | undefined {
   const trimmed = text?.trim();
   if (!trimmed) return undefined;
@@ -75,7 +75,7 @@ export function fillWithAlpha(color: string | undefined): Fill | undefined {
   return { color: toPptxColor(color), transparency: toTransparency(colorAlpha(color)) };
 }
 
-/** Of letters: the theme's where a key names one. */
+/** The colour of letters: the theme's where a key names one. */
 export function runColor(color: string | undefined, themeKey: string | undefined): Fill {
   const scheme = toSchemeColorKey(themeKey);
   const ink: Ink = scheme ? { scheme } : toPptxColor(color);
@@ -84,7 +84,7 @@ export function runColor(color: string | undefined, themeKey: string | undefined
 
 // ---- For corrections of the file
 
-/** As office files name a place of the theme. */
+/** The key of a place in the theme, as office files name it. */
 export function toSchemeColorKey(alias: string | undefined): string | undefined {
   const name = alias?.trim().toLowerCase();
   if (name === "11") return "hlink";

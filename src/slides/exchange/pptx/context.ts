@@ -15,7 +15,7 @@ export interface PptxExportOptions {
   title?: string;
   subject?: string;
   embeddedFonts?: readonly EmbeddedFont[];
-  /** At the moment when something turns out to look otherwise in the file. */
+  /** Called at the moment when something turns out to look otherwise in the file. */
   onWarning?: (warning: PptxExportWarning) => void;
   /** Told all warnings, once the file is whole. */
   onWarnings?: (warnings: PptxExportWarning[]) => void;
@@ -45,7 +45,7 @@ export interface PptxExportContext {
   options: PptxExportOptions;
   warnings: PptxExportWarning[];
   warn(warning: PptxExportWarning): void;
-  /** By "page-2" and by the page's id. */
+  /** The numbers of slides by "page-2" and by the page's id. */
   slideNumberById: ReadonlyMap<string, number>;
   /** The colour behind the objects of the page at hand, where it has one. */
   paper?: string | undefined;

@@ -24,7 +24,7 @@ export function cssFontSizeToPt(text: string | undefined): number | undefined {
 }
 
 const SIZES = [7.5, 10, 12, 13.5, 18, 24, 36];
-/** Of old texts: 1 to 7. */
+/** The size of letters in old texts, from 1 to 7. */
 export const fontSizeAttrToPt = (size: string | undefined): number | undefined =>
   SIZES[parseInt(size ?? "", 10) - 1];
 
@@ -48,7 +48,7 @@ const NUMBERINGS: Readonly<Record<string, string>> = {
   i: "romanLcPeriod",
   I: "romanUcPeriod",
 };
-/** By the "type" of a numbered list. */
+/** The kinds of numbers by the "type" of a numbered list. */
 export const orderedListNumberTypes = (type: string | null): string =>
   NUMBERINGS[type ?? ""] ?? "arabicPeriod";
 

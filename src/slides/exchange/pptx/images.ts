@@ -203,7 +203,7 @@ async function rasterizeImageElement(
   return writtenCanvas(context, extensionOf(source, options));
 }
 
-/** In pixels of the page. */
+/** Cuts a picture to its shape, in pixels of the page. */
 function applyImageClip(context: CanvasRenderingContext2D, element: SlideImageElement): void {
   const { width, height, clip, radius = 0 } = element;
   context.beginPath();

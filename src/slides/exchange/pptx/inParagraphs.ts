@@ -5,7 +5,7 @@ import { plainColor } from "./plainColors.ts";
 const BLOCKS = /^(?:P|UL|OL|DIV|H[1-6]|BLOCKQUOTE|PRE|TABLE|HR|LABEL)$/;
 /** How large headings are, as a share of the letters around them. */
 const HEADINGS = [2, 1.5, 1.17, 1, 1, 1];
-/** In points, of letters that say none. */
+/** The size of letters that say none, in points. */
 export const DEFAULT_SIZE = 12;
 const CODE_FONT = "Consolas";
 

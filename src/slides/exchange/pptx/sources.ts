@@ -26,7 +26,7 @@ export function parseDataUri(text: string): DataUri | undefined {
 export const toDataUri = async (file: Blob): Promise<string> =>
   `data:${file.type};base64,${await blobToBase64(file)}`;
 
-/** Without a dot, in small letters; nothing where the source doesn't say it. */
+/** The ending of a picture's source without a dot, in small letters; nothing where the source doesn't say it. */
 function imageSourceExtension(source: string): string | undefined {
   const subtype = /^data:image\/([^;,]*);/i.exec(source)?.[1]?.toLowerCase();
   if (/^data:/i.test(source)) {

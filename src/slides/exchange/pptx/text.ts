@@ -110,7 +110,7 @@ interface ListPlace {
   /** Points from the box's edge to its words, and from there back to what marks them. */
   margin?: number;
   hanging?: number;
-  /** Below the first paragraph of a point. */
+  /** Whether the paragraph stands below the first one of a point. */
   isWithin?: boolean;
 }
 
@@ -138,7 +138,7 @@ const isList = ({ tagName }: Element): boolean => tagName === "UL" || tagName ==
 const itemsOf = (list: Element): HTMLElement[] =>
   [...list.children].filter((child): child is HTMLElement => child.tagName === "LI");
 
-/** Of the letters: as far as lists are moved in on the page. */
+/** How far lists are moved in on the page, as a share of the letters' size. */
 const LIST_INDENT = 1.5;
 /** And as far as a bullet stands before its words. */
 const BULLET_ROOM = 0.75;
@@ -333,7 +333,7 @@ function walkTextRuns(
   }
 }
 
-/** Of letters that names in the format allow; whatever else a text says is a plain line. */
+/** The lines below letters that names in the format allow; whatever else a text says is a plain line. */
 const UNDERLINES =
   /^(?:none|words|sng|dbl|heavy|dotted|dottedHeavy|dash|dashHeavy|dashLong|dashLongHeavy|dotDash|dotDashHeavy|dotDotDash|dotDotDashHeavy|wavy|wavyHeavy|wavyDbl)$/;
 

@@ -61,7 +61,7 @@ export const writeXml = (root: XmlElement): string =>
 const PIECE = /<([/!?]?)([^\s/>]*)((?:[^>"']|"[^"]*"|'[^']*')*)>|([^<]+)/g;
 const ATTRIBUTE = /([^\s=]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g;
 
-/** For parts that we have written. Those of others are read by the backend, which trusts none of them. */
+/** Reads the XML of parts that we have written. Those of others are read by the backend, which trusts none of them. */
 export function parseXml(text: string): XmlElement {
   const top = xml("");
   const open = [top];

@@ -32,7 +32,7 @@ export function pageGapBounds(
   return after && { gapStart: before.right, gapEnd: after.left };
 }
 
-/** In which gap `x` lies; nothing over a page and far behind the last one. */
+/** The gap between pages in which `x` lies; nothing over a page and far behind the last one. */
 export function pageDropIndexAt(
   x: number,
   container: Side,

@@ -26,7 +26,7 @@ export interface PageListProps {
 }
 
 const THUMB_HEIGHT = 84;
-/** Of decks far wider than a screen. */
+/** How wide the small copies of decks get that are far wider than a screen. */
 const MAX_THUMB_WIDTH = 220;
 const [PADDING, GAP] = [6, 4];
 /** Pages drawn beyond either edge. */

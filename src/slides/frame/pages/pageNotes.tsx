@@ -10,7 +10,7 @@ export interface PageNotesProps {
   /** The id of the page, since others may move it meanwhile. */
   pageId: string | null;
   canEdit: boolean;
-  /** In which the page stands. */
+  /** The row in which the page stands. */
   row: React.RefObject<HTMLDivElement | null>;
   onClose: () => void;
 }

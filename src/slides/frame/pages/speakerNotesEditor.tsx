@@ -18,7 +18,7 @@ export interface SpeakerNotesEditorProps {
 }
 
 const [MIN_HEIGHT, MAX_HEIGHT] = [60, 300];
-/** After that, others may go on with the notes. */
+/** After how long a pause others may go on with the notes. */
 const PAUSE_MS = 3_000;
 
 /**

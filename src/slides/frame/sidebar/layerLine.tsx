@@ -15,7 +15,7 @@ export interface LayerLineProps {
   isLocked: boolean;
   /** Whether the layer's name is being written. */
   isNamed: boolean;
-  /** Of a group: whether its members show. */
+  /** Whether the members of a group show. */
   isOpen: boolean | undefined;
   dropSide: "above" | "below" | undefined;
   drag: ComponentProps<"div"> | undefined;

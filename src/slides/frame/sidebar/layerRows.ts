@@ -20,7 +20,7 @@ interface GroupRow extends RowPlace {
   memberIndices: number[];
 }
 
-/** From the lowest to the highest. A group stands where its lowest member does. */
+/** The rows of layers from the lowest to the highest. A group stands where its lowest member does. */
 export function buildLayerRows(elements: readonly SlideElement[]): LayerRow[] {
   const groups = Map.groupBy(
     elements.map((element, at) => ({ element, at })),
@@ -77,12 +77,12 @@ export interface LayerMove {
   /** "before" is above the target in the list, and so nearer to whoever looks at the page. */
   placement: "before" | "after";
   totalCount: number;
-  /** Of a group. */
+  /** The places of a dragged group's members. */
   dragMemberIndices?: readonly number[] | undefined;
   dragMemberCount?: number;
 }
 
-/** At which place the dragged elements begin after the move; nothing when they would stay where they are. */
+/** The place at which the dragged elements begin after the move; nothing when they would stay where they are. */
 export function layerMoveTarget({
   placement,
   totalCount,

@@ -33,7 +33,7 @@ export interface LayersListProps {
 interface Line {
   key: string;
   row: LayerRow;
-  /** Of the row, from the top of the list. */
+  /** The row's place from the top of the list. */
   place: number;
   member?: SlideElement;
 }

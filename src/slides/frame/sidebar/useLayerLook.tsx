@@ -30,7 +30,7 @@ const ICONS: Record<SlideElementType, LucideIcon> = {
 
 const LONGEST_LABEL = 60;
 
-/** By what people know an element: its name, its words, or else its kind. */
+/** The look by which people know an element: its name, its words, or else its kind. */
 export function useLayerLook(): (element: SlideElement) => { label: string; icon: ReactNode } {
   const { t } = useTranslation("kivslide");
   const kinds: Record<Exclude<SlideElementType, "canvas">, string> = {

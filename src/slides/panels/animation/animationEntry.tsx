@@ -12,7 +12,7 @@ import { AnimationOptionRow, type AnimationOptionRowProps } from "./animationOpt
 import { useEffectLabel } from "./useEffectLabel.ts";
 
 interface AnimationEntryProps extends Pick<AnimationOptionRowProps, "onUpdate"> {
-  /** By which the list knows what is dragged. */
+  /** The id by which the list knows what is dragged. */
   id: string;
   animation: SlideAnimation;
   /** Nothing when somebody has deleted it. */

@@ -51,7 +51,7 @@ export function dataOf(type: SlideChartType, grid: DataGrid, before: SlideChartD
   return normalizeChartData(type, { labels, legends, series, ...(xSeries && { xSeries }) });
 }
 
-/** As people write numbers: "1,200.5", "1 200,5", "12 %". What is none counts as 0. */
+/** Reads a number as people write it: "1,200.5", "1 200,5", "12 %". What is none counts as 0. */
 export function numberIn(text = ""): number {
   const value = Number(withDecimalPoints(text.replace(/[\s%'’]/g, "")));
   return Number.isFinite(value) ? value : 0;

@@ -52,7 +52,7 @@ export function TextSection({ element }: { element: SlideTextElement | SlideShap
   const editOne = useEditOne();
   const { live } = canvasToolsOf(useDeck());
   const peers = useStore(live, (canvas) => canvas.peers);
-  /** In which others write: their words go as a whole, and would go back to what they were. */
+  /** The elements in which others write: their words go as a whole, and would go back to what they were. */
   const written = peers.flatMap(({ editing }) => editing ?? []);
   const line = element.type === "shape" ? lineOf(element.text?.content ?? "") : undefined;
   const edit = (changes: LookChanges) => {

@@ -1,6 +1,6 @@
 import type { LineMarker, LineStyle, SlideLineElement, SlidePoint } from "#protocol/slides/model.ts";
 
-/** Of the element, as many times as large as in the picture of the menu. */
+/** Draws a line so many times as large as in the picture of the menu. */
 type LineGeometryAt = (
   scale: number,
 ) => Pick<SlideLineElement, "start" | "end" | "broken" | "broken2" | "curve" | "cubic">;

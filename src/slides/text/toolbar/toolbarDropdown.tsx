@@ -22,7 +22,7 @@ export interface ToolbarDropdownItem {
 
 export interface ToolbarDropdownProps {
   value: string;
-  /** In place of the value. */
+  /** What shows in place of the value. */
   displayText?: string | undefined;
   items: readonly ToolbarDropdownItem[];
   onChange: (value: string) => void;

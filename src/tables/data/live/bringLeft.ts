@@ -17,7 +17,7 @@ const log = createLogger("LiveTable");
 
 interface LeftCopy {
   tableId: string;
-  /** In which the table was edited, and isn't any more. */
+  /** The name of the document in which the table was edited, and isn't any more. */
   documentName: string;
   userId: string;
 }

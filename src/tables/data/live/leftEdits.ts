@@ -12,7 +12,7 @@ import { inParts, type LiveWrite } from "./unsentEdits.ts";
 interface LeftCell {
   /** `liveKey` of its field. */
   key: string;
-  /** Undefined for none. */
+  /** What the person wrote; undefined for none. */
   value: unknown;
   /** The cell's value as the server had it. */
   base: unknown;

@@ -80,7 +80,10 @@ const FIRST_RETRY_MS = 1_000;
 const LONGEST_RETRY_MS = 60_000;
 /** What the server has refused or ordered comes back a moment after everything has been sent. */
 const SETTLED_MS = 500;
-/** To look through the copy of a large table takes a moment, and people want to see the records first. */
+/**
+ * How long to wait before looking through the copy of a large table: that takes a moment, and people want to see the
+ * records first.
+ */
 const LOOK_BACK_MS = 2_000;
 
 /**
@@ -96,7 +99,7 @@ export function openLiveLink({
   onUnsent,
 }: LiveLinkOptions) {
   const user = useAuthStore.getState().user;
-  /** Of the document with the records. */
+  /** The name of the document with the records. */
   const liveName = sharedName(organization_id, "table", tableId);
   let lease: CollabLease | undefined;
   let waiting: ReturnType<typeof watchWaitingEdits> | undefined;
@@ -245,7 +248,7 @@ export function openLiveLink({
     listener.onReplaced(table.version());
   }
 
-  /** Before the edits are confirmed: the window knew less of a field than the server. */
+  /** Tells what was taken out before the edits are confirmed: the window knew less of a field than the server. */
   function tellTakenOut(errors: readonly RecordRefusal[]): void {
     const { fields } = offline ?? look();
     const writes = [...(copy ? writtenIn(copy, fields) : []), ...unconfirmed];
@@ -311,7 +314,10 @@ export function openLiveLink({
     again();
   }
 
-  /** By requests, or into a notice when the person may only read by now. False where it has to stay in the copy here. */
+  /**
+   * Brings edits to the server by requests, or into a notice when the person may only read by now. False where they
+   * have to stay in the copy here.
+   */
   async function bringElsewhere(
     own: LiveWrite[],
     fields: readonly TableField[],
@@ -340,7 +346,7 @@ export function openLiveLink({
     }
   }
 
-  /** With what other windows have left here: the copy goes afterwards. */
+  /** Sends all edits, with what other windows have left here: the copy goes afterwards. */
   async function sendAll(provider: CollabProvider, own: readonly LiveWrite[]) {
     await comeTogether(provider.getState().ydoc);
     const left = [...(provider.hasUnsyncedEdits() ? leftBefore() : []), ...own];
@@ -416,7 +422,7 @@ export function openLiveLink({
       while (provider?.mustStayOpen() && !hasEnded) await delay(BUSY_MS);
     },
     discard: async () => lease?.provider.forceReconnect(),
-    /** For whoever doesn't want to wait for the next attempt. */
+    /** Connects anew for whoever doesn't want to wait for the next attempt. */
     retry: () => void lease?.provider.recoverConnection("manual"),
     end() {
       hasEnded = true;

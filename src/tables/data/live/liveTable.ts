@@ -40,7 +40,7 @@ export interface LiveTableScene {
   views(): readonly TableView[];
   /** People, by their ids. */
   names(): Readonly<Record<string, string>>;
-  /** Of a board's column for records without a value. */
+  /** The name of a board's column for records without a value. */
   ungroupedLabel: string;
   files: FileAddresses | undefined;
   onChange(change: TableDeltaPayload): void;
@@ -106,7 +106,7 @@ export function createLiveTable(document: Doc, firstVersion: number, scene: Live
     });
   }
 
-  /** In the order of the table. */
+  /** The records in the order of the table. */
   const inOrder = () =>
     (ids ??= [...held.keys()].sort((one, other) => {
       const [left, right] = [places.get(one)!, places.get(other)!];
@@ -329,7 +329,7 @@ export function createLiveTable(document: Doc, firstVersion: number, scene: Live
       return answer([], { deleted: [...recordIds] });
     },
 
-    /** Only among those that hang below the same record. */
+    /** Moves records, only among those that hang below the same one. */
     move({ record_ids, ...order }: Omit<MoveRecordsRequest, "table_id">): BulkAnswer {
       const there = record_ids.filter((id) => shared.has(id));
       const places = placesFor(there, order);

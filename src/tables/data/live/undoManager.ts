@@ -12,7 +12,7 @@ const STEP = "step";
 
 interface Shared {
   markers: UndoMarkerStack;
-  /** Before each change: it belongs to the last one where both have the same `step` or were done by the same `gesture`. */
+  /** Begins a change: it belongs to the last one where both have the same `step` or were done by the same `gesture`. */
   begin(step: string, gesture?: string): void;
   /** The last step alone. False when nothing of it is left to go back or come again, since others have written over it. */
   go(direction: "undo" | "redo"): boolean;
@@ -23,7 +23,7 @@ interface Shared {
 /** What a record holds, by the keys of the document. */
 type Content = Readonly<Record<string, unknown>>;
 
-/** By record: what it held before and after, or only those keys that have changed; null where there was none. */
+/** What each record held before and after, or only those keys that have changed; null where there was none. */
 type Step = ReadonlyMap<string, { before: Content | null; after: Content | null }>;
 
 const managers = new Map<Doc, Shared>();
@@ -215,7 +215,7 @@ function takeBack(records: SharedMap<SharedMap<unknown>>, step: Step, fields: re
   }
 }
 
-/** Of links that others have changed, too, only those of the step. */
+/** The links before a step. Of those that others have changed, too, only those of the step. */
 function linksBefore({ options }: TableField, now: unknown, before: unknown, after: unknown): unknown {
   const [present, old, made] = [linksIn(now), linksIn(before), linksIn(after)];
   const isIn = (links: readonly LinkedRecord[]) => (link: LinkedRecord) =>
@@ -228,5 +228,8 @@ function linksBefore({ options }: TableField, now: unknown, before: unknown, aft
   return left.length > 0 ? left : undefined;
 }
 
-/** For cells of every type: of links and files only which ones they are, since their titles and addresses change. */
+/**
+ * Whether two cells hold the same. Of links and files it counts only which ones they are, since their titles and
+ * addresses change.
+ */
 const isSame = (one: unknown, other: unknown) => isSameCell("link", one, other);

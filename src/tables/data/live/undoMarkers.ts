@@ -4,7 +4,7 @@ export type UndoMarker = typeof COLLAB | "server";
 
 export type UndoMarkerStack = ReturnType<typeof createUndoMarkerStack>;
 
-/** In which order things were done that are taken back in different places. */
+/** The order of things that were done and are taken back in different places. */
 export function createUndoMarkerStack() {
   let undo: readonly UndoMarker[] = [];
   let redo: readonly UndoMarker[] = [];

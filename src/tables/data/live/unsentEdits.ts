@@ -68,11 +68,13 @@ export function writtenByStep(work: () => void, document: Doc, fields: readonly 
   ];
 }
 
-/** As many at once as the server takes. */
+/** Changes in parts, as many at once as the server takes. */
 export const inParts = <Item>(items: readonly Item[], write: (part: Item[]) => LiveWrite): LiveWrite[] =>
   chunksOf(items, TABLE_LIMITS.write).map((part) => write([...part]));
 
-/** Without the removal of records that came back afterwards: the server takes none back that it has let go. */
+/**
+ * The changes without the removal of records that came back afterwards: the server takes none back that it has let go.
+ */
 export function lasting(writes: readonly LiveWrite[]): LiveWrite[] {
   const made = new Set<string>();
   return writes

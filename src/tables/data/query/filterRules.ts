@@ -134,7 +134,7 @@ function evaluateDateRule(
   }
 }
 
-/** By the value of the rule: every record asks for the same days, which take long to find in time zones. */
+/** The days for the value of a rule: every record asks for the same ones, which take long to find in time zones. */
 const known = new WeakMap<DateFilterValue, { zone: string; now: number; spans: DateSpans | null }>();
 
 function spansOf(value: unknown, zone: string, now: number): DateSpans | null {
@@ -146,7 +146,7 @@ function spansOf(value: unknown, zone: string, now: number): DateSpans | null {
   return spans;
 }
 
-/** Of choices and people. */
+/** Whether a cell with choices or people fits a condition. */
 function matchesList(cell: CellValue | null, operator: string, value: unknown): boolean {
   if (operator === "contains" || operator === "not_contains") return matchesText(cell, operator, value);
   const [own, wanted] = [itemsOf(cell), itemsOf(value)];

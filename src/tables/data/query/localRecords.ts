@@ -91,7 +91,7 @@ function buildRows(table: LocalTable, view: TableView, query: ViewRecordsQuery):
   };
 }
 
-/** Undefined for a view that shows its records side by side. */
+/** The tree of a view's records; undefined for one that shows them side by side. */
 function treeOf(
   table: LocalTable,
   { config }: TableView,

@@ -41,7 +41,7 @@ export function buildLocalStatistics(
   };
 }
 
-/** Empty cells count only where they are counted; shares are percents of all records. */
+/** A column's figure. Empty cells count only where they are counted; shares are percents of all records. */
 function computeColumnStatistic(
   cells: readonly (CellValue | null | undefined)[],
   { field_type }: Pick<TableField, "field_type">,

@@ -14,7 +14,7 @@ import { type GroupColumn, sortIds } from "./order.ts";
 /** All records of a table as they are at one moment; after a change another one takes its place. */
 export interface LocalTable {
   fields: readonly TableField[];
-  /** In the order of the table. */
+  /** The ids in the order of the table. */
   ids: readonly string[];
   version: number;
   cell(id: string, fieldId: string): CellValue | null | undefined;

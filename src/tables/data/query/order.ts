@@ -7,7 +7,7 @@ import { isEmptyValue } from "#protocol/tables/rules.ts";
 import type { RuledField } from "./filterRules.ts";
 
 export interface SortColumn {
-  /** By record id. */
+  /** What each record sorts by. */
   keys: ReadonlyMap<string, CellKey>;
   direction: SortRule["direction"];
 }

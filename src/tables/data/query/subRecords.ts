@@ -2,7 +2,7 @@ import type { TreePlace } from "#protocol/api/table.ts";
 
 /** Records that hang below each other. */
 export interface SubRecordTree {
-  /** Those that hang below nothing; what a page counts. */
+  /** The records that hang below nothing; what a page counts. */
   roots: readonly string[];
   /** The record and all below it, each before its own. */
   withAllBelow(root: string): [id: string, place: TreePlace][];

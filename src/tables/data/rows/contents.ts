@@ -19,7 +19,7 @@ export interface Contents<Content> {
   placed(): void;
   /** The version of the table when it was read. */
   readonly version: number;
-  /** While somebody carries a card nothing else moves, until the returned function is called. */
+  /** Has nothing else move while somebody carries a card, until the returned function is called. */
   hold(): () => void;
   subscribe(listener: () => void): () => void;
   end(): void;
@@ -30,7 +30,7 @@ export interface ReadContent<Content> extends Pick<ViewRecordsResponse, "latest_
   records: readonly TableRecord[];
 }
 
-/** Of what a session knows, all that contents are made of. */
+/** What contents are made of, of all that a session knows. */
 export interface ContentSource {
   page(viewId: string, query: ViewRecordsQuery): Promise<ViewRecordsResponse>;
   /** Null while the view shows something else. */

@@ -3,7 +3,7 @@ export function createHolds(onLetGo: () => void) {
   let count = 0;
   return {
     isHeld: () => count > 0,
-    /** Until the returned function is called; `onLetGo` when nobody holds it any more. */
+    /** Holds what shows until the returned function is called; `onLetGo` when nobody holds it any more. */
     hold(): () => void {
       count++;
       let isHeld = true;

@@ -26,7 +26,7 @@ export interface ServerRows extends ViewRows {
   readAgain(): void;
   /** Records were made, moved or removed here. */
   placed(): void;
-  /** Of the table, when the rows were read. */
+  /** The version of the table when the rows were read. */
   readonly version: number;
   end(): void;
 }

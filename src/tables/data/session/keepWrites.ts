@@ -15,7 +15,7 @@ import type { Write } from "./outbox.ts";
 
 /** A window that ends without a word loses no more than this. */
 const KEEP_MS = 500;
-/** Of the time, for a paste of many thousand cells. */
+/** Up to which share of the time writing may take, for a paste of many thousand cells. */
 const LARGEST_SHARE = 1 / 20;
 
 const log = createLogger("TableSession");

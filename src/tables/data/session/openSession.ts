@@ -178,7 +178,7 @@ export function openSession(
     }
   }
 
-  /** Only to read: the table may be another one by now. */
+  /** Shows the table as it was kept, only to be read: it may be another one by now. */
   async function showKept(): Promise<boolean> {
     if (store.getState().table || hasEnded) return false;
     const kept = await server.openKept?.().catch(warn);

@@ -76,7 +76,7 @@ export interface Placement {
 /** One request that waits to be sent to the table's server. */
 export interface Write extends Omit<Placement, "kind"> {
   kind: "create" | "remove" | "move" | "update";
-  /** By record, then by field. */
+  /** The changed cells by record, then by field. */
   cells: Map<string, Map<string, PendingCell>>;
   groupId: string;
 }
@@ -101,7 +101,7 @@ interface OutboxOptions {
   send(write: Write): Promise<BulkAnswer>;
   /** Called before the change leaves the list, so that no cell shows its old value in between. */
   onAnswer(answer: BulkAnswer, write: Write): void;
-  /** These records look different now. */
+  /** Tells that these records look different now. */
   onTouch(ids: ReadonlySet<string>): void;
   onRefusal(error: unknown): void;
   /** Nothing was judged: somebody should call `flush` later. */

@@ -2,7 +2,7 @@
 export interface Overlaid<Value> {
   /** The value as the server has it. */
   stored(): Value;
-  /** With the changes on top. */
+  /** The value with the changes on top. */
   read(): Value;
   store(value: Value): void;
   /** Shows a change until the request has settled. `merge` puts the answer among what the server has. */

@@ -17,7 +17,9 @@ export interface Records extends RecordCache {
   clear(): void;
 }
 
-/** By record id: the fields whose cells differ now; null for a record that wasn't here, whose cells nobody can compare. */
+/**
+ * The fields whose cells differ now, by record id; null for a record that wasn't here, whose cells nobody can compare.
+ */
 export type RecordChanges = ReadonlyMap<string, ReadonlySet<string> | null>;
 
 export interface RecordHold {
@@ -30,7 +32,7 @@ export function createRecords(
   overlay: (id: string, stored?: TableRecord) => TableRecord | undefined,
 ): Records {
   const stored = new Map<string, TableRecord>();
-  /** With the changes on top, made at the first reading. */
+  /** The records with the changes on top, made at the first reading. */
   const shown = new Map<string, TableRecord | undefined>();
   const holds = new Map<string, number>();
   const listeners = new Set<(ids: ReadonlySet<string>) => void>();

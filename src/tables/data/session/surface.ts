@@ -33,7 +33,7 @@ export interface OpenSurface extends TableSurface {
   readAgain(): void;
   /** Records were made, moved, removed or changed here. */
   placed(): void;
-  /** Of the table, when what shows was read. */
+  /** The version of the table when what shows was read. */
   readonly version: number;
   end(): void;
 }

@@ -200,7 +200,7 @@ function paintLabel(
   if (sign) spriteManager.drawSprite(ctx, { ...sign, x: x + sign.x, y: y + sign.y, color: look.fill });
 }
 
-/** Of the active cell: a press on a chip shows what it names, one on its sign takes it away. */
+/** The part of the active cell that is pressed: a chip shows what it names, its sign takes it away. */
 function partAt<Cell extends ChipCell>(
   cell: Cell,
   { isActive, activeCellBound, hoverCellPosition: at, ...room }: CellPointer,

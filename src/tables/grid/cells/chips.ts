@@ -5,7 +5,7 @@ import { clipText } from "./text.ts";
 /** Choices, people and linked records stand in cells as chips, one behind the other, in as many lines as there are. */
 
 export interface Chip {
-  /** From the cell's upper left corner. */
+  /** The chip's place from the cell's upper left corner. */
   x: number;
   y: number;
   width: number;
@@ -17,7 +17,7 @@ export interface Chip {
 }
 
 interface ChipStyle {
-  /** On both sides of the words. */
+  /** The room on both sides of the words. */
   padding: number;
   /** The room for a face before the words. */
   lead: number;
@@ -33,7 +33,7 @@ interface ChipRoom {
 }
 
 const REMOVE_SIZE = 12;
-/** Of a name that is cut: some letters and the dots. */
+/** How wide a name that is cut must stay: some letters and the dots. */
 const LEAST_LABEL = 24;
 const STEP = CHIP_HEIGHT + CHIP_GAP;
 

@@ -5,7 +5,7 @@
 export class IconSpriteCache {
   private readonly sprites = new Map<string, OffscreenCanvas | null>();
 
-  /** Of the screen; whoever paints a frame says it. */
+  /** Device pixels per CSS pixel; whoever paints a frame sets it before. */
   pixelRatio = 1;
   private readonly icons: Readonly<Record<string, string>>;
 
@@ -56,7 +56,7 @@ export interface SpriteOptions {
   y: number;
   size: number;
   color: string;
-  /** Behind the lines. */
+  /** The colour behind the lines. */
   fill?: string;
   alpha?: number;
 }
@@ -135,7 +135,7 @@ const DRAWINGS = {
     "M11.5 15H7a4 4 0 0 0-4 4v2M21.378 16.626a1 1 0 0 0-3.004-3.004l-4.01 4.012a2 2 0 0 0-.506.854l-.837 2.87a.5.5 0 0 0 .62.62l2.87-.837a2 2 0 0 0 .854-.506zM6 7a4 4 0 1 0 8 0a4 4 0 1 0 -8 0",
 };
 
-/** By name, and by the types of fields. */
+/** The icons by name, and by the types of fields. */
 const GRID_ICONS: Readonly<Record<string, string>> = {
   ...DRAWINGS,
   rating: DRAWINGS.star,

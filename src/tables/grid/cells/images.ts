@@ -26,7 +26,7 @@ export class CellImageCache {
     return image.bitmap;
   }
 
-  /** After each frame: what it didn't ask for has left the screen, and needn't arrive any more. */
+  /** Called after each frame: what it didn't ask for has left the screen, and needn't arrive any more. */
   endFrame(): void {
     for (const [key, image] of this.cache) {
       const isLoading = !image.bitmap && !image.failedAt;

@@ -22,7 +22,7 @@ export interface CellSize {
   width: number;
   /** Grown to the content, up to a limit. */
   height: number;
-  /** Of all the content. */
+  /** The height of all the content. */
   totalHeight: number;
 }
 
@@ -34,7 +34,7 @@ export interface CellPlace {
   height: number;
   theme: CanvasTheme;
   isActive: boolean;
-  /** From the cell's upper left corner, behind any indent. */
+  /** The pointer's place from the cell's upper left corner, behind any indent. */
   hoverCellPosition: { x: number; y: number } | null;
   imageManager: CellImageCache;
   spriteManager: IconSpriteCache;
@@ -42,7 +42,7 @@ export interface CellPlace {
 
 export const BLANK: CellAction = { type: "Blank" };
 
-/** For cells where a press does what the pointer promises. */
+/** The behaviour of cells where a press does what the pointer promises. */
 export function pressing<Cell extends GridCell>(
   checkRegion: (cell: Cell, pointer: CellPointer) => CellAction,
 ): Required<Pick<CellPointerHandling<Cell>, "checkRegion" | "onClick">> {
@@ -57,7 +57,7 @@ export function pressing<Cell extends GridCell>(
 
 export interface GridFonts {
   cell: string;
-  /** Of chips, and of what stands below the rows. */
+  /** The font of chips, and of what stands below the rows. */
   chip: string;
   /** Numbers of rows and of comments. */
   small: string;

@@ -164,7 +164,7 @@ export interface Chart {
   color: string;
   axisColor: string;
   font: string;
-  /** From the chart's left edge. */
+  /** The pointer's place from the chart's left edge. */
   hoverX: number | null;
 }
 

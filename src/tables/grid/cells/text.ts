@@ -19,7 +19,7 @@ interface TextLine {
 }
 
 interface TextOptions {
-  /** As in a style sheet. */
+  /** The font as in a style sheet. */
   font: string;
   text: string;
   /** The left edge of its room, and the upper edge of its first line. */
@@ -328,7 +328,7 @@ export async function loadCanvasFonts({
   );
 }
 
-/** To measure texts outside of painting. Nothing where there is no canvas. */
+/** Makes a canvas that measures texts outside of painting. Nothing where there is none. */
 function createMeasuringContext(font: string): CanvasRenderingContext2D | null {
   const canvas = document.createElement("canvas");
   canvas.style.fontVariantNumeric = CELL_DIGITS;

@@ -208,7 +208,7 @@ export const ratingRenderer: CellRenderer<RatingCell> = {
   }),
 };
 
-/** From 1; 0 beside the stars. */
+/** The number of the star at a place, from 1; 0 beside the stars. */
 function starAt({ max }: RatingCell, at: CellPlace["hoverCellPosition"], size: number): number {
   if (!at || at.x < CELL_PADDING) return 0;
   const star = Math.floor((at.x - CELL_PADDING) / (size + STAR_GAP)) + 1;

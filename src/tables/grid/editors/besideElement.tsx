@@ -11,7 +11,10 @@ interface BesideElementProps extends ComponentProps<"div"> {
   follow?: (listener: () => void) => () => void;
 }
 
-/** Below an element of the grid or wherever else beside it there is room, also beyond the grid's own edges. */
+/**
+ * Shows something below an element of the grid or wherever else beside it there is room, also beyond the grid's own
+ * edges.
+ */
 export function BesideElement({
   element,
   placement = "bottom-start",

@@ -31,7 +31,7 @@ export interface GridFrameInputs
       | "onInsertSubRecord"
     > {
   coordInstance: GridGeometry;
-  /** Of the whole grid, with the summary below the rows. */
+  /** The height of the whole grid, with the summary below the rows. */
   height: number;
   /** Rows without a record are on their way. */
   rows: Pick<GridProps["rows"], "idAt" | "indexOf">;
@@ -45,7 +45,7 @@ export interface GridFrameInputs
 export interface GridTexts {
   /** Under the pointer, below a column without a summary. */
   summary: string;
-  /** In the line that adds a record. */
+  /** The text of the line that adds a record. */
   addRow: string;
 }
 

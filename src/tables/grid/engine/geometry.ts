@@ -8,7 +8,7 @@ interface GridLayout {
   rowHeight: number;
   /** The number of frozen columns as the person has set it; what would leave too little to scroll isn't frozen. */
   freezeColumnCount: number;
-  /** Of the whole grid. */
+  /** The width of the whole grid. */
   width: number;
   height: number;
   hasSummary: boolean;

@@ -4,7 +4,7 @@ import { ADD_ROW_HEIGHT, GROUP_HEIGHT } from "./sizes.ts";
 /** All that is drawn below each other: group headers, data rows and the lines that add one. */
 export interface LinearRows {
   readonly rowCount: number;
-  /** Of data rows, also those in folded groups. */
+  /** The number of data rows, also of those in folded groups. */
   readonly pureRowCount: number;
   getLinearRow(index: number): LinearRow | undefined;
   /** Nothing for a data row in a folded group. */
@@ -17,11 +17,11 @@ interface RowRun {
   /** Linear index of its first row. */
   first: number;
   count: number;
-  /** Of each row; data rows have the table's. */
+  /** The height of each row; data rows have the table's. */
   height: number | null;
   /** Data index of its first row. */
   realIndex: number;
-  /** For all but data rows. */
+  /** The row itself, for all but data rows. */
   row: LinearRow | null;
 }
 
@@ -31,7 +31,7 @@ export function buildLinearRows(points: readonly GroupPoint[], hasAppendRow: boo
   let realIndex = 0;
   let rowCount = 0;
   let value: unknown;
-  /** Of the folded group whose content is being left out. */
+  /** The depth of the folded group whose content is being left out. */
   let foldedDepth = Infinity;
 
   const add = (row: LinearRow | null, count: number, height: number | null) => {

@@ -339,7 +339,7 @@ function paintGroupRow(brush: Brush, part: FramePart, group: GroupRow, place: Ro
 const MAX_COUNT_WIDTH = 60;
 const COUNT_GAP = 6;
 
-/** For the group's statistic of the first column, which stands at the end of the same cell. */
+/** The room for the group's statistic of the first column, which stands at the end of the same cell. */
 function statisticRoom(frame: GridFrameInputs, { id }: GroupRow, { index }: RowPlace): number {
   const { columnStatistics, columns, mouseState, texts, theme } = frame;
   const column = columns[0];
@@ -413,7 +413,7 @@ function paintLines(brush: Brush, part: FramePart, rows: readonly (RowPlace & { 
   ctx.fill();
 }
 
-/** Above and below rows that aren't records yet. */
+/** Paints the marks above and below rows that aren't records yet. */
 function paintPrefillMarkers(brush: Brush, rows: readonly (RowPlace & { row: LinearRow })[]): void {
   const { ctx, frame, parts } = brush;
   if (frame.prefillingRowIndexes.size === 0) return;

@@ -11,7 +11,9 @@ import type { ActiveCellBound, Box } from "./types.ts";
 
 /** What lies over single cells: where people are, and where the search stands. */
 
-/** Without the room that the titles of records leave where these hang below others. */
+/**
+ * The part of a cell for its content, without the room that the titles of records leave where these hang below others.
+ */
 function contentBox(brush: Brush, column: number, real: number): Box | null {
   const box = cellBox(brush, column, real);
   const indent = column === 0 ? treeIndent(brush.frame.getRowTreeData?.(real)) : 0;
@@ -145,7 +147,7 @@ function activeCellScrollMetrics({ height, totalHeight, scrollTop, scrollEnable 
   };
 }
 
-/** In the first column of the row under the pointer: open the record, add one below it. */
+/** Paints signs in the first column of the row under the pointer: open the record, add one below it. */
 export function paintRowHoverIcons(brush: Brush): void {
   const { ctx, frame } = brush;
   const { mouseState, theme, getLinearRow, columns, commentCountMap, spriteManager } = frame;

@@ -65,7 +65,7 @@ export function detailIconPosition(cell: Box, hasCommentBadge: boolean): { x: nu
   return { x: right - SMALL_ICON, y: cell.y + (ROW_HEIGHT - SMALL_ICON) / 2 };
 }
 
-/** Of the record to which the cell belongs; 0 where there is none. */
+/** The number of comments on the record to which the cell belongs; 0 where there is none. */
 export function commentCountFor(
   cell: Pick<GridCell, "id">,
   column: Pick<CanvasColumn, "id" | "isPrimary">,

@@ -26,9 +26,9 @@ export const GROWN_LINES = 8;
 export const FILL_HANDLE_SIZE = 8;
 export const FILL_HANDLE_HIT_SIZE = 16;
 export const RESIZE_HIT_WIDTH = 10;
-/** On both sides of the frozen edge. */
+/** How far the place to drag reaches on both sides of the frozen edge. */
 export const FREEZE_ZONE = 3;
-/** Of the width: frozen columns beyond it scroll. */
+/** How much of the width columns can be frozen; those beyond it scroll. */
 export const FROZEN_SHARE = 0.6;
 
 /** The greatest height that a browser scrolls is a little more. */

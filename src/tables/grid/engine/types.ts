@@ -63,7 +63,7 @@ export interface RowTreeData {
 // ---- Columns and cells
 
 export interface CanvasColumn {
-  /** Of the field. */
+  /** The id of the field. */
   id: string;
   name: string;
   width: number;
@@ -195,9 +195,9 @@ export interface GroupCollection {
 // ---- Sizes and places
 
 export interface GridGeometry {
-  /** Of linear rows. */
+  /** The number of linear rows. */
   rowCount: number;
-  /** Of data rows, also those in folded groups. */
+  /** The number of data rows, also of those in folded groups. */
   pureRowCount: number;
   columnCount: number;
   rowHeight: number;
@@ -314,7 +314,7 @@ export type DragKind = "None" | "Rows" | "Columns";
 export interface DragState {
   type: DragKind;
   ranges: readonly IndexRange[];
-  /** From the leading edge to the pointer. */
+  /** How far the pointer is from the leading edge. */
   delta: number;
   isDragging: boolean;
 }
@@ -437,7 +437,7 @@ export interface GridProps extends GridEvents {
   /** The figures below the rows by column id, then, for each group, by its path. Null: no summary. */
   columnStatistics: ColumnStatistics | null;
   rowCountLabel?: string;
-  /** By record id. */
+  /** The numbers of comments by record id. */
   commentCountMap: Readonly<Record<string, number>>;
   collaborators: readonly GridCollaborator[];
   /** Cells in which the search was found, by their ids, and the one that it stands at. */
@@ -465,7 +465,7 @@ export interface GridProps extends GridEvents {
 
 interface ColumnLoading {
   index: number;
-  /** From 0 to 1. */
+  /** How much is done, from 0 to 1. */
   progress: number;
   onCancel(): void;
 }
@@ -567,7 +567,7 @@ interface GridEvents {
   onColumnStatisticClick?(column: number, box: Box, groupPath?: string): void;
   /** A press changed the cell, or its editor was left. `base`: what it held when the editor opened. */
   onCellDataChange?(cell: CellAddress, value: unknown, base: unknown): void;
-  /** By the person themselves, who then goes on beside the place. */
+  /** Whether the person has removed a record themselves: then they go on beside the place. */
   hasRemoved?(recordId: string): boolean;
   /** The same for a cell whose row or column went away while it was written. */
   onHiddenCellChange?(change: { recordId: string; fieldId: string; value: unknown; base: unknown }): void;

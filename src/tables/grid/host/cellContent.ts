@@ -15,9 +15,9 @@ import type { CellChoice, GridCell } from "../engine/types.ts";
 /** What cells need besides their values. */
 export interface CellScene {
   language: string;
-  /** By user id; those who have left the organisation keep their names. */
+  /** The people by user id; those who have left the organisation keep their names. */
   people: Readonly<Record<string, { name: string; avatarUrl?: string | undefined }>>;
-  /** In place of a name that nobody knows. */
+  /** The word in place of a name that nobody knows. */
   unknownPerson: string;
   untitledRecord: string;
   /** Whoever only reads gets no signs that would change something. */

@@ -51,7 +51,9 @@ function numberSeries(
   });
 }
 
-/** By the distance of the last two. Plain days stay plain days, whatever the clocks do in between. */
+/**
+ * Goes on with dates by the distance of the last two. Plain days stay plain days, whatever the clocks do in between.
+ */
 function dateSeries(
   source: readonly string[],
   count: number,

@@ -39,7 +39,7 @@ export function GridToolbarWithFilters({
   );
 }
 
-/** In a narrow bar. Screen readers go on hearing the words. */
+/** Hides words in a narrow bar. Screen readers go on hearing them. */
 const SAID_BY_ICON = "@max-[480px]/grid:sr-only";
 
 function SelectedRows({ selection, bodyRef }: Pick<GridToolbarWithFiltersProps, "selection" | "bodyRef">) {

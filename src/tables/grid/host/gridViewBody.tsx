@@ -89,7 +89,7 @@ interface GridViewBodyProps {
   recordId?: string | undefined;
   /** Another one each time that a link leads here. */
   openedAt?: string | undefined;
-  /** By the search. */
+  /** The cells that the search has found. */
   found: FoundCells | null;
   onSelectionChanged?: (selection: SelectionValue) => void;
 }
@@ -118,7 +118,7 @@ export function GridViewBody({ ref, recordId, openedAt, found, onSelectionChange
   const [overlay, setOverlay] = useState<OpenOverlay | null>(null);
   const [resized, setResized] = useState<{ fieldId: string; width: number } | null>(null);
   const [theme, setTheme] = useState(() => readCanvasTheme(isDark ? "dark" : "light"));
-  /** Of the field whose sign is under the pointer. */
+  /** The description of the field whose sign is under the pointer. */
   const [description, setDescription] = useState<{ text: string; at: Box } | null>(null);
   /** Rows stay where they are while a cell is edited, or the pointer drags something. */
   const hold = useRef<(() => void) | null>(null);

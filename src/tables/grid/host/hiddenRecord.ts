@@ -35,7 +35,10 @@ export function tellHiddenRecord(surface: TableSurface, id: string, show: (id: s
   };
 }
 
-/** Of several that are made at once; else those that the view's conditions hide seem to be lost, and are made again. */
+/**
+ * Tells that new records are hidden by the view's conditions; also of several that are made at once, as they would else
+ * seem to be lost, and be made again.
+ */
 export const tellFiltered = (
   surface: TableSurface,
   made: readonly NewRecord[],

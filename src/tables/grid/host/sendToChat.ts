@@ -14,9 +14,9 @@ interface TableSelection {
   tableName: string;
   spaceId: string | null;
   recordIds: readonly string[];
-  /** None: whole records. */
+  /** The chosen fields; none: whole records. */
   fields: readonly TableField[];
-  /** Of the first record. */
+  /** The text of the first record in a field. */
   textOf(field: TableField): string;
   title: string;
   countLabel: string;

@@ -27,8 +27,8 @@ export interface SubRecordMove {
 }
 
 /**
- * Below which record a dragged one would hang; null when that stays as it is, or when several are dragged that don't
- * belong together. Records that hang below a dragged one go with it.
+ * The record below which a dragged one would hang; null when that stays as it is, or when several are dragged that
+ * don't belong together. Records that hang below a dragged one go with it.
  */
 export function subRecordMovePlan(
   placeOf: (id: string) => TreePlace | undefined,

@@ -21,7 +21,7 @@ export function useHeldRow() {
   useEffect(() => () => leave(), [surface]);
 
   return {
-    /** These fields of the record in which the keyboard is are about to change. */
+    /** Tells that these fields of the record in which the keyboard is are about to change. */
     hold(fieldIds: readonly string[]) {
       const recordId = surface.memory.activeCell?.recordId;
       const placing = fieldsThatPlace(surface);

@@ -26,7 +26,7 @@ export function useNewRows({ fields, isInOrder, show }: NewRowsOptions) {
   const surface = useTableSurface();
   const { session, rows } = surface;
   const mayWrite = useTable(({ rights }) => rights.records);
-  /** Of a record that the view might hide: it stays in sight until the person leaves it. */
+  /** The new record that the view might hide: it stays in sight until the person leaves it. */
   const [draftId, setDraftId] = useState<string | null>(null);
   /** The row in which a list goes on behind the last one. It counts once something is written there. */
   const below = useRef<{ id: string; step: string; cellCount: number } | null>(null);

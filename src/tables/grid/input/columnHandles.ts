@@ -59,7 +59,7 @@ export class ColumnResizeTracker {
     this.columnResizeState = NO_RESIZE;
   }
 
-  /** Beside a line the column on its left is meant. */
+  /** The column that is meant at a place; beside a line it is the one on its left. */
   private columnAt({ x, columnIndex }: MouseState): number {
     const { coordInstance, scrollState } = this.grid;
     const left = coordInstance.getColumnRelativeOffset(columnIndex, scrollState.scrollLeft);

@@ -52,7 +52,7 @@ interface GridOutside {
 export class GridCore implements GridInputState {
   props: GridProps;
   width = 0;
-  /** With the summary below the rows. */
+  /** The height of the grid with the summary below the rows. */
   height = 0;
   rows!: LinearRows;
   coordInstance!: GridGeometry;
@@ -84,7 +84,7 @@ export class GridCore implements GridInputState {
    * How many rows there were when cells were chosen: what is chosen by places alone ends when others move into these.
    */
   private chosenAmong = 0;
-  /** Of chosen cells those of both corners. */
+  /** The records in both corners of the chosen cells. */
   private cornerRecords: readonly (string | undefined)[] | null = null;
 
   constructor(props: GridProps, outside: GridOutside) {
@@ -427,7 +427,7 @@ const MISSED_MS = 1_000;
 /** More are chosen by their places: "all", for example. Of fewer than all the host holds the rows. */
 export const MOST_FOLLOWED_ROWS = 2_000;
 
-/** For grids whose host says nothing of editors. */
+/** The editor of a cell in grids whose host says nothing of that. */
 function plainEditor(cell: GridCell): CellEditor | null {
   switch (cell.type) {
     case "Text":

@@ -54,18 +54,18 @@ export interface GridMemory {
 export interface OpenGrid extends GridHandle {
   /** What the grid remembers of where the person was, also after its end. */
   remember(): GridMemory;
-  /** In another language. */
+  /** Sets the grid's words in another language. */
   setWords(words: GridWords): void;
   readonly overlays: GridOverlaySource;
 }
 
 export interface GridWords extends GridTexts, ScreenReaderTexts {
-  /** In an editor of several lines. */
+  /** The text for the keys that begin a line in an editor of several ones. */
   newLine: string;
 }
 
 const log = createLogger("Grid");
-/** After the last movement. */
+/** How long after the last movement scrolling has ended. */
 const SCROLL_END_MS = 120;
 
 /** The grid in this element: canvas below, native scrolling above it, and a text area that has the focus. */
@@ -409,7 +409,7 @@ export function createGrid(
       act?.(chosen, event);
     });
 
-  /** On another screen the same size has other pixels. */
+  /** Follows the screen's density: on another one the same size has other pixels. */
   function followDensity() {
     paintSoon();
     matchMedia(`(resolution: ${devicePixelRatio}dppx)`).addEventListener("change", followDensity, {

@@ -32,7 +32,7 @@ export interface RowDropTarget {
   targetIndex: number;
 }
 
-/** Before which row or column the dragged ones would go. */
+/** The row or column before which the dragged ones would go. */
 export function dropIndexAt(scene: DropScene, point: Point, kind: DragKind): number {
   if (kind === "Rows") return rowDropTargetAt(scene, point).dropIndex;
   if (kind !== "Columns") return -Infinity;

@@ -12,7 +12,7 @@ export interface EditSession {
   readonly recordId: string | undefined;
   readonly columnId: string;
   readonly editor: CellEditor;
-  /** In the text area: the cell's text, or what a list is searched for. */
+  /** What stands in the text area: the cell's text, or what a list is searched for. */
   readonly text: string;
   /** The text as the editor opened. */
   readonly initialText: string;
@@ -41,7 +41,10 @@ export class CellEditing {
     this.outside = outside;
   }
 
-  /** By Enter or a double click: with the cell's own text. `typed` is what a list elsewhere is searched for. */
+  /**
+   * Opens the editor by Enter or a double click, with the cell's own text. `typed` is what a list elsewhere is searched
+   * for.
+   */
   open(typed?: string) {
     const { activeCell } = this.grid;
     if (!activeCell || this.session || this.grid.isAdrift) return;
@@ -119,7 +122,7 @@ export class CellEditing {
     return this.listKeys?.(event) === true;
   }
 
-  /** Of several choices each is written at once, and the list stays open for the next word. */
+  /** Writes one of several choices at once; the list stays open for the next word. */
   writeOn(value: unknown) {
     const { session } = this;
     if (!session) return;

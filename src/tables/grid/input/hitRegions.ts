@@ -56,7 +56,7 @@ export interface HitInputs
       | "onInsertSubRecord"
     > {
   coordInstance: GridGeometry;
-  /** With the summary below the rows. */
+  /** The height of the grid with the summary below the rows. */
   height: number;
   getLinearRow(index: number): LinearRow | undefined;
   /** Nothing for a row in a folded group. */
@@ -71,7 +71,7 @@ export interface HitInputs
   isOutOfBounds: boolean;
 }
 
-/** In place of a column's index: right of the last one. */
+/** Stands in place of a column's index right of the last one. */
 export const BEHIND_COLUMNS = -2;
 
 export const EMPTY_REGION: HitRegion = { type: "Blank", x: 0, y: 0, width: 0, height: 0 };
@@ -276,7 +276,7 @@ const hitCell: HitTest = (inputs) =>
     ? { type: "Cell", ...columnSpan(inputs), ...rowSpan(inputs), height: inputs.coordInstance.rowHeight }
     : undefined;
 
-/** Behind the last row and column there is nothing to press. */
+/** Says that there is nothing to press behind the last row and column. */
 const hitOutside: HitTest = ({ isOutOfBounds }) => (isOutOfBounds ? EMPTY_REGION : undefined);
 
 const TESTS: readonly HitTest[] = [
@@ -316,7 +316,7 @@ function rowSpan({ coordInstance, scrollState, rowIndex }: HitInputs) {
   };
 }
 
-/** Of the record's title under the pointer. */
+/** The number of comments that stands beside the record's title under the pointer. */
 function commentCount(inputs: HitInputs, columnIndex: number): number {
   const row = dataRow(inputs);
   const column = inputs.columns[columnIndex];

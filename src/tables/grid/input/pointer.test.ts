@@ -89,7 +89,7 @@ function openGrid(
 }
 
 const TOP = 36 + 36;
-/** Of the second cell in the first row. */
+/** The handle of the second cell in the first row. */
 const HANDLE: [number, number] = [64 + 200, TOP + 32];
 
 test.each([

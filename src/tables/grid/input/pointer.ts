@@ -20,7 +20,7 @@ import { AutoScroller } from "./viewport.ts";
 
 type Point = { x: number; y: number };
 
-/** From the grid's upper left corner, with the keys that are held. */
+/** A press: its place from the grid's upper left corner, with the keys that are held. */
 export interface GridPress extends Point, Modifiers {
   clientX: number;
   clientY: number;
@@ -53,7 +53,7 @@ export class GridPointer {
   /** The last press has changed or opened what lay under it: a double click means nothing more there. */
   private hasActed = false;
   private pressedAt = "";
-  /** Not where the active cell has grown over others. */
+  /** Whether the row itself is pressed, not where the active cell has grown over others. */
   private isPressedInRow = false;
   private appendGuard: { until: number; top: number; bottom: number } | null = null;
   private readonly scroller: AutoScroller;

@@ -7,7 +7,7 @@ import type { GridCore } from "./core.ts";
 export interface ScreenReaderTexts {
   /** The grid's name, and that of its text area. */
   grid: string;
-  /** Of the active cell: column, value and row, and whether it can be changed. */
+  /** What is read of the active cell: column, value and row, and whether it can be changed. */
   cell(cell: { column: string; value: string; row: number; isReadonly: boolean }): string;
   selected(rows: number, columns: number): string;
   empty: string;
@@ -17,9 +17,9 @@ export interface ScreenReaderTexts {
   unchecked: string;
 }
 
-/** After the last movement. */
+/** How long after the last movement something is read out. */
 const QUIET_MS = 250;
-/** By then a screen reader has taken the words. */
+/** How long it takes until a screen reader has taken the words. */
 const SAID_MS = 2000;
 
 export function createScreenReaderGrid(
@@ -41,7 +41,7 @@ export function createScreenReaderGrid(
     return made;
   };
 
-  /** Only the cells in sight; a screen reader learns their places among all. */
+  /** Writes the cells in sight into a table; a screen reader learns their places among all. */
   function write() {
     const { coordInstance: geometry, props, rows, scrollState, activeCell } = core;
     const { columns } = props;
@@ -134,7 +134,7 @@ export function createScreenReaderGrid(
         write();
       }, QUIET_MS);
     },
-    /** Not each cell on the way of a held arrow key. */
+    /** Reads the active cell out, but not each one on the way of a held arrow key. */
     announce() {
       clearTimeout(telling);
       telling = setTimeout(tell, 60);

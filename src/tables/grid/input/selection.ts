@@ -87,7 +87,7 @@ export class GridSelection implements SelectionValue {
     );
   }
 
-  /** Of cells the upper left and the lower right corner. */
+  /** The ranges as they are kept; of cells the upper left and the lower right corner. */
   serialize(): Ranges {
     if (!this.isCellSelection) return joined(this.ranges);
     const [[c1, r1], [c2, r2]] = this.ranges as [Pair, Pair];
@@ -150,7 +150,7 @@ export interface Modifiers {
 /** Makes selections of what the pointer does. */
 export class SelectionTracker {
   selection = NOTHING_SELECTED;
-  /** While cells are drawn over. */
+  /** Whether cells are being drawn over. */
   isSelecting = false;
   private rowAnchor: number | undefined;
   private readonly grid: SelectableGrid;

@@ -32,7 +32,7 @@ export function stepCellPosition({
   direction: ArrowDirection;
   columnCount: number;
   pureRowCount: number;
-  /** To the edge. */
+  /** Whether to go to the edge. */
   isMod?: boolean;
 }): CellPosition {
   if (columnCount <= 0 || pureRowCount <= 0) return { columnIndex, rowIndex };
@@ -115,7 +115,7 @@ export function scrollDeltaToReveal({
   };
 }
 
-/** On whatever floats over the grid: its presses aren't meant for the cells below. */
+/** Marks whatever floats over the grid: its presses aren't meant for the cells below. */
 const OVERLAY_MARK = "data-grid-overlay";
 
 export function isInsideGridOverlay(target: EventTarget | null): boolean {

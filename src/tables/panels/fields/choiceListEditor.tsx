@@ -20,7 +20,7 @@ export interface ChoiceListEditorProps {
   onChange: (choices: FieldChoice[]) => void;
   /** How many fields of the table have some before this one. */
   fieldsBefore: number;
-  /** In place of "Choices". */
+  /** The name in place of "Choices". */
   label?: string;
 }
 

@@ -373,5 +373,5 @@ function useProblemTexts(): Record<FieldDraftProblem, string> {
   };
 }
 
-/** Below what was pressed, else in the middle of the upper part. */
+/** The place for the panel: below what was pressed, else in the middle of the upper part. */
 const rectAt = (at: Point | undefined) => new DOMRect(at?.x ?? window.innerWidth / 2, at?.y ?? 120, 0, 0);

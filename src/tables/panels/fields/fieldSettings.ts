@@ -13,7 +13,7 @@ export interface FieldDraft {
   description: string;
   defaultValue: FieldDefault | null;
   rules: ValidationRules;
-  /** Empty: everybody sees the field. */
+  /** The roles that see the field; empty: everybody does. */
   roles: readonly ResourceRole[];
 }
 
@@ -45,7 +45,7 @@ export const draftOfField = (field: TableField): FieldDraft => ({
   roles: field.visibility_roles,
 });
 
-/** Only what means the same for the new type goes along. */
+/** A field's draft with another type. Only what means the same for that goes along. */
 export function withType(draft: FieldDraft, type: FieldType): FieldDraft {
   const hasChoices = takesChoices(type) && takesChoices(draft.type);
   const options = hasChoices ? { choices: draft.options.choices ?? [] } : {};
@@ -128,7 +128,7 @@ export function changedSettings(draft: FieldDraft, opened: TableField, now: Tabl
   return Object.fromEntries(changed) as Partial<ReturnType<typeof settingsIn>>;
 }
 
-/** Those without a name were only begun. */
+/** The choices of a field that have a name; the others were only begun. */
 const namedChoices = ({ choices = [] }: FieldOptions): FieldChoice[] =>
   choices
     .map((choice) => ({ ...choice, value: choice.value.trim(), label: choice.label.trim() }))

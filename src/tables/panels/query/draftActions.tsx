@@ -11,7 +11,10 @@ import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 
-/** Behind a query that isn't saved: back to the view's own, into the view for everybody, or a view of its own. */
+/**
+ * What can be done with a query that isn't saved: back to the view's own, into the view for everybody, or a view of its
+ * own.
+ */
 export function DraftActions() {
   const { t } = useTranslation("view");
   const surface = useTableSurface();

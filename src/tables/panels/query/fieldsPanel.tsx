@@ -22,7 +22,7 @@ import { moved } from "./ruleList.tsx";
 type Layout = Partial<Pick<TableView, "visible_fields" | "field_order" | "column_meta">>;
 
 interface FieldsPanelProps {
-  /** In the order of the view. */
+  /** The fields in the order of the view. */
   fields: readonly TableField[];
   /** The fields that the view shows. */
   shown: readonly TableField[];

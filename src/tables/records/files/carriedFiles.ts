@@ -39,7 +39,7 @@ const NOTHING: ChangeAnswer = { records: [], refused: [], conflicts: [] };
 interface FileTarget {
   tableId: string;
   fieldId: string;
-  /** Also of a record that isn't saved yet. */
+  /** The record's id, also of one that isn't saved yet. */
   recordId: string;
   /** Called for each file as it arrives. */
   onAdded: (reference: AttachmentReference, later?: readonly string[]) => void;

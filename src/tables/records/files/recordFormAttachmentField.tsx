@@ -47,7 +47,7 @@ export function RecordFormAttachmentField(props: RecordFormAttachmentFieldProps)
   const key = uploadTaskKey({ ...place, recordId });
   const uploads = useTableAttachmentUploadStore((state) => state.uploads).filter((one) => one.key === key);
 
-  /** For uploads that end later than the last drawing; null once the form is closed. */
+  /** The files in the form, for uploads that end later than the last drawing; null once the form is closed. */
   const inForm = useRef<readonly AttachmentReference[] | null>(files);
   useEffect(() => {
     inForm.current = files;

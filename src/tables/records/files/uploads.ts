@@ -12,13 +12,13 @@ import { AttachmentApiService as api, type AttachmentPlace } from "./attachmentA
 /** A file on its way into a cell. */
 export interface AttachmentUploadItem {
   id: string;
-  /** Of the cell, by `uploadTaskKey()`. */
+  /** The key of the cell, by `uploadTaskKey()`. */
   key: string;
   file: File;
   /** The address of a picture, straight from this computer. */
   picture?: string;
   status: "pending" | "uploading" | "error";
-  /** From 0 to 1. */
+  /** How much has arrived, from 0 to 1. */
   progress: number;
 }
 

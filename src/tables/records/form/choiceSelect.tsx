@@ -47,7 +47,7 @@ export function ChoiceSelect({ field, value, onChange, mayAddChoices, className 
 
 interface PersonSelectProps {
   people: readonly TablePerson[];
-  /** Also of those who have left. */
+  /** The names of people, also of those who have left. */
   userDisplayNameById: Readonly<Record<string, string>>;
   value: readonly string[];
   isMultiple: boolean;

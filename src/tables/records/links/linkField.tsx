@@ -114,13 +114,13 @@ export function LinkPicker(props: LinkPickerProps) {
   );
 }
 
-/** Of the records that are chosen in a list, what a cell keeps. */
+/** What a cell keeps of the records that are chosen in a list. */
 export function storedLinks(records: readonly LinkRecord[]): CellValue | null {
   const links = records.map(({ id, title }): LinkedRecord => ({ id, ...(title && { title }) }));
   return links.length > 0 ? links : null;
 }
 
-/** As many as fit into an address. */
+/** How many records are read at once: as many as fit into an address. */
 const MOST_READ = 100;
 
 /** What the other table says of these records. Whoever may not read it has their titles alone. */

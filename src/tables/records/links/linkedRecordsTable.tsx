@@ -11,7 +11,7 @@ import { formatLinkRecordLabel, type LinkRecord } from "#src/ui/linkRecords.tsx"
 
 export interface LinkedRecordsTableProps {
   items: readonly LinkRecord[];
-  /** Of the other table; without them, each row shows the record's title. */
+  /** The fields of the other table that show; without them, each row shows the record's title. */
   columns: readonly TableField[];
   words: CellWords;
   disabled?: boolean;

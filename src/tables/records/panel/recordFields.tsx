@@ -148,7 +148,7 @@ function RecordField({ form, field, recordId, isNew, disabled, onRetry }: Record
   );
 }
 
-/** Of controls that share the field's name. */
+/** A group of controls that share the field's name. */
 function FieldGroup({ children }: { children: ReactNode }) {
   return (
     <div role="group" id={useFieldControl({}).id} aria-labelledby={useFieldLabelId()} className="px-2 py-1">

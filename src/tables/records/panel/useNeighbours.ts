@@ -14,7 +14,7 @@ export function useNeighbours(recordId: string, onGo: (recordId: string) => void
   const found = cards ? cards.indexOf(recordId) : rows.indexOf(recordId);
   const place = found === -1 ? undefined : found;
   return {
-    /** From 0; undefined for a record that the view doesn't show. */
+    /** The record's place, from 0; undefined for one that the view doesn't show. */
     place,
     count: cards?.length ?? rows.count,
     async goBy(step: 1 | -1) {

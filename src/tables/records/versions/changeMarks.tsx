@@ -14,7 +14,7 @@ import { isChanged, type PreviewProps } from "./previewRows.ts";
 
 const MOST_CHIPS = 6;
 
-/** In short, above the preview: what was done to the table then. */
+/** Says in short, above the preview, what was done to the table then. */
 export function HistoryChangeSummaryBar({ group, deletedIds, fields, words }: PreviewProps) {
   const { t } = useTranslation("table");
   if (!group) return null;
@@ -74,7 +74,7 @@ const summaries = (
     };
   });
 
-/** On a card or row: what has become of it. */
+/** Says on a card or row what has become of it. */
 export function HistoryRowChangeTag({
   record,
   group,

@@ -21,7 +21,7 @@ interface FieldBatchRestoreDialogProps {
   onClose: () => void;
 }
 
-/** After a step back that could not bring all fields back. */
+/** Shows after a step back that could not bring all fields back. */
 export function FieldBatchRestoreDialog(props: FieldBatchRestoreDialogProps) {
   const { restorableIds, unrestorableIds, onOpenVersionHistory, onClose } = props;
   const { t } = useTranslation("kivdata");

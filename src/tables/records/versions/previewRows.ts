@@ -7,7 +7,7 @@ export interface PreviewProps {
   /** The fields as they were then. */
   fields: readonly TableField[];
   rows: readonly TableRecord[];
-  /** Of `rows`, what was deleted then. */
+  /** Which of `rows` were deleted then. */
   deletedIds: ReadonlySet<string>;
   view: TableView;
   group: OperationGroup | undefined;

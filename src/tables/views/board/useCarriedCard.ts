@@ -24,7 +24,7 @@ interface CarryOptions {
   /** Cards of one column stand in an order of their own. */
   isSorted: boolean;
   nameOf: (column: KanbanColumn) => string;
-  /** While a card is carried nothing else moves. */
+  /** Has nothing else move while a card is carried. */
   hold: () => () => void;
   onDrop: (recordId: string, place: CardPlace) => void;
 }
@@ -129,7 +129,7 @@ export function useCarriedCard({
 
   return {
     carried,
-    /** For screen readers. */
+    /** What screen readers say. */
     spoken,
     dnd,
     readKey,

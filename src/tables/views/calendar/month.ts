@@ -49,7 +49,7 @@ export interface CalendarEvent {
   last: string;
 }
 
-/** Those that begin first stand first, and of these the longest. */
+/** The records of a calendar. Those that begin first stand first, and of these the longest. */
 export function calendarEvents(
   records: readonly TableRecord[],
   start: TableField,
@@ -74,7 +74,7 @@ const compare = (one: string, other: string) => (one < other ? -1 : one > other 
 /** What lasts several days, as a bar in one week. */
 export interface WeekBar {
   event: CalendarEvent;
-  /** Of the week, from 0. */
+  /** The column of the week, from 0. */
   column: number;
   days: number;
   /** Rows below each other, from 0. */

@@ -54,7 +54,7 @@ function titleFields(
   return [...new Set(found.filter((field) => field !== undefined))];
 }
 
-/** Undefined for a record that says nothing there. */
+/** A record's title; undefined for one that says nothing there. */
 export function getRecordTitle(
   { fields }: Pick<TableRecord, "fields">,
   candidates: readonly TableField[],

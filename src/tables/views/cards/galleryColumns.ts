@@ -1,4 +1,4 @@
-/** From the widest: what has at least so many pixels shows so many cards side by side. */
+/** How many cards stand side by side, from the widest: for at least so many pixels. */
 const BREAKPOINTS = [
   [1536, 6],
   [1280, 5],

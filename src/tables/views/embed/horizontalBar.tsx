@@ -8,7 +8,7 @@ export function HorizontalBar() {
   const place = useRef<HTMLDivElement>(null);
   const bar = useRef<HTMLDivElement>(null);
   const [isNeeded, setIsNeeded] = useState(false);
-  /** Of the grid; views without columns have none. */
+  /** The element of the grid that scrolls; views without columns have none. */
   const [scroller, setScroller] = useState<Element | null>(null);
 
   useEffect(() => {

@@ -110,7 +110,7 @@ export function useFlashcardDeck() {
   };
 
   return {
-    /** Undefined where the view names none, or one that has gone. */
+    /** The field of a card's front; undefined where the view names none, or one that has gone. */
     front,
     back,
     tags: fieldNamed(tags_field),

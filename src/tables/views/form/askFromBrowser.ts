@@ -5,7 +5,7 @@ import i18n, { getCurrentLanguage } from "#src/services/i18n.ts";
 import { FormRefusal } from "./formSource.ts";
 import type { AskOptions } from "./sharedFormSource.ts";
 
-/** To where the page came from. */
+/** Asks the server from which the page came. */
 export async function askFromBrowser<Answer>(
   endpoint: Endpoint<string, Answer, unknown>,
   { body, query = {}, headers, signal }: AskOptions = {},

@@ -7,7 +7,7 @@ import { normalizeOpenableUrl } from "#src/tables/data/openableUrl.ts";
 import { readEntered } from "#src/tables/data/readCellText.ts";
 import { refusalText } from "#src/tables/data/refusalText.ts";
 
-/** By field id: what was typed, or what a list has given. */
+/** A form's values by field id: what was typed, or what a list has given. */
 export type FormValues = Readonly<Record<string, unknown>>;
 
 /** What stands in a form that nobody has touched. The moment and whoever fills it in, the table notes itself. */

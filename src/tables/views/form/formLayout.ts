@@ -12,7 +12,7 @@ import {
 export interface FormFields {
   /** The fields in the order in which the form asks for them. */
   onForm: TableField[];
-  /** Those that could be added. */
+  /** The fields that could be added. */
   hiddenFields: TableField[];
   /** The table fills them in itself, or not everybody may see them. */
   unavailableFields: TableField[];

@@ -12,7 +12,7 @@ interface FormPasswordGateProps {
   onVerified: (password: string, meta: FormMeta) => void;
 }
 
-/** Before a form that only some may fill in. */
+/** Asks for the password of a form that only some may fill in. */
 export function FormPasswordGate({ title, verify, onVerified }: FormPasswordGateProps) {
   const { t } = useTranslation("view");
   const [typed, setTyped] = useState("");

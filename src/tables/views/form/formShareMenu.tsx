@@ -145,7 +145,7 @@ function FormShare({ viewId }: { viewId: string }) {
 interface PasswordSwitchProps {
   share: FormShareRecord;
   isBusy: boolean;
-  /** Empty for none. */
+  /** Saves the password, empty for none. */
   save: (password: string) => Promise<boolean>;
 }
 

@@ -18,7 +18,7 @@ export interface FormSource {
 
 interface UploadOptions {
   signal: AbortSignal;
-  /** From 0 to 1. */
+  /** Told how much has arrived, from 0 to 1. */
   onProgress: (fraction: number) => void;
 }
 

@@ -10,7 +10,7 @@ interface KeptTextProps {
   label: string;
   value: string;
   placeholder: string;
-  /** In a pause of the typing, and when the person leaves. */
+  /** Saves the text in a pause of the typing, and when the person leaves. */
   onSave: (text: string) => Promise<SaveOutcome>;
   /** Changes the text once the person has left it. Half an address is none, and waits until then. */
   finish?: (typed: string) => string;

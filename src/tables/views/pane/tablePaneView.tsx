@@ -39,10 +39,10 @@ tellShownView((tableId) => {
 
 export interface TablePaneViewProps {
   tableId: string;
-  /** To which a link led. */
+  /** The view to which a link led. */
   viewId?: string | undefined;
   recordId?: string | undefined;
-  /** On that record. */
+  /** The comment on that record. */
   commentId?: string | undefined;
   /** Another one each time that somebody comes for it. */
   openedAt?: string | undefined;

@@ -11,7 +11,7 @@ import { missingSetting } from "./viewSettings.ts";
 export interface ViewBodyProps {
   /** The person works here: its keys undo and search in this table. */
   isPaneActive: boolean;
-  /** To which a link led. */
+  /** The record to which a link led. */
   recordId?: string | undefined;
   /** Another one each time that a link leads here. */
   openedAt?: string | undefined;

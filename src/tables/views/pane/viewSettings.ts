@@ -196,7 +196,7 @@ export function completeConfig(
   return next;
 }
 
-/** Beside their titles. */
+/** How many facts stand on cards beside their titles. */
 const FACTS_ON_CARDS = 4;
 
 /** Cards with everything that a large table knows would be too long to look through; people add what they miss. */

@@ -15,7 +15,7 @@ export interface ExportState {
   selectAllFields: boolean;
   includeHeaders: boolean;
   sheetName: string;
-  /** In a CSV: which separator goes with it, the server knows. */
+  /** The decimal sign of a CSV: which separator goes with it, the server knows. */
   decimalSign: DecimalSign;
   orientation: "portrait" | "landscape";
   title: string;

@@ -28,7 +28,7 @@ export function ImportPreviewForm(props: ImportPreviewFormProps) {
   const { mapping, skipErrors, updateExisting, primaryKeyField } = choices;
   const change = (column: ImportColumn) =>
     onChoose({ mapping: mapping.map((one) => (one.index === column.index ? column : one)) });
-  /** Only what comes along can tell which record is meant. */
+  /** The fields that can tell which record is meant: only what comes along can. */
   const keys = fields.filter(
     (field) =>
       canBeKey(field) && mapping.some(({ field_id, is_skipped }) => field_id === field.id && !is_skipped),

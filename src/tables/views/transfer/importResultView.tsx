@@ -46,7 +46,7 @@ export function ImportResultView({ result, error }: { result: ImportResult | nul
 
 const GROUP_CAP = 20;
 
-/** By what went wrong; each opens. */
+/** What went wrong with an import, by its kind; each opens. */
 export function ImportIssues({ issues }: { issues: readonly ImportIssue[] }) {
   const groups = Map.groupBy(issues, ({ type }) => type);
   return (

@@ -145,7 +145,7 @@ const TEMPLATES = [
   { format: "json", label: "JSON" },
 ] as const;
 
-/** For whoever begins with an empty file: it has the table's columns. */
+/** Empty files for whoever begins with one: they have the table's columns. */
 function Templates() {
   const { t } = useTranslation("import");
   const fields = useTable((state) => state.fields);

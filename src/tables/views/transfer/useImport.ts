@@ -17,7 +17,7 @@ export interface ImportChoices {
   mapping: readonly ImportColumn[];
   skipErrors: boolean;
   updateExisting: boolean;
-  /** By which records are known again. */
+  /** The field by which records are known again. */
   primaryKeyField: string | undefined;
 }
 
@@ -33,7 +33,7 @@ export type ImportStep =
   | { name: "file"; isReading: boolean; error: string }
   | PreviewStep
   | { name: "progress"; progress: TableImportPayload | null; isStalled: boolean }
-  /** With what was chosen, for whoever changes that after a failure. */
+  /** The result, with what was chosen, for whoever changes that after a failure. */
   | { name: "done"; result: ImportResult | null; error: string; chosen: PreviewStep };
 
 const STALLED_AFTER_MS = 30_000;

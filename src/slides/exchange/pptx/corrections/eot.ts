@@ -9,7 +9,7 @@ const MAGIC_AT = 34;
 const FIXED_BYTES = 82;
 const TRUE_TYPE = [0x00010000, 0x74727565];
 
-/** Of the file's own table: family, style, version and full name. */
+/** The names in the file's own table: family, style, version and full name. */
 const NAMES = [1, 2, 5, 4];
 const WINDOWS = 3;
 const ENGLISH = 0x0409;

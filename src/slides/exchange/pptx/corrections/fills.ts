@@ -48,7 +48,7 @@ function setThemeBackground(place: XmlElement, themeKey: string, color?: string)
 
 // ---- Shapes
 
-/** In the place of what fills the shape now: behind its outline's geometry, before its line. */
+/** Sets a shape's fill in the place of the one that it has now: behind its outline's geometry, before its line. */
 function setFill(properties: XmlElement, fill: XmlElement): void {
   removeChildren(properties, ...FILLS);
   insertBefore(properties, fill, ...BEHIND_FILL);

@@ -19,7 +19,7 @@ export function applyArrowSizes(slide: XmlElement, entries: PptxPatchSet["lineAr
   }
 }
 
-/** Their points by number, in the order: top, left, bottom, right. Other shapes have theirs elsewhere. */
+/** The points of shapes by number, in the order: top, left, bottom, right. Other shapes have theirs elsewhere. */
 const SITES: Readonly<Record<string, readonly number[]>> = {
   rect: [0, 1, 2, 3],
   roundRect: [0, 1, 2, 3],

@@ -6,7 +6,7 @@ import type { PptxPatchSet } from "./patches.ts";
 const EMU_PER_POINT = 12_700;
 const BULLETS = ["a:buChar", "a:buAutoNum", "a:buBlip"];
 
-/** In the measure of the file. */
+/** An indent in the measure of the file. */
 export interface ParagraphIndent {
   indent?: number;
   marL?: number;

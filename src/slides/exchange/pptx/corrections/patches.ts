@@ -98,7 +98,7 @@ interface ArrowSize {
   len?: string;
 }
 
-/** By the place of the page; those that need nothing are missing. */
+/** The patches by the place of the page; pages that need nothing are missing. */
 export function collectPptxPatches({ pages }: Pick<Presentation, "pages">): Map<number, PptxPatchSet> {
   const patches = pages.map((page, at) => [at, collectPagePatches(page)] as const);
   return new Map(patches.filter(([, patch]) => needsAnything(patch)));

@@ -2,7 +2,7 @@ import { descendantsOf, firstIn, type XmlElement } from "../xml.ts";
 import type { ShapeBox, ShapePatch } from "./patches.ts";
 
 const SHAPES = ["p:sp", "p:pic", "p:graphicFrame", "p:cxnSp"];
-/** Of the file's measure: half a pixel, which rounding may cost. */
+/** How much places may differ, in the file's measure: half a pixel, which rounding may cost. */
 const TOLERANCE = 5_000;
 
 export const nameOf = (shape: XmlElement): XmlElement | undefined => firstIn(shape, "p:cNvPr");

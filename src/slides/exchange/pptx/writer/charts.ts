@@ -7,13 +7,13 @@ import { columnName, SHEET, workbookOf } from "./workbook.ts";
 export interface ChartSettings {
   type: "bar" | "line" | "area" | "pie" | "doughnut" | "radar" | "scatter";
   series: readonly ChartSeries[];
-  /** Of series, or of the pieces of a pie. */
+  /** The colours of series, or of the pieces of a pie. */
   colors: readonly string[];
   legend?: "t" | "b" | "l" | "r" | undefined;
   title?: string | undefined;
   showValues: boolean;
   showPercent: boolean;
-  /** Of bars: "bar" for lying ones. */
+  /** The direction of bars: "bar" for lying ones. */
   barDirection: "col" | "bar";
   barGrouping: "clustered" | "stacked";
   isSmooth: boolean;
@@ -32,7 +32,7 @@ export interface ChartSeries {
   name: string;
   labels: readonly string[];
   values: readonly number[];
-  /** Of a scatter chart, in place of labels. */
+  /** The places of a scatter chart's values, in place of labels. */
   xValues?: readonly number[];
   /** Whether the series runs as a line over the bars of the others. */
   isLine?: boolean;
@@ -40,11 +40,11 @@ export interface ChartSeries {
 
 const TEXT = "54555A";
 const GRID = "E0E6F1";
-/** As many times as large as the other words. */
+/** How many times as large as the other words a title is. */
 const TITLE_SHARE = 1.5;
 const LINE_WIDTH = 1.5;
 const [CATEGORIES, VALUES] = [111, 222];
-/** Of lines over bars. */
+/** The numbers of the axes for lines over bars. */
 const [LINE_CATEGORIES, LINE_VALUES] = [333, 444];
 
 const value = (name: string, val: string | number | boolean) =>

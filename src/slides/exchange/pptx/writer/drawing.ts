@@ -8,7 +8,7 @@ const TURN = 360;
 
 export const emuOf = (inches: number): number => Math.round(inches * EMU_PER_INCH);
 export const emuOfPoints = (points: number): number => Math.round(points * EMU_PER_POINT);
-/** Of anything from 0 to 1. */
+/** A share from 0 to 1 as the file writes it. */
 export const partsOf = (share: number): number => Math.round(share * WHOLE);
 const angleOf = (degrees: number): number => Math.round(degrees * 60_000);
 /** Within one turn. */

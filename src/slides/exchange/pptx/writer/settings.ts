@@ -35,7 +35,7 @@ export interface Shadow {
   distance: number;
   direction: number;
   color: string;
-  /** From 0 to 1. */
+  /** How dark the shadow is, from 0 to 1. */
   opacity: number;
 }
 

@@ -7,7 +7,7 @@ export type LinkElement = (link: Hyperlink, isColored?: boolean) => XmlElement;
 
 interface BodySettings {
   link: LinkElement;
-  /** Of the object in which the words stand. */
+  /** How much the object lets through in which the words stand. */
   transparency?: number | undefined;
 }
 
@@ -81,7 +81,7 @@ function paragraphElement(runs: readonly TextRun[], settings: BodySettings): Xml
 const FIELD_ID = "{6D22F896-40B5-4ADD-8801-0D06FADFA095}";
 
 const ALIGNMENTS = { left: "l", center: "ctr", right: "r", justify: "just" } as const;
-/** Of the letters' size: what office programs call single spacing. */
+/** What office programs call single spacing, as a share of the letters' size. */
 const SINGLE = 1.2;
 
 function paragraphProperties(options: RunOptions): XmlElement {

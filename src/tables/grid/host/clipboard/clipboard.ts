@@ -106,13 +106,13 @@ interface PasteInto {
   made: { id: string; step: string } | null;
   /** Gives a record the keyboard. */
   show: (id: string) => void;
-  /** These fields are about to change where the keyboard is. */
+  /** Tells that these fields are about to change where the keyboard is. */
   hold: (fieldIds: readonly string[]) => void;
 }
 
 /**
- * From the first chosen cell on: over the rows that show, then as new ones. Where more cells are chosen, it fills them
- * again and again. All of it is one step to undo.
+ * Pastes from the first chosen cell on: over the rows that show, then as new ones. Where more cells are chosen, it
+ * fills them again and again. All of it is one step to undo.
  */
 export function pasteOver(
   place: GridPlace,

@@ -15,7 +15,7 @@ interface CopiedCells {
   textOf: CopiedText;
 }
 
-/** For other programs as text and as a table; other tables here find the values themselves in it. */
+/** Cells for other programs as text and as a table; other tables here find the values themselves in it. */
 export function copiedCells({ fields, records, hasHeader, isCut = false, textOf }: CopiedCells): {
   text: string;
   html: string;

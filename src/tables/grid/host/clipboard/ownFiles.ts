@@ -9,7 +9,7 @@ const isForeign = (value: unknown, tableId: string): boolean =>
 /** Files belong to one table: those that were copied in another one get a copy here first, each only once. */
 export async function withOwnFiles(
   rows: PastedRows,
-  /** From the column on in which the paste begins. */
+  /** The fields from the column on in which the paste begins. */
   fields: readonly TableField[],
 ): Promise<PastedRows> {
   const needsCopies = ({ value }: PastedCell, field: TableField | undefined) =>

@@ -25,9 +25,9 @@ export interface PastePlan {
 
 interface PasteTarget {
   rows: PastedRows;
-  /** From the column of the active cell on. */
+  /** The fields from the column of the active cell on. */
   fields: readonly TableField[];
-  /** From the row of the active cell on. */
+  /** The records from the row of the active cell on. */
   records: readonly TableRecord[];
   /** How many new ones may be made. */
   maxCreates: number;
@@ -110,7 +110,7 @@ function writingIn({ field_type }: TableField, texts: readonly string[]): Writin
   return kind === "date" ? { days: dayWritingOf(texts) } : undefined;
 }
 
-/** Undefined for what the field can't hold. */
+/** The value of a pasted cell; undefined for what the field can't hold. */
 function valueFor(
   field: TableField,
   cell: PastedCell,
