@@ -9,7 +9,10 @@ const filterPhoneDigits = (text: string): string => digitsOf(tidyPhoneNumber(tex
 
 export const filterCodeDigits = (text: string): string => digitsOf(text).slice(0, CODE_DIGITS);
 
-/** While typing: what begins with digits may still become an e-mail address, so nothing is changed. */
+/**
+ * Filters what is typed into a field for names: what begins with digits may still become an e-mail address, so nothing
+ * is changed then.
+ */
 export function filterIdentifierInput(text: string, emailAllowed: boolean): string {
   return emailAllowed ? text : filterPhoneDigits(text);
 }

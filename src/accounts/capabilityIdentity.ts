@@ -6,7 +6,7 @@ import { onOrganizationSelected } from "./organizationStore.ts";
 
 const log = createLogger("CapabilityIdentity");
 
-/** For whom the host's agents act changes with the account and with the organisation. */
+/** Tells the host for whom its agents act, which changes with the account and with the organisation. */
 export function followCapabilityIdentity(): void {
   let organizationId: string | null = null;
 

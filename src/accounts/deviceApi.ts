@@ -27,7 +27,7 @@ export const DeviceApi = {
     await apiService.call(DEVICE.HEARTBEAT, { body: { fingerprint, capabilities, system_info } });
   },
 
-  /** For a page that is going away: it can neither wait nor send headers, so the token travels in the body. */
+  /** Reports a page that is going away: it can neither wait nor send headers, so the token travels in the body. */
   reportOfflineSync(fingerprint: string, accessToken: string): void {
     const body = JSON.stringify({ fingerprint, _token: accessToken } satisfies OfflineRequest);
     const url = joinApiUrl(API_CONFIG.baseURL, DEVICE.OFFLINE);

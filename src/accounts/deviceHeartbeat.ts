@@ -12,7 +12,7 @@ export { isLastWindow } from "./devices/otherWindows.ts";
 
 declare global {
   interface Window {
-    /** For a host that closes the window without letting the page know. */
+    /** Called by a host that closes the window without letting the page know. */
     __norvane_report_offline?: () => void;
   }
 }

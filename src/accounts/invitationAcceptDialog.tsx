@@ -27,7 +27,7 @@ export function InvitationLinkHost() {
 }
 
 interface InvitationAcceptDialogProps {
-  /** Of an invitation link; without it the dialog asks for one. */
+  /** The token of an invitation link; without it the dialog asks for one. */
   token: string | null;
   onClose: () => void;
 }

@@ -59,7 +59,7 @@ export const OrganizationInvitationApi = {
   ): Promise<OrganizationInvitation> =>
     apiService.call(INVITATION.CREATE_PHONE(organizationId), { body: { phone, role, expires_hours } }),
 
-  /** Those that wait for an answer, and the links that still let people in. */
+  /** The invitations that wait for an answer, and the links that still let people in. */
   listInvitations: async (organizationId: string): Promise<OrganizationInvitation[]> =>
     (await apiService.call(INVITATION.LIST(organizationId)))?.invitations ?? [],
 
@@ -73,7 +73,7 @@ export const OrganizationInvitationApi = {
   acceptInvitation: (token: string, join: JoinRequest = {}): Promise<InvitationAnswer> =>
     apiService.call(INVITATION.ACCEPT(token), { body: join }),
 
-  /** Those of the signed-in user. */
+  /** The invitations that wait for the signed-in user. */
   listMyPendingInvitations: async (): Promise<OrganizationInvitation[]> =>
     (await apiService.call(INVITATION.MY_PENDING))?.invitations ?? [],
 

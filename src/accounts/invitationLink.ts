@@ -4,7 +4,7 @@ import { isValidInvitationToken } from "#src/services/runtimeEndpointConfig.ts";
 import { useAuthStore } from "./authStore.ts";
 
 interface InvitationLinkState {
-  /** Of the invitation link that waits for the user, also over a sign-in. */
+  /** The token of the invitation link that waits for the user, also over a sign-in. */
   token: string | null;
   /** Asks the user for a link. */
   isAsking: boolean;

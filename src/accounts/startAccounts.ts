@@ -48,7 +48,7 @@ function enterOrganizationAfterSignIn(): void {
   });
 }
 
-/** Their modules and texts load with the first message: most windows never see one. */
+/** Follows the gateway's messages. Their modules and texts load with the first one: most windows never see any. */
 function followGateway(): void {
   const membershipChanges = async () => {
     await loadTexts(["organization"]);

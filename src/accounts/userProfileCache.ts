@@ -15,7 +15,7 @@ type Profiles = Readonly<Record<string, UserProfile>>;
 
 interface UserProfileCache {
   profiles: Profiles;
-  /** Those that the server has described; hints no longer touch them. */
+  /** The users that the server has described; hints no longer touch them. */
   authoritativeIds: ReadonlySet<string>;
   loading: ReadonlySet<string>;
   /** The server was asked for them, and has answered or could not be reached. */

@@ -22,7 +22,7 @@ interface AgentsWorkbenchState {
   loading: boolean;
   loadError: boolean;
   selectedAgentId: string | null;
-  /** Those that rest take the place of the profile. */
+  /** Whether the agents that rest take the place of the profile. */
   showDeactivated: boolean;
   newAgentOpen: boolean;
   /** What the person has written and not saved. */
@@ -132,7 +132,7 @@ export function useFollowedAgents(isInSight: boolean): void {
   useEffect(() => useAgentsWorkbenchStore.getState().applyMemoryFocus(), [agents, nonce]);
 }
 
-/** Those in service, the organisation's own first. */
+/** The agents in service, the organisation's own first. */
 export function useAgentList(): readonly Agent[] {
   const organizationId = useAgentsWorkbenchStore((state) => state.organizationId);
   const known = useAgentStore((state) => state.agents);

@@ -33,7 +33,7 @@ const listQuery = (organizationId: string | undefined) =>
 export const useTrackerTaskList = (organizationId: string | undefined) =>
   useQuery({ ...listQuery(organizationId), select: (all) => all.filter((tracker) => !isDeleted(tracker)) });
 
-/** Those of which only the history is left. */
+/** The automations of which only the history is left. */
 export const useDeletedTrackers = (organizationId: string | undefined) =>
   useQuery({ ...listQuery(organizationId), select: (all) => all.filter(isDeleted) });
 
@@ -45,7 +45,10 @@ export const useTrackerRuns = (trackerId: string) =>
     queryFn: async () => (await apiService.call(TRACKER.RUNS(trackerId))).runs,
   });
 
-/** Those that were changed elsewhere: on this computer their agents ask at each step until the person has read them. */
+/**
+ * The automations that were changed elsewhere: on this computer their agents ask at each step until the person has read
+ * them.
+ */
 export function useUnconfirmed(trackers: readonly TrackerRecord[]): ReadonlySet<TrackerRecord> {
   const answers = useQueries({
     queries: trackers.map((tracker) => {

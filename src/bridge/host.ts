@@ -24,7 +24,9 @@ export function rawChannels(): RawChannels | undefined {
 /** What the page asks now waits until the host is back, and fails when that takes long. */
 export const isHostAway = (): boolean => norvane()?.system?.isHostHere?.() === false;
 
-/** For what only reads: where the answer got lost with a host that restarts, it is asked again when that is back. */
+/**
+ * Asks for what only reads: where the answer got lost with a host that restarts, it is asked again when that is back.
+ */
 export async function readThroughRestart<Result>(read: () => Promise<Result>): Promise<Result> {
   try {
     return await read();

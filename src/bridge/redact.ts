@@ -6,7 +6,7 @@ export function redactDiagnosticsText(text: string): string {
   return RULES.reduce((masked, [pattern, replacement]) => masked.replace(pattern, replacement), String(text));
 }
 
-/** Also found at the end of longer names: `accessToken`, `new_password`, `X-Api-Key`. */
+/** Finds names of secrets, also at the end of longer ones: `accessToken`, `new_password`, `X-Api-Key`. */
 const SECRET_NAME = "(?:password|passwd|pwd|secret|token|api[_-]?key|authorization)";
 /** Quotes stand behind backslashes where JSON text lies inside a JSON text. */
 const QUOTE = String.raw`\\*["']`;

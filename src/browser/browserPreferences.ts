@@ -19,7 +19,7 @@ export const SEARCH_ENGINE_IDS = Object.keys(SEARCH_ENGINES) as SearchEngine[];
 interface BrowserPreferences {
   /** What finds words that somebody types in place of an address. */
   searchEngine: SearchEngine;
-  /** With which new tabs begin; empty ones wait for an address. */
+  /** The address with which new tabs begin; empty ones wait for one. */
   homepageUrl: string;
 }
 

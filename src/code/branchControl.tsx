@@ -8,7 +8,7 @@ import { LateParts } from "#src/ui/lateParts.tsx";
 const BranchControl = late(() => import("./git/branches/branchControl.tsx"));
 const GitStatusCard = late(() => import("./remote/gitStatusCard.tsx"));
 
-/** For the strip above what is open beside a conversation: nothing where that works in no repository. */
+/** The branch in the strip above what is open beside a conversation: nothing where that works in no repository. */
 export function WorkBranch({ spaceId, tabScopeKey }: TabContext) {
   const rootPath = useWorkFolder(spaceId, tabScopeKey);
   const isElsewhere = useRemoteFolder(spaceId) !== undefined;

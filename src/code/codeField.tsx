@@ -9,7 +9,7 @@ import { withReadOnlyOptions } from "./editor/textView.tsx";
 import { codeColors, editorTheme } from "./editor/theme.ts";
 
 export interface CodeFieldProps {
-  /** Of the file to which the text belongs: its ending gives the colours. Another one begins anew. */
+  /** The name of the file to which the text belongs: its ending gives the colours. Another one begins anew. */
   name: string;
   text: string;
   /** Called when the text changes; without it, it is only there to be read. */

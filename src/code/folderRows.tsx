@@ -11,7 +11,7 @@ import type { ContextFolderEntry } from "./useContextFolderStore.ts";
 
 export interface FolderRowsProps {
   place: TabContext;
-  /** Those that stand elsewhere on the page. */
+  /** The folders that stand elsewhere on the page. */
   except?: readonly string[];
 }
 

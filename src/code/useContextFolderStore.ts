@@ -12,9 +12,9 @@ export interface ContextFolderEntry {
   kind: "user" | "sandbox";
   title: string;
   sourceKind: "legacySpaceFolder" | "userFolder";
-  /** Of a space's folder. */
+  /** The space whose folder it is. */
   sourceSpaceId?: string;
-  /** Of a folder that the person added: where it is listed. */
+  /** The scope where a folder is listed that the person added. */
   scopeKey?: string;
   readOnly?: false;
   updatedAt: number;
@@ -38,11 +38,11 @@ interface RelocatedFolder {
 }
 
 interface ContextFolderState {
-  /** By id: those opened in a space. */
+  /** The folders opened in a space, by id. */
   folders: ById<ContextFolderEntry>;
-  /** By id: those that the person added to a list. */
+  /** The folders that the person added to a list, by id. */
   userFolders: ById<ContextFolderEntry>;
-  /** By scope key: where its work was bound to when somebody looked last. */
+  /** The folders to which the work of each scope was bound when somebody looked last. */
   seenBoundDirs: ById<readonly string[]>;
   /** Repositories that their person wants to see as plain folders. */
   withoutGitFlow: readonly string[];

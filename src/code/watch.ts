@@ -45,7 +45,7 @@ export function watchFolders(roots: readonly WatchedRoot[], onBatch: OnBatch): (
   return () => watches.forEach((end) => end());
 }
 
-/** For as long as the component is in sight. */
+/** Watches folders for as long as the component is in sight. */
 export function useFolderWatchBatches(roots: readonly WatchedRoot[], onBatch: OnBatch): void {
   const tell = useEffectEvent(onBatch);
   const signature = JSON.stringify(roots.map(({ id, rootPath }) => [id, rootPath]));

@@ -10,7 +10,9 @@ export interface Budget {
   bytes: number;
 }
 
-/** Of a file that would fill the memory; also by its message, which leaves workers and frames. */
+/**
+ * The message about a file that would fill the memory, by which it is known, too, when it leaves workers and frames.
+ */
 export const UNPACKS_TO_TOO_MUCH = "The file unpacks to too much.";
 
 /** Fails for what is no whole archive. */

@@ -10,7 +10,7 @@ import { createSharedReads, RefusedFile } from "./sharedReads.ts";
 
 export interface AttachmentToRead {
   url: string;
-  /** Of a stored file: it is found again when its address has expired. */
+  /** The id of a stored file, by which it is found again when its address has expired. */
   fileId?: string | undefined;
   /** How many bytes to read, if only the beginning. */
   maxBytes?: number | undefined;

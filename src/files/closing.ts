@@ -11,12 +11,12 @@ export function registerFileHolder(count: (path: string) => number): void {
 /** In how many places a file is open. */
 export const countPlaces = (path: string): number => holders.reduce((sum, count) => sum + count(path), 0);
 
-/** Before a place closes that shows a file; false says that it stays. */
+/** Asks before a place closes that shows a file; false says that it stays. */
 export const mayCloseFile = (path: string): Promise<boolean> => mayCloseFiles(new Map([[path, 1]]));
 
 /**
- * Before places close that show files: in how many of them each one is. The person is asked once, about all unsaved words
- * that would be in sight nowhere else; false says that everything stays.
+ * Asks before places close that show files; it is given in how many of them each one is. The person is asked once,
+ * about all unsaved words that would be in sight nowhere else; false says that everything stays.
  */
 export async function mayCloseFiles(closing: ReadonlyMap<string, number>): Promise<boolean> {
   const resources = listUnsavedResources().filter(({ type, id }) => {

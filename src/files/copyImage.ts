@@ -34,7 +34,7 @@ export function copyStoredImage(fileId: string, mimeType?: string): Promise<void
   return copyImageWithToasts({ displayUrl, mimeType, loadBytes });
 }
 
-/** As PNG, which every program takes. */
+/** Copies a picture as PNG, which every program takes. */
 async function copyImageViaPageClipboard(image: ImageToCopy): Promise<void> {
   if (!image.displayUrl) throw new Error("Missing image display URL");
   if (!navigator.clipboard?.write) throw new Error("Clipboard image write unsupported");

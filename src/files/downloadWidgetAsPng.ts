@@ -10,7 +10,7 @@ import { widgetSurface } from "./widgetColors.ts";
 
 const log = createLogger("Lightbox");
 
-/** As a picture, which every program shows. */
+/** Saves a widget as a picture, which every program shows. */
 export async function downloadWidgetAsPng({ name, format, code, imageUrl }: LightboxResource): Promise<void> {
   const fileName = `${name}.png`;
   if (imageUrl) return void (await downloadUrlWithToasts({ url: imageUrl }, fileName));

@@ -51,7 +51,7 @@ const lengthOf = (svg: Element, name: string) =>
 const positive = (value: number | undefined) =>
   value !== undefined && Number.isFinite(value) && value > 0 ? value : undefined;
 
-/** In the colours that the window has now. */
+/** A drawing in the colours that the window has now. */
 export function withColors({ svg }: Drawing): string {
   const [tag = ""] = /^<svg[^>]*>/.exec(svg) ?? [];
   // a drawing that says nothing of its letters has black ones

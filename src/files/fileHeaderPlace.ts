@@ -1,7 +1,7 @@
 import { createContext } from "react";
 
 /**
- * For panes that say themselves which file it is: what can be chosen for it stands there, in place of a row above the
- * file. Null until that place is drawn.
+ * The place for what can be chosen for a file, in panes that say themselves which one it is, instead of a row above it.
+ * Null until that place is drawn.
  */
 export const FileHeaderPlace = createContext<HTMLElement | null | undefined>(undefined);

@@ -15,7 +15,7 @@ export type ForeignFrameProps = FrameLook &
   ({ kind: Exclude<FrameKind, "docx">; html: string } | { kind: "docx"; bytes: Uint8Array });
 
 interface FrameLook {
-  /** For screen readers. */
+  /** The frame's name for screen readers. */
   title: string;
   /**
    * What its scripts send to the page around them, and whether the person has just pressed in it. Anybody may have
@@ -136,7 +136,7 @@ function Frame({
 
 const NO_SITE: SitePlace = { key: "", path: "" };
 const MOST_ASKED = 5;
-/** Of messages within a second: the window would have time for nothing else. */
+/** How many messages within a second are too many: the window would have time for nothing else. */
 const FLOOD = 2_000;
 
 function floodGate(): () => boolean {

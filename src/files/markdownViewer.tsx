@@ -11,7 +11,7 @@ import { resolveMarkdownAssetUrl } from "./markdownAssets.ts";
 
 export interface MarkdownViewerProps {
   content: string;
-  /** Of the text itself: its pictures lie beside it. */
+  /** The path of the text itself: its pictures lie beside it. */
   filePath?: string | undefined;
   /** Called for a link; without it only addresses of the web and of mail open. */
   onLink?: ((address: string, isOutside?: boolean) => void) | undefined;
@@ -51,7 +51,7 @@ export const MarkdownViewer = memo(function MarkdownViewer({
   );
 });
 
-/** For programs: title, tags and the like, between two lines of dashes at the very beginning. */
+/** Finds what is for programs: title, tags and the like, between two lines of dashes at the very beginning. */
 const FRONT_MATTER =
   /^\uFEFF?---[^\S\n]*\n(?:[\w-]+:.*\n(?:[^\S\n]+.*\n|-.*\n|[^\S\n]*\n)*)+---[^\S\n]*(?:\n|$)/;
 
@@ -59,7 +59,7 @@ function openWebAddress(address: string, external = false): void {
   if (/^(https?|mailto):/i.test(address)) void openResourceUrlInSpace(address, null, { external });
 }
 
-/** In which the text lies. */
+/** The folder in which the text lies. */
 const FolderContext = createContext<string | undefined>(undefined);
 
 function FilePicture({ src, alt = "" }: ComponentProps<"img">) {

@@ -57,7 +57,7 @@ export interface PreviewHints {
   url: string;
   filename?: string | undefined;
   mimeType?: string | undefined;
-  /** Of a stored file. */
+  /** The id of a stored file. */
   assetId?: string | undefined;
   forceBrowser?: boolean | undefined;
 }
@@ -74,7 +74,9 @@ export function resolvePreviewRoute(hints: PreviewHints): PreviewRoute {
   return found && !isPage ? { kind: "preview", ...found } : { kind: "browser" };
 }
 
-/** On the web a "README.md" or "photo.jpg" is often the name of a page about it. */
+/**
+ * The kinds of files whose names are often those of pages about them on the web, such as "README.md" or "photo.jpg".
+ */
 const PAGES = new Set<PreviewKind>(["image", "txt", "json", "md", "csv"]);
 
 /** Loading it tells somebody outside Norvane who looks at what. */
@@ -134,6 +136,6 @@ const BY_TYPE = kindsBy(TYPES);
 
 const kindOfEnding = (path: string) => BY_ENDING.get(/\.(\w+)$/.exec(path)?.[1]?.toLowerCase() ?? "");
 
-/** Also code, which on the web is mostly a page. */
+/** The kind of a file by its name, also of code, which on the web is mostly a page. */
 const kindOfName = (name: string): PreviewKind | undefined =>
   kindOfEnding(name) ?? (resolveCodeLanguage(name) === "plaintext" ? undefined : "txt");

@@ -1,7 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { StatusNotice } from "#src/ui/notices.tsx";
 
-/** Above what shows of a file: the drive on which it lies doesn't answer. */
+/** Says above what shows of a file that the drive on which it lies doesn't answer. */
 export function SilentDrive() {
   const { t } = useTranslation("context");
   return (

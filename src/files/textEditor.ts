@@ -51,7 +51,7 @@ export interface FindRequest {
 }
 
 export interface Occurrence {
-  /** From 1, and so is the column. */
+  /** The line, from 1, and so is the column. */
   line?: number;
   column?: number;
   /** The words that an expression has found there. */

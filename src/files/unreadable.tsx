@@ -15,7 +15,7 @@ export interface UnreadableProps {
   onRetry?: () => void;
 }
 
-/** In place of a file that can't be shown. */
+/** Stands in place of a file that can't be shown. */
 export function Unreadable({ kind, source, name, description, onRetry }: UnreadableProps) {
   const { t } = useTranslation("context");
   const isBinary = kind === "binary";

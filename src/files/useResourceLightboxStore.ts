@@ -13,7 +13,7 @@ export interface LightboxResource {
   /** Unique among them. */
   id: string;
   kind: PreviewKind | "widget";
-  /** Empty for a widget that has only its code. */
+  /** The thing's address; empty for a widget that has only its code. */
   url: string;
   /** The thing's name, also that of the file as which it is saved. */
   name: string;
@@ -21,7 +21,7 @@ export interface LightboxResource {
   /** Bytes. */
   size?: number | undefined;
   sourceMessageId?: string | undefined;
-  /** Of a stored file, whose addresses hold for a while only. */
+  /** The id of a stored file, whose addresses hold for a while only. */
   fileId?: string | undefined;
   widgetId?: string;
   format?: "svg" | "html" | "mermaid";
@@ -48,7 +48,7 @@ export interface ResourceLightboxState {
     startIndex?: number,
     options?: { showNavMeta?: boolean; sessionId?: string | null },
   ): boolean;
-  /** With all that the conversation holds. False when this message has nothing to show. */
+  /** Opens a message's things with all that the conversation holds. False when this message has nothing to show. */
   openFromMessage(
     sessionId: string,
     messageId: string,

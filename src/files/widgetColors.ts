@@ -11,7 +11,7 @@ const TOKENS = {
   "chart-5": "--chart-5",
 };
 
-/** As the window looks now. */
+/** The colours of a widget as the window looks now. */
 export function widgetColorStyle(): string {
   const style = getComputedStyle(document.documentElement);
   const value = (token: string) => style.getPropertyValue(token).trim();

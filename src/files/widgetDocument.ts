@@ -15,7 +15,7 @@ export const WIDGET_LINK = "norvane:openLink";
 /** The message by which a widget's page hears its code while that is still being written. */
 export const WIDGET_WRITE = "norvane:write";
 
-/** In a conversation. What is higher scrolls in itself. */
+/** How high a widget gets in a conversation. What is higher scrolls in itself. */
 export const HIGHEST_WIDGET_PX = 2_000;
 
 /**

@@ -17,8 +17,8 @@ export function openMessages(): void {
 }
 
 /**
- * From anywhere, also before the conversations have loaded, and from another organisation. False for whoever isn't in it,
- * or not any more.
+ * Opens a conversation from anywhere, also before the conversations have loaded, and from another organisation. False
+ * for whoever isn't in it, or not any more.
  */
 export async function openConversation(conversationId: string, messageId?: number): Promise<boolean> {
   const conversation = await findConversation(conversationId);

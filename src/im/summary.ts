@@ -4,7 +4,7 @@ import type { ById } from "#src/services/byId.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 
 interface MessagesSummary {
-  /** By organisation: unread messages in all conversations that aren't muted. */
+  /** Unread messages in all conversations that aren't muted, by organisation. */
   unread: ById<number>;
   currentConversationId: string | null;
 }

@@ -30,7 +30,7 @@ export const LANGUAGE_TAGS: readonly (readonly [start: string, language: UiLangu
 
 /** The texts of the first screen, which load before it. */
 export const FIRST_NAMESPACES: readonly string[] = ["common", "auth"];
-/** Those that a signed-in person sees at once. All others follow when the window stands. */
+/** The groups of texts that a signed-in person sees at once. All others follow when the window stands. */
 export const WORKBENCH_NAMESPACES: readonly string[] = [
   "attachments",
   "chat",

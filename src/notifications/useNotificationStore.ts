@@ -18,14 +18,14 @@ export interface LocalNotification {
   target: NotificationTarget;
   isRead: boolean;
   createdAt: string;
-  /** Only of what the server keeps for all of the person's devices. */
+  /** What the server keeps for all of the person's devices, only with its notices. */
   metadata?: Record<string, unknown>;
 }
 
 interface NotificationState {
   /** Newest first. */
   notifications: readonly LocalNotification[];
-  /** From the server, which may name some again. */
+  /** Takes in notices from the server, which may name some again. */
   takeIn(records: readonly NotificationItem[]): void;
   add(notification: Pick<LocalNotification, "type" | "title" | "body" | "priority" | "target">): void;
   markRead(notificationId: string): void;

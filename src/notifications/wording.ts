@@ -6,7 +6,10 @@ import { text } from "#src/bridge/values.ts";
 import { formatCredits, formatYuan } from "#src/services/figures.ts";
 import type { LocalNotification } from "./useNotificationStore.ts";
 
-/** In the language of the window. What the server keeps bears its own words, for types that aren't known here. */
+/**
+ * A notice's words in the language of the window. What the server keeps bears its own, for types that aren't known
+ * here.
+ */
 export function wordsOf(notification: Noticed, t: TFunction): { title: string; body: string } {
   const { type, title, body, metadata = {} } = notification;
   const about = {

@@ -14,7 +14,7 @@ import { showTrashedDocumentNotice } from "./trashedDocumentNotice.ts";
 
 /** An editor that makes something of its own from files of other programs. */
 export interface FileEditor {
-  /** Of the tab in which the copy opens. */
+  /** The type of the tab in which the copy opens. */
   type: string;
   /** "Edit in a table" */
   label: () => string;
@@ -22,7 +22,7 @@ export interface FileEditor {
   endings: readonly string[];
   /** Texts that people also write as they are. */
   texts?: readonly string[];
-  /** Of a file. */
+  /** How large a file may be. */
   maxBytes: number;
   /** Makes a copy. A document remembers `sourceKey`, so that the same file opens it again. */
   importFile(file: File, place: EditorCopyPlace): Promise<EditorCopy>;

@@ -15,7 +15,7 @@ export interface LocalFileMeta {
   /** The folder from which its links lead on. */
   working_dir?: string;
   line?: number;
-  /** Of a formatted text, the heading to which a link led: "#next-steps" without its sign. */
+  /** The heading of a formatted text to which a link led: "#next-steps" without its sign. */
   part?: string;
   /** Grows with every opening: what is shown is read again. */
   opened_at: number;
@@ -24,7 +24,7 @@ export interface LocalFileMeta {
 export interface OpenFileOptions {
   /** The folder in which the file lies; by default the one in which the conversation's agent works. */
   rootPath?: string | undefined;
-  /** By default beside what the space shows. */
+  /** The conversation beside which the file opens; by default beside what the space shows. */
   tabScopeKey?: string | undefined;
   title?: string | undefined;
   line?: number | undefined;
@@ -32,7 +32,7 @@ export interface OpenFileOptions {
   part?: string | undefined;
   silent?: boolean | undefined;
   isAskedFor?: boolean | undefined;
-  /** In the program that the person has for such files. */
+  /** Whether the file opens in the program that the person has for such ones. */
   outside?: boolean | undefined;
 }
 
@@ -122,7 +122,7 @@ export function localFileTab(path: string, facts: Pick<LocalFileMeta, "working_d
   return { type: "file", id: path, title: fileNameOf(path), meta: { ...meta } };
 }
 
-/** In a tab, which also says when the folder has gone. `revealPath` is what comes into sight there. */
+/** Opens a folder in a tab, which also says when it has gone. `revealPath` is what comes into sight there. */
 export async function openFolderInSpace(
   path: string,
   context: TabContext,

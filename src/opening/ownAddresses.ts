@@ -4,7 +4,7 @@ type FindResource = (address: URL) => Pick<ResourcePointer, "type" | "id"> | und
 
 const finders: FindResource[] = [];
 
-/** Of the backend's pages for everybody, those that are more in a window, where the person is signed in. */
+/** Registers pages of the backend for everybody that are more in a window, where the person is signed in. */
 export const registerOwnAddress = (find: FindResource): void => void finders.push(find);
 
 export function resourceAtAddress(address: string): ReturnType<FindResource> {

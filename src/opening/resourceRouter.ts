@@ -18,7 +18,10 @@ import { resolveSpaceTabScopeKey, resolveTabScopeSpaceId } from "./tabScopes.ts"
 export interface ResourceOpenOptions {
   /** The conversation beside which the resource opens; without this, beside what the space shows. */
   tabScopeKey?: string | undefined;
-  /** With Ctrl or ⌘: in the other place than usual, so a file in its own program, and a web page in a tab. */
+  /**
+   * Whether Ctrl or ⌘ was held: then the resource opens in the other place than usual, so a file in its own program,
+   * and a web page in a tab.
+   */
   modifierExternal?: boolean;
   /** The tab waits in its strip. */
   registerOnly?: boolean;

@@ -21,7 +21,7 @@ const log = createLogger("StoredFiles");
 /** How long a notice stays that also leads somewhere. */
 const LONG_ENOUGH_MS = 8_000;
 
-/** As a tab; a silent one waits in its strip. */
+/** Opens a stored file as a tab; a silent one waits in its strip. */
 export function openStoredFile(
   { fileId, name }: StoredFile,
   tabScopeKey: string | null,

@@ -3,7 +3,7 @@ import { PanePlace } from "#src/shell/panePlace.ts";
 import { openOutside } from "#src/ui/linkContext.ts";
 import { openResourceUrlInSpace } from "./resourceRouter.ts";
 
-/** For the `LinkContext` of a pane: what its links lead to opens beside it. */
+/** What the links of a pane do, for its `LinkContext`: what they lead to opens beside it. */
 export function useOpenLink(): (address: string, isOutside?: boolean) => void {
   const place = use(PanePlace);
   return (address, external = false) =>

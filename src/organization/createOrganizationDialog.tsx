@@ -21,7 +21,7 @@ export interface CreateOrganizationDialogProps {
   onClose: () => void;
   /** Creates the organization; the caller closes the dialog and tells of failures through `error`. */
   onSubmit: (values: OrganizationFormValues) => unknown;
-  /** Above the name: a logo picker. */
+  /** What stands above the name: a logo picker. */
   avatarSlot?: ReactNode;
 }
 

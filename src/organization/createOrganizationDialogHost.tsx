@@ -21,7 +21,7 @@ export interface CreateOrganizationDialogHostProps {
 }
 
 const log = createLogger("CreateOrganization");
-/** Of two sentences that stand beside a window full of new things. */
+/** How long it takes to read two sentences that stand beside a window full of new things. */
 const READING_MS = 12_000;
 
 /** Creates an organisation, which the workbench then is in, with a folder on this machine for its first work. */
@@ -34,7 +34,7 @@ export function CreateOrganizationDialogHost({
   const userId = useAuthStore((state) => state.user?.id);
   // not `isLoading`: a list that loads in the background must not take the fields away from who is typing
   const isBusy = useOrganizationStore((state) => state.isMutating);
-  /** It has no id of its own before it is created. */
+  /** The id of the new organisation until it is created: it has none of its own before. */
   const newOrganizationId = `pending-${userId ?? "anonymous"}`;
   const [error, setError] = useState<string | null>(null);
   const [logoUrl, setLogoUrl] = useState<string | null>(null);

@@ -4,7 +4,7 @@ import { registerStoreReset } from "#src/services/resets.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { leadTourThroughInviting } from "./tour/inviting.ts";
 
-/** For which organisation the page of the members asks whom to invite: another window may lead into another one. */
+/** The organisation for which the page of the members asks whom to invite: another window may lead into another one. */
 export const useInvitingStore = create<{ organizationId: string | null }>()(() => ({ organizationId: null }));
 
 registerStoreReset("inviting", useInvitingStore);
@@ -14,7 +14,7 @@ export function setInviting(isOpen: boolean): void {
   useInvitingStore.setState({ organizationId: isOpen ? accounts().organizationId() : null });
 }
 
-/** From anywhere in the window. */
+/** Asks whom to invite, from anywhere in the window. */
 export function invitePeople(): void {
   useSettingsSpaceStore.getState().setRoute({ category: "organization", section: "teamMembers" });
   setInviting(true);

@@ -142,7 +142,7 @@ function followBilling(): void {
     });
 }
 
-/** By the type of the notice: the tab of the plan's page that it is about. */
+/** The tab of the plan's page that a notice is about, by its type. */
 const NOTICES = {
   "billing.low_balance": "plan",
   "billing.to_wallet": "orders",

@@ -14,7 +14,7 @@ import { inInbox } from "./tasks/boardOrder.ts";
 import { OwnStatusTag } from "./tasks/status.tsx";
 import { useProjectTaskStore } from "./tasks/useProjectTaskStore.ts";
 
-/** Until the person wants to see the others. */
+/** How many tasks show until the person wants to see the others. */
 const SHOWN_AT_ONCE = 5;
 
 const NONE: readonly ProjectTaskRecord[] = [];

@@ -25,7 +25,7 @@ import { ProjectTaskBoard } from "./tasks/taskBoard.tsx";
 import { TaskPage } from "./tasks/taskPage.tsx";
 import { useProjectTaskTracking } from "./tasks/useProjectTaskTracking.ts";
 
-/** Not among the tabs: the button at the end of the line above leads there. */
+/** The name of the settings, which aren't among the tabs: the button at the end of the line above leads there. */
 const SETTINGS = "settings";
 const PANEL_ID = "project-workspace-panel";
 const tabIdOf = (id: string) => `project-tab-${id}`;

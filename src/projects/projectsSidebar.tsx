@@ -45,7 +45,7 @@ export function ProjectSidebarSection({ organizationId }: { organizationId: stri
 
 interface ProjectConversationsProps {
   project: ProjectRecord;
-  /** To the other projects, or to the person's own tasks. */
+  /** Leads to the other projects, or to the person's own tasks. */
   onLeave: () => void;
 }
 

@@ -9,7 +9,7 @@ type CollabFallback = "auto_reconnect" | "readonly" | "legacy_sync" | "prompt_re
 export interface CollabCloseCodeInfo {
   code: number;
   name: string;
-  /** For the user, in Chinese. */
+  /** What the user reads, in Chinese. */
   userMessage: string;
   retryable: boolean;
   fallback: CollabFallback;
@@ -42,7 +42,7 @@ export function getCloseCodeInfo(code: number): CollabCloseCodeInfo {
   return collabCloseCodes.find((row) => row.code === code) ?? passing(code, "UNKNOWN", "连接断开");
 }
 
-/** As in the `reason` of a forced close, such as "document_not_found". */
+/** The name of a code as in the `reason` of a forced close, such as "document_not_found". */
 export function getCloseCodeName(code: number): string {
   return nameOf(code)?.toLowerCase() ?? "unknown";
 }

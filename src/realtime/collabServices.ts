@@ -21,7 +21,7 @@ export interface CollabServiceSummary {
 }
 
 interface CollabServicesState {
-  /** By document key. */
+  /** The services by document key. */
   services: Readonly<Record<string, CollabService>>;
   /** Where people edit without the live connection: that counts more than how it is doing. */
   fallbacks: Readonly<Record<string, CollabService>>;

@@ -18,7 +18,7 @@ export type ConnectionPhase =
 interface ConnectionValues {
   phase: ConnectionPhase;
   networkOnline: boolean;
-  /** Of the attempt that comes next; 0 while connected. */
+  /** The number of the attempt that comes next; 0 while connected. */
   reconnectAttempt: number;
   reconnectDelayMs: number;
   /** The workbench is moving away from an organisation that it can no longer reach. */

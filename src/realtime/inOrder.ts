@@ -1,6 +1,6 @@
 /** Numbered changes that events bring, applied in their order and none twice. */
 export interface InOrder<Change> {
-  /** Of what is held; undefined before the first reading. */
+  /** The version of what is held; undefined before the first reading. */
   version(): number | undefined;
   /** Everything up to this version has been read. Whoever answers from now on may count from another beginning. */
   start(version: number): void;

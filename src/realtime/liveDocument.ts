@@ -10,7 +10,7 @@ import { resolveCollabSyncMode } from "./collab/syncMode.ts";
 
 export { isOnline } from "./collabStatus.ts";
 
-/** Both sides have everything, but for edits that the server refuses. */
+/** Whether both sides have everything, but for edits that the server refuses. */
 export const isLevelWith = (status: CollabStatus): boolean =>
   status === CollabStatus.SYNCED || status === CollabStatus.EDITS_REFUSED;
 

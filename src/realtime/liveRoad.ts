@@ -22,7 +22,7 @@ export interface LiveTurns {
   show(shared: Doc, provider: CollabProvider): void;
   /** The connection is back; what others did meanwhile comes next. */
   beforeMerge(shared: Doc): void;
-  /** Both sides are level again. */
+  /** Called when both sides are level again: sends what was left. */
   sendLeft(): Promise<void>;
   /** The server has all that it takes. `isRefused`: this person may only read by now, and it takes none of their edits. */
   afterMerge(shared: Doc, isRefused: boolean): void;
@@ -41,7 +41,7 @@ const log = createLogger("Collab");
  */
 export async function openLiveRoad(
   options: Omit<CollabProviderOptions, "token"> & {
-    /** For the connection's state while edits go the other way. */
+    /** What is said of the connection's state while edits go the other way. */
     fallbackText?: TextKey;
   },
   begin: (copy: CopyContent | undefined) => LiveTurns,
@@ -56,7 +56,7 @@ export async function openLiveRoad(
   const turns = begin(copy);
   let [wasOnline, wasLevel, isAwayTooLong, isKeeping] = [false, false, false, false];
   let [isGivingWay, hasEnded] = [false, false];
-  /** While edits go the other way. */
+  /** Whether edits go the other way. */
   let isAside = false;
   const lease = acquireSharedCollabProvider(key, { ...options, token: token ?? "" });
   const { provider } = lease;

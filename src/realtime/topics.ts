@@ -21,7 +21,7 @@ export interface UseGatewayTopicSubscription {
   /** Another value subscribes afresh. */
   subscriptionKey?: string | number;
   onEvent(message: GatewayMessage): void;
-  /** After every interruption. Unless it is "complete", what the screen shows must be loaded again. */
+  /** Called after every interruption. Unless it is "complete", what the screen shows must be loaded again. */
   onReconnected?(reconnection: TopicReconnection): void;
   onStatusChange?(status: TopicStatus, detail?: string): void;
   logPrefix?: string;

@@ -8,7 +8,7 @@ export interface VersionInfo {
   clientVersion: string;
   /** Twelve hexadecimal digits, or empty outside a checkout. */
   clientSourceSha: string;
-  /** Empty until the server has answered. */
+  /** The server's version; empty until it has answered. */
   serverVersion: string;
   serverSourceSha: string;
   serverAddress: string;

@@ -18,7 +18,7 @@ const KINDS: readonly Kind[] = [
   { type: "file", Icon: File, label: "context:home.assetBrowser.typeFilterFiles" },
 ];
 
-/** Those that can be opened here. */
+/** The kinds of resources that can be opened here. */
 export const openableKinds = () => KINDS.filter(({ type }) => contextRegistry.getHandler(type));
 
 export const kindOf = (type: string): Kind | undefined => KINDS.find((kind) => kind.type === type);

@@ -13,7 +13,7 @@ export interface LibraryPlace {
   tabScopeKey: string;
 }
 
-/** In place of a folder's id. */
+/** Stands in place of a folder's id. */
 export const TRASH = "trash";
 
 export const libraryKey = ({ organizationId, spaceId }: Omit<LibraryPlace, "tabScopeKey">) =>
@@ -28,7 +28,7 @@ export function openLibraryFolder(key: string, folderId: string | null): void {
   useOpenFolderStore.setState(({ folderIds }) => ({ folderIds: { ...folderIds, [key]: folderId } }));
 }
 
-/** From the top to the folder itself; nothing for one that isn't there any more. */
+/** The folders from the top to this one; nothing for one that isn't there any more. */
 export function pathTo(
   folders: readonly ResourceCollection[],
   folderId: string,
@@ -76,7 +76,7 @@ export const projectNameOf = (
   { spaces } = useSpaceStore.getState(),
 ): string | undefined => spaces.find((space) => space.id === spaceId && isProject(space))?.name;
 
-/** Of somebody else's thing in a project; a project belongs to its members together. */
+/** The maker of somebody else's thing in a project; that belongs to its members together. */
 const makerOf = ({ space_id, owner, owner_id }: PlacedItem): string =>
   space_id !== null && owner_id !== accounts().userId() ? (owner?.display_name ?? "") : "";
 

@@ -9,7 +9,7 @@ import { projectNameOf } from "./place.ts";
 interface Question {
   /** The project whose people will read it. */
   into: string | undefined;
-  /** Those whose people won't any more. */
+  /** The spaces whose people won't read it any more. */
   outOf: string[];
   answer: (isMeant: boolean) => void;
 }

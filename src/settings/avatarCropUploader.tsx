@@ -33,13 +33,13 @@ export interface AvatarCropUploaderProps {
   onRemove?: () => unknown;
   /** Whose picture it is: its initials stand in until there is one. */
   label: string;
-  /** On which the colour behind the initials hangs; without it the label. */
+  /** What the colour behind the initials hangs on; without it the label. */
   seed?: string;
   hint?: ReactNode;
   cropTitle?: string;
   previewSize?: number;
   previewRounded?: boolean;
-  /** In place of the initials. */
+  /** What shows in place of the initials. */
   emptyPreview?: ReactNode;
 }
 

@@ -10,7 +10,7 @@ import { useUserCard } from "./comments/userCard.tsx";
 
 export interface CommentedPlace {
   id: string;
-  /** From the oldest to the newest. */
+  /** The comments from the oldest to the newest. */
   comments: readonly CommentRecord[];
   /** The words that it is about; empty for the whole. */
   quote: string;

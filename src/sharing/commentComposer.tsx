@@ -30,7 +30,7 @@ export interface CommentComposerProps {
   draftKey: string;
   /** Whoever can be mentioned; with `onMentionQuery` those who fit the words behind the "@". */
   candidates: readonly MentionCandidate[];
-  /** For places with more people than `candidates` holds. */
+  /** Looks for people in places with more of them than `candidates` holds. */
   onMentionQuery?: ((query: string) => void) | undefined;
   placeholder?: string | undefined;
   /** Where pictures go with comments. */
@@ -39,7 +39,7 @@ export interface CommentComposerProps {
   isLow?: boolean;
   /** The words with which the field begins, unless there are half-written ones. */
   initial?: CommentDraft | undefined;
-  /** For a comment that stands already: it stays as it is. */
+  /** Leaves a comment as it is that stands already. */
   onCancel?: () => void;
   /** Refuses with the error when it couldn't be sent; the words stay in the field then. */
   onSubmit: (comment: CreateCommentRequest) => Promise<unknown>;

@@ -18,7 +18,7 @@ import { useUserCard } from "./comments/userCard.tsx";
 import { ThreadFilter, type ThreadFilterProps } from "./threadFilter.tsx";
 
 export interface CommentsSectionProps extends Omit<CommentComposerProps, "ref"> {
-  /** From the oldest to the newest, those of all threads together. */
+  /** The comments from the oldest to the newest, those of all threads together. */
   comments: readonly CommentRecord[];
   /** Nobody says anything there any more: it is archived, for example. */
   isReadOnly?: boolean;

@@ -4,7 +4,7 @@ import type { useMemberSearch } from "./useMemberSearch.ts";
 
 type MemberSearch = ReturnType<typeof useMemberSearch>;
 
-/** Below the members that a search has found, while there are more. */
+/** Loads more members, below those that a search has found. */
 export function MoreMembersButton({ search }: { search: MemberSearch }) {
   const { t } = useTranslation("common");
   if (!search.hasMore) return null;

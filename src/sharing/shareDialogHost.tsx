@@ -24,7 +24,7 @@ export interface ResourceSender {
 
 let sender: ResourceSender | undefined;
 
-/** By the conversations between people. */
+/** Registers how resources are sent to people; done by the conversations between them. */
 export function registerResourceSender(owned: ResourceSender): void {
   sender = owned;
 }

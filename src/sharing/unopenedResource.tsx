@@ -15,7 +15,7 @@ interface UnopenedResourceProps {
   onRetry: () => void;
 }
 
-/** In place of a resource that has gone or can't be loaded now. Its tab, if it has one, can be closed here. */
+/** Stands in place of a resource that has gone or can't be loaded now. Its tab, if it has one, can be closed here. */
 export function UnopenedResource({ type, id, title, description, onRetry }: UnopenedResourceProps) {
   const { t } = useTranslation("context");
   const place = use(PanePlace);

@@ -7,7 +7,7 @@ const PAGE_SIZE = 30;
 const PAUSE_MS = 200;
 
 interface Found {
-  /** For which organisation and words; nothing before the first answer. */
+  /** The organisation and words of the answer; nothing before the first one. */
   key: string | null;
   results: readonly OrganizationMember[];
   total: number;

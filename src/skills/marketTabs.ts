@@ -6,7 +6,7 @@ import type { Agent } from "#src/spaces/useAgentStore.ts";
 import type { Preloadable } from "#src/ui/preloadable.tsx";
 
 export interface CapabilityTabProps {
-  /** For whom the person chooses; without one for themselves. */
+  /** The agent for whom the person chooses; without one for themselves. */
   agent: Agent | null;
 }
 

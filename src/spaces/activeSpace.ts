@@ -4,7 +4,7 @@ import { useProjectStore } from "./useProjectStore.ts";
 import { entryWorkspace, parseSpaceSelectionId, useSpaceListStore } from "./useSpaceListStore.ts";
 import { useSpaceStore } from "./useSpaceStore.ts";
 
-/** In which space something happens that names none: the project's, the selected one, or the one to enter. */
+/** The space in which something happens that names none: the project's, the selected one, or the one to enter. */
 export function resolveActiveSpaceTarget(): { spaceId: string | null; isProjectNavActive: boolean } {
   const isProjectNavActive = isInProjects();
   const spaceId = (isProjectNavActive && selectedProjectSpaceId()) || selectedSpaceId() || fallbackId();
@@ -49,7 +49,7 @@ function fallbackId(): string | null {
   return (organizationId && entryWorkspace(useSpaceStore.getState().spaces, organizationId)?.id) || null;
 }
 
-/** Those of the selected organisation; all of them while none is selected. */
+/** The spaces of the selected organisation; all of them while none is selected. */
 function spacesHere() {
   const organizationId = accounts().organizationId();
   return useSpaceStore

@@ -29,7 +29,7 @@ export const AgentApiService = {
     }
   },
 
-  /** Those that rest. */
+  /** The agents that rest. */
   listDeactivated: async (organizationId: string): Promise<AgentRecord[]> =>
     (await apiService.call(ORGANIZATION.DEACTIVATED_AGENTS(organizationId))).agents,
 

@@ -68,7 +68,7 @@ export interface CreatableApp {
 
 interface CreateHandlers {
   isCreating: boolean;
-  /** By app id. */
+  /** The handlers by app id. */
   createHandlers: Readonly<Record<string, () => Promise<void>>>;
 }
 

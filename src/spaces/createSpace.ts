@@ -10,7 +10,7 @@ interface NewWorkspace {
   /** The installation of the device on which it works. */
   installationId: string;
   name: string;
-  /** On that device; without one the workspace gets a folder of its own on this device. */
+  /** The folder on that device; without one the workspace gets one of its own on this device. */
   folder: WorkFolder | undefined;
 }
 

@@ -15,7 +15,7 @@ const log = createLogger("LocalWorkspace");
 
 /** Organisations that have their workspace here, or only workspaces of other devices. */
 const settled = new Set<string>();
-/** By organisation, the creation under way. One that no longer stands here has been called off. */
+/** The creation under way in each organisation. One that no longer stands here has been called off. */
 const useBootstraps = create<{ byOrganization: ById<object> }>()(() => ({ byOrganization: {} }));
 
 const bootstrapOf = (organizationId: string) => useBootstraps.getState().byOrganization[organizationId];

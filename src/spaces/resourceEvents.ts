@@ -68,7 +68,7 @@ export interface UseResourceEventStream {
   scope?: "space" | "organization";
   enabled?: boolean;
   onReconnected?(reconnection: TopicReconnection): void;
-  /** After the stores of resources and folders have taken the event in. */
+  /** Called after the stores of resources and folders have taken the event in. */
   onAfterDispatch?(event: ResourceStreamEvent): void;
 }
 

@@ -14,7 +14,7 @@ export interface SpaceExecutionControl {
   controlDeviceId: string | null;
   controlDeviceName: string | null;
   currentDeviceId: string | null;
-  /** On that device. */
+  /** The folder on that device. */
   workingDir: string | null;
 }
 

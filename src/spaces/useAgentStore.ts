@@ -18,12 +18,12 @@ interface AgentState {
   agents: ById<Agent>;
   /** The agent that works for the person now, and gets their next new task. */
   selectedAgent: Agent | null;
-  /** By user and organisation: colleagues who share this computer each come back to their own. */
+  /** The agents last used, by user and organisation: colleagues who share this computer each come back to their own. */
   lastUsedAgentIds: ById<string>;
   selectAgent(agent: Agent): void;
   /** Nothing when it can't be read. What this window knows already is answered at once, unless forced. */
   loadAgent(agentId: string, options?: { force?: boolean }): Promise<Agent | null>;
-  /** Those in service now: colleagues make new ones. Fails like the request. */
+  /** Loads the agents in service now: colleagues make new ones. Fails like the request. */
   loadAgents(organizationId: string): Promise<void>;
   /** Fails like the request. */
   createAgent(request: CreateAgentRequest): Promise<Agent>;

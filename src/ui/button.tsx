@@ -107,7 +107,7 @@ export function IconButton({
   );
 }
 
-/** Also keeps a form from being sent twice by Enter. */
+/** Ignores a press, which also keeps a form from being sent twice by Enter. */
 function ignorePress(event: MouseEvent): void {
   event.preventDefault();
 }

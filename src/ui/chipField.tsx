@@ -42,7 +42,7 @@ export interface ChipFieldProps<Value> extends FieldProps {
   isBusy?: boolean;
   /** Keys that mean something else there call `preventDefault`. */
   onKeyDown: (event: KeyboardEvent<HTMLElement>) => void;
-  /** For what is more than plain text; true when it was taken. */
+  /** Takes what is pasted and more than plain text; true when it was taken. */
   onPaste?: (event: ClipboardEvent) => boolean;
   /** True when it took what was dropped. */
   onDropped?: (dropped: DataTransfer) => boolean;

@@ -80,7 +80,7 @@ export function ToggleChip({ isOn, onToggle, children }: ToggleChipProps) {
 export interface ChipProps extends Omit<ComponentProps<"span">, "children"> {
   label: string;
   icon?: ReactNode;
-  /** After the name: how much of a file has arrived. */
+  /** What stands after the name: how much of a file has arrived. */
   trailing?: ReactNode;
   /** Opens what the chip stands for. */
   onPress?: () => void;

@@ -54,7 +54,7 @@ interface RadioOption<Value extends string> {
   value: Value;
   label: ReactNode;
   description?: ReactNode;
-  /** At the end of the line: the key that chooses it, for example. */
+  /** What stands at the end of the line: the key that chooses it, for example. */
   aside?: ReactNode;
   disabled?: boolean;
 }

@@ -19,7 +19,7 @@ export interface CodeProps {
   language?: string;
   /** True counts from 1; a list gives each line's own, as a change needs it. */
   numbers?: boolean | readonly (number | undefined)[];
-  /** By line: what a change added or removed, or a thin mark at what is new in a file. */
+  /** The mark of each line: what a change added or removed, or a thin one at what is new in a file. */
   marks?: readonly (LineMark | undefined)[];
   /** Breaks long lines instead of scrolling them. */
   wrap?: boolean;
@@ -89,13 +89,13 @@ export function CodeFile({
 }
 
 export interface CodeBlockProps extends CodeProps {
-  /** In place of the language's name: a file, for example. */
+  /** What stands in place of the language's name: a file, for example. */
   title?: ReactNode;
-  /** Before the button that copies. */
+  /** What stands before the button that copies. */
   actions?: ReactNode;
   /** What the button copies where only a part is shown. */
   wholeText?: string;
-  /** Below the code: a button that shows the rest. */
+  /** What stands below the code: a button that shows the rest. */
   footer?: ReactNode;
 }
 

@@ -18,7 +18,7 @@ import { Slider } from "./slider.tsx";
 export interface ColorPickerProps {
   /** A hex colour; nothing while none is chosen. */
   color: string | undefined;
-  /** From 0 to 1. */
+  /** How much the colour covers, from 0 to 1. */
   opacity?: number;
   /** The opacity comes only with `showOpacity`. */
   onChange: (color: string, opacity?: number) => void;

@@ -68,7 +68,7 @@ export function chipColorsInLight({
   return { backgroundColor, color: `oklch(from ${backgroundColor} 0.37 min(c * 2, 0.085) h)` };
 }
 
-/** For what the page draws itself, in either look. */
+/** The style of a chip that the page draws itself, in either look. */
 export function choiceChipStyle(choice: ColoredChoice): ReturnType<typeof choiceChipColors> {
   const chosen = choiceChipColors(choice);
   const light = chipColorsInLight(chosen);
@@ -153,14 +153,14 @@ export function hsvToRgb({ h, s, v }: Hsv): Rgb {
   return { r, g, b };
 }
 
-/** Not rounded, so that a colour taken apart and put together again is the same. */
+/** A colour as hue, saturation and value; not rounded, so that one taken apart and put together again is the same. */
 function rgbToHsv({ r, g, b }: Rgb): Hsv {
   const max = Math.max(r, g, b);
   const span = max - Math.min(r, g, b);
   return { h: hueOf({ r, g, b }), s: max === 0 ? 0 : (span / max) * 100, v: (max / 255) * 100 };
 }
 
-/** In degrees; grey has the hue 0. */
+/** The hue in degrees; grey has 0. */
 function hueOf({ r, g, b }: Rgb): number {
   const max = Math.max(r, g, b);
   const span = max - Math.min(r, g, b);

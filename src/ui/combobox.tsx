@@ -19,16 +19,16 @@ export interface ComboboxSelectProps<Value extends string> {
   value?: Value | null;
   options: readonly (ComboboxOption<Value> | ComboboxSection<Value>)[];
   onSelect: (value: Value) => void;
-  /** By a press or a key, for what may only be asked then. */
+  /** Called when a press or a key opens the list, for what may only be asked then. */
   onOpen?: () => void;
   placeholder?: string;
-  /** Before the placeholder. */
+  /** What stands before the placeholder. */
   placeholderIcon?: ReactNode;
   searchPlaceholder?: string;
   noResults?: string;
-  /** With fewer entries the search field shows only once somebody types. */
+  /** From how many entries on the search field always shows; with fewer it does only once somebody types. */
   searchFrom?: number;
-  /** Below the list; its own actions close the list by `PopoverClose`. */
+  /** What stands below the list; its own actions close the list by `PopoverClose`. */
   footer?: ReactNode;
   disabled?: boolean;
   /** Pixels, or a width as the stylesheet writes it. */

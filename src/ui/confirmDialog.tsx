@@ -34,7 +34,9 @@ export interface ConfirmDialogProps extends Pick<
   isLoading?: boolean;
   /** False until the fields are filled in as they must be. */
   canConfirm?: boolean;
-  /** On closing, go near the place that opened the dialog, or where `onRestoreFocus` goes. */
+  /**
+   * Whether the keyboard goes near the place that opened the dialog when this closes, or where `onRestoreFocus` goes.
+   */
   restoreFocusOnClose?: boolean;
   onRestoreFocus?: () => void;
 }

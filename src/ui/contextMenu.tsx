@@ -182,7 +182,7 @@ export function ContextMenuLabel({ children }: { children: ReactNode }) {
 export interface ContextMenuItemProps {
   icon?: ReactNode;
   label: ReactNode;
-  /** After the label: a count, a second label. */
+  /** What stands after the label: a count, a second label. */
   suffix?: ReactNode;
   /** The keys that do the same, as keys.tsx writes them: "Mod+K". */
   shortcut?: ReactNode;

@@ -7,13 +7,13 @@ import { toast } from "./toast.tsx";
 
 const log = createLogger("Copy");
 
-/** As long as a glance takes. */
+/** How long it shows that something was copied: as long as a glance takes. */
 const COPIED_MS = 2_000;
 
 export interface CopyNotices {
   /** Said when it has worked, where nothing on the screen shows it. */
   done?: string;
-  /** In place of the general advice; false where the caller has something better to do. */
+  /** What is said in place of the general advice; false where the caller has something better to do. */
   failed?: string | false;
   /** The text is Markdown: letters and documents get it with its headings, lists and tables. */
   isMarkdown?: boolean;
@@ -48,7 +48,7 @@ function formatted(markdown: string): ClipboardItem {
 
 const FROM_MARKDOWN = "data-markdown";
 
-/** Of what somebody pastes: its plain text is Markdown, which says more than its HTML, formulas for example. */
+/** Whether what somebody pastes has Markdown as its plain text, which says more than its HTML, formulas for example. */
 export const isCopiedMarkdown = (pasted: HTMLElement) => pasted.querySelector(`[${FROM_MARKDOWN}]`) !== null;
 
 /**

@@ -32,8 +32,8 @@ export interface DatePickerProps {
   placeholder?: string;
   popoverAlign?: PopoverContentProps["align"];
   /**
-   * In a form: whoever goes on to another field, or saves, means the date and time that stand in the calendar. Only
-   * Escape drops them; without this all but the calendar's own buttons does.
+   * Whether the date and time count that stand in the calendar when somebody in a form goes on to another field, or
+   * saves. Only Escape drops them then; without this all but the calendar's own buttons does.
    */
   takesDraft?: boolean;
   /**

@@ -18,7 +18,7 @@ export interface FieldProps {
   hint?: ReactNode;
   error?: ReactNode;
   required?: boolean;
-  /** At the end of the label's line: a link, a counter. */
+  /** What stands at the end of the label's line: a link, a counter. */
   aside?: ReactNode;
   className?: string;
   /** The field's one control; it takes its name, description and state from here. */
@@ -95,7 +95,7 @@ export function useFieldControl(own: ControlProps, invalid?: boolean): ControlPr
   };
 }
 
-/** For a control that is a group: the id of the label that names it. */
+/** The id of the label that names a control that is a group. */
 export function useFieldLabelId(): string | undefined {
   const field = use(FieldContext);
   return field ? `${field.id}-label` : undefined;

@@ -24,8 +24,8 @@ export function isFocusInUse(): boolean {
 }
 
 /**
- * For what comes late, or opens by itself: it takes the keyboard from nobody who has begun something else by now. What
- * follows a press at once may always have it.
+ * Whether something that comes late, or opens by itself, may take the keyboard: it does so from nobody who has begun
+ * something else by now. What follows a press at once may always have it.
  */
 export const mayTakeFocus = (): boolean => !isFocusInUse() || !opensUnasked();
 
@@ -72,8 +72,9 @@ function focusAgain(element: HTMLElement): void {
 }
 
 /**
- * For a focus that nobody has asked for by pressing there, as when a dialog closes. A browser would scroll to it, and take a
- * long text away from under somebody's eyes. Only a control out of sight comes into sight.
+ * Gives the keyboard to an element where nobody has asked for that by pressing there, as when a dialog closes. A
+ * browser would scroll to it, and take a long text away from under somebody's eyes. Only a control out of sight comes
+ * into sight.
  */
 export function focusInPlace(element: HTMLElement): void {
   element.focus({ preventScroll: true });
@@ -84,7 +85,7 @@ export function focusInPlace(element: HTMLElement): void {
 
 const TALLEST_CONTROL = 200;
 
-/** Until the next key, or until the focus goes on. */
+/** Hides the ring of an element until the next key, or until the focus goes on. */
 export function hideRing(element: Element): void {
   element.setAttribute(QUIET_FOCUS, "");
   const end = () => {
@@ -102,7 +103,9 @@ const QUIET_FOCUS = "data-quiet-focus";
 const FOCUSABLE =
   "a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [tabindex], [contenteditable=true]";
 
-/** For `onBlur`: the person goes on elsewhere, and not only to another part of the same thing or another window. */
+/**
+ * Whether the person goes on elsewhere, and not only to another part of the same thing or another window; for `onBlur`.
+ */
 export const isLeft = ({
   currentTarget,
   relatedTarget,

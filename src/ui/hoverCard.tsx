@@ -83,8 +83,8 @@ export function HoverCard({
 const stay = (event: Event) => event.preventDefault();
 
 /**
- * Only a pointer that moves asks for a card: what appears or scrolls under a resting one opens none. Whoever presses or
- * types is at work, and the card would lie over that; it comes again when the pointer does.
+ * Opens a card only for a pointer that moves: what appears or scrolls under a resting one opens none. Whoever presses
+ * or types is at work, and the card would lie over that; it comes again when the pointer does.
  */
 function useHover(onOpen: HoverCardProps["onOpen"]) {
   const [isOpen, setOpen] = useState(false);

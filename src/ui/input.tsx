@@ -21,9 +21,9 @@ interface TypingProps {
 
 export interface InputProps extends Omit<ComponentProps<"input">, "size">, TypingProps {
   size?: "small" | "medium" | "large";
-  /** Before the text. */
+  /** What stands before the text. */
   icon?: ReactNode;
-  /** After the text: a unit, a clear button, a counter. */
+  /** What stands after the text: a unit, a clear button, a counter. */
   trailing?: ReactNode;
   invalid?: boolean;
   /** Extra classes of the box around icon, text and trailing slot. */
@@ -130,7 +130,7 @@ export const CONTROL_BOX =
   "focus-within:border-ring focus-within:outline-ring has-aria-invalid:border-danger aria-invalid:border-danger " +
   "has-aria-invalid:focus-within:outline-danger aria-invalid:focus-within:outline-danger";
 
-/** Of a field to search in, which asks for nothing. */
+/** The style of a field to search in, which asks for nothing. */
 const SEARCH_BOX =
   "rounded-control border border-transparent bg-hover text-foreground -outline-offset-1 focus-within:outline-2 focus-within:outline-ring";
 

@@ -21,7 +21,7 @@ const HELD_WITH_OTHERS = ["Shift", "Control", "Alt", "AltGraph", "Meta", "CapsLo
 
 export const wasPointerUsedLast = (): boolean => isByPointer;
 
-/** In the middle of a sentence: what takes the keyboard now takes its letters, too. */
+/** Whether the person is in the middle of a sentence: what takes the keyboard now takes its letters, too. */
 export const isWriting = (): boolean => writtenAt > pressedAt && performance.now() - writtenAt < PAUSE_MS;
 
 /** Whether the person is at a sentence in such an element, though it may have lost the keyboard, or gone. */

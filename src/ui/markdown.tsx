@@ -9,7 +9,7 @@ export { followWithinText, showWithinText, WHOLE_TEXT } from "./text/withinText.
 const load = () => import("./text/markdownView.tsx");
 const MarkdownView = late(load);
 
-/** For a screen that will surely show some: else its first text is plain for a moment. */
+/** Loads Markdown for a screen that will surely show some: else its first text is plain for a moment. */
 export const preloadMarkdown = (): void => void load().catch(() => undefined);
 
 export interface MarkdownProps {

@@ -60,7 +60,7 @@ interface ItemParts {
   icon?: ReactNode;
   /** The keys that do the same, as keys.tsx writes them: "Mod+K". */
   shortcut?: string;
-  /** After the name: a count, a second name. */
+  /** What stands after the name: a count, a second name. */
   suffix?: ReactNode;
 }
 

@@ -17,7 +17,7 @@ import {
 export interface MenuAction {
   label: string;
   icon?: ReactNode;
-  /** After the name: a count, a second name. */
+  /** What stands after the name: a count, a second name. */
   suffix?: ReactNode;
   /** "Mod+K", as keys.tsx says. */
   shortcut?: string;

@@ -8,10 +8,10 @@ export interface MeterBarProps {
   variant?: "share" | "threshold";
   /** Replaces the colour of the filled part. */
   color?: string;
-  /** Without a label only the bar is drawn; then give an `aria-label`. */
+  /** The meter's name. Without it only the bar is drawn; then give an `aria-label`. */
   label?: ReactNode;
   icon?: ReactNode;
-  /** After the bar: an amount and its limit, for instance. */
+  /** What stands after the bar: an amount and its limit, for instance. */
   valueLabel?: ReactNode;
   "aria-label"?: string;
   labelClassName?: string;

@@ -6,8 +6,8 @@ const keep = (event: MouseEvent) => {
 };
 
 /**
- * For an element that does something at a click of the middle button. By itself a browser begins to scroll then, or, on
- * Linux, puts the words that were selected last into whatever has the keyboard.
+ * Does something at a click of the middle button. By itself a browser begins to scroll then, or, on Linux, puts the
+ * words that were selected last into whatever has the keyboard.
  */
 export const onMiddleClick = (act: () => void) => ({
   onMouseDown: keep,

@@ -12,7 +12,7 @@ export interface StatusNoticeProps {
   size?: "sm" | "md";
   title?: ReactNode;
   description?: ReactNode;
-  /** In place of the tone's own icon; false leaves it out. */
+  /** The icon in place of the tone's own; false leaves it out. */
   icon?: ReactNode;
   /** Buttons at the end of the line. */
   actions?: ReactNode;
@@ -57,7 +57,7 @@ export function StatusNotice({
   );
 }
 
-/** By then a screen reader has taken the words. */
+/** How long it takes until a screen reader has taken the words. */
 const SAID_MS = 2000;
 
 /** Menus and dialogs hide the page and bring it back: what counted as news still would then be said once more. */

@@ -4,7 +4,7 @@ import { Tooltip } from "./tooltip.tsx";
 
 export interface OverflowTooltipTextProps {
   text?: string;
-  /** After so many the text is cut. */
+  /** After how many lines the text is cut. */
   lines?: number;
   className?: string;
 }

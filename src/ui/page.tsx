@@ -40,9 +40,9 @@ export function Card({ className, children }: { className?: string; children: Re
 
 export interface TitledCardProps {
   title: string;
-  /** Beside the title: a count, for example. */
+  /** What stands beside the title: a count, for example. */
   aside?: ReactNode;
-  /** At the end of the line. */
+  /** What stands at the end of the line. */
   action?: ReactNode;
   children: ReactNode;
 }

@@ -53,7 +53,7 @@ export const WithinLink = createContext(false);
 export interface LargerAtPressProps extends Pick<ComponentProps<"img">, "className" | "onError"> {
   src: string;
   alt: string;
-  /** Of the picture itself, where `src` holds for a while only. */
+  /** The address of the picture itself, where `src` holds for a while only. */
   address?: string;
 }
 

@@ -1,3 +1,3 @@
-/** For lists of messages: holds the place where somebody reads, follows the newest words, and finds a message. */
+/** What lists of messages need: holds the place where somebody reads, follows the newest words, and finds a message. */
 export { createViewportController, type ReadingPlace, type ViewportController } from "./reading/viewport.ts";
 export { createWayToStart } from "./reading/wayToStart.ts";

@@ -2,7 +2,7 @@ import type { ComponentProps } from "react";
 import { cx } from "./className.ts";
 
 export interface ScrollAreaProps extends ComponentProps<"div"> {
-  /** Also scrolls sideways, for what cannot wrap. */
+  /** Whether the area scrolls sideways, too, for what cannot wrap. */
   horizontal?: boolean;
 }
 

@@ -8,7 +8,7 @@ interface SegmentOption<Value extends string> {
   value: Value;
   label: ReactNode;
   icon?: ReactNode;
-  /** Only the icon shows; its name is heard, and seen under the pointer. */
+  /** Whether only the icon shows; the name is heard, and seen under the pointer. */
   isIconOnly?: boolean;
   disabled?: boolean;
 }

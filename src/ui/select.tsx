@@ -33,7 +33,7 @@ export interface SelectProps<Value extends string> {
   size?: "small" | "medium" | "large";
   disabled?: boolean;
   invalid?: boolean;
-  /** Without a border, for toolbars and headings. */
+  /** Whether the control has no border, for toolbars and headings. */
   quiet?: boolean;
   align?: "start" | "center" | "end";
   className?: string;

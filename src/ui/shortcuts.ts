@@ -9,7 +9,7 @@ import { isOnMac, matchesKeys } from "./keys.tsx";
 export interface Shortcut {
   /** "tabs.close": the room, then the command. */
   id: string;
-  /** None for a command that only the palette offers. */
+  /** The shortcut's keys; none for a command that only the palette offers. */
   keys?: string | readonly string[];
   /** The shortcut's name in the palette, in the current language; without one it isn't listed. */
   label?: () => string;
@@ -17,7 +17,7 @@ export interface Shortcut {
   run: (event?: KeyboardEvent) => void;
   /** False for now: the key goes on to others, the palette leaves the command out. */
   isEnabled?: () => boolean;
-  /** Also while a dialog or a menu has the focus. */
+  /** Whether the shortcut works also while a dialog or a menu has the focus. */
   evenInDialogs?: boolean;
   /**
    * Whether the shortcut concerns no single pane, and so works from a panel that covers only one
@@ -118,8 +118,8 @@ function findShortcut(event: KeyboardEvent, target: EventTarget | null, among: r
 const DIALOGS = ":is([role=dialog], [role=alertdialog], [role=menu]):not([data-state=closed])";
 
 /**
- * While somebody types, the keys belong to the text, but for those with Ctrl or ⌘ and F1 to F24. Alt with an arrow
- * moves through the text on a Mac only.
+ * Whether a key belongs to the text while somebody types: all do but those with Ctrl or ⌘ and F1 to F24. Alt with an
+ * arrow moves through the text on a Mac only.
  */
 function writesText(event: KeyboardEvent): boolean {
   if (event.ctrlKey || event.metaKey || /^F\d+$/.test(event.key)) return false;

@@ -5,7 +5,7 @@ export interface SidebarRowProps extends Omit<ComponentProps<"button">, "childre
   label: ReactNode;
   /** The sign before the name: an icon of 16 px, the state of a run. Its column stays when there is none. */
   leading?: ReactNode;
-  /** At the end: an age, a count, a key. It gives way to the actions. */
+  /** What stands at the end: an age, a count, a key. It gives way to the actions. */
   trailing?: ReactNode;
   /** `IconButton`s that show under the pointer and while the keyboard is in the row. */
   actions?: ReactNode;

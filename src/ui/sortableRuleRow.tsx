@@ -8,7 +8,7 @@ import { SortableItem } from "./sortable.tsx";
 
 export interface SortableRuleRowProps {
   id: string;
-  /** Of what is put in order; where each row has a control that says so, it isn't needed. */
+  /** The name of what is put in order; where each row has a control that says so, it isn't needed. */
   name?: string;
   canDrag?: boolean;
   /** Disables the delete button. */

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef } from "react";
 
-/** By then a screen reader has taken the words. */
+/** How long it takes until a screen reader has taken the words. */
 const SAID_MS = 2000;
 /** Orca leaves out what has just come onto the page in the very same letters. */
 const UNLIKE_PAGE = "\u00A0";

@@ -43,7 +43,7 @@ export function TabList({ className, ...rest }: ComponentProps<typeof Primitive.
 
 export interface TabProps extends ComponentProps<typeof Primitive.Trigger> {
   icon?: ReactNode;
-  /** After the label: a count, a dot. */
+  /** What stands after the label: a count, a dot. */
   badge?: ReactNode;
 }
 

@@ -46,7 +46,7 @@ const DAY_AND_TIME = { month: "2-digit", day: "2-digit", hour: "2-digit", minute
 const [MINUTE, HOUR, DAY] = [60_000, 3_600_000, 86_400_000];
 
 export interface AgeOptions {
-  /** Of so many days and more the day is told. */
+  /** From how many days on the day is told. */
   days?: number;
   now?: number;
   words?: AgeWords;

@@ -7,7 +7,7 @@ let typed = "";
 let end: (() => void) | undefined;
 
 /**
- * From now on keeps what is typed into no field, until an editor takes it or the answered function is called. With
+ * Keeps what is typed into no field from now on, until an editor takes it or the answered function is called. With
  * `withLines`, Enter begins a line and Backspace takes a letter back.
  */
 export function keepTyping({ withLines = false } = {}): () => void {

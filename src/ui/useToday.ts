@@ -3,7 +3,7 @@ import { useSyncExternalStore } from "react";
 /** Ages are told in minutes at the finest. */
 const CHECK_MS = 20_000;
 
-/** For what says "Today" and stands overnight: draws again when the day has changed. */
+/** Today's date for what says "Today" and stands overnight: draws again when the day has changed. */
 export const useToday = (): string => useAsTimeGoes(today);
 
 /** What is read off the clock; draws again once it reads otherwise. */

@@ -52,7 +52,7 @@ export interface VirtualListProps<Item> extends Omit<ComponentProps<"div">, "chi
   isText?: boolean;
   /** The list scrolls with the page around it, and needs no height of its own. */
   inPage?: boolean;
-  /** Of the box that scrolls; it needs a height. All other attributes belong to the list in it. */
+  /** The class of the box that scrolls; it needs a height. All other attributes belong to the list in it. */
   className?: string;
   listClassName?: string;
 }

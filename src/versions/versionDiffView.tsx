@@ -46,7 +46,7 @@ interface DiffLine {
   skipped?: number;
 }
 
-/** Empty lines only part paragraphs here. */
+/** The lines from one text to the other. Empty ones only part paragraphs here. */
 export function linesBetween(previous: string, current: string): DiffLine[] {
   // a last line is the same line with others behind it
   const parts = diffLines(`${previous}\n`, `${current}\n`, { timeout: LONGEST_MS }) ?? [

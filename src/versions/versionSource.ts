@@ -19,7 +19,7 @@ export interface TitledVersion extends VersionRecord {
 export interface VersionSource {
   /** The same for the same resource. */
   key: string;
-  /** Before the list is read: what stands there now shall be in it. */
+  /** Keeps what stands there now, before the list is read: it shall be in it. */
   keep?(): Promise<unknown>;
   list(query: { named: boolean; cursor: VersionCursor }): Promise<{
     versions: TitledVersion[];
@@ -33,5 +33,5 @@ export interface VersionSource {
   Preview: ComponentType<VersionPreviewProps>;
 }
 
-/** Of the first page null. */
+/** From where a page goes on; null for the first. */
 export type VersionCursor = number | string | null;

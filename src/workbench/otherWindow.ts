@@ -39,7 +39,7 @@ export function receiveErrands(): void {
   });
 }
 
-/** To the ordinary window that was used last; without one, to a new one. */
+/** Sends an errand to the ordinary window that was used last; without one, to a new one. */
 export async function sendErrand(errand: Errand): Promise<void> {
   const channel = new BroadcastChannel(CHANNEL);
   const say = (words: Words) => channel.postMessage(words);

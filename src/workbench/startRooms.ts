@@ -41,7 +41,7 @@ import { followPlaces } from "./places.ts";
 import { revealConversation, revealTabScope } from "./tasks/viewMode.ts";
 import { followWaitingInTitle } from "./waitingTitle.ts";
 
-/** In the order of the rooms: each registers with those before it. */
+/** The rooms in the order in which they start: each registers with those before it. */
 const ROOMS = {
   shell,
   spaces,

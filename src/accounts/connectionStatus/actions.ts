@@ -8,7 +8,7 @@ import { useAuthStore } from "../authStore.ts";
 import { ORGANIZATION_CHECK_MS } from "./constants.ts";
 import { checkOrganizationBeforeManualReconnect } from "./organizationCheck.ts";
 
-/** For the user who doesn't want to wait for the next attempt. */
+/** Reconnects for the user who doesn't want to wait for the next attempt. */
 export async function reconnectByHand(): Promise<void> {
   const check = checkOrganizationBeforeManualReconnect({ recoverOnRefreshFailure: true });
   if (await withTimeout(check, ORGANIZATION_CHECK_MS, false)) return;

@@ -27,7 +27,7 @@ export interface ConnectionInputs {
   isOrganizationBlocked: boolean;
   blockedOrganizationName: string | null;
   isSignInExpired: boolean;
-  /** Since the sign-in expired. */
+  /** How many renewals have failed since the sign-in expired. */
   failedRenewals: number;
   phase: ConnectionPhase;
   isOnline: boolean;
@@ -58,7 +58,7 @@ export function selectConnectionNotice(
   );
 }
 
-/** In words, also where the indicator needs none. */
+/** What a notice says in words, also where the indicator needs none. */
 export function summaryOf(notice: ConnectionNotice, t: TFunction): string {
   if (notice.kind === "connected") return t("common:ws.connectedSummary", "连接正常");
   return notice.kind === "connecting" ? t("common:ws.connectingSummary", "正在连接…") : notice.message;

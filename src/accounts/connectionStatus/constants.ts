@@ -10,5 +10,8 @@ export const IM_GRACE_MS = 4_000;
 /** Whoever has tried in vain so often to renew the sign-in is better off signing in again. */
 export const VAIN_RENEWALS_LIMIT = 2;
 
-/** On a bad network the answer may take far longer than the user wants to wait for a reconnect. */
+/**
+ * How long to check the organisations: on a bad network the answer may take far longer than the user wants to wait for
+ * a reconnect.
+ */
 export const ORGANIZATION_CHECK_MS = 3_000;

@@ -51,7 +51,7 @@ const OVER = new Set<string>([
   "ALREADY_MEMBER",
 ] satisfies InvitationErrorCode[]);
 
-/** These the sender can send again. */
+/** Errors after which the sender can send an invitation again. */
 const RENEWABLE = new Set(["INVITATION_EXPIRED", "INVITATION_CANCELLED", "INVITATION_USED_UP"]);
 
 /** Says why an invitation could not be read or answered, and what helps. */

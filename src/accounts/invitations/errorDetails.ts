@@ -1,7 +1,7 @@
 import { isRecord } from "#src/bridge/values.ts";
 
 export interface InvitationErrorDetails {
-  /** Empty when the server named none. */
+  /** The code of the error; empty when the server named none. */
   errorCode: string;
   status?: number;
   /** The server's own words. */

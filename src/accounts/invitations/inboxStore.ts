@@ -19,7 +19,7 @@ interface InvitationInboxState {
   /** The new list, or the old one when it could not be loaded. Never fails. */
   refreshPending(): Promise<readonly OrganizationInvitation[]>;
   selectInvitation(invitation: OrganizationInvitation): void;
-  /** Also for invitations that have arrived since the last load. */
+  /** Opens an invitation, also one that has arrived since the last load. */
   openByInvitationId(invitationId: string): Promise<void>;
   openFromNotification(notification: { target: { id: string } }): Promise<void>;
   closeResponse(): void;

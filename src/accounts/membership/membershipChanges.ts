@@ -154,7 +154,7 @@ async function recover(organizationId: string): Promise<boolean> {
   }
 }
 
-/** Until the user picks another organisation. */
+/** Keeps the window from an organisation until the user picks another one. */
 function block(organizationId: string, name: string): void {
   useConnectionStateStore.getState().setOrganizationAccessBlocked(organizationId, name);
 }

@@ -1,4 +1,4 @@
-/** In the order of the tour. */
+/** The steps in the order of the tour. */
 export const ONBOARDING_STEPS = [
   "intro",
   "me_entry",

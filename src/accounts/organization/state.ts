@@ -9,7 +9,7 @@ import type { OrganizationMember } from "../memberApi.ts";
 import type { Organization } from "./normalize.ts";
 
 export interface OrganizationValues {
-  /** Those the signed-in user belongs to. */
+  /** The organisations to which the signed-in user belongs. */
   organizations: readonly Organization[];
   /** The one the workbench is in. */
   selectedOrganization: Organization | null;
@@ -19,7 +19,7 @@ export interface OrganizationValues {
   lastOpenedOrganizationId: string | null;
   /** The user's role in the selected organisation. */
   currentUserRole: OrganizationRole | null;
-  /** Of the selected organisation. */
+  /** The members of the selected organisation. */
   members: readonly OrganizationMember[];
   isLoadingList: boolean;
   isSelecting: boolean;

@@ -4,7 +4,7 @@ import { OrganizationApiService } from "../organizationApi.ts";
 import { log } from "./account.ts";
 import { normalizeOrganizationList, type Organization } from "./normalize.ts";
 
-/** By user and name: creations that got no answer, with the organisations known before the first try. */
+/** Creations that got no answer, by user and name, with the organisations known before the first try. */
 const unanswered = new Map<string, readonly Organization[]>();
 
 /**

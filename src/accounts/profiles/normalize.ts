@@ -1,6 +1,6 @@
 import type { ProfileRecord } from "#protocol/api/organization.ts";
 
-/** Empty texts where nothing is known. */
+/** What is known of a user, with empty texts where nothing is. */
 export type UserProfile = Omit<ProfileRecord, "avatar_version"> & { avatar_version?: number };
 
 export type ProfileFields = { id: string } & Partial<ProfileRecord>;

@@ -37,7 +37,10 @@ export function startSession(store: AuthStore, session: Session): void {
   void loadUploadConfigPresets();
 }
 
-/** Before the first screen: it must not change its language under the user's eyes, nor name things in another. */
+/**
+ * Changes to the user's language before the first screen: that must not change its language under their eyes, nor name
+ * things in another.
+ */
 export async function speakUsersLanguage(): Promise<void> {
   await withTimeout(syncLanguage(), LANGUAGE_PATIENCE_MS, undefined);
   await loadAllTexts();

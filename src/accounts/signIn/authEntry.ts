@@ -1,6 +1,9 @@
 export type AuthMode = "login" | "register" | "forgot-password";
 
-/** Below a key that survives a change of the store version: nobody is a newcomer twice. */
+/**
+ * The key under which it is kept that somebody has been here: it survives a change of the store version, as nobody is a
+ * newcomer twice.
+ */
 const ENTRY_SEEN_KEY = "norvane:onboarding:auth-entry-seen";
 
 /** Whoever starts Norvane for the first time on this machine most likely has no account yet. */

@@ -50,14 +50,14 @@ export function findPasswordProblem(password: string): PasswordProblem | undefin
 }
 
 export interface PasswordStrength {
-  /** From 0 to 100. */
+  /** How strong the password is, from 0 to 100. */
   score: number;
   level: string;
   /** Keys of our own suggestions, or texts as they came. */
   suggestions: string[];
 }
 
-/** By the estimator's rating, weakest first. */
+/** What the estimator's ratings mean, weakest first. */
 const SCALE = [
   { score: 0, level: "very_weak" },
   { score: 20, level: "weak" },

@@ -19,7 +19,7 @@ export function useFormFeedback<Field extends string>(translate: Translate) {
   const fieldErrors: Partial<Record<Field, string>> = resolveFormMessages<Field>(errors, translate);
   return {
     fieldErrors,
-    /** In the order in which the fields were checked. */
+    /** The first error, in the order in which the fields were checked. */
     firstFieldError: Object.values<string | undefined>(fieldErrors).find(Boolean) ?? "",
     successMessage: resolveFormMessage(success, translate),
 

@@ -66,7 +66,7 @@ export const MemoryText = ({ content }: { content: string }) => (
   <Markdown text={content.replaceAll(/(?<!\n)\n(?!\n)/g, "  \n")} />
 );
 
-/** Those that people see as such. */
+/** A note's tags that people see as such. */
 export const plainTagsOf = (tags: readonly string[]): string[] =>
   tags.filter((tag) => !tag.startsWith(EMOTION));
 

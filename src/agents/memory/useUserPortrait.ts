@@ -46,7 +46,7 @@ export function useUserPortrait({ organizationId, agentId }: MemoryScope) {
     isDistilling: isPending && !isLate,
     isStillDistilling: isPending && isLate,
     refresh: () => void refetch(),
-    /** Both fail like their requests. */
+    /** Sends a hint for the portrait. This and the next fail like their requests. */
     submitHint: async (text: string) => keep(await UserPortraitApi.submitHint(scope, text)),
     triggerDistill: async () =>
       keep(await distillations.run(agentId, () => UserPortraitApi.triggerDistill(scope))),

@@ -57,7 +57,7 @@ const GROUPS = [
   ],
 ] as const satisfies readonly (readonly [TextKey, readonly AgentSettingsSection[]])[];
 
-/** It leads to all others. */
+/** The section that opens first: it leads to all others. */
 const FIRST: AgentSettingsSection = "profile-identity";
 
 /** The settings of one workspace, beside whatever the person works on: they can go on there. */

@@ -7,7 +7,7 @@ interface SettingsSectionFormProps {
   saveDisabled?: boolean;
   /** Fails with a sentence for the person. Answers what they hear when it is done. */
   onSubmit: () => Promise<string>;
-  /** Beside the button. */
+  /** What stands beside the button. */
   actions?: ReactNode;
   children: ReactNode;
 }

@@ -24,7 +24,7 @@ import type { SectionProps } from "./agentSettingsSheet.tsx";
 
 const PATH_LENGTH = 52;
 
-/** In which folder agents work, and on which of the person's devices. */
+/** Chooses the folder in which agents work, and the person's device on which it lies. */
 export function WorkingDirSection({ space, canEdit }: SectionProps) {
   const { t } = useTranslation("space");
   const mayBind = useHasEditorRole();

@@ -8,7 +8,7 @@ export interface AppCategory {
 
 export const EVERY_CATEGORY = "all";
 
-/** Those that have apps: the known ones in their order, then all others by their ids. */
+/** The categories that have apps: the known ones in their order, then all others by their ids. */
 export function buildAppCategories(
   apps: readonly Pick<AppCatalogEntry, "category">[],
   definitions: readonly Pick<AppCategory, "id" | "name">[],

@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import { Badge } from "#src/ui/badge.tsx";
 import { connectAppCenter, useAppCenterStore } from "./useAppCenterStore.ts";
 
-/** Only where a catalog has some. */
+/** Shows something only where a catalog has some apps. */
 export function WhereAppsAre({ children }: { children: ReactNode }) {
   useEffect(connectAppCenter, []);
   return useAppCenterStore(({ snapshot }) => snapshot.items.length > 0) && children;

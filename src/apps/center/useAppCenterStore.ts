@@ -17,7 +17,7 @@ interface AppCenterState {
   /** What went wrong with each app's last action, until its next one. */
   actionErrors: Readonly<Record<string, string | undefined>>;
   pending: Readonly<Record<string, AppCenterAction | undefined>>;
-  /** Those that the person has looked at. */
+  /** The apps that the person has looked at. */
   seenAppIds: readonly string[];
 }
 
@@ -45,7 +45,7 @@ let users = 0;
 let endListening: (() => void) | undefined;
 const running = new Map<string, Promise<void>>();
 
-/** For as long as somebody shows apps. */
+/** Follows the apps for as long as somebody shows them. */
 export function connectAppCenter(): () => void {
   users++;
   endListening ??= norvane()?.appCenter?.onChanged?.((snapshot) => {

@@ -11,7 +11,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 
-/** Those that wait for an answer. */
+/** The Nimlets that wait for an answer. */
 const asking = new Set<string>();
 
 /**

@@ -23,7 +23,7 @@ export function addPart(part: NimletPart): () => void {
   return () => void parts.delete(part);
 }
 
-/** To the other parts of the same Nimlet; `from` is missing for the script in a web page. */
+/** Sends a message to the other parts of the same Nimlet; `from` is missing for the script in a web page. */
 export function sendToOthers(
   { id: instanceId, nimlet }: Pick<InstalledNimlet, "id" | "nimlet">,
   message: unknown,

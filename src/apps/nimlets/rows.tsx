@@ -123,7 +123,7 @@ export function NimletAvailableRow({ nimlet, onInstall, onEdit }: NimletAvailabl
   );
 }
 
-/** Only pictures that lie in the Nimlet itself: any other would tell its server who looks. */
+/** The icon of a Nimlet, only a picture that lies in it: any other would tell its server who looks. */
 function NimletIcon({ nimlet: { icon_url } }: { nimlet: Pick<NimletRecord, "icon_url"> }) {
   return icon_url?.startsWith("data:image/") ? (
     <img src={icon_url} alt="" className="size-5 shrink-0 rounded-control object-cover" />

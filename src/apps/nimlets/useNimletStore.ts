@@ -6,7 +6,7 @@ import { registerStoreReset } from "#src/services/resets.ts";
 export interface NimletQuestion {
   nimletName: string;
   kind: "tables" | "automations";
-  /** Of the table or automation. */
+  /** The name of the table or automation. */
   name: string;
   answer(isAllowed: boolean): void;
 }

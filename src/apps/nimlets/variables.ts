@@ -12,7 +12,7 @@ const SETTLE_MS = 500;
 interface Kept {
   /** The variables as the server has them, and what this window has set since. */
   variables: Readonly<Record<string, unknown>>;
-  /** Those that the server doesn't know yet. */
+  /** The variables that the server doesn't know yet. */
   unsaved: Readonly<Record<string, unknown>>;
   saving?: ReturnType<typeof setTimeout>;
 }

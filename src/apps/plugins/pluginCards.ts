@@ -29,7 +29,7 @@ export function summarizePluginCapabilities({
   return tags.filter((tag) => typeof tag === "string").slice(0, MOST_SHOWN);
 }
 
-/** From where a plug-in came and which one exactly. What is missing isn't pinned. */
+/** Says from where a plug-in came and which one exactly. What is missing isn't pinned. */
 export function pluginSourceDetails(plugin: InstalledPersonalPlugin): PersonalPluginCardModel["details"] {
   const { source, officialRelease: release, upstream, adapter, capabilityManifest } = plugin;
   const versionPin = plugin.versionPin ?? source.versionPin;

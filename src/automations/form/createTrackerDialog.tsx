@@ -226,7 +226,7 @@ export default function CreateTrackerDialog({
     </Dialog>
   );
 
-  /** In a new task, with words that the person can still change. */
+  /** Has an agent create an automation in a new task, with words that the person can still change. */
   function askAgentToCreateTracker(need: string): boolean {
     const beginning = t("createDialog.agentPrompt", "帮我创建一个自动化任务。");
     const rest =

@@ -11,7 +11,7 @@ const DAY_MS = 24 * HOUR_MS;
 const RELATIVE_MS = 72 * HOUR_MS;
 
 const isScheduledTriggerType = (type: string): boolean => SCHEDULED.includes(type);
-/** Of these people can set all in the form. */
+/** Whether people can set all of such a trigger in the form. */
 export const isSupportedTriggerType = (type: string): boolean =>
   type === "manual" || isScheduledTriggerType(type);
 
@@ -58,7 +58,7 @@ export function formatNextRun(time: string, language: string, now = Date.now()):
   return `${day.charAt(0).toLocaleUpperCase(language)}${day.slice(1)} ${formatTime(time, language)}`;
 }
 
-/** By the calendar, whatever the time of day. */
+/** How many days lie between two dates by the calendar, whatever the time of day. */
 export function daysBetween(from: Date, to: Date): number {
   const midnight = (date: Date) => Date.UTC(date.getFullYear(), date.getMonth(), date.getDate());
   return Math.round((midnight(to) - midnight(from)) / DAY_MS);

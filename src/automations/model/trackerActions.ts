@@ -49,7 +49,7 @@ function doneText({ trigger_type, schedule_config }: TrackerRecord, action: Trac
   }
 }
 
-/** Both fail like the request, after a word to the person. */
+/** Deletes an automation. This and the next fail like the request, after a word to the person. */
 export const deleteTracker = ({ id }: TrackerRecord): Promise<void> =>
   remove(TRACKER.DELETE(id), {
     done: i18n.t("kivtracker:detail.actions.deleted", "任务已删除"),

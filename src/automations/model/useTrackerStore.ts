@@ -43,7 +43,7 @@ export const createAutomation = (initial: TrackerInitialValues = {}): void =>
 export const editAutomation = (editTask: TrackerRecord): void =>
   useTrackerStore.setState({ dialogState: { editTask } });
 
-/** From anywhere in the window: all of them, or one with its runs. */
+/** Opens the automations from anywhere in the window: all of them, or one with its runs. */
 export function openAutomations(openId: string | null = null): void {
   useTrackerStore.setState({ openId });
   openTaskPage(AUTOMATIONS_PAGE);

@@ -23,7 +23,7 @@ interface TrackerCalendarProps {
   onShow: (span: Span, day: Date) => void;
 }
 
-/** On which days automations will begin. What was before today stands with their runs. */
+/** Shows on which days automations will begin. What was before today stands with their runs. */
 export function TrackerCalendar({ trackers, span, day, onShow }: TrackerCalendarProps) {
   const { t, i18n } = useTranslation("kivtracker");
   const { weekStartsOn } = getDatePickerLocale(i18n.language);

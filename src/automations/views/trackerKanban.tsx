@@ -12,7 +12,7 @@ const COLUMNS = [
   { status: "disabled", title: "kanban.colDisabled", tone: "bg-hover text-muted" },
 ] as const satisfies { status: TrackerStatus; title: string; tone: string }[];
 
-/** By state, side by side. */
+/** The automations by state, side by side. */
 export function TrackerKanban({ trackers }: { trackers: readonly TrackerRecord[] }) {
   const { t } = useTranslation("kivtracker");
   return (

@@ -50,7 +50,7 @@ const TYPES = {
   destructive: "error",
 } as const;
 
-/** Only what the message names: the rest of a toast that is shown stays. */
+/** The fields that a message names: the rest of a toast that is shown stays. */
 function fieldsOf(toast: Omit<OverlayToast, "id">): MessageOptions {
   const { variant, title, description, duration, action } = toast;
   const fields = { type: variant && TYPES[variant], content: title, description, duration, action };

@@ -57,12 +57,12 @@ function isTranslator(instance: unknown): boolean {
   return isUsable;
 }
 
-/** For the developer's console. */
+/** Gives values to the developer's console. */
 function exposeGlobals(values: Record<string, unknown>): void {
   Object.assign(window, values);
 }
 
-/** From here on the colours follow `data-color-scheme`, which the preferences change. */
+/** Takes away the first colour: from here on all follow `data-color-scheme`, which the preferences change. */
 function dropPrebootAccent(): void {
   for (const property of ["--primary", "--accent", "--ring"])
     document.documentElement.style.removeProperty(property);

@@ -65,7 +65,7 @@ export function createBridge({ connection, start, window, isDevelopment }: Bridg
 }
 
 export function createRawChannels(connection: HostConnection): RawChannels {
-  /** By listener and channel: they are forgotten with the listener. */
+  /** The subscriptions by listener and channel: they are forgotten with the listener. */
   const subscriptions = new WeakMap<object, Map<string, () => void>>();
   return {
     channel: {

@@ -1,8 +1,9 @@
 import { createListeners } from "./listeners.ts";
 
 /**
- * Without a native menu, two key combinations ask for the diagnostics: Ctrl+Alt+Shift (or Cmd+Alt+Shift) with
- * E exports them, with C copies them. They work on every screen that listens, also when a pane is broken.
+ * Hears two key combinations that ask for the diagnostics where there is no native menu: Ctrl+Alt+Shift (or
+ * Cmd+Alt+Shift) with E exports them, with C copies them. They work on every screen that listens, also when a pane is
+ * broken.
  */
 export function listenForDiagnosticsKeys(window: Window) {
   const onExport = createListeners("diagnostics");

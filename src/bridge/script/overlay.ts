@@ -42,7 +42,9 @@ function mainSide(page: Window): Partial<OverlayOperations> {
   let early: OverlayMessage[] = [];
   let endWaiting: () => void;
   const ready = new Promise<void>((resolve) => (endWaiting = resolve));
-  /** From the first question on: the next one doesn't wait as long again. */
+  /**
+   * Settles when the overlay is overdue, counted from the first question on: the next one doesn't wait as long again.
+   */
   let overdue: Promise<void> | undefined;
   const operations: Partial<OverlayOperations> = {
     whenReady() {

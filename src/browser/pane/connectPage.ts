@@ -44,7 +44,7 @@ export function connectPage({ request, onState, onNotice, onFailure, draw }: Pag
   void open();
 
   return {
-    /** Also after the page has ended: it begins anew at its address. */
+    /** Opens the page, also after it has ended: it begins anew at its address. */
     open,
     input: (input: WebPageInput) => void host().input?.(viewId, input),
     async act(action: WebPageAction) {

@@ -10,7 +10,7 @@ interface PageFailureProps {
   onOpenOutside: () => void;
 }
 
-/** In place of the browser's own words, which speak of a program that nobody sees. */
+/** Says why a page failed, in place of the browser's own words, which speak of a program that nobody sees. */
 export function PageFailure({ error, onReload, onOpenOutside }: PageFailureProps) {
   const { t } = useTranslation("crawl");
   const { title, hint } = useWords(error);

@@ -6,7 +6,7 @@ type Modifiers = Pick<KeyboardEvent, "altKey" | "ctrlKey" | "metaKey" | "shiftKe
 const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: Modifiers): number =>
   Number(altKey) + Number(ctrlKey) * 2 + Number(metaKey) * 4 + Number(shiftKey) * 8;
 
-/** With Ctrl or ⌘ only what edits or moves in a text belongs to the page: all else are our window's own keys. */
+/** The keys with Ctrl or ⌘ that belong to the page, as they edit or move in a text: all else are our window's own. */
 const EDITING = /^([abiuyz]|Backspace|Delete|Enter|Home|End|Arrow(Left|Right|Up|Down))$/i;
 
 export function belongsToPage(event: KeyboardEvent): boolean {

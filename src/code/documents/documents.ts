@@ -108,7 +108,7 @@ export async function settleChanged(path: string, whose: "mine" | "theirs"): Pro
   if (isSaving) await saveDocument(path);
 }
 
-/** For letters that have no place in the file's own encoding. */
+/** Saves a file as UTF-8, for letters that have no place in its own encoding. */
 export async function saveAsUtf8(path: string): Promise<void> {
   const document = fileDocument(path);
   if (!document) return;

@@ -18,7 +18,9 @@ export interface FileDocument {
   /** "saved" for a moment after it was. */
   step: "idle" | "saving" | "saved";
   trouble?: DocumentTrouble | undefined;
-  /** Of the file that vanished. The same one comes back with its drive, and hides what was saved in its place. */
+  /**
+   * A mark of the file that vanished. The same one comes back with its drive, and hides what was saved in its place.
+   */
   vanished?: string | undefined;
 }
 

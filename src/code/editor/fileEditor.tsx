@@ -138,7 +138,7 @@ interface FileRemarkProps {
   hasMixedLineEnds: boolean;
 }
 
-/** Below the text: what one should know before writing in it. */
+/** Says below the text what one should know before writing in it. */
 function FileRemark({ isWritable, hasMixedLineEnds }: FileRemarkProps) {
   const { t } = useTranslation("kivcode");
   if (isWritable && !hasMixedLineEnds) return null;

@@ -153,7 +153,7 @@ function findAll(doc: Text, query: string, request: FindRequest): FoundRange[] {
   return collectMatches(doc, cursor, ({ from, to }) => !wholeWord || isWholeWord(doc, from, to));
 }
 
-/** As many as anybody steps through. */
+/** The matches, as many as anybody steps through. */
 export function collectMatches(
   doc: Text,
   cursor: Iterator<{ from: number; to: number }>,

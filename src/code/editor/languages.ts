@@ -43,6 +43,6 @@ const NAMES: Partial<Record<string, string>> = {
   "objective-c": "Objective-C",
 };
 
-/** Of these people write sentences, which go on in the next line. */
+/** Whether people write sentences in a language, which go on in the next line. */
 export const isProse = (language: string): boolean =>
   ["markdown", "restructuredtext", "plaintext"].includes(language);

@@ -98,7 +98,7 @@ export function SelectionChatToolbar({
   );
 }
 
-/** Above the selection, or below where that is out of sight. */
+/** Places the toolbar above the selection, or below where that is out of sight. */
 export function placeToolbar(
   { top, bottom, centerX }: NonNullable<SelectionSnapshot["anchor"]>,
   width: number,

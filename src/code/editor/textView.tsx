@@ -45,7 +45,7 @@ import { sharedText } from "./sharedText.ts";
 import { codeColors, editorTheme } from "./theme.ts";
 
 export interface TextViewProps {
-  /** Of a document that is open. */
+  /** The path of a document that is open. */
   path: string;
   name: string;
   /** Under which the view remembers where somebody was. */
@@ -282,7 +282,9 @@ interface Place {
   offset: number;
 }
 
-/** By the line at the upper edge: how high the lines above it are is known only once they were drawn. */
+/**
+ * Keeps the place by the line at the upper edge: how high the lines above it are is known only once they were drawn.
+ */
 function keepPlace(place: string, view: EditorView): void {
   const top = view.scrollDOM.scrollTop - view.documentPadding.top;
   const block = view.lineBlockAtHeight(Math.max(0, top));

@@ -12,7 +12,7 @@ export interface TroubleRowProps {
   onCompare: (isComparing: boolean) => void;
 }
 
-/** Above the text: what keeps it from being saved, and what helps. */
+/** Says above the text what keeps it from being saved, and what helps. */
 export function TroubleRow({ path, trouble, encoding, isComparing, onCompare }: TroubleRowProps) {
   const { t } = useTranslation("kivcode");
   const look = { tone: "warning", size: "sm", className: "mx-3 mb-2 shrink-0 flex-wrap" } as const;

@@ -21,7 +21,7 @@ export interface FolderViewProps extends Omit<KivFolderPaneProps, "preferredView
   onLost: () => void;
 }
 
-/** Below this width the tree or a file has room, not both. */
+/** The width below which the tree or a file has room, not both. */
 const LEAST_FOR_BOTH_PX = 640;
 
 /** The files of a folder, and beside them the one that was pressed last. */

@@ -7,7 +7,7 @@ const PATIENCE_MS = 150;
 
 const log = createLogger("KivFolder");
 
-/** Undefined for the moment in which git answers. */
+/** Whether a folder is a repository; undefined for the moment in which git answers. */
 export function useIsRepository(rootPath: string, isWanted: boolean): boolean | undefined {
   const [answer, setAnswer] = useState<{ rootPath: string; isRepo: boolean }>();
   useEffect(() => {

@@ -12,7 +12,7 @@ import {
 
 /** A file that isn't as the last commit has it. */
 export interface GitChangeFile {
-  /** Below the root. */
+  /** The file's path below the root. */
   path: string;
   status: StatusLetter;
   staged: boolean;

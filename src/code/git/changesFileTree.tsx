@@ -45,9 +45,9 @@ export interface ChangesFileTreeProps<Id extends string> {
   /** `ids`: all that the section shows, from top to bottom. */
   onPress: (node: ChangesNode, section: Id, mode: PressMode, ids: readonly string[]) => void;
   actionsOf?: (node: ChangesNode, section: Id) => readonly ChangeAction[];
-  /** Before the letter: counts. */
+  /** What stands before the letter, such as counts. */
   renderTrailing?: (node: ChangesNode) => ReactNode;
-  /** In the column for signs, which files leave empty. */
+  /** The sign in the column for signs, which files leave empty. */
   signOf?: (node: ChangesNode) => ChangeSign | undefined;
   className?: string;
 }

@@ -9,7 +9,7 @@ export const newBranchName = (written: string) => written.trim().replaceAll(/\s+
 
 interface ChangeCounts {
   stagedCount: number;
-  /** With those that git doesn't know yet. */
+  /** The number of unstaged changes, with those that git doesn't know yet. */
   unstagedCount: number;
   dirtyFileCount?: number;
   untrackedCount?: number;
@@ -34,7 +34,7 @@ export type CheckoutResult =
       phase: "checkout" | "stash" | "checkout-after-stash";
       /** The changes lie in git's stash now, and stay there. */
       stashed: boolean;
-      /** For the person. */
+      /** What went wrong, for the person. */
       error: string;
     };
 

@@ -30,7 +30,7 @@ export function logGitActionFailure(
   });
 }
 
-/** Without the names of people, folders and files. */
+/** An error's text without the names of people, folders and files. */
 export function redactGitErrorText(text: string, rootPath: string, paths: readonly string[]): string {
   const separator = rootPath.includes("\\") ? "\\" : "/";
   const root = rootPath.replace(/[\\/]+$/, "");

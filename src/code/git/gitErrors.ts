@@ -75,7 +75,7 @@ export function formatGitError(error: unknown): string {
   return localizeGitErrorText(text);
 }
 
-/** Of all that git has printed, the line that says why. */
+/** The line that says why, of all that git has printed. */
 function reasonIn(error: unknown): string {
   const lines = gitErrorToText({ ...(error as object), code: undefined })
     .trim()

@@ -47,7 +47,7 @@ export function GitPanel(props: GitViewProps) {
     if (!facts) return [];
     return "files" in facts ? facts.files : [facts];
   };
-  /** With those that aren't listed. */
+  /** The number of files below a folder, with those that aren't listed. */
   const allBelow = (node: ChangesNode) =>
     isCut && node.type === "directory" && node.id !== AT_THE_TOP
       ? [node.id]

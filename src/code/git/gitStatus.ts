@@ -9,15 +9,15 @@ import { type FolderChange, watchFolders } from "../watch.ts";
 
 /** What git says of a folder. Whoever reads it gets another object after each change. */
 export interface CodeGitStatusSnapshot {
-  /** By whole path, the letter of each changed file: as it lies in its folder. */
+  /** The letter of each changed file, by whole path: as it lies in its folder. */
   gitStatus: ReadonlyMap<string, StatusLetter>;
   /** The files of which something goes into the next commit, with what becomes of them there. */
   stagedStatus: ReadonlyMap<string, StatusLetter>;
-  /** Those of which something doesn't. A file with a conflict is in neither. */
+  /** The files of which something doesn't go into the next commit. One with a conflict is in neither. */
   unstagedStatus: ReadonlyMap<string, StatusLetter>;
-  /** By path below the root: what renamed files were called. */
+  /** The former names of renamed files, by path below the root. */
   formerPaths: ReadonlyMap<string, string>;
-  /** By whole path: what is no file, but another repository within this one. */
+  /** What is no file, but another repository within this one, by whole path. */
   repositories: ReadonlySet<string>;
   branch: string | null;
   branchMeta: BranchMeta;
@@ -32,7 +32,7 @@ export interface CodeGitStatusSnapshot {
   statusRevision: number;
   /** Grows whenever something about it was new, or couldn't be read. */
   changeRevision: number;
-  /** By path below the root, for changed files: another number after each change of its content. */
+  /** A number for each changed file, by path below the root: another one after each change of its content. */
   contentRevisions: ReadonlyMap<string, number>;
 }
 
@@ -103,7 +103,7 @@ interface CodeGitStatusEntry {
   snapshot: CodeGitStatusSnapshot;
   listeners: Set<() => void>;
   fingerprints: ReadonlyMap<string, string>;
-  /** Since the status was read. */
+  /** What has changed since the status was read. */
   changed: Changed;
   endWatching: () => void;
 }
@@ -215,7 +215,7 @@ async function askHost(rootPath: string): Promise<FullStatus | undefined> {
   return undefined;
 }
 
-/** Without git all folders are plain ones. */
+/** The codes after which a folder is a plain one; without git all are. */
 const NO_REPOSITORY = ["CLI_MISSING", "INVALID_REPOSITORY"];
 
 type KnownStatus = Pick<CodeGitStatusEntry, "snapshot" | "fingerprints">;

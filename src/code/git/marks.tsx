@@ -26,7 +26,7 @@ export function statusLabel(letter: StatusLetter): string {
   return (labels[letter] ?? (() => i18n.t("kivcode:gitStatus.modified", "已修改")))();
 }
 
-/** At the end of a file's row: what has become of it since the last commit. */
+/** The letter at the end of a file's row: what has become of it since the last commit. */
 export function GitLetter({ letter }: { letter: StatusLetter }) {
   const label = statusLabel(letter);
   return (
@@ -41,7 +41,7 @@ export function GitLetter({ letter }: { letter: StatusLetter }) {
   );
 }
 
-/** At the end of a folder's row: something in it has changed. */
+/** The dot at the end of a folder's row: something in it has changed. */
 export function ChangedDot({ letters }: { letters: readonly StatusLetter[] }) {
   const { t } = useTranslation("kivcode");
   const label = t("gitStatus.folder", "其中有更改");

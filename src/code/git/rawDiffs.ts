@@ -104,7 +104,7 @@ function namesOfPart(part: string): string[] {
   );
 }
 
-/** Of all new files together. */
+/** How many letters all new files have together. */
 const MAX_LETTERS = 200_000;
 
 async function previewUntrackedFiles(rootPath: string, paths: readonly string[]) {

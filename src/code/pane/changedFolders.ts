@@ -1,6 +1,6 @@
 import type { StatusLetter } from "../git/fileStatus.ts";
 
-/** By whole path, for folders in which something has changed: what has become of the files below. */
+/** The folders in which something has changed, by whole path: what has become of the files below. */
 export function changedFolders(
   rootPath: string,
   files: ReadonlyMap<string, StatusLetter>,

@@ -30,7 +30,7 @@ export interface CodePaneProps extends Omit<CodeViewProps, "assumeGitRepo"> {
   initialSidebarTab?: SidebarTab | undefined;
 }
 
-/** Below this width the files or the editors have room, not both. */
+/** The width below which the files or the editors have room, not both. */
 const LEAST_FOR_BOTH_PX = 640;
 /** The agent hears of so many. */
 const MOST_CHANGED_FILES = 50;
@@ -175,13 +175,13 @@ export default function CodePane({
   );
 }
 
-/** In the editor where the keyboard is; a field holds one line of them. */
+/** The words selected in the editor where the keyboard is; a field holds one line of them. */
 function selectedWords(): string {
   const words = document.activeElement?.closest(".cm-content") ? String(getSelection()) : "";
   return words.length <= LONGEST_SOUGHT && !words.includes("\n") ? words : "";
 }
 
-/** Those that are open stand behind those that aren't: people see their tabs anyway. */
+/** The files used lately. Those that are open stand behind those that aren't: people see their tabs anyway. */
 const recentFiles = ({ recentlyClosedFiles, groupsById }: ReturnType<typeof readWorkspaceSession>) => [
   ...new Set([...recentlyClosedFiles, ...Object.values(groupsById).flatMap(({ openFiles }) => openFiles)]),
 ];

@@ -258,7 +258,7 @@ const EDGE = 1 / 3;
 
 interface DropZoneProps {
   canSplit: boolean;
-  /** Without a side the tab joins the group. */
+  /** Called when a tab is dropped. Without a side it joins the group. */
   onDrop: (drag: EditorTabDrag, side: SplitSide | undefined) => void;
 }
 

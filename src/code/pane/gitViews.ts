@@ -19,7 +19,7 @@ export interface OpenFileHow {
 export interface GitViews {
   /** The sidebar's tab "Git". */
   GitPanel: ComponentType<GitViewProps>;
-  /** In the sidebar's tab "Files", in place of the tree: only what changed. */
+  /** Shows only what changed, in place of the tree in the sidebar's tab "Files". */
   ChangedFiles: ComponentType<GitViewProps>;
 }
 

@@ -20,9 +20,9 @@ export interface CodeWorkspaceSession {
   expandedDirs: readonly string[];
   /** The last one first. */
   recentlyClosedFiles: readonly string[];
-  /** By group: a file to look at, until the next one takes its place. */
+  /** The file that each group shows to be looked at, until the next one takes its place. */
   previewFilesByGroup: ById<string>;
-  /** By group: it shows that file, not one of its open ones. */
+  /** The groups that show that file, not one of their open ones. */
   previewActiveByGroup: ById<true>;
 }
 
@@ -115,7 +115,7 @@ export function shownFile(session: CodeWorkspaceSession, groupId: string): strin
   return preview || (session.groupsById[groupId]?.activeFile ?? null);
 }
 
-/** In so many groups a file has a tab. */
+/** In how many groups a file has a tab. */
 export const countTabs = ({ groupsById, previewFilesByGroup }: CodeWorkspaceSession, path: string): number =>
   Object.values(groupsById).filter(
     ({ id, openFiles }) => openFiles.includes(path) || previewFilesByGroup[id] === path,

@@ -27,7 +27,7 @@ interface CodeGitContext {
 /** Somebody wants to see lines of a file in the code pane of its root. */
 interface PendingReveal {
   filePath: string;
-  /** From 1; missing, the file shows as it was left. */
+  /** The line to show, from 1; missing, the file shows as it was left. */
   line?: number | undefined;
   endLine?: number | undefined;
   /** Each is followed once. */
@@ -49,7 +49,7 @@ interface KivCodeState {
   takePendingReveal(rootPath: string): void;
 }
 
-/** Those that were changed last. */
+/** How many sessions are kept: those that were changed last. */
 const MOST_SESSIONS = 100;
 const SETTLE_MS = 500;
 
@@ -125,7 +125,7 @@ export const readWorkspaceSession = (
 ): CodeWorkspaceSession =>
   sessions[key] ?? sessions[UNSCOPED + key.slice(key.indexOf("\n"))] ?? EMPTY_SESSION;
 
-/** In so many groups a folder's tab has the file open. */
+/** In how many groups a folder's tab has the file open. */
 export const countInWorkspace = (scopeKey: string, rootPath: string, path: string): number =>
   countTabs(
     readWorkspaceSession(useKivCodeStore.getState(), getKivCodeWorkspaceSessionKey(scopeKey, rootPath)),

@@ -38,7 +38,7 @@ export function holdFileIndex(rootPath: string, onChange: () => void): () => voi
 /** The last one that is complete, also while a newer one is on its way. */
 export const fileIndexOf = (rootPath: string): FileIndex | undefined => states.get(rootPath)?.index;
 
-/** Before somebody searches: what has changed is read only for them. */
+/** Brings the list of files up to date before somebody searches: what has changed is read only for them. */
 export async function freshenFileIndex(rootPath: string): Promise<void> {
   const state = states.get(rootPath);
   if (!state || (state.index && !state.isStale)) return;

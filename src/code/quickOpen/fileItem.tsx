@@ -6,7 +6,7 @@ import { matchQuickOpenRanges } from "./match.ts";
 
 export interface FileItemProps {
   rootPath: string;
-  /** Below the root. */
+  /** The file's path below the root. */
   file: string;
   query: string;
   onSelect: (path: string) => void;

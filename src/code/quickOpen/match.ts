@@ -23,7 +23,7 @@ export function matchQuickOpenRanges(text: string, query: string, { fuzzy = true
 
 /** The files of a folder, those that lie next to it first. */
 export interface FileIndex {
-  /** Below the folder. */
+  /** The files' paths below the folder. */
   paths: readonly string[];
   /** The same in small letters, and what the files are called. */
   lowerPaths: readonly string[];

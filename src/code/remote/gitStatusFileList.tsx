@@ -12,7 +12,7 @@ const MOST_SHOWN = 20;
 export interface GitStatusFileListProps {
   spaceId: string;
   files: readonly GitStatusFile[];
-  /** With those that aren't in the list. */
+  /** The number of all files, with those that aren't in the list. */
   totalCount: number;
 }
 

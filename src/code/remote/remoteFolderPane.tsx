@@ -28,7 +28,7 @@ export interface RemoteFolderPaneProps {
   place: string;
 }
 
-/** Below this width the tree or a file has room, not both. */
+/** The width below which the tree or a file has room, not both. */
 const LEAST_FOR_BOTH_PX = 640;
 
 /** The folder in which a workspace works on another device. Nothing can be changed there from here. */

@@ -17,7 +17,7 @@ export interface RemoteEntryRow {
 
 export type RemoteRow =
   | RemoteEntryRow
-  /** In place of what a folder holds. */
+  /** What is said in place of what a folder holds. */
   | { kind: "note"; depth: number; directory: string; note: "empty" | "loading" | { error: unknown } };
 
 /** What shows of a tree, from top to bottom. Paths stay as the other device writes them. */

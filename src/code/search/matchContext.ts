@@ -6,7 +6,7 @@ export interface ContextLine {
   isMatch: boolean;
 }
 
-/** By file: its lines, or that it can't be read. */
+/** The lines of each file, or that it can't be read. */
 export type ContextCache = Map<string, readonly string[] | "unavailable">;
 
 const RADIUS = 4;

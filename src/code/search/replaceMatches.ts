@@ -88,7 +88,7 @@ async function prepare({ rootPath, options, request }: ReplaceJob): Promise<Repl
   }
 }
 
-/** Of what was found now, what the request means. */
+/** The edits that the request means, of what was found now. */
 export function editsFor(request: ReplaceRequest, group: SearchFileGroup): ReplaceEdit[] {
   if (request.scope !== "one") return editsOf(group);
   const { line, column, matchText } = request.match;

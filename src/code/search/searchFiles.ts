@@ -7,7 +7,7 @@ import { hasUppercase } from "./searchTypes.ts";
 
 export interface SearchOptions {
   query: string;
-  /** Else only where the query has a capital letter. */
+  /** Whether capital letters count; else they do only where the query has one. */
   isCaseSensitive: boolean;
   isWholeWord: boolean;
   isRegex: boolean;

@@ -65,7 +65,7 @@ export function SearchMatchRow({ file, match, contexts, onOpen, replace }: Searc
 
 interface MatchTextProps {
   match: SearchMatch;
-  /** In a narrow row the match comes soon. */
+  /** Whether the row is narrow: then the match comes soon. */
   isShort?: boolean;
 }
 
@@ -113,7 +113,7 @@ export function withoutStart(match: SearchMatch): SearchMatch {
   };
 }
 
-/** From a place on, but not within a word. */
+/** Where a word begins from a place on: never within one. */
 function wordStart(text: string, from: number, end: number): number {
   const isWithin = /\w/.test(text[from - 1] ?? "") && /\w/.test(text[from] ?? "");
   const rest = isWithin ? text.slice(from, end).search(/\W/) : 0;

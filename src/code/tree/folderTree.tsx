@@ -62,14 +62,14 @@ export interface FolderTreeProps {
   /** A file or folder has another place or name now. */
   onMoved?: (from: string, to: string) => Promise<void>;
   onDeleted?: (path: string) => void;
-  /** At the end of a row: a letter, a dot. */
+  /** What stands at the end of a row: a letter, a dot. */
   renderTrailing?: (entry: DirectoryEntry) => ReactNode;
   /** The colour of a name, as a class. */
   toneOf?: (entry: DirectoryEntry) => string | undefined;
   className?: string;
 }
 
-/** In place of a tree that nobody has read yet: whoever works by keyboard waits here for its files. */
+/** Stands in place of a tree that nobody has read yet: whoever works by keyboard waits here for its files. */
 export const TreeOnItsWay = (props: { "aria-label": string }) => (
   <div {...props} role="tree" aria-busy tabIndex={0} className="flex flex-1 outline-none">
     <Spinner late size={16} className="m-auto text-muted" />

@@ -22,9 +22,9 @@ export interface FolderTreeRowProps extends Omit<ComponentProps<"div">, "childre
   isDropTarget: boolean;
   /** Dragged, or cut to be pasted elsewhere. */
   isMoving: boolean;
-  /** At the end: a letter, a dot. */
+  /** What stands at the end: a letter, a dot. */
   trailing?: ReactNode;
-  /** Of the name: a class for its colour. */
+  /** A class for the colour of the name. */
   tone?: string | undefined;
 }
 

@@ -29,7 +29,7 @@ export interface EntryRow {
 export type TreeRow =
   | EntryRow
   | { type: "new-input"; depth: number; mode: Creation["mode"]; directory: string }
-  /** In place of what can't be shown of a folder. */
+  /** What is said in place of what can't be shown of a folder. */
   | { type: "note"; depth: number; directory: string; note: "unreadable" | "cut" };
 
 export interface Tree {

@@ -2,7 +2,7 @@ import { useTranslation } from "react-i18next";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { useSaveStatus } from "#src/shell/unsavedResources.ts";
 
-/** Also of a file that doesn't show any more. */
+/** The mark of unsaved words, also of a file that doesn't show any more. */
 export function UnsavedDot({ path }: { path: string }) {
   const { t } = useTranslation("context");
   const status = useSaveStatus(fileTabKey(path));

@@ -20,7 +20,7 @@ const recordedAt = new Map<string, number>();
 /** The person needs to hear it once. */
 let isTold = false;
 
-/** For the diagnostics. False for a failure that was recorded a moment ago. */
+/** Records for the diagnostics that a watch couldn't begin. False for a failure that was recorded a moment ago. */
 export function recordWatchSetupFailure({
   rootPath,
   error,

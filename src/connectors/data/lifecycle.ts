@@ -5,7 +5,7 @@ export interface McpLifecycleState {
   lifecycle: "available" | "off" | "incomplete" | "ready" | "needs_repair";
   action: "connect" | "continue" | "manage" | "repair";
   statusLabel: TextKey;
-  /** Of the agents that the person manages. */
+  /** How many of the agents that the person manages carry the connector. */
   assignedAgentCount: number;
 }
 

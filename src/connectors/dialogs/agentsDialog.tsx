@@ -19,7 +19,7 @@ import { type PendingAgentAssignments, changesBetween } from "../data/relations.
 
 interface AgentsDialogProps {
   connection: McpConnection;
-  /** Those that the person manages. */
+  /** The agents that the person manages. */
   agents: readonly Agent[];
   /** What happens next, where that isn't plain. */
   hint: string | undefined;

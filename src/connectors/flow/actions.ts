@@ -119,7 +119,10 @@ export async function moveBindings(mirror: McpConnection, personal: McpConnectio
     );
 }
 
-/** Beside those folders that its program reaches by now: it may need several, one question after the other. */
+/**
+ * Opens a folder beside those that the connector's program reaches by now: it may need several, one question after the
+ * other.
+ */
 export async function openTo(id: string, folder: string): Promise<void> {
   const { folders = [], ports = [] } = (await readConnection(id))?.reach ?? {};
   await localMcp().setReach(id, { folders: [...new Set([...folders, folder])], ports });

@@ -72,7 +72,7 @@ type Open =
 
 interface FlowOptions extends ConnectorLists {
   organizationId: string | null;
-  /** For whom the person chooses; without one for all that they manage. */
+  /** The agent for whom the person chooses; without one for all that they manage. */
   agent: Agent | null;
   agents: readonly Agent[];
 }
@@ -365,7 +365,7 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
     await offerAgents(authorization.connection);
   }
 
-  /** Of what was made on the way to a sign-in, nothing stays when the person turns back. */
+  /** Removes what was made on the way to a sign-in when the person turns back. */
   async function turnBack({ connection, createdInFlow }: Authorization) {
     close();
     if (!createdInFlow) return;

@@ -45,7 +45,7 @@ interface McpPanelProps {
   /** The person leads the organisation. */
   leads: boolean;
   organizationId: string | null;
-  /** For whom the person chooses; without one for all that they manage. */
+  /** The agent for whom the person chooses; without one for all that they manage. */
   agent?: Agent | null;
 }
 

@@ -51,7 +51,7 @@ export function CodeFilePreview({
   );
 }
 
-/** Below a text that goes on. */
+/** Says below a text that it goes on. */
 export function Cut() {
   const { t } = useTranslation("context");
   return (

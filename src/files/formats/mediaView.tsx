@@ -12,7 +12,7 @@ export interface MediaViewProps {
   /** The address from which the browser draws or plays the file. */
   address: string;
   name: string;
-  /** On no sheet. */
+  /** Whether the file shows on no sheet. */
   isInDark?: boolean;
   className?: string | undefined;
 }

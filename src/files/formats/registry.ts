@@ -3,8 +3,8 @@ import type { ReactNode } from "react";
 /** A kind of file that can be looked at, and how it is drawn. */
 export interface LocalFilePreviewFormat {
   /**
-   * In lower case. "html", "text", "json" and "markdown" are texts, "image", "video" and "audio" play by themselves;
-   * "pdf", "docx", "xlsx", "pptx" and "csv" also show in the lightbox.
+   * The kind of file, in lower case. "html", "text", "json" and "markdown" are texts, "image", "video" and "audio" play
+   * by themselves; "pdf", "docx", "xlsx", "pptx" and "csv" also show in the lightbox.
    */
   fileType: string;
   /** The endings of such files, with their dots. */
@@ -13,7 +13,7 @@ export interface LocalFilePreviewFormat {
   fileNames?: readonly string[];
   /** Draws a file from this computer. */
   renderPreview(props: FilePreviewProps): ReactNode;
-  /** From anywhere else. */
+  /** Draws a file from anywhere else. */
   renderBinaryPreview?(props: BinaryPreviewProps): ReactNode;
   /** Nobody has to fetch more than that to see it. */
   maxBinaryPreviewBytes?: number;

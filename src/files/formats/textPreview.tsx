@@ -55,10 +55,10 @@ export interface TextPreviewProps extends ReadText {
   /** Under which the window remembers where somebody was. */
   place?: string;
   onLink?: ((address: string, isOutside?: boolean) => void) | undefined;
-  /** Of a formatted text, to which a link led. */
+  /** The part of a formatted text to which a link led. */
   part?: { name: string; key: number } | undefined;
   className?: string | undefined;
-  /** To which a page belongs. */
+  /** The folder to which a page belongs. */
   folder?: string | undefined;
 }
 

@@ -9,11 +9,11 @@ export interface LightboxNoticeProps {
   description?: ReactNode;
   /** Can be saved in place of being seen. */
   item?: LightboxResource;
-  /** In place of that. */
+  /** What can be done, in place of what can't be shown. */
   action?: ReactNode;
 }
 
-/** In place of what can't be shown. */
+/** Stands in place of what can't be shown. */
 export function LightboxNotice({ icon, title, description, item, action }: LightboxNoticeProps) {
   const { t } = useTranslation("chat");
   return (

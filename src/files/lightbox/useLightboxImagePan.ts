@@ -45,7 +45,7 @@ export function useLightboxImagePan(scale: number, resetKey: string) {
       const { offsetWidth: width, offsetHeight: height } = currentTarget;
       setOffset(clampPan(moved, scale, { width, height }));
     },
-    /** Also when the pointer is taken away. */
+    /** Ends the movement, also when the pointer is taken away. */
     onPointerUp({ pointerId }: PointerEvent<HTMLElement>) {
       if (drag.current?.pointerId !== pointerId) return;
       drag.current = undefined;

@@ -11,7 +11,7 @@ const link = {
   mime_preview_safe: true,
 };
 
-/** By the end of the address: what the backend knows, or the status of its refusal. */
+/** What the backend knows, or the status of its refusal, by the end of the address. */
 let answers: Record<string, object | number> = {};
 const asked: string[] = [];
 const apiRequest = async ({ url }: { url: string }) => {

@@ -68,7 +68,7 @@ function OssBinaryPreview({ file: { detail, format } }: { file: CloudFile }) {
   );
 }
 
-/** Also what has an unknown name: it may be a text. */
+/** A stored text, or a file with an unknown name: it may be one. */
 function CloudText({ detail, draw }: { detail: OssFileDetail; draw: CloudFileViewProps["drawText"] }) {
   const { data, error, refetch } = useAttachmentBuffer({ ...detail, maxBytes: TEXT_BYTES_TO_READ });
   const read = useMemo(() => data && readText(data), [data]);

@@ -17,7 +17,7 @@ export interface NotShownProps {
 
 const log = createLogger("Files");
 
-/** In place of a file that a viewer can't show. */
+/** Stands in place of a file that a viewer can't show. */
 export function NotShown({ error, title, description, action }: NotShownProps) {
   const { t } = useTranslation(["chat", "context"]);
   if (error) log.debug("a file isn't shown:", error);

@@ -123,7 +123,7 @@ export function TextTable({ label, headers, rows, place, narrowest = 128, merged
   );
 }
 
-/** Without a box within: there are a thousand of them at once. */
+/** The style of a cell, without a box within: there are a thousand of them at once. */
 const CELL = "min-w-0 content-center border-r border-b border-line px-2 py-1.5";
 const NUMBER =
   "sticky left-0 z-1 flex items-center justify-end border-r border-b border-line bg-sunken px-2 text-sm font-normal text-faint tabular-nums";
@@ -137,7 +137,7 @@ interface Span {
   goesOn: boolean;
 }
 
-/** By row and column. */
+/** The merged cells by row and column. */
 function spansOf(merged: readonly MergedCells[]): Map<number, Map<number, Span | "covered">> {
   const spans = new Map<number, Map<number, Span | "covered">>();
   for (const { row, column, rows, columns } of merged)
@@ -150,7 +150,10 @@ function spansOf(merged: readonly MergedCells[]): Map<number, Map<number, Span |
   return spans;
 }
 
-/** Also with a currency, a percent sign or brackets; neither dates nor numbers of telephones. */
+/**
+ * Whether a text is a number, also with a currency, a percent sign or brackets; neither dates nor numbers of
+ * telephones.
+ */
 const isNumber = (text: string) =>
   /^(?!\d\d?\.\d\d?\.\d\d)[-+(]?\p{Sc}?\s?-?(0|[1-9][\d.,'’\s]*|0[.,]\d+)(E[-+]?\d+)?\s?[%‰\p{Sc}]?\)?$/u.test(
     text,

@@ -8,7 +8,7 @@ import { Members } from "./members.tsx";
 import { PinnedMessages } from "./pinnedMessages.tsx";
 import { ConversationSettings } from "./settings.tsx";
 
-/** From top to bottom. Each draws its own heading, and nothing where it has nothing to show. */
+/** The sections from top to bottom. Each draws its own heading, and nothing where it has nothing to show. */
 const SECTIONS: readonly ComponentType<{ conversation: IMConversation }>[] = [
   Members,
   PinnedMessages,

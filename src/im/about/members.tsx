@@ -17,7 +17,7 @@ import { useDirectMessage } from "../people/useDirectMessage.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { AboutSection } from "./section.tsx";
 
-/** Of a large group so many show before somebody asks for all. */
+/** How many members of a large group show before somebody asks for all. */
 const SHOWN = 12;
 
 export function Members({ conversation }: { conversation: IMConversation }) {

@@ -5,11 +5,11 @@ import { type IMConversation, isGroup } from "../model/conversations.ts";
 
 export interface ForwardTarget {
   conversation: IMConversation;
-  /** Empty until the person's profile is there. */
+  /** The person's name; empty until their profile is there. */
   displayName: string;
   avatarUrl: string;
   searchText: string;
-  /** Of a direct conversation with somebody from elsewhere. */
+  /** The organisation of somebody from elsewhere, in a direct conversation. */
   peerOrganizationName: string;
 }
 

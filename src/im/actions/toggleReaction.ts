@@ -4,7 +4,7 @@ import { toast } from "#src/ui/toast.tsx";
 import type { IMMessage } from "../model/messages.ts";
 import { useIMStore } from "../useIMStore.ts";
 
-/** One's own reaction comes, or goes again. Says so when it is refused. */
+/** Sets one's own reaction, or takes it back. Says so when it is refused. */
 export async function toggleReaction(message: IMMessage, emoji: string): Promise<void> {
   try {
     await useIMStore.getState().toggleReaction(message, emoji);

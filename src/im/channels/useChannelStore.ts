@@ -20,9 +20,9 @@ interface ChannelState {
 
   /** Never fails: `error` says what went wrong. */
   fetchAccounts(organizationId: string): Promise<void>;
-  /** Without an answer the last ones stay. */
+  /** Reads how the accounts do. Without an answer the last states stay. */
   fetchRuntimeStatuses(organizationId: string): Promise<void>;
-  /** These fail like the request. */
+  /** Creates an account. This and the next ones fail like the request. */
   createAccount(fields: CreateChannelAccountRequest): Promise<ChannelAccount>;
   updateAccount(accountId: string, changes: UpdateChannelAccountRequest): Promise<void>;
   deleteAccount(accountId: string): Promise<void>;

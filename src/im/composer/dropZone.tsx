@@ -45,6 +45,6 @@ export function IMDropZone({ conversationId, isOpen, children }: IMDropZoneProps
   );
 }
 
-/** Without folders, which browsers hand over as files that can't be read. */
+/** The dropped files without folders, which browsers hand over as files that can't be read. */
 const filesOf = ({ items }: DataTransfer) =>
   [...items].flatMap((item) => (item.webkitGetAsEntry()?.isDirectory ? [] : (item.getAsFile() ?? [])));

@@ -7,7 +7,7 @@ interface PaneProps {
   conversation: IMConversation;
 }
 
-/** In the place of the messages: all files and pictures of a conversation. */
+/** All files and pictures of a conversation, in the place of the messages. */
 export function FilesPane({ conversation }: PaneProps) {
   const { t } = useTranslation("kivchat");
   const assets = useConversationAssets(conversation.id, "files");

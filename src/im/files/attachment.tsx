@@ -31,7 +31,7 @@ interface SentProps {
   availability: AttachmentAvailability | undefined;
 }
 
-/** With a fresh address, too. */
+/** How often a picture is tried, with a fresh address, too. */
 const MOST_TRIES = 2;
 
 function SentPicture({ message, availability }: SentProps) {

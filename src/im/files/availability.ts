@@ -20,9 +20,9 @@ export interface AttachmentAvailability {
 }
 
 interface AttachmentAvailabilityStore {
-  /** By `getIMMessageKey`; missing while nobody has asked. */
+  /** What is known of each file by `getIMMessageKey`; missing while nobody has asked. */
   statuses: ById<AttachmentAvailability>;
-  /** For messages in sight. */
+  /** Asks about the files of messages in sight. */
   ensureChecked(messages: readonly IMMessage[]): void;
   /** The browser couldn't show it: its address may have run out, or the file is gone. */
   checkAgain(message: IMMessage): void;
@@ -62,13 +62,16 @@ export const useAttachmentAvailabilityStore = create<AttachmentAvailabilityStore
 
 registerStoreReset("im-attachments", useAttachmentAvailabilityStore);
 
-/** Of a message in sight. */
+/** Whether the file of a message in sight can be had. */
 export function useAvailability(message: IMMessage): AttachmentAvailability | undefined {
   useEffect(() => useAttachmentAvailabilityStore.getState().ensureChecked([message]), [message]);
   return useAttachmentAvailabilityStore((state) => state.statuses[getIMMessageKey(message)]);
 }
 
-/** Only the server's refusal settles that a file is gone: without an answer it is asked again the next time. */
+/**
+ * Asks whether a file is there. Only the server's refusal settles that it is gone: without an answer it is asked again
+ * the next time.
+ */
 export function checkAttachmentAvailability(message: IMMessage): Promise<AttachmentAvailability> {
   const key = getIMMessageKey(message);
   const known = () => useAttachmentAvailabilityStore.getState().statuses[key] ?? UNKNOWN;
@@ -86,7 +89,7 @@ export function checkAttachmentAvailability(message: IMMessage): Promise<Attachm
   });
 }
 
-/** For whoever wants the file now: a fresh address. Where there is none, the person reads why. */
+/** A fresh address for whoever wants the file now. Where there is none, the person reads why. */
 export async function resolveIMAttachmentUrl(message: IMMessage): Promise<string | null> {
   checkedAt.delete(getIMMessageKey(message));
   const { status, downloadUrl } = await checkAttachmentAvailability(message);

@@ -10,7 +10,7 @@ import { type IMConversation, isGroup } from "../model/conversations.ts";
 import { buildIMPreviewText } from "../model/messages.ts";
 import { isOnScreen, useIMStore } from "../useIMStore.ts";
 
-/** On the way between two windows. */
+/** How long a word is on the way between two windows. */
 const ON_THE_WAY_MS = 1_000;
 
 /**

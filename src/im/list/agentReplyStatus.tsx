@@ -43,7 +43,7 @@ interface IMAgentReplyStatusProps {
   onRetry?: ((message: IMMessage) => Promise<void>) | undefined;
 }
 
-/** Below an agent's answer, until that is whole: how far it is. */
+/** Says below an agent's answer how far it is, until that is whole. */
 export function IMAgentReplyStatus(props: IMAgentReplyStatusProps) {
   const { conversation_id, metadata } = props.message;
   if (!getAgentReplyStage(props.message)) return null;

@@ -51,7 +51,7 @@ function Folded({ messageKey, content, children }: Omit<IMCollapsibleContentProp
   );
 }
 
-/** By lines, and as plain words: parsing all of it would cost what folding it saves. */
+/** The beginning of a long message by lines, and as plain words: parsing all of it would cost what folding it saves. */
 function beginningOf(content: string): string {
   const start = content.split("\n", LONG_MESSAGE.lines).join("\n").slice(0, LONG_MESSAGE.characters);
   const end = start.length === LONG_MESSAGE.characters ? start.lastIndexOf("\n") : -1;

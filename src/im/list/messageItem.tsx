@@ -127,7 +127,7 @@ function Failure({ message }: { message: IMMessage }) {
   );
 }
 
-/** Beside the time of a message. */
+/** The marks beside the time of a message. */
 export function MessageMarks({ message }: { message: IMMessage }) {
   const { t } = useTranslation("kivchat");
   return (

@@ -8,7 +8,7 @@ import { Tooltip } from "#src/ui/tooltip.tsx";
 import { toggleReaction } from "../actions/toggleReaction.ts";
 import { type IMMessage } from "../model/messages.ts";
 
-/** Below a message: a press adds one's own, or takes it back. */
+/** The reactions below a message: a press adds one's own, or takes it back. */
 export function IMReactionBar({ message }: { message: IMMessage }) {
   const emojis = Object.keys(message.reactions).filter((emoji) => countOf(message, emoji) > 0);
   return emojis.length > 0 && <Reactions message={message} emojis={emojis} />;

@@ -11,7 +11,7 @@ import { useOfConversation } from "../useConversations.ts";
 
 const isLarge = ({ member_count: count }: IMConversation) => count > IM_LIMITS.quietGroup;
 
-/** Below one's own message: whether it was read, in groups by how many and by whom. */
+/** Says below one's own message whether it was read, in groups by how many and by whom. */
 export function ReadReceipt({ message }: { message: IMMessage }) {
   const { t } = useTranslation("kivchat");
   const isInGroup = useOfConversation(message.conversation_id, isGroup);
@@ -48,7 +48,7 @@ const useReceipts = ({ conversation_id: conversationId, id }: IMMessage, isPress
     staleTime: isPressed ? 0 : Infinity,
   });
 
-/** In large groups nobody hears of each reader: the row asks when it comes into sight. */
+/** Asks when the row comes into sight how many have read: in large groups nobody hears of each reader. */
 function FreshCount({ message }: { message: IMMessage }) {
   const { data } = useReceipts(message, false);
   if (!data) return <Count {...message.read_receipt!} />;

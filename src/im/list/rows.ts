@@ -7,9 +7,9 @@ export interface IMRow {
   key: string;
   messages: readonly IMMessage[];
   isSystem: boolean;
-  /** Below the line with the day. */
+  /** Whether the message stands below the line with the day. */
   startsDay: boolean;
-  /** Below the line after which the person hasn't read yet. */
+  /** Whether the message stands below the line after which the person hasn't read yet. */
   startsNew: boolean;
   /** The same person goes on: neither name nor picture. */
   continues: boolean;
@@ -17,7 +17,7 @@ export interface IMRow {
   isContinued: boolean;
 }
 
-/** Behind the one message, up to the other. */
+/** The messages behind the one, up to the other. */
 export interface UnreadSpan {
   from: number;
   to: number;

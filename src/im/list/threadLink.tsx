@@ -9,7 +9,7 @@ import { useIMTime } from "./time.tsx";
 
 const MOST_FACES = 3;
 
-/** Below a message that others have answered: the way to all answers. Most have none, and cost nothing here. */
+/** The way to all answers, below a message that others have answered. Most have none, and cost nothing here. */
 export const ThreadLink = ({ message }: { message: IMMessage }) =>
   message.reply_count > 0 && <Answers message={message} />;
 

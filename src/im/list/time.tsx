@@ -12,7 +12,7 @@ const FORMATS = {
   conversation: formatIMConversationTime,
 };
 
-/** In words, which are others tomorrow. */
+/** A time in words, which are others tomorrow. */
 export function useIMTime(iso: string, format: keyof typeof FORMATS = "message"): string {
   const { t, i18n } = useTranslation("kivchat");
   const today = useToday();

@@ -4,7 +4,7 @@ import type { OrganizationMember } from "#src/accounts/memberApi.ts";
 
 export type IMCardParseResult =
   | { kind: "supported"; card: MessageCard }
-  /** Of a newer version of Norvane. */
+  /** The card is of a newer version of Norvane. */
   | { kind: "unsupported"; type: string }
   | { kind: "invalid"; type: string };
 

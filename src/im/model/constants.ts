@@ -6,9 +6,9 @@ export const KEPT_MESSAGES = 2_000;
 export const SPARE_MESSAGES = 200;
 /** A change that overtook another one waits so long for it before the window asks. */
 export const GAP_MS = 200;
-/** After a question without an answer. */
+/** How long after a question without an answer it is asked again. */
 export const ASK_AGAIN_MS = 5_000;
-/** In a busy group people don't see every single message count as read. */
+/** How often reading is noted: in a busy group people don't see every single message count as read. */
 export const READ_EVERY_MS = 300;
 /** Between two reports of how far the person has read; the longer one in groups where nobody hears of it. */
 export const READ_REPORT_MS = { usual: 1_000, quiet: 5_000 } as const;
@@ -16,7 +16,7 @@ export const READ_REPORT_MS = { usual: 1_000, quiet: 5_000 } as const;
 export const OUTBOX_MS = 60 * 60 * 1_000;
 /** Several changes in a row bring one reading of the list. */
 export const RELOAD_MS = 2_000;
-/** In larger groups nobody hears who is writing. */
+/** How large a group can be in which all hear who is writing. */
 export const TYPING_GROUP = 20;
 /** Somebody counts as writing for so long after their last letter; their window tells it a little more often. */
 export const TYPING_MS = { shown: 5_000, told: 3_000 } as const;
@@ -56,5 +56,5 @@ export const AWAY_MS = 2_000;
 export const PROMPT_LENGTH = 8_000;
 /** Characters that somebody adds to a message about which they ask an agent. */
 export const AGENT_CONTEXT_LENGTH = 2_000;
-/** From so many characters before the limit on, a message says how many are left. */
+/** How many characters before the limit a message begins to say how many are left. */
 export const COUNTED_BEFORE_LIMIT = 1_000;

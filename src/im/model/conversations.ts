@@ -56,7 +56,7 @@ export function mergeIMConversation(held: IMConversation, incoming: Partial<IMCo
 
 export const isMentioned = ({ mention_seq, read_seq }: IMConversation): boolean => mention_seq > read_seq;
 
-/** By the labels that the person has chosen above the list; all without any. */
+/** Whether a conversation has the labels that the person has chosen above the list; all do without any. */
 export const hasLabels = (conversation: IMConversation, labelIds: readonly string[]): boolean =>
   labelIds.every((id) =>
     id === MENTION_LABEL.id

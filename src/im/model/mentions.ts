@@ -38,7 +38,7 @@ export function splitMentionSegments(text: string): MentionSegment[] {
   return segments;
 }
 
-/** Those that were chosen from the list, each once. */
+/** The mentions that were chosen from the list, each once. */
 export function extractMentions(text: string): Required<MessageMentions> {
   const users = new Set<string>();
   const agents = new Set<string>();

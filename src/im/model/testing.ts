@@ -1,7 +1,7 @@
 import type { ConversationRecord } from "#protocol/api/im.ts";
 import { type IMMessage, newMessage } from "./messages.ts";
 
-/** For tests: a group of three as its members see it. */
+/** A group of three as its members see it, for tests. */
 export const conversationOf = (more: Partial<ConversationRecord> = {}): ConversationRecord => ({
   id: "c",
   organization_id: "o",

@@ -6,7 +6,7 @@ const TIME = { timeStyle: "short" } as const;
 const LONG_DAY = { month: "long", day: "numeric" } as const;
 const LONG_DAY_OF_YEAR = { ...LONG_DAY, year: "numeric" } as const;
 
-/** Beside a message: "10:04", "Yesterday 10:04", "Dec 18 10:04". */
+/** The time beside a message: "10:04", "Yesterday 10:04", "Dec 18 10:04". */
 export const formatIMMessageTime = byAge(({ age, yesterday, inWords }) => {
   const time = inWords(TIME);
   if (age === 0) return time;
@@ -20,7 +20,7 @@ export const formatIMDateSeparator = byAge(({ age, isThisYear, t, yesterday, inW
   return inWords(isThisYear ? LONG_DAY : LONG_DAY_OF_YEAR);
 });
 
-/** In the list of conversations, in as few characters as serve. */
+/** The time in the list of conversations, in as few characters as serve. */
 export const formatIMConversationTime = byAge(({ age, yesterday, inWords }) => {
   if (age === 0) return inWords(TIME);
   if (age === 1) return yesterday();
@@ -28,7 +28,7 @@ export const formatIMConversationTime = byAge(({ age, yesterday, inWords }) => {
 });
 
 interface Moment {
-  /** In days of the calendar. */
+  /** How long ago it was, in days of the calendar. */
   age: number;
   isThisYear: boolean;
   t: TFunction;

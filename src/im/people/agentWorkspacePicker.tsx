@@ -27,7 +27,7 @@ interface AgentWorkspacePickerProps {
   title: string;
   description?: string;
   initialWorkspaceId?: string | null | undefined;
-  /** On a failure the dialog stays open. Whoever opened it closes it. */
+  /** Called with the chosen workspace. On a failure the dialog stays open. Whoever opened it closes it. */
   onConfirm: (workspaceId: string) => Promise<void>;
   onClose: () => void;
 }

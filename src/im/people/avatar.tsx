@@ -60,7 +60,7 @@ interface IMAgentOwnerBadgeProps {
   className?: string;
 }
 
-/** Behind an agent's name: whose it is, and whether it can answer. */
+/** Says behind an agent's name whose it is, and whether it can answer. */
 export function IMAgentOwnerBadge({ ownerName, offline = false, className }: IMAgentOwnerBadgeProps) {
   const { t } = useTranslation("kivchat");
   const name = ownerName.trim();

@@ -3,7 +3,7 @@ import type { AddMembersRequest } from "#protocol/api/im.ts";
 /** Somebody who was chosen for a group, and isn't in it yet. */
 export interface Choice {
   kind: "user" | "contact" | "agent";
-  /** Of a contact: the contact's. */
+  /** The person's id; for a contact, the contact's. */
   id: string;
   name: string;
   avatar: string;

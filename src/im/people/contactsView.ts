@@ -10,7 +10,10 @@ export const useContactsView = create<{ tab: ContactsTab }>()(() => ({ tab: "col
 
 registerStoreReset("im-contacts", useContactsView);
 
-/** From anywhere, also before the conversations have loaded. Each organisation has contacts of its own. */
+/**
+ * Opens the contacts from anywhere, also before the conversations have loaded. Each organisation has contacts of its
+ * own.
+ */
 export async function openContacts(tab: ContactsTab, organizationId?: string): Promise<void> {
   if (organizationId && !(await openOrganization(organizationId))) return;
   useContactsView.setState({ tab });

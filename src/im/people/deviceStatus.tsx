@@ -14,7 +14,7 @@ export interface DeviceStatus {
   secondaryTone?: "offline";
 }
 
-/** Of something that works on another device. */
+/** The state of something that works on another device. */
 export function remoteDeviceStatus(device: string, isOffline: boolean, t: TFunction): DeviceStatus {
   const status = { label: t("context:desktop.deviceStatus.remote", "远程"), tone: "remote" } as const;
   return isOffline

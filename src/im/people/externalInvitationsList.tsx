@@ -14,7 +14,7 @@ interface ExternalInvitationsListProps {
   organizations: readonly { id: string; name: string }[];
   /** Where the person is now. */
   organizationId: string;
-  /** By invitation: the organisation under which it will be accepted. */
+  /** The organisation under which each invitation will be accepted. */
   acceptAs: Readonly<Record<string, string>>;
   setAcceptAs: (chosen: Readonly<Record<string, string>>) => void;
   onAction: (invitation: ExternalInvitationRecord, action: InvitationAction) => void;

@@ -14,7 +14,7 @@ interface PersonCardProps extends DirectMessagePeer {
   /** The person's name as the place around the card has it; else as the window knows it. */
   name?: string;
   avatar?: string;
-  /** Of somebody from elsewhere. */
+  /** The organisation of somebody from elsewhere. */
   organizationName?: string | undefined;
   /** The one element that stands for this person. */
   children: ReactNode;

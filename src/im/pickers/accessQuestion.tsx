@@ -32,8 +32,8 @@ interface Readers {
 }
 
 /**
- * Before the card of a document or table goes to people who couldn't open it, its person decides whether they may. False
- * when they would rather not send it.
+ * Offers access before the card of a document or table goes to people who couldn't open it: its person decides whether
+ * they may. False when they would rather not send it.
  */
 export async function offerAccess(card: MessageCard, { conversationIds = [], userIds = [] }: Readers) {
   const type = card.type === "table" ? "kivdata" : card.type === "document" ? "kivdoc" : undefined;

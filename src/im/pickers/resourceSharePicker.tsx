@@ -66,7 +66,7 @@ export function ResourceSharePicker({ isOpen, onClose, organizationId, onPick }:
   );
 }
 
-/** Those changed last first. */
+/** The resources that can be shared, those changed last first. */
 function useShareableResources(organizationId: string | null) {
   const { t } = useTranslation("kivchat");
   const {

@@ -8,7 +8,7 @@ const log = createLogger("KivChat");
 export function usePick<Item>(props: {
   onPick: (item: Item) => Promise<unknown>;
   onClose: () => void;
-  /** For the log, and for the person. */
+  /** What is said of a failure in the log, and to the person. */
   failure: [remark: string, text: string];
 }) {
   const [search, setSearch] = useState("");

@@ -10,7 +10,7 @@ import { getIMMessageKey, type IMMessage } from "../model/messages.ts";
 import { pinnedMessageSummary } from "./summary.ts";
 import { usePinnedMessages } from "./usePinnedMessages.ts";
 
-/** Above the messages: one pinned message is a press away, several open as a list. */
+/** The pinned messages above the others: one is a press away, several open as a list. */
 export function PinnedMessagesBar({
   conversationId,
   canManage,

@@ -4,7 +4,7 @@ import { useIMStore } from "../useIMStore.ts";
 
 const NONE: readonly IMMessage[] = [];
 
-/** Those pinned last first. They load at first sight, and follow what changes from then on. */
+/** The pinned messages, those pinned last first. They load at first sight, and follow what changes from then on. */
 export function usePinnedMessages(conversationId: string): readonly IMMessage[] {
   const pinned = useIMStore((state) => state.pinnedMessages[conversationId]);
   const isMissing = !pinned;

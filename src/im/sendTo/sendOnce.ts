@@ -1,8 +1,8 @@
 import { type MessageToSend, useIMStore } from "../useIMStore.ts";
 
 /**
- * For dialogs that send into other conversations: whether the message is there, or goes by itself once the connection is
- * back. One that was refused leaves nothing behind that could be sent beside the next try.
+ * Sends a message for dialogs that send into other conversations: answers whether it is there, or goes by itself once
+ * the connection is back. One that was refused leaves nothing behind that could be sent beside the next try.
  */
 export async function sendOnce(message: MessageToSend & { clientRequestId: string }): Promise<boolean> {
   const { sendMessage, discardFailedMessage } = useIMStore.getState();

@@ -15,7 +15,7 @@ export interface SendToIMTarget {
 export interface SendToIMResult {
   target: SendToIMTarget;
   status: "pending" | "sending" | "success" | "partial" | "failed";
-  /** With the same ones a second try doubles nothing. */
+  /** The ids of the messages: with the same ones a second try doubles nothing. */
   requestIds: { card: string; note: string };
   isCardSent: boolean;
 }

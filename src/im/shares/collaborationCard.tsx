@@ -28,7 +28,7 @@ import { forkSharedTask } from "./forkSharedTask.ts";
 import { openSharedTaskInIMWorkbench } from "./openSharedTask.ts";
 import { useShare } from "./useShare.ts";
 
-/** Among the messages. */
+/** The card of a shared task among the messages. */
 export const CollaborationCardView = ({ card }: CardViewProps) => (
   <ShareCard
     // cards of earlier versions name the same share otherwise
@@ -41,7 +41,7 @@ export const CollaborationCardView = ({ card }: CardViewProps) => (
 interface ShareCardProps {
   shareId: string;
   version: number;
-  /** Until the share has been read. */
+  /** The task's title, until the share has been read. */
   title: string;
 }
 

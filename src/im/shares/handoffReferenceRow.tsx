@@ -27,7 +27,7 @@ const ICONS = {
 
 interface HandoffReferenceRowProps {
   reference: HandoffReference;
-  /** In which the card stands. */
+  /** The conversation in which the card stands. */
   conversationId: string;
   /** The whole hand-over was taken back. */
   revoked: boolean;

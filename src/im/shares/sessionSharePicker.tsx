@@ -171,7 +171,7 @@ interface SessionShareRowProps {
   isStop: boolean;
   /** The shares of the session, with whoever has it already. */
   shares: readonly SessionShareDetail[];
-  /** For whom somebody chooses. */
+  /** The person for whom somebody chooses. */
   peerId: string | null | undefined;
   onSelect: (sessionId: string) => void;
 }

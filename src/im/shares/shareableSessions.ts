@@ -4,7 +4,7 @@ import type { SpaceRecord } from "#src/spaces/useSpaceStore.ts";
 
 export const RECENT = "recent";
 
-/** Those that were active last first. */
+/** The sessions that can be shared, those that were active last first. */
 export const findShareableSessions = (
   sessions: readonly ChatSession[],
   organizationId: string,

@@ -8,7 +8,7 @@ import { StatusNotice } from "#src/ui/notices.tsx";
 /** The connection comes back by itself; after so long the person may help. */
 const PATIENCE_MS = 60_000;
 
-/** Above the conversations, once their connection has been away for long. */
+/** Tells above the conversations that their connection has been away for long. */
 export function ConnectionStrip() {
   const { t } = useTranslation("auth");
   const isConnected = useIMStatusStore(({ status }) => status === "connected");

@@ -25,7 +25,7 @@ export const ConversationRow = memo(function ConversationRow({
   isStop,
 }: {
   conversation: IMConversation;
-  /** For the tab key; the arrows lead to the others. */
+  /** Whether the row is the stop for the tab key; the arrows lead to the others. */
   isStop?: boolean;
 }) {
   const { t } = useTranslation("kivchat");

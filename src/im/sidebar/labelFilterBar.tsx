@@ -7,7 +7,7 @@ import { MENTION_LABEL } from "../model/conversations.ts";
 import { useIMStore } from "../useIMStore.ts";
 import { LabelManager } from "./labelManager.tsx";
 
-/** Above the list: a press leaves only the conversations with this label. */
+/** The labels above the list: a press leaves only the conversations with that one. */
 export function IMLabelFilterBar({ organizationId }: { organizationId: string }) {
   const { t } = useTranslation("kivchat");
   useEffect(() => void useIMStore.getState().loadLabels(organizationId), [organizationId]);

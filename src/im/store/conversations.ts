@@ -30,7 +30,7 @@ const log = createLogger("IM");
 
 const readings = singleFlight<void>();
 const reloads = new Map<string, ReturnType<typeof setTimeout>>();
-/** By conversation: how far the server knows that the person has read, and when it hears the rest. */
+/** How far the server knows that the person has read each conversation, and when it hears the rest. */
 const reports = new Map<string, { told: number; timer?: ReturnType<typeof setTimeout> }>();
 
 export function forgetReports(): void {
@@ -375,7 +375,7 @@ function withPage(state: IMData, organizationId: string, page: ConversationPage)
   };
 }
 
-/** From where the next page is asked for. */
+/** The place from where the next page is asked for. */
 function oldestOf({ conversations, has_more }: ConversationPage): string | null {
   return (has_more && conversations.findLast(({ pinned }) => !pinned)?.last_message_at) || null;
 }

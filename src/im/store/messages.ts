@@ -39,7 +39,7 @@ const watched = new Map<string, number>();
 /** Questions for each conversation, one after another. */
 const inTurn = keyedQueue();
 const questions = new Map<string, ReturnType<typeof setTimeout>>();
-/** By conversation and person: when they count as writing no longer. */
+/** When people count as writing no longer, by conversation and person. */
 const typingEnds = new Map<string, ReturnType<typeof setTimeout>>();
 const typingTold = new Map<string, number>();
 
@@ -306,7 +306,7 @@ function put(
   { get, set }: IMStoreApi,
   conversationId: string,
   work: (held: Log) => Taken,
-  /** Also what the log doesn't hold. */
+  /** All changes that were told, also those that the log doesn't hold. */
   told: readonly Change[],
 ): Taken {
   const before = get().logs[conversationId] ?? EMPTY_LOG;

@@ -25,9 +25,9 @@ export interface IMData {
   /** The conversations of all organisations that were open in this window, in the order of the list. */
   conversations: readonly IMConversation[];
   isLoadingConversations: boolean;
-  /** By organisation: from where older conversations are asked for; null when all are there. */
+  /** From where each organisation's older conversations are asked for; null when all are there. */
   olderConversations: ById<string | null>;
-  /** By organisation: what is unread in conversations that aren't loaded. */
+  /** What is unread in conversations that aren't loaded, by organisation. */
   unlistedUnread: ById<number>;
   loadError: IMLoadError | null;
 
@@ -43,7 +43,7 @@ export interface IMData {
   logs: ByConversation<Log>;
   pending: ByConversation<readonly IMMessage[]>;
   messageLoadingByConversation: ByConversation<boolean>;
-  /** Those pinned last first; missing until `loadPinnedMessages`. */
+  /** The pinned messages, those pinned last first; missing until `loadPinnedMessages`. */
   pinnedMessages: ByConversation<readonly IMMessage[]>;
   /** Who writes right now. */
   typing: ByConversation<readonly string[]>;
@@ -51,7 +51,7 @@ export interface IMData {
   /** Missing until `refreshConversationMembers`. */
   conversationMembers: ByConversation<readonly IMConversationMember[]>;
 
-  /** Of `labelsLoadedOrganizationId`, "@me" first. */
+  /** The labels of `labelsLoadedOrganizationId`, "@me" first. */
   labels: readonly IMLabel[];
   labelsLoadedOrganizationId: string | null;
   activeLabelFilters: readonly string[];
@@ -96,7 +96,9 @@ export interface ConversationActions {
   dismissLoadError(): void;
   /** Name and picture, for everybody. */
   changeConversation(conversationId: string, changes: UpdateConversationRequest): Promise<void>;
-  /** For the person alone. They show at once, and are taken back when refused. */
+  /**
+   * Mutes a conversation for the person alone. This and the next ones show at once, and are taken back when refused.
+   */
   setConversationMuted(conversationId: string, isMuted: boolean): Promise<void>;
   setConversationPinned(conversationId: string, isPinned: boolean): Promise<void>;
   clearHistory(conversationId: string): Promise<void>;
@@ -134,7 +136,7 @@ export interface MessageActions {
   /** The newest ones, or what has changed since they were loaded. */
   loadMessages(conversationId: string): Promise<void>;
   loadOlderMessages(conversationId: string): Promise<void>;
-  /** Those that follow the page to which somebody has jumped. */
+  /** Loads the messages that follow the page to which somebody has jumped. */
   loadNewerMessages(conversationId: string): Promise<void>;
   /** All anew: the person has cleared the conversation in another window. */
   reloadMessages(conversationId: string): Promise<void>;
@@ -143,10 +145,10 @@ export interface MessageActions {
   /** Opens the conversation at a message. False when it isn't there any more. */
   navigateToMessage(conversationId: string, messageId: number): Promise<boolean>;
   clearScrollTarget(): void;
-  /** For a list that follows the newest ones and grows long. */
+  /** Drops old messages of a list that follows the newest ones and grows long. */
   dropOldMessages(conversationId: string): void;
 
-  /** These fail with the server's reason. */
+  /** Edits a message. This and the next ones fail with the server's reason. */
   editMessage(message: IMMessage, changes: EditMessageRequest): Promise<void>;
   recallMessage(message: IMMessage): Promise<void>;
   pinMessage(message: IMMessage): Promise<void>;
@@ -154,7 +156,7 @@ export interface MessageActions {
   /** Shows at once, and is taken back when refused. */
   toggleReaction(message: IMMessage, emoji: string): Promise<void>;
   loadPinnedMessages(conversationId: string): Promise<void>;
-  /** At each letter: it goes out now and then. */
+  /** Called at each letter: tells now and then that the person writes. */
   tellTyping(conversationId: string): void;
 
   loadAgentReplies(conversationId: string): Promise<void>;

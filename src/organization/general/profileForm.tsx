@@ -20,7 +20,7 @@ const NOTICE = "organization-profile";
 interface Profile {
   name: string;
   description: string;
-  /** Empty: none any more. */
+  /** The logo's address; empty: none any more. */
   logoUrl: string;
 }
 

@@ -104,7 +104,7 @@ async function change(organizationId: string, whatFailed: string, work: () => Pr
   await readBudgetsAgain(organizationId);
 }
 
-/** Also after somebody got another role: it may have no limit. */
+/** Reads the budgets again, also after somebody got another role: it may have no limit. */
 export const readBudgetsAgain = (organizationId: string) =>
   queryClient.invalidateQueries({ queryKey: keyOf(organizationId) });
 

@@ -12,7 +12,9 @@ interface CommonBudgetCardProps {
   isOwner: boolean;
 }
 
-/** Above the members: how much each of them may use. It holds for admins, too, so that only the owner changes it. */
+/**
+ * Says above the members how much each of them may use. It holds for admins, too, so that only the owner changes it.
+ */
 export function CommonBudgetCard({ organizationId, common, isOwner }: CommonBudgetCardProps) {
   const { t } = useTranslation("settings");
   const limitsText = useLimitsText();

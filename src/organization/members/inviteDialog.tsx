@@ -9,7 +9,7 @@ import { InvitePerson, PERSONAL_WAYS, type PersonalWay } from "./invitePerson.ts
 
 export interface InviteDialogProps {
   organizationId: string;
-  /** Those that the user may give. */
+  /** The roles that the user may give. */
   roles: readonly OrganizationRole[];
   onInvited: () => void;
   onClose: () => void;

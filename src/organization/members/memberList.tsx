@@ -21,7 +21,7 @@ export interface MemberListProps {
   organizationId: string;
   members: readonly OrganizationMember[];
   ownId: string | undefined;
-  /** Of who looks at the list. */
+  /** The role of who looks at the list. */
   ownRole: OrganizationRole | null;
 }
 

@@ -19,7 +19,7 @@ import { mayActOn, rolesToGive } from "./rights.ts";
 export interface MemberRowProps {
   member: OrganizationMember;
   isSelf: boolean;
-  /** Of who looks at the list. */
+  /** The role of who looks at the list. */
   ownRole: OrganizationRole | null;
   /** Another change is still on its way. */
   isBusy: boolean;

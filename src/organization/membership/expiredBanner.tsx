@@ -8,7 +8,7 @@ import { cx } from "#src/ui/className.ts";
 import { useOrganizationMembership } from "./overview.ts";
 import { useBillingRefreshListener } from "./refresh.ts";
 
-/** Above everything while the organisation's plan has expired. It locks nothing. */
+/** Says above everything that the organisation's plan has expired. That locks nothing. */
 export function MembershipExpiredBanner() {
   const { t } = useTranslation("settings");
   useBillingRefreshListener();

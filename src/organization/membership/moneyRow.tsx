@@ -15,7 +15,7 @@ interface MoneyRowProps {
   details: Detail[];
   isOpen: boolean;
   onToggle: () => void;
-  /** Below the details: what can be done. */
+  /** What can be done, below the details. */
   children?: ReactNode;
 }
 

@@ -76,7 +76,7 @@ export function trackOrder({
   maxAttempts = 120,
   maxConsecutiveErrors = 3,
 }: TrackedOrder) {
-  /** Of the latest start; each has its own. */
+  /** Names the latest start; each has its own. */
   let current = {};
   let wait: ReturnType<typeof setTimeout> | undefined;
   let clock: ReturnType<typeof setInterval> | undefined;

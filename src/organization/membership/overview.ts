@@ -4,7 +4,7 @@ import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { mayManageMembers } from "../members/rights.ts";
 
-/** Of all that is known of plans and credits: what changes them marks all below "all" stale. */
+/** The keys of all that is known of plans and credits: what changes them marks all below "all" stale. */
 export const membershipQueryKeys = {
   all: ["membership"],
   status: (organizationId: string | undefined) => ["membership", organizationId],

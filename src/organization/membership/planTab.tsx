@@ -229,7 +229,7 @@ function CashWallet({ balance, isOwner, onRecharge, canTopUp }: CashWalletProps)
 interface AutoRenewProps {
   organizationId: string;
   isOn: boolean;
-  /** Of today, which may be another than that of the running period. */
+  /** The price of today, which may be another than that of the running period. */
   price: string;
 }
 

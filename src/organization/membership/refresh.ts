@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { queryClient } from "#src/services/queryClient.ts";
 import { billingQueryKeys, membershipQueryKeys } from "./overview.ts";
 
-/** On the window: plan, credits or orders of the organisation are others now. */
+/** The event on the window that tells that plan, credits or orders of the organisation are others now. */
 export const BILLING_REFRESH = "billing:refresh";
 
 /** How long to wait after a change: one purchase changes much at once, and tells of each. */

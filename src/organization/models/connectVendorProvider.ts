@@ -15,7 +15,7 @@ export interface ServiceConnection {
   baseUrl: string;
   /** The address where services of this type usually are. */
   officialBaseUrl: string;
-  /** None for a server that asks for none. */
+  /** The service's key; none for a server that asks for none. */
   apiKey?: string | undefined;
   scope: ModelScope;
   /** The name of a model, for a service that doesn't tell which ones it has. */

@@ -8,7 +8,7 @@ import { queryClient } from "#src/services/queryClient.ts";
 
 const TOPIC = "organization-models";
 
-/** Of all that is known of an organisation's models: what changes them marks it all stale. */
+/** The key of all that is known of an organisation's models: what changes them marks it all stale. */
 export const queryKeyFor = (organizationId: string) => [TOPIC, organizationId];
 
 /** The connected services of an organisation with their models, what is chosen among them, and what can be connected. */
@@ -38,7 +38,7 @@ async function fetchModels(organizationId: string) {
   return { providers, settings, services };
 }
 
-/** After every change: the lists here, then what the conversations choose from. */
+/** Loads the models anew after every change: the lists here, then what the conversations choose from. */
 export async function reloadModels(organizationId: string): Promise<void> {
   await queryClient.invalidateQueries({ queryKey: queryKeyFor(organizationId) });
   await useModelStore.getState().refreshModelsIfStale({ force: true });

@@ -8,7 +8,7 @@ import { classifyProbeFailure, describeProbeFailure } from "./probeFailure.ts";
 export interface ProbeOutcome {
   isGood: boolean;
   message: string;
-  /** In the service's own words. */
+  /** What went wrong, in the service's own words. */
   detail?: string | undefined;
   /** Another key would help. */
   isAboutKey?: boolean;

@@ -4,7 +4,7 @@ import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
 import { Input, type InputProps } from "#src/ui/input.tsx";
 
-/** For an API key: hidden, and no password that a browser should keep or fill in. */
+/** A field for an API key: hidden, and no password that a browser should keep or fill in. */
 export function SecretInput(props: Omit<InputProps, "type" | "trailing" | "autoComplete">) {
   const { t } = useTranslation("organization");
   const [isShown, setIsShown] = useState(false);

@@ -8,7 +8,7 @@ export interface LlmServiceEntry {
   /** The name by which the backend calls services of this kind. */
   providerName: string;
   name: string;
-  /** Empty where people type their own. */
+  /** The service's address; empty where people type their own. */
   baseUrl: string;
   /** Where such servers listen unless somebody has changed that: taken when no address is typed. */
   usualUrl?: string;

@@ -108,7 +108,7 @@ function Storage({ organization: { id, type } }: { organization: Organization })
   );
 }
 
-/** From these shares on people are told; the second is urgent. */
+/** The shares of the room from which on people are told; the second is urgent. */
 const [TIGHT, NEARLY_FULL] = [0.8, 0.95];
 
 function Overview({ storage: { used, disk_free, file_count } }: { storage: StorageStatistics }) {
@@ -151,7 +151,7 @@ function NarrowNotice({ isUrgent }: { isUrgent: boolean }) {
 
 interface SharesProps {
   title: string;
-  /** Of which each row is a part. */
+  /** The whole of which each row is a part. */
   total: number;
   rows: { key: string; symbol: ReactNode; label: string; share: StorageShare }[];
 }

@@ -8,7 +8,7 @@ interface DateRangeFieldsProps {
   onChange: (change: { start: string | null } | { end: string | null }) => void;
 }
 
-/** From which day to which a list reaches. */
+/** The first and the last day of a list. */
 export function DateRangeFields({ start, end, onChange }: DateRangeFieldsProps) {
   const { t } = useTranslation("settings");
   return (

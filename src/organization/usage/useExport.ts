@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { downloadExport, type ExportNotice } from "./downloadExport.ts";
 
-/** For a list that people also have as a file: whether it is on its way, and how the last one went. */
+/** Whether a list is on its way that people also have as a file, and how the last one went. */
 export function useExport() {
   const [notice, setNotice] = useState<ExportNotice | null>(null);
   const [isExporting, setIsExporting] = useState(false);

@@ -34,7 +34,7 @@ export function ProjectSettings({ project }: { project: ProjectRecord }) {
   );
 }
 
-/** Not saved yet. */
+/** What was written and not saved yet. */
 interface Written {
   base: ProjectRecord;
   name: string;

@@ -11,7 +11,10 @@ export function inColumn(tasks: readonly ProjectTaskRecord[], column: BoardColum
   return own.sort(byPriority);
 }
 
-/** Of a person's own: first what needs a yes or no, then results to look at, then what nobody has begun. */
+/**
+ * A person's own tasks in their order: first what needs a yes or no, then results to look at, then what nobody has
+ * begun.
+ */
 export const inInbox = (tasks: readonly ProjectTaskRecord[]): ProjectTaskRecord[] =>
   tasks.toSorted((one, other) => stepOf(one) - stepOf(other) || byPriority(one, other));
 

@@ -21,7 +21,7 @@ interface Planning {
 
 const log = createLogger("ProjectPlanning");
 const openings = singleFlight<void>();
-/** By project: the conversation in which this window plans it. */
+/** The conversations in which this window plans projects, by project. */
 const plannings = new Map<string, Planning>();
 registerResetAction("project-planning", "reset", () => plannings.clear());
 

@@ -20,7 +20,7 @@ import { TaskDialog } from "./taskDialog.tsx";
 const NONE: readonly ProjectTaskRecord[] = [];
 /** From how many tasks on people look for one by its words. */
 const SEARCHED_FROM = 12;
-/** In a column, until somebody wants to see the others. */
+/** How many tasks show in a column, until somebody wants to see the others. */
 const SHOWN_AT_ONCE = 30;
 
 /** All tasks of a project, by how far they are. */

@@ -9,7 +9,7 @@ import { openRun } from "./startRun.ts";
 import { listTaskConversations } from "./taskFacts.ts";
 import type { TaskPart } from "./taskPage.tsx";
 
-/** In which conversations agents have worked on the task. Only its person can open them. */
+/** The conversations in which agents have worked on the task. Only its person can open them. */
 export function TaskConversations({ project, task, isOwn }: TaskPart) {
   const { t } = useTranslation("project");
   const conversations = listTaskConversations(task);

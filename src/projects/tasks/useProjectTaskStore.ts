@@ -12,7 +12,7 @@ import { watchAccount } from "#src/services/watchAccount.ts";
 export interface ProjectTaskSlot {
   /** The newest first. */
   tasks: readonly ProjectTaskRecord[];
-  /** Those that wait for the person. */
+  /** The tasks that wait for the person. */
   inbox: readonly ProjectTaskRecord[];
   /** Somebody looks at it: it is read anew when the server tells of changes, or may have told of some. */
   tracked: boolean;
@@ -29,14 +29,17 @@ interface LoadOptions {
 
 interface ProjectTaskState {
   byProjectId: ById<ProjectTaskSlot>;
-  /** By task: what this window has read or heard of. */
+  /** The version of each task that this window has read or heard of. */
   appliedVersionByTaskId: ById<number>;
   /** Projects that are about to be read anew. */
   pendingInvalidateByProjectId: ById<true>;
   getTasks(projectId: string): readonly ProjectTaskRecord[];
   getInbox(projectId: string): readonly ProjectTaskRecord[];
   trackProject(projectId: string): void;
-  /** These never fail: what went wrong stands in the project's slot, beside what was there before. */
+  /**
+   * Loads the tasks. This and the next never fail: what went wrong stands in the project's slot, beside what was there
+   * before.
+   */
   fetchTasks(projectId: string, options?: LoadOptions): Promise<void>;
   fetchInbox(projectId: string, options?: LoadOptions): Promise<void>;
   /** The answer to something that the person did, before the lists have it. */

@@ -20,7 +20,7 @@ import { BLOCKED_DELETION_MS, COMPACT_FROM } from "./constants.ts";
 const log = createLogger("CollabProvider");
 
 const UPDATES = "updates";
-/** Beside the updates: single values by their keys. */
+/** The part of a copy for single values by their keys, beside the updates. */
 const NOTES = "custom";
 const ON_SERVER = "on-server";
 
@@ -145,7 +145,7 @@ export interface CopyContent {
   known: Snapshot;
 }
 
-/** Only for copies that exist. */
+/** Reads a copy, only one that exists. */
 export async function readCopy(name: string): Promise<CopyContent> {
   const database = await answerTo(indexedDB.open(name));
   try {

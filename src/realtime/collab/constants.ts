@@ -2,7 +2,7 @@ export const HEARTBEAT_MS = 30_000;
 /** Three heartbeats: whoever missed them all is gone, though the server may not have noticed. */
 export const AWARENESS_STALE_MS = 90_000;
 
-/** From here on the local copy's updates are put together, which keeps the next opening fast. */
+/** From how many updates on the local copy's are put together, which keeps the next opening fast. */
 export const COMPACT_FROM = 300;
 /** Another window may hold the local copy open while it is to be deleted. */
 export const BLOCKED_DELETION_MS = 3_000;
@@ -18,7 +18,7 @@ export const CONFIRMED_NOTE_DELAY_MS = 2_000;
 
 /** Edits are usually confirmed within milliseconds: only what waits longer is worth a word. */
 export const CONFIRMATION_MS = 1_000;
-/** From the last confirmation until the user reads that all is saved. Between two letters it would only flicker. */
+/** How long after the last confirmation the user reads that all is saved. Between two letters it would only flicker. */
 export const TYPING_PAUSE_MS = 500;
 
 /** How often a connection is built anew with one token: another refusal of the same one says nothing new. */
@@ -31,7 +31,9 @@ export const WATCHDOG_MS = 15_000;
 
 /** A server that says nothing for so long is gone: everybody's presence is told more often than that. */
 export const SERVER_SILENCE_MS = 30_000;
-/** Until both sides have level documents: a large one is a single message, and slow links take long over it. */
+/**
+ * How long both sides may take to level documents: a large one is a single message, and slow links take long over it.
+ */
 export const SERVER_SILENCE_AT_FIRST_MS = 120_000;
 
 /** Between the attempts to come back. A backend on the same machine is up again soon. */

@@ -38,7 +38,7 @@ export class Credentials {
     return isNew;
   }
 
-  /** For a connection that signs in now. */
+  /** The token for a connection that signs in now. */
   present = (): string => (this.presented = this.token);
 
   refuse(): void {

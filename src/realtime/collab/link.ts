@@ -25,7 +25,7 @@ interface LinkEvents {
   onSynced(): void;
   /** The server has every change, as far as the user may make any. */
   onConfirmed(): void;
-  /** Also after each attempt that failed; the next one follows by itself. */
+  /** Called when the connection is lost, also after each attempt that failed; the next one follows by itself. */
   onLost(closeCode: number): void;
   /** An attempt neither succeeds nor fails. */
   onStuck(): void;
@@ -35,7 +35,7 @@ interface LinkEvents {
 
 /** How a socket ends that broke. */
 const ABNORMAL_CLOSURE = 1006;
-/** Of a socket that carries messages. */
+/** The state of a socket that carries messages. */
 const OPEN = 1;
 
 /** One connection of a document to the server, which comes back by itself until it is ended. */
@@ -132,7 +132,7 @@ export class DocumentLink {
     });
   }
 
-  /** After which the connection counts as dead. */
+  /** Sets after which silence the connection counts as dead. */
   private allowSilence(messageReconnectTimeout: number): void {
     this.provider.configuration.websocketProvider.setConfiguration({ messageReconnectTimeout });
   }

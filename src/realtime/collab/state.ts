@@ -35,7 +35,7 @@ export interface CollabProviderState {
   /** The server said within the last seconds that it stops. */
   serverShutdown: boolean;
   readOnly: boolean;
-  /** For "saving…" and "saved": changes made here wait for the server, or did a moment ago. */
+  /** Whether changes made here wait for the server, or did a moment ago: for "saving…" and "saved". */
   hasUnsyncedEdits: boolean;
   storeFailed: boolean;
   forceCloseMessage?: ForceCloseMessage | undefined;

@@ -28,7 +28,10 @@ export interface CollabSyncInput {
 
 export type CollabSyncMode = { mode: "collab" } | { mode: "legacy"; reason: CollabSyncReason };
 
-/** Above the count at which the host is asked to mend its network: that gets a chance first. */
+/**
+ * How often a connection may get stuck; above the count at which the host is asked to mend its network: that gets a
+ * chance first.
+ */
 const STUCK_LIMIT = 5;
 
 /** Whether a document is edited live or saved the older way, and why. */

@@ -9,7 +9,7 @@ class SilentSocket extends EventTarget {
   send() {}
 }
 
-/** For tests that only need connections to exist. Time stands still until they move it. */
+/** Has connections exist for tests that need nothing more of them. Time stands still until they move it. */
 export function withSilentServer(): void {
   beforeEach(() => {
     vi.useFakeTimers();

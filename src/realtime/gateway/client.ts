@@ -24,7 +24,7 @@ type GivenOptions = Omit<GatewayClientOptions, Defaulted> & Partial<Pick<Gateway
  */
 export class WsGatewayClient {
   private readonly options: GatewayClientOptions;
-  /** Of everything, and of single topics. */
+  /** The listeners of everything, and of single topics. */
   private readonly listeners = new ListenerList();
   private readonly listenersByType = new ListenerList();
   private readonly reconnectedHandlers = new Set<() => void>();
@@ -115,7 +115,7 @@ export class WsGatewayClient {
     return this.engine?.sendResume(cursor) ?? notReadyResult();
   }
 
-  /** From where the first connection catches up: the owner may have kept it since the window was last open. */
+  /** Sets from where the first connection catches up: the owner may have kept it since the window was last open. */
   setInitialLastEventId(id: string): void {
     this.initialLastEventId = id;
     this.engine?.setInitialLastEventId(id);
@@ -134,7 +134,7 @@ export class WsGatewayClient {
     return () => this.listenersByType.remove(hear, type);
   }
 
-  /** With a topic, the listener hears that topic alone. */
+  /** Adds a listener. With a topic, it hears that one alone. */
   addListener(listener: GatewayListener, topic?: string): void {
     this.listeners.add(listener, topic);
   }

@@ -115,7 +115,7 @@ export class GatewayConnection {
     this.handleClose(this.epoch, 1000, "auth refused");
   }
 
-  /** Only a connection that has proved itself starts the delays from the beginning again. */
+  /** Starts the delays from the beginning again, only for a connection that has proved itself. */
   maybeResetReconnectBackoff(): void {
     const { desiredSubscriptions, confirmedSubscriptions } = this.needs.topicCounts();
     const isStable = this.health.healthy && desiredSubscriptions === confirmedSubscriptions;

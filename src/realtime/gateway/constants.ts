@@ -5,7 +5,7 @@ export const CLIENT_DEFAULTS = {
   /** Half of it without a word from the server makes the client ask; as long without an answer ends the link. */
   idleTimeoutMs: 10_000,
   healthCheckIntervalMs: 2_000,
-  /** Below what proxies and routers allow a silent connection. */
+  /** How often the client makes itself heard: below what proxies and routers allow a silent connection. */
   outboundPingIntervalMs: 20_000,
   reconnectMinDelayMs: 500,
   reconnectMaxDelayMs: 30_000,
@@ -41,7 +41,7 @@ export const LOADING_MS = 5_000;
 /** Released events are handed on in slices of this length, so that the window still draws in between. */
 export const RELEASE_SLICE_MS = 8;
 
-/** Of a screen's topic. After the last one the subscription waits for the next connection. */
+/** How often a screen's topic is tried. After the last time the subscription waits for the next connection. */
 export const TOPIC_RETRY = { limit: 8, baseDelayMs: 1_000, maxDelayMs: 30_000 } as const;
 export const DELIVERED_EVENT_IDS = 1_000;
 

@@ -12,17 +12,17 @@ interface Stretch {
 export class EventLedger {
   private readonly followed = new Map<string, Stretch>();
   private readonly recent = new RecentIds(RECENT_EVENT_ID_LIMIT);
-  /** Of all topics. From here a connection without topics goes on. */
+  /** The newest event of all topics. From here a connection without topics goes on. */
   newest: string | undefined;
   /** The place where the window stopped when it was last open: there it picks up its topics again. */
   keptPlace: string | undefined;
 
-  /** Until the first topic is followed. */
+  /** Whether no topic is followed yet. */
   get isEmpty(): boolean {
     return this.followed.size === 0;
   }
 
-  /** From where to catch a topic up. None for one that is new to the window. */
+  /** The place from where to catch a topic up. None for one that is new to the window. */
   cursorOf(topic: string): string | undefined {
     const stretch = this.followed.get(topic);
     return stretch ? stretch.upTo : this.keptPlace;

@@ -62,7 +62,7 @@ export class FakeGateway {
   }
 }
 
-/** In place of the platform's websocket. */
+/** The sockets in place of the platform's. */
 export const socketsOf = (server: FakeGateway) =>
   class extends FakeSocket {
     constructor() {
@@ -108,7 +108,7 @@ class FakeSocket implements WebSocketLike {
     this.tell("message", { data });
   }
 
-  /** As of a dead link, whose close event nobody hears. */
+  /** Closes the socket as of a dead link, whose close event nobody hears. */
   close(code?: number, reason?: string): void {
     this.readyState = 2;
     this.closedWith = { code, reason };

@@ -13,7 +13,7 @@ import { createId } from "./ids.ts";
 
 export interface OutboundFrames {
   texts: string[];
-  /** Of the fragments; none when the message goes whole. */
+  /** The ids of the fragments; none when the message goes whole. */
   requestIds: string[];
 }
 

@@ -12,7 +12,7 @@ interface Pending {
 /** Requests that wait for their answer. */
 export class PendingRequests {
   private readonly waiting = new Map<string, Pending>();
-  /** By a fragment's request id: the request it is a piece of. */
+  /** The request of which each fragment is a piece, by the fragment's request id. */
   private readonly fragments = new Map<string, string>();
 
   get size(): number {

@@ -9,9 +9,9 @@ const log = createLogger("WsGatewayClient");
 export class SignIn {
   /** The identity as the owner gave it: what a new connection signs in with. */
   given: GatewayAuthContext | undefined;
-  /** With what the server has said since. */
+  /** The identity with what the server has said since. */
   context: GatewayAuthContext | undefined;
-  /** As whom the current connection asked to be let in. */
+  /** The identity as whom the current connection asked to be let in. */
   presented: GatewayAuthContext | undefined;
   /** The place among the events at which the window began to load. */
   loadingSince: string | undefined;

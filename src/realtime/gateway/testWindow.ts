@@ -12,7 +12,7 @@ const SOMEBODY: AccountsPort = {
   organizationId: () => "org-1",
 };
 
-/** For tests: a window in which somebody is signed in, connected to a server that the test plays. */
+/** Opens a window for tests in which somebody is signed in, connected to a server that the test plays. */
 export async function openTestWindow() {
   vi.useFakeTimers();
   for (const level of ["debug", "info", "warn", "error"] as const) vi.spyOn(console, level).mockReturnValue();

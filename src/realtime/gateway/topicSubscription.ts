@@ -17,10 +17,12 @@ export interface TopicReconnection {
 
 export interface TopicSubscriptionOptions {
   onEvent(message: GatewayMessage): void;
-  /** After every interruption. After the first connection only when the window was reloaded and missed too much. */
+  /**
+   * Called after every interruption. After the first connection only when the window was reloaded and missed too much.
+   */
   onReconnected?(reconnection: TopicReconnection): void;
   onStatus?(status: TopicStatus, detail?: string): void;
-  /** By default the topic. */
+  /** What stands in front of the log's lines; by default the topic. */
   logPrefix?: string;
   /** What the server judges the right to the topic by, beside the person. */
   context?: GatewayPayload | undefined;

@@ -27,7 +27,7 @@ type Refusal = Extract<GatewayResult, { ok: false }>;
 /** Keeps the topics that somebody in the window wants subscribed, on this connection and the next ones. */
 export class TopicSubscriptions {
   readonly desired = new Map<string, DesiredTopic>();
-  /** On the current connection. */
+  /** The topics that are confirmed on the current connection. */
   readonly confirmed = new Set<string>();
   private readonly link: ConnectionLink;
   private readonly ledger: EventLedger;

@@ -63,7 +63,7 @@ export interface GatewayClientOptions {
   emitTicks: boolean;
   WebSocketImpl?: WebSocketConstructor;
   initialTopics?: string[];
-  /** For how long the window has been loading what topics tell of. What happened meanwhile is told once it is connected. */
+  /** How long the window has been loading what topics tell of. What happened meanwhile is told once it is connected. */
   loadingMs?(): number;
   /** Who is signed in now; null when nobody is. */
   getAuth(): GatewayAuthContext | null;

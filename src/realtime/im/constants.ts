@@ -12,7 +12,7 @@ export const MAX_RECONNECT_DELAY_MS = 10_000;
 /** Between two renewals of a token that the server refuses, or that can't be renewed now. */
 export const RENEWAL_RETRY_MS = 10_000;
 
-/** By the protocol's client: it has no token to sign in with. */
+/** The code of the protocol's client for having no token to sign in with. */
 const CLIENT_UNAUTHORIZED = 1;
 
 /** Reasons of a refusal that another token may help against. */

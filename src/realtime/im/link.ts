@@ -20,7 +20,7 @@ export function followLink(client: Centrifuge, { onConnected, onAuthFailure }: L
   /** 0 while nothing is lost. */
   let disconnectedAt = 0;
   let attempts = 0;
-  /** Since somebody asked for the connection. */
+  /** How many attempts have failed since somebody asked for the connection. */
   let failures = 0;
   let presenceReset: ReturnType<typeof setTimeout> | undefined;
 

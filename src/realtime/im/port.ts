@@ -7,7 +7,7 @@ export interface IMPort {
   onPersonalPublication(publication: IMPublication): void;
   /** A conversation is heard, for the first time or again: what was said before has to be loaded. */
   onChatSubscribed(conversationId: string): void;
-  /** For the first time, or after an interruption: nobody has told this window what happened before. */
+  /** Called for the first connection, or after an interruption: nobody has told this window what happened before. */
   onConnected(): void;
 }
 

@@ -1,7 +1,7 @@
 import type { Subscription } from "centrifuge";
 import { log } from "./log.ts";
 
-/** Of unsubscribing on purpose. */
+/** The code of unsubscribing on purpose. */
 const UNSUBSCRIBE_CALLED = 0;
 
 /** Says why a channel stays silent. A lasting refusal comes as an end of the subscription, not as an error. */

@@ -4,7 +4,7 @@ import { create } from "zustand";
 type Counts = Readonly<Record<string, number>>;
 
 interface SpacePresenceState {
-  /** By space and user: with how many connections they are there. More than none is online. */
+  /** How many connections each user has, by space and user. More than none is online. */
   connectionsBySpace: Readonly<Record<string, Counts>>;
   addSpaceConnection(spaceId: string, userId: string): void;
   removeSpaceConnection(spaceId: string, userId: string): void;

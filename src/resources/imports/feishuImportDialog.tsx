@@ -49,7 +49,7 @@ interface FeishuImportDialogProps {
   onClose: () => void;
 }
 
-/** From the first connection to the choice of what comes over; the import itself goes on without the dialog. */
+/** The dialog from the first connection to the choice of what comes over; the import itself goes on without it. */
 export default function FeishuImportDialog({ target, open, onClose }: FeishuImportDialogProps) {
   const { t } = useTranslation(["context", "common"]);
   const { organizationId } = target;

@@ -6,7 +6,7 @@ import { documentKey, tableKey } from "./feishuNodes.ts";
 export interface FeishuImportItem {
   /** Another one in each batch. */
   key: string;
-  /** Of the table or the document. */
+  /** The key of the table or the document. */
   tableKey: string;
   itemKind?: "table" | "docx";
   docToken?: string;

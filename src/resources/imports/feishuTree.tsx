@@ -122,7 +122,7 @@ const checkedBy = (state: ReturnType<typeof feishuSelectionState>) =>
 
 interface TableRowsProps extends TreeProps {
   appToken: string;
-  /** Undefined while nobody knows them. */
+  /** The tables; undefined while nobody knows them. */
   tables: readonly FeishuTable[] | undefined;
   depth: number;
 }

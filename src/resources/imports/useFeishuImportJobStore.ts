@@ -158,7 +158,7 @@ useFeishuImportJobStore.subscribe(({ status }, before) => {
   if (status !== before.status) keepInWindow(RUNNING_IMPORT, status === "running");
 });
 
-/** After a reload: what the server still works on shows again. */
+/** Shows after a reload what the server still works on. */
 export async function followRunningImports(): Promise<void> {
   const generation = get().pollGeneration;
   const running = await feishuApi.listFeishuImportTasks();
@@ -353,7 +353,7 @@ async function settleAtOnce(
   }
 }
 
-/** Of a batch that hasn't begun: one without any left has gone, too. */
+/** Drops an item of a batch that hasn't begun: one without any left has gone, too. */
 function dropItem({ key, batchId, tableKey: dropped }: FeishuImportItem) {
   const items = get().items.filter((item) => item.key !== key);
   const isEmpty = items.every((item) => item.batchId !== batchId);

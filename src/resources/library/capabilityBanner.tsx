@@ -10,7 +10,7 @@ import { toast } from "#src/ui/toast.tsx";
 import { CAPABILITIES, type Capabilities } from "./capabilities.ts";
 import { keepChoice, readChoice } from "./keptChoice.ts";
 
-/** Above the documents, or the tables: what an agent could do with them. A press begins a task with its words. */
+/** Says above the documents, or the tables, what an agent could do with them. A press begins a task with its words. */
 export function CapabilityBanner({ type }: { type: keyof typeof CAPABILITIES }) {
   const { t } = useTranslation("context");
   const storageKey = `norvane:${type}:capabilityBanner:collapsed`;

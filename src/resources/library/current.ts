@@ -10,7 +10,7 @@ interface Current {
 }
 
 /**
- * At which entry the keyboard is, by its place. It stays that entry while others come, go and change their order, so
+ * The entry at which the keyboard is, by its place. It stays that one while others come, go and change their order, so
  * that a key never means its neighbour.
  */
 export function useCurrent(entryAt: (at: number) => Entry | undefined) {

@@ -24,7 +24,7 @@ interface EntryDrag {
   label: string;
 }
 
-/** To another folder, or to an agent as what the next message is about. */
+/** Begins to drag entries to another folder, or to an agent as what the next message is about. */
 export function startEntryDrag(transfer: DataTransfer, { entries, from, label }: EntryDrag): void {
   const moved = movedOf(entries);
   dragged = { ...moved, from, isShared: entries.some(isSharedEntry) };
@@ -41,7 +41,7 @@ export function endEntryDrag(): void {
 /** The items that this window drags now. */
 export const draggedItems = (): readonly string[] => dragged?.items ?? [];
 
-/** In which spaces these lie. */
+/** The spaces in which the dragged entries lie. */
 export const draggedSpaces = (): readonly (string | null)[] => dragged?.spaces ?? [];
 
 function writeForAgents(transfer: DataTransfer, entries: readonly Entry[]): void {

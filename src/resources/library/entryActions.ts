@@ -127,7 +127,7 @@ export async function moveItems({ items, folders, spaces }: MovedEntries, to: Fo
   });
 }
 
-/** To the trash. The toast takes all of it back. */
+/** Puts entries into the trash. The toast takes all of it back. */
 export async function batchDeleteResources(entries: readonly Entry[]): Promise<void> {
   const { items, folders } = idsOf(entries);
   const whatFailed = i18n.t("context:errorToast.archiveFailed", "删除失败");

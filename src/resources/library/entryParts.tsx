@@ -22,7 +22,7 @@ export interface EntryProps {
   isCurrent: boolean;
   isChosen: boolean;
   isChoosing: boolean;
-  /** Only of the entry whose name is being written. */
+  /** How the name is edited; only for the entry whose name is being written. */
   edit: NameEdit | undefined;
   handlers: EntryHandlers;
 }

@@ -112,7 +112,7 @@ interface LibraryToolsProps {
   onChoose: () => void;
   /** Left out where the person can bring nothing back. */
   onOpenTrash: (() => void) | undefined;
-  /** At the end: what makes something new. */
+  /** What makes something new, at the end. */
   children: ReactNode;
 }
 
@@ -181,7 +181,7 @@ interface BatchActionsProps {
   onCancel: () => void;
 }
 
-/** In the place of the tools while somebody chooses. */
+/** The bar in the place of the tools while somebody chooses. */
 export function HomeBatchActionBar({
   count,
   canMove,

@@ -15,7 +15,7 @@ export const COLUMNS =
 export const ROW_HEIGHT = 36;
 
 export interface LibraryRowProps extends EntryProps {
-  /** Of the library's top. */
+  /** The library's top. */
   top: FolderTarget;
   /** The name of the folder in which the thing lies, or of who shared it. */
   placeLabel: string;

@@ -8,7 +8,7 @@ import { endEntryDrag, useCollectionDropTargets } from "./dragEntries.ts";
 import { EntryBox, EntryIcon, EntryMenuButton, EntryName, PinMark } from "./entryParts.tsx";
 import type { LibraryRowProps } from "./libraryRow.tsx";
 
-/** With the space to the next line. */
+/** The height of a tile, with the space to the next line. */
 export const TILE_HEIGHT = 208;
 export const FOLDER_TILE_HEIGHT = 56;
 export const LEAST_TILE_WIDTH = 232;

@@ -6,11 +6,11 @@ import { EmptyState } from "#src/ui/emptyState.tsx";
 interface ResourceListLoadErrorProps {
   error: unknown;
   onRetry: () => void;
-  /** In a sidebar. */
+  /** Whether the list is in a sidebar. */
   isSmall?: boolean;
 }
 
-/** In the place of a list that didn't come. */
+/** Stands in the place of a list that didn't come. */
 export function ResourceListLoadError({ error, onRetry, isSmall = false }: ResourceListLoadErrorProps) {
   const { t } = useTranslation("context");
   return (

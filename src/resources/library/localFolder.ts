@@ -11,7 +11,7 @@ export interface LocalFolder {
 
 const emptyFolder = (name: string): LocalFolder => ({ name, files: [], folders: [], hidden: 0 });
 
-/** Of the files that the browser names for a folder that somebody chose. */
+/** A folder that somebody chose, from the files that the browser names for it. */
 export function chosenFolder(files: readonly File[]): LocalFolder | undefined {
   const known = new Map<string, LocalFolder>();
   const hidden = new Set<string>();

@@ -23,7 +23,7 @@ const log = createLogger("LibraryUploads");
 const AT_ONCE = 4;
 
 export interface Upload {
-  /** In the queue. */
+  /** The upload's id in the queue. */
   id: string;
   file: File;
   target: FolderTarget;

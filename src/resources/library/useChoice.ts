@@ -28,7 +28,7 @@ export function useChoice() {
       if (!next.delete(entry.id)) next.set(entry.id, entry);
       change(next);
     },
-    /** In the place of what was chosen before. */
+    /** Chooses these entries in the place of what was chosen before. */
     choose: (entries: readonly Entry[]) => change(new Map(entries.map((entry) => [entry.id, entry]))),
     begin: () => setChoosing(true),
     end() {

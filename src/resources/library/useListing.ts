@@ -45,7 +45,7 @@ export function useListing(listing: Listing, isHeld: boolean) {
     /** The names of folders and projects, by their ids. */
     names,
     readFolders,
-    /** From the top to the folder that is open; nothing when that has gone. */
+    /** The folders from the top to the one that is open; nothing when that has gone. */
     path: isRead ? path : (path ?? []),
     folders,
     pages,

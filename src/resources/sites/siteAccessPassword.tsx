@@ -12,7 +12,7 @@ interface SiteAccessPasswordProps {
   siteId: string;
   passwordProtected: boolean;
   isArchived: boolean;
-  /** After each change. */
+  /** Called after each change. */
   onUpdate: () => void;
 }
 

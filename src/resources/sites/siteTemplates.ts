@@ -6,7 +6,7 @@ export interface SiteTemplate {
   icon: LucideIcon;
   label: TextKey;
   description: TextKey;
-  /** Their texts by path. */
+  /** The texts of the site's files by path. */
   files(name: string, words: TemplateWords): Record<string, string>;
 }
 

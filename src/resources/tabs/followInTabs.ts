@@ -70,7 +70,10 @@ const listed = (event: ResourceEvent): ListedResource => ({
   metadata: event.metadata ?? {},
 });
 
-/** In front only where nothing else was open: the person may be at work in another tab. */
+/**
+ * Opens a resource beside a conversation, in front only where nothing else was open: the person may be at work in
+ * another tab.
+ */
 function openBesideConversation(resource: ListedResource, run: NonNullable<ResourceEvent["run"]>): void {
   const tab = tabOfResource(resource);
   const opened = openedByRun.get(run.id) ?? 0;

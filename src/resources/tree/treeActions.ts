@@ -12,7 +12,7 @@ interface Moved {
   spaces: readonly (string | null)[];
 }
 
-/** Below another page, or to the top of the tree, and so into the space of that. */
+/** Moves pages below another one, or to the top of the tree, and so into the space of that. */
 export async function nestItems(
   { items, spaces }: Moved,
   to: { parentId: string | null; spaceId: string | null },

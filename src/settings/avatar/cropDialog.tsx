@@ -34,7 +34,7 @@ export function CropDialog({ picture, title, isRound, onCrop, onClose }: CropDia
   const [isUploading, setIsUploading] = useState(false);
   const scale = FRAME / section.side;
 
-  /** By so many pixels on the screen, as the picture moves. */
+  /** Moves the picture by so many pixels on the screen. */
   const drag = (right: number, down: number) =>
     setSection((current) => moveSection(size, current, -right / scale, -down / scale));
   const dragByPointer = (event: PointerEvent) => {

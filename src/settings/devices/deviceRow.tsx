@@ -51,7 +51,7 @@ export function DeviceRow({ device }: { device: AccountDevice }) {
   );
 }
 
-/** Those of the organisation that the workbench is in. */
+/** The names of a device's workspaces in the organisation that the workbench is in. */
 function useWorkspaceNames(deviceId: string, language: string): string {
   const organizationId = useOrganizationStore((state) => state.getEffectiveOrganizationId());
   const spaces = useSpaceStore((state) => state.spaces);

@@ -17,7 +17,7 @@ import { toast } from "#src/ui/toast.tsx";
 
 const log = createLogger("Folders");
 
-/** In which folders of this device Norvane may work, as the user answered. */
+/** The folders of this device in which Norvane may work, as the user answered. */
 export default function FoldersPanel() {
   const { t } = useTranslation("settings");
   const userId = useAuthStore((state) => state.user?.id);

@@ -1,7 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { CopyButton } from "#src/ui/copy.tsx";
 
-/** By which others can invite the user. An entry of a description list. */
+/** The id by which others can invite the user. An entry of a description list. */
 export function UserIdEntry({ userId }: { userId: string }) {
   const { t } = useTranslation("profile");
   return (

@@ -4,7 +4,7 @@ export type DiskHealth = "healthy" | "attention" | "heavy" | "critical" | "unkno
 
 const GB = 1024 ** 3;
 
-/** Below each of these, the disk is worse off. Nothing can be uploaded with less than 1 GB. */
+/** The limits below each of which the disk is worse off. Nothing can be uploaded with less than 1 GB. */
 const LIMITS: readonly [freeBytes: number, health: DiskHealth][] = [
   [2 * GB, "critical"],
   [10 * GB, "heavy"],

@@ -9,7 +9,7 @@ export interface StorageRowProps {
   bytes: number;
   /** What a press on the row's button does, which waits for that. */
   action?: { label: string; run: () => unknown } | undefined;
-  /** Before the size. */
+  /** What stands before the size. */
   children?: ReactNode;
 }
 

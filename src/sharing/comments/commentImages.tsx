@@ -75,7 +75,7 @@ interface ChosenImagesProps {
   onRemove: (fileId: string) => void;
 }
 
-/** Those that go with the comment that is being written. */
+/** The pictures that go with the comment that is being written. */
 export function ChosenImages({ files, images, uploading, onRemove }: ChosenImagesProps) {
   const { t } = useTranslation("record");
   if (images.length + uploading.length === 0) return null;

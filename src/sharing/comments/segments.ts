@@ -18,7 +18,7 @@ export const segmentsOf = (
     candidate ? { candidate } : { text },
   );
 
-/** Also those whose names were typed without the list. */
+/** The people whom a text mentions, also those whose names were typed without the list. */
 export function mentionedIn(
   segments: readonly CommentSegment[],
   candidates: readonly MentionCandidate[],

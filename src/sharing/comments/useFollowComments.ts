@@ -5,7 +5,10 @@ import { accounts } from "#src/services/accountsPort.ts";
 /** How far from the end somebody still reads the newest. */
 const NEAR_END_PX = 40;
 
-/** For the box that scrolls: one reads on where one was, and sees what comes in last at the end of the list. */
+/**
+ * Keeps the place in the box that scrolls: one reads on where one was, and sees what comes in last at the end of the
+ * list.
+ */
 export function useFollowComments(
   comments: readonly CommentRecord[],
   highlightedId: string | null,

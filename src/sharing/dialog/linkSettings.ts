@@ -23,7 +23,7 @@ export interface LinkChoice {
   /** Null for a link that doesn't end. */
   expireHours?: number | null;
   allowCopy?: boolean;
-  /** Empty to do without. */
+  /** The link's password; empty to do without. */
   password?: string;
   /** The person knows that everybody with the link will read it. */
   acknowledgePublicExposure?: boolean;

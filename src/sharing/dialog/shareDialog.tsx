@@ -32,7 +32,7 @@ export interface ShareDialogProps extends SharedResource {
   sender?: ResourceSender | undefined;
 }
 
-/** Beside the work, which goes on: a press elsewhere leaves it open. */
+/** The dialog for sharing, beside the work, which goes on: a press elsewhere leaves it open. */
 export function ShareDialog({ open, onOpenChange, sender, resourceTitle, ...resource }: ShareDialogProps) {
   const { t } = useTranslation(["common", "kivchat"]);
   const { resourceType } = resource;

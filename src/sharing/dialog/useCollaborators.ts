@@ -11,7 +11,7 @@ import { apiService } from "#src/services/api.ts";
 import { onResourceEvent } from "#src/spaces/resourceEvents.ts";
 import { useResourceAccessRequestStore } from "../useResourceAccessRequestStore.ts";
 
-/** With whom a resource is shared by name. What the changes throw, their caller says. */
+/** The people with whom a resource is shared by name. What the changes throw, their caller says. */
 export function useCollaborators(type: ResourceType, id: string) {
   const approvals = useResourceAccessRequestStore((state) => state.approvals);
   const {

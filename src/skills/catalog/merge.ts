@@ -8,9 +8,9 @@ export interface SkillCatalogParts {
   /** The skills that lie on this computer. */
   device: readonly SkillRecord[];
   visible: VisibleSkills;
-  /** Of the agent that is looked at; nothing while nobody knows. */
+  /** The skills that the agent carries that is looked at; nothing while nobody knows. */
   carried?: readonly CarriedSkill[] | undefined;
-  /** Of the working folder. */
+  /** The skills of the working folder. */
   workspace?: { spaceId: string; spaceName: string; skills: readonly WorkspaceSkill[] } | undefined;
   userId: string | null | undefined;
 }

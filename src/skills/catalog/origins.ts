@@ -1,7 +1,7 @@
 import type { SkillRecord } from "#protocol/api/skills.ts";
 import { isBuiltInSkill, isLocalSkill, isOwnSkill, normalizeSkillSource } from "./records.ts";
 
-/** By whom a skill comes, in the order of the tabs. */
+/** The makers of skills, in the order of the tabs. */
 export const SKILL_ORIGIN_FILTERS = ["mine", "organization", "builtin", "public_market"] as const;
 
 export type SkillOriginFilter = "all" | (typeof SKILL_ORIGIN_FILTERS)[number];

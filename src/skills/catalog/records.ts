@@ -3,11 +3,11 @@ import { humanizeSkillName, skillKeyToLocalSlug } from "#protocol/skills/names.t
 
 const SOURCES: readonly string[] = ["platform", "app", "device", "workspace", "user"] satisfies SkillSource[];
 
-/** By which requests, settings and agents name a skill. */
+/** The key by which requests, settings and agents name a skill. */
 export const skillKeyOf = ({ skill_key, skill_id }: Pick<SkillRecord, "skill_key" | "skill_id">): string =>
   skill_key || skill_id || "";
 
-/** From where a skill comes. Its key says so, too, where nothing else does. */
+/** The source from which a skill comes. Its key says that, too, where nothing else does. */
 export function normalizeSkillSource({ source, skill_key = "" }: SkillRecord): SkillSource {
   const named = (source ?? skill_key.split(":", 1)[0]!).trim().toLowerCase();
   return SOURCES.includes(named) ? (named as SkillSource) : "user";

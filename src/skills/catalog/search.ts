@@ -8,7 +8,7 @@ export const getSkillCommand = (skill: SkillRecord): string => `/${baseSlugOf(sk
 /** What is looked for where somebody types the name of a command. */
 export const searchedWord = (typed: string): string => typed.trim().replace(/^\//, "");
 
-/** Those that fit what somebody types, the best first. The name of a command finds its skill at once. */
+/** The skills that fit what somebody types, the best first. The name of a command finds its skill at once. */
 export function searchSkills<Skill extends SkillRecord>(skills: readonly Skill[], query: string): Skill[] {
   const typed = query.trim().toLowerCase();
   const word = searchedWord(typed);

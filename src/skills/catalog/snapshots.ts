@@ -11,6 +11,6 @@ type Named = Pick<SkillRecord, "slug" | "skill_key" | "skill_id">;
 export const baseSlugOf = (skill: Named): string =>
   plainSkillSlug(skill.slug?.trim() || skillKeyToLocalSlug(skillKeyOf(skill)));
 
-/** Of the copy that colleagues get: always the same for one skill, and never the name of another one. */
+/** The name of the copy that colleagues get: always the same for one skill, and never the name of another one. */
 export const snapshotSlugOf = (skill: Named): string =>
   `${baseSlugOf(skill).slice(0, LONGEST).replace(/-$/, "")}-shared-${fnv1aHex(skillKeyOf(skill))}`;

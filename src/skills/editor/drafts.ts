@@ -2,7 +2,7 @@ import { keptDrafts } from "#src/services/keptDrafts.ts";
 
 /** What somebody has written in a skill and not published. */
 export interface SkillDraft {
-  /** By the file's path. */
+  /** What was written, by the file's path. */
   written: Record<string, string>;
   /** What stood in these files when the person began to write. */
   bases: Record<string, string>;

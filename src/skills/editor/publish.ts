@@ -5,7 +5,7 @@ import { norvane } from "#src/bridge/host.ts";
 import { ApiError, apiService } from "#src/services/api.ts";
 import { skillKeyOf } from "../catalog/records.ts";
 
-/** Those that count: of what only its author sees, nobody minds the number. */
+/** The published versions that count: of what only its author sees, nobody minds the number. */
 export async function readPublishedLabels(skillId: string): Promise<string[]> {
   const { versions } = await apiService.call(SKILLS.VERSIONS(skillId));
   return versions

@@ -49,7 +49,7 @@ export function useSkillFiles(organizationId: string, skill: SkillRecord) {
     path,
     open: setPath,
     saved,
-    /** Of the open file; nothing for one that is no text, or not there yet. */
+    /** The text of the open file; nothing for one that is no text, or not there yet. */
     text: written[path] ?? (saved.data?.kind === "text" ? saved.data.content : undefined),
     written,
     /** Another name that was typed, and not published. */

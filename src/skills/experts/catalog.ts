@@ -57,7 +57,7 @@ interface ExpertFilter {
   experts: readonly ExpertEntry[];
   query: string;
   category: ExpertCategory | "all";
-  /** Their ids; left out, all experts count. */
+  /** The ids of the favourite experts; left out, all count. */
   favorites?: readonly string[] | undefined;
 }
 

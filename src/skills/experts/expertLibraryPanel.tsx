@@ -23,7 +23,7 @@ import { ExpertSheet } from "./expertSheet.tsx";
 import { startExpert } from "./startExpert.ts";
 import { toggleFavoriteExpert, useFavoriteExperts } from "./useFavoriteExperts.ts";
 
-/** As whom an agent can work: found, looked at, begun with. */
+/** The experts as whom an agent can work: found, looked at, begun with. */
 export default function ExpertLibraryPanel({ agent }: CapabilityTabProps) {
   const { t, i18n } = useTranslation("context");
   const experts = useMemo(

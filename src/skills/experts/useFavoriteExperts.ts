@@ -7,7 +7,7 @@ interface FavoriteExperts {
   ids: readonly string[];
 }
 
-/** Those that the person has marked: they come first wherever experts are offered. */
+/** The experts that the person has marked: they come first wherever experts are offered. */
 export const useFavoriteExperts = create<FavoriteExperts>()(
   persist(
     () => ({ ids: [] as readonly string[] }),

@@ -15,7 +15,7 @@ export const useApiKeys = () =>
     staleTime: 0,
   });
 
-/** Those that a skill could use; nothing while they load. */
+/** The keys that a skill could use; nothing while they load. */
 export function useFittingKeys(primaryEnv: string | undefined): VaultEntry[] | undefined {
   const { data: all } = useApiKeys();
   const service = primaryEnv && envKeyToServiceName(primaryEnv);

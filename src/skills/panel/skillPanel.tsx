@@ -217,7 +217,7 @@ export function SkillPanel({ spaceId, agent = null }: SkillPanelProps) {
   );
 }
 
-/** Of what Norvane brings nobody counts versions. */
+/** The version of a skill; of what Norvane brings nobody counts them. */
 function VersionBadge({ skill, userId }: { skill: SkillRecord; userId: string | undefined }) {
   const version = formatSkillVersionLabel(skill.installed_version_label ?? "");
   if (!version || getSkillOriginGroup(skill, userId) === "builtin") return null;

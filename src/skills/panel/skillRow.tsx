@@ -12,13 +12,13 @@ interface SkillRowProps {
   skill: SkillRecord;
   /** Nobody uses it. */
   isDimmed?: boolean;
-  /** After the name: from whom it comes, which version. */
+  /** What stands after the name: from whom the skill comes, which version. */
   badges?: ReactNode;
   /** What the skill needs from the person, in place of the description. */
   notice?: ReactNode;
   onOpen: () => void;
   entries?: readonly MenuEntry[];
-  /** At the end: whatever switches it on. */
+  /** What stands at the end: whatever switches the skill on. */
   children?: ReactNode;
 }
 

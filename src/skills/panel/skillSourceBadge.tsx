@@ -10,7 +10,7 @@ interface SkillSourceProps {
   userId: string | undefined;
 }
 
-/** From whom a skill comes; one of a working folder says of which. */
+/** Says from whom a skill comes; for one of a working folder, from which. */
 export function SkillSource({ skill, userId }: SkillSourceProps) {
   const { t } = useTranslation("context");
   // "workspace:<id>/<where it lies>"

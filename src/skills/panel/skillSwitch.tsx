@@ -11,7 +11,7 @@ import { switchSkill } from "../catalog/switches.ts";
 interface SkillSwitchProps {
   skill: SkillRecord;
   organizationId: string;
-  /** For whom; without one for all agents that carry the skill. */
+  /** The agent for whom the skill is switched; without one for all that carry it. */
   agentId: string | null;
   isOn: boolean;
   disabled?: boolean;

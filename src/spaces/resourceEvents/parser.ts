@@ -6,7 +6,7 @@ export interface ResourceEvent {
   type: string;
   resource_type: string;
   resource_id: string;
-  /** Empty when the event belongs to no space. */
+  /** The event's space; empty when it belongs to none. */
   space_id: string;
   organization_id: string | null;
   title?: string;
@@ -44,7 +44,7 @@ interface StreamScope {
 const STRUCTURAL_TYPE =
   /^(collection_.*|section_.*|collections_reordered|sections_reordered|items_moved|items_reordered)$/s;
 
-/** Their own screens tell about them; on the shared topics they would come twice. */
+/** The kinds of events of which their own screens tell; on the shared topics they would come twice. */
 const TOLD_ON_USER_TOPIC: readonly unknown[] = ["kivdoc", "kivdata", "kivfiles"];
 
 /** What an envelope of a resource topic says; nothing when it says nothing to this scope. */

@@ -89,7 +89,7 @@ function followFolders(live: Live): void {
     }
 }
 
-/** Those that no tab shows. */
+/** Removes the sessions of agents that no tab shows. */
 function removeOldAgentSessions(live: Live): void {
   const { scopes } = useSpaceContextTabsStore.getState();
   const isOpen = (id: string) =>

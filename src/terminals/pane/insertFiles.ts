@@ -23,7 +23,7 @@ export function pasteFrom(sessionId: string, data: DataTransfer): Promise<void> 
   return picture ? pastePicture(sessionId, picture) : pasteCopied(sessionId);
 }
 
-/** For the menu. The browser may ask the person first. */
+/** Pastes for the menu. The browser may ask the person first. */
 export async function pasteCopied(sessionId: string): Promise<void> {
   const items = await navigator.clipboard.read().catch((error: unknown) => {
     if (error instanceof DOMException && error.name === "NotAllowedError") tellClosedClipboard();

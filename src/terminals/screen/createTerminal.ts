@@ -112,7 +112,7 @@ function getOrCreateTerminalEntry(sessionId: string): TerminalCacheEntry {
   return entry;
 }
 
-/** Only to the web: programs can print any address. */
+/** Opens a link, only to the web: programs can print any address. */
 function openLink(address: string) {
   if (/^https?:/i.test(address)) void norvane()?.openExternal?.(address);
 }

@@ -14,7 +14,7 @@ const CHANGE_LINE = ["\t", "\x1B[A", "\x1B[B", "\x1BOA", "\x1BOB"];
 export function followOutput(terminal: Terminal, tell: (words: string, isCut: boolean) => void): () => void {
   /** The place up to which all was read out. What stands there at first has been said long ago. */
   let told: IMarker | undefined;
-  /** Of the line with the caret. */
+  /** What was typed in the line with the caret. */
   let typed: "nothing" | "words" | "command" | "change" = "nothing";
   let prompt = "";
   let timer: ReturnType<typeof setTimeout> | undefined;

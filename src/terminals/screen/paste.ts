@@ -2,7 +2,7 @@ import { norvane } from "#src/bridge/host.ts";
 import { createLogger } from "#src/services/log.ts";
 import { getTerminalEntry } from "./terminalCache.ts";
 
-/** As much as a program's input takes at once. */
+/** How much a program's input takes at once. */
 const SEGMENT_LENGTH = 4_000;
 const SEGMENT_DELAY_MS = 5;
 

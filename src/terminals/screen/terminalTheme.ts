@@ -49,7 +49,7 @@ function hexOf(color: string): string {
 
 const FONT_SIZE = 13;
 
-/** In pixels, as large as the person wants all text. */
+/** The size of letters in pixels, as large as the person wants all text. */
 export function terminalFontSize(): number {
   const scale = parseFloat(getComputedStyle(document.documentElement).getPropertyValue("--text-scale"));
   return Math.round(FONT_SIZE * (scale || 1));

@@ -41,7 +41,7 @@ export function createTerminalSessionTab({
   return { sessionId, tabKey: openTerminalTab(storageKey, sessionId, { title }), title };
 }
 
-/** Those that stand beside each other are told apart by a number. */
+/** A free title: terminals that stand beside each other are told apart by a number. */
 function freeTitle(scopeKey: string): string {
   const taken = new Set(Object.values(tabScope(scopeKey).items).map(({ title }) => title));
   const first = defaultTerminalTitle();

@@ -83,7 +83,7 @@ const changedTerminals = () => listCachedTerminalSessions().filter(isTerminalSna
 const whenIdle = () =>
   new Promise<unknown>((resolve) => requestIdleCallback(resolve, { timeout: LONGEST_WAIT_MS }));
 
-/** Of the terminals that show something new, those with the newest output first. */
+/** Snapshots of the terminals that show something new, those with the newest output first. */
 function collectLastSnapshots(): TerminalSnapshot[] {
   const snapshots: TerminalSnapshot[] = [];
   for (const sessionId of changedTerminals().toSorted((one, other) => newest(other) - newest(one))) {

@@ -12,7 +12,7 @@ import { fixTerminalSplitLayout, type TerminalSplitLayout } from "./terminalSpli
 export const MAX_TERMINAL_PANES = 6;
 
 interface TerminalSplitLayoutState {
-  /** By the session for which the tab was opened. */
+  /** The layouts by the session for which the tab was opened. */
   layouts: ById<TerminalSplitLayout>;
   getLayout(root: string): TerminalSplitLayout | null;
   getPaneCount(root: string): number;

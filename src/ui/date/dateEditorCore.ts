@@ -21,7 +21,7 @@ export interface DateEditorCoreOptions {
   disableTimePicker?: boolean;
   /** Receives the new stored value, or null when the field is emptied. */
   onChange: (value: string | null) => void;
-  /** After a change that ends the editing. */
+  /** Called after a change that ends the editing. */
   onComplete?: () => void;
   /** Hears of each date and time that is chosen and not confirmed yet, as it would be stored. */
   onDraft?: (value: string) => void;

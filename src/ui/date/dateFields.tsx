@@ -30,7 +30,7 @@ interface TypedDateProps extends DateFieldProps {
 export function TypedDate(props: TypedDateProps) {
   const { box, text, placeholder, disabled, error, className, isOpen, popover, onOpenChange, onType } = props;
   const t = useKitTexts();
-  /** As long as somebody types, nothing is put into another form. */
+  /** The date as it is being typed: nothing is put into another form meanwhile. */
   const [typed, setTyped] = useState<string>();
   const [isTouched, setIsTouched] = useState(false);
   return (

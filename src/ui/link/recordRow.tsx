@@ -21,7 +21,7 @@ export interface LinkRecordField {
 }
 
 export interface LinkRecordRowProps {
-  /** For the search field that moves through the rows by `aria-activedescendant`. */
+  /** The row's id, for the search field that moves through the rows by `aria-activedescendant`. */
   domId?: string;
   record: LinkRecord;
   isSelected: boolean;

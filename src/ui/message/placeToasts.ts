@@ -7,7 +7,7 @@ export function placeToasts(part: { left: number; width: number } | null): void 
   change("--norvane-toast-viewport-width", part && inPixels(part.width));
 }
 
-/** By what stands at the window's right edge. */
+/** How much is covered by what stands at the window's right edge. */
 const covered = new Map<object, number>();
 
 /** Keeps messages clear of so many pixels at the window's right edge, until the answer is called. */
@@ -23,6 +23,6 @@ export function keepToastsClear(width: number): () => void {
   };
 }
 
-/** Not on the page's root: with each change there the browser styles the whole window anew. */
+/** Sets a variable, but not on the page's root: with each change there the browser styles the whole window anew. */
 const change = (name: string, value: string | null) =>
   document.querySelector<HTMLElement>(`[${TOAST_MARK}]`)?.style.setProperty(name, value);

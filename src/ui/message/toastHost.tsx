@@ -22,7 +22,7 @@ import { useToastKey } from "./toastKey.ts";
 const controller = getMessageController();
 
 export interface ToastHostProps {
-  /** In the overlay window: it lies over other content and finds its cards by their markers. */
+  /** Whether this is the overlay window: it lies over other content and finds its cards by their markers. */
   overlay?: boolean;
   className?: string;
 }

@@ -9,7 +9,7 @@ import { OPTION_ROW } from "./floatingBox.ts";
  * sign, all names of the menu begin in one line.
  */
 
-/** For the box around the entries; the column of signs hangs on it. */
+/** The class of the box around the entries; the column of signs hangs on it. */
 export const MENU_COLUMNS = "group/menu";
 
 export const menuRowClass = (danger: boolean | undefined, className?: string) =>

@@ -20,11 +20,11 @@ export interface PickOption<Value extends string> {
   value: Value;
   label: string;
   icon?: ReactNode;
-  /** Of the label: a font shows as it looks. */
+  /** The style of the label: a font shows as it looks. */
   style?: CSSProperties;
   /** A second, quieter line. */
   description?: string;
-  /** At the end of the line: a size, a count. */
+  /** What stands at the end of the line: a size, a count. */
   suffix?: ReactNode;
   /** More words by which it is found. */
   keywords?: string;
@@ -42,7 +42,7 @@ export interface PickListProps<Value extends string> {
   onPick: (value: Value) => void;
   searchLabel: string;
   noResults: string;
-  /** With fewer entries the search field shows only once somebody types. */
+  /** From how many entries on the search field always shows; with fewer it does only once somebody types. */
   searchFrom?: number;
 }
 
@@ -159,7 +159,7 @@ export function PickList<Value extends string>({
   );
 }
 
-/** Beside the first line of an option that has two. */
+/** The style of a sign beside the first line of an option that has two. */
 const SIGN = "flex h-5 shrink-0 items-center self-start";
 
 const PAGE = 8;

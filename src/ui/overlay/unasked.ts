@@ -37,7 +37,7 @@ export function focusBox(event: Event): void {
   (event.currentTarget as HTMLElement).focus();
 }
 
-/** For the box of a dialog: which keys can't have been meant for it. */
+/** Keeps keys from a dialog's box that can't have been meant for it. */
 export function useUnreadKeys(focusFirst?: (event: Event) => void) {
   const unreadUntil = useRef(0);
   const isUnread = () => performance.now() < unreadUntil.current;

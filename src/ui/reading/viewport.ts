@@ -58,7 +58,7 @@ export function createViewportController<Row extends { key: string }>(
   let isMoving = false;
   /** The list stays where somebody drags the scrollbar to, whatever its rows turn out to measure. */
   let isBarHeld = false;
-  /** On paper nobody scrolls. */
+  /** Whether all rows are drawn, as on paper, where nobody scrolls. */
   let isWhole = false;
   let anchor: ViewportAnchor | null = null;
   let hasOtherRows = false;
@@ -154,7 +154,7 @@ export function createViewportController<Row extends { key: string }>(
   /** Words that moved under the pointer would mark others. */
   const isMarking = () => isPressed && document.getSelection()?.isCollapsed === false;
 
-  /** After every change of the text: before the next picture all is in its place. */
+  /** Settles every change of the text: before the next picture all is in its place. */
   function settle(): void {
     // nobody sees a pane without a height, and nothing in it has a place
     if (!scroller?.clientHeight) return;
@@ -238,7 +238,7 @@ export function createViewportController<Row extends { key: string }>(
   }
 
   return {
-    /** For the rows that are about to be drawn, and whether others follow that haven't been loaded. */
+    /** Takes the rows that are about to be drawn, and whether others follow that haven't been loaded. */
     arrange(next: readonly Row[], endsEarly = false): DrawnRows {
       hasNewer = endsEarly;
       if (hasNewer) isFollowing = false;
@@ -273,8 +273,9 @@ export function createViewportController<Row extends { key: string }>(
       letBrowserHold();
     },
     /**
-     * After each drawing. Rows that only came into sight by scrolling are the browser's to even out. At the end, where
-     * they turn out shorter than was thought, it moves up with them: unnoticed it would look as if somebody had scrolled.
+     * Called after each drawing. Rows that only came into sight by scrolling are the browser's to even out. At the end,
+     * where they turn out shorter than was thought, it moves up with them: unnoticed it would look as if somebody had
+     * scrolled.
      */
     onDrawn(now: DrawnRows): void {
       drawn = now;

@@ -1,7 +1,7 @@
 /** Something on the screen by which a reader's place is held while the text around it changes. */
 export interface ViewportAnchor {
   element: Element;
-  /** Below the scroller's upper edge, in pixels. */
+  /** How far the row is below the scroller's upper edge, in pixels. */
   offsetTop: number;
   /** The message around it, should the element be drawn anew. */
   fallbackRow: Element | null;

@@ -29,8 +29,8 @@ export function createWayToStart({
   }
 
   /**
-   * While rows turn out to be higher than was thought, the browser stops a little before the beginning, however far
-   * somebody draws. And the page hears only with its next frame where it stopped.
+   * Lets a dragged scrollbar go at the beginning. While rows turn out to be higher than was thought, the browser stops
+   * a little before that, however far somebody draws. And the page hears only with its next frame where it stopped.
    */
   function letBarGo(scroller: Element, pointerY: number): void {
     requestAnimationFrame(() => {

@@ -1,8 +1,8 @@
 import type { Html, Nodes, Parents, PhrasingContent, Root } from "mdast";
 
 /**
- * Of HTML only marks on words are drawn, but nothing that it says gets lost: "List<String>" is no element, and "<br>" a
- * new line.
+ * Draws only marks on words of HTML, but nothing that it says gets lost: "List<String>" is no element, and "<br>" a new
+ * line.
  */
 export function remarkHtml() {
   return (tree: Root): void => mend(tree);
@@ -48,7 +48,7 @@ const MARKS = "sub|sup|kbd|b|strong|i|em|del|s|ins";
 const MARK = new RegExp(`^<(${MARKS})(?:\\s[^<>]*)?>$`);
 const MARK_TAG = new RegExp(`(</?(?:${MARKS})(?:\\s[^<>]*)?>)`, "i");
 
-/** For texts whose HTML is drawn: what only looks like an element stays as it was written. */
+/** Keeps what only looks like an element as it was written, for texts whose HTML is drawn. */
 export function remarkStrayTags() {
   return (tree: Root): void => keepStrayTags(tree);
 }

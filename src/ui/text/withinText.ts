@@ -1,7 +1,7 @@
 import { headingName } from "#protocol/docs/headingName.ts";
 import { decoded } from "#protocol/values.ts";
 
-/** On the outermost element of a text that is drawn in several pieces: addresses like "#part-two" stay within it. */
+/** Marks the outermost element of a text that is drawn in several pieces: addresses like "#part-two" stay within it. */
 export const WHOLE_TEXT = { "data-whole-text": "" };
 
 const FOUND_MS = 1_500;

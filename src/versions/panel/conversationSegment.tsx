@@ -22,7 +22,7 @@ export interface ConversationCardProps {
   messageId: string;
   around?: { before: number; after: number };
   chatApiBase: string;
-  /** By default that of whoever is signed in. */
+  /** The token to read with; by default that of whoever is signed in. */
   token?: string;
   labels: VersionPanelLabels;
   onNavigateToChat: (sessionId: string, messageId: string) => void;

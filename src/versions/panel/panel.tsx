@@ -24,7 +24,7 @@ import { VersionPanelLayout } from "./versionPanelLayout.tsx";
 
 export interface VersionPanelProps {
   source: VersionSource;
-  /** Of the resource. */
+  /** The name of the resource. */
   name: string;
   onClose: () => void;
   labels?: VersionPanelLabels;

@@ -57,7 +57,7 @@ const refused = (error: string, code?: string): WorkbenchResult => ({
   error,
   ...(code && { code }),
 });
-/** With the name that people know the tab by. */
+/** A tab with the name that people know it by. */
 async function named(
   tab: string,
   context: TabContext,
@@ -264,7 +264,7 @@ function arrange({ how, tab, beside, side = "right" }: Arrangement, context: Tab
   return isDone ? done() : refused("There is no room for one more tab side by side.");
 }
 
-/** In every conversation. Answers how many there were. */
+/** Closes a browser session in every conversation. Answers how many there were. */
 function closeSession(name: string): number {
   const found = Object.entries(tabs().scopes).flatMap(([scopeKey, { items }]) =>
     Object.values(items)

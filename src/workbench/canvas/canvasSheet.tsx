@@ -15,7 +15,7 @@ export interface CanvasSheetProps extends TabContext {
   /** Out of sight it stays as it is: editors, terminals and pages live on behind it. */
   isInSight: boolean;
   home?: CanvasHome;
-  /** At the right end of the strip. */
+  /** What stands at the right end of the strip. */
   children?: ReactNode;
 }
 

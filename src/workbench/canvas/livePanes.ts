@@ -22,7 +22,7 @@ interface Around {
   spaceId: string | null;
   scopeKey: string;
   scopes: Readonly<Record<string, Pick<TabScope, "items">>>;
-  /** Without being seen. */
+  /** Whether a pane lives on without being seen. */
   isKeptAlive: (pane: LivePane) => boolean;
   isUnsaved: (tabKey: string) => boolean;
 }

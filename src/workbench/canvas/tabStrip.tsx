@@ -30,7 +30,7 @@ export interface TabStripProps {
   scope: TabScope;
   activeKey: string | null;
   home: CanvasHome | undefined;
-  /** At the right end. */
+  /** What stands at the right end. */
   children?: ReactNode;
 }
 

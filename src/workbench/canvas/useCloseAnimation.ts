@@ -2,12 +2,12 @@ import { useEffect, useState } from "react";
 import type { ContextTabItem } from "#src/shell/contextRegistry.ts";
 import type { TabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 
-/** As long as `--animate-tab-out` takes. */
+/** How long a tab takes to leave: as long as `--animate-tab-out`. */
 const LEAVING_MS = 120;
 
 export interface LeavingTab {
   item: ContextTabItem;
-  /** Behind which tab it stood; nothing for the first one. */
+  /** The tab behind which it stood; nothing for the first one. */
   behind: string | null;
 }
 

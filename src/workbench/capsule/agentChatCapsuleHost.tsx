@@ -8,7 +8,7 @@ import { AgentChatOverlay } from "./agentChatOverlay.tsx";
 import type { Size } from "./geometry.ts";
 
 export interface AgentChatCapsuleHostProps {
-  /** Of the files that have all the room. */
+  /** The scope of the files that have all the room. */
   scopeKey: string;
   spaceId: string;
   organizationId: string;

@@ -18,7 +18,7 @@ export interface OverlayPlace extends Point, Size {
 
 /** Between the capsule, or the conversation, and the edges of the files. */
 export const MARGIN_PX = 16;
-/** Below the capsule: there, presentations have their zoom and tables their sums. */
+/** The room below the capsule: there, presentations have their zoom and tables their sums. */
 export const FOOTER_PX = 48;
 /** How far somebody throws it, in milliseconds of its speed. */
 const THROW_MS = 120;

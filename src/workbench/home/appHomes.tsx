@@ -24,7 +24,7 @@ const HOMES: readonly AppHome[] = [
   { appId: FOLDERS, icon: FolderOpen, label: "context:appName.kivfolder" },
 ];
 
-/** Those whose things can be opened here. */
+/** The apps whose things can be opened here. */
 export const appHomes = (): readonly AppHome[] =>
   HOMES.filter(({ appId }) => appId === CLOUD.appId || contextRegistry.getHandlerByAppId(appId));
 

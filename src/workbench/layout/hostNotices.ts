@@ -38,7 +38,7 @@ function showNotice({ title, body, code, invitation, resource }: LocalNotice): v
   });
 }
 
-/** Behind a sign-in, the last link of them all. */
+/** What waits behind a sign-in, the last link of them all. */
 let waiting: LocalNotice["resource"];
 
 async function openOnceSignedIn(resource: LocalNotice["resource"]): Promise<void> {

@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef } from "react";
 import { contextRegistry, parseTabKey } from "#src/shell/contextRegistry.ts";
 import { useUIStore } from "#src/shell/useUIStore.ts";
 
-/** Of the editors in a place that need width. */
+/** The editors in a place that need width. */
 interface WideEditors {
   /** The place itself, such as a task or Drive: the one sidebar belongs to whichever is in sight. */
   isInSight: boolean;

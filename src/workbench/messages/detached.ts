@@ -8,8 +8,8 @@ import { type Errand, sendErrand } from "../otherWindow.ts";
 import { currentPlace, usePlacesStore } from "../places.ts";
 
 /**
- * In a window of conversations alone: whatever leads elsewhere from there, an ordinary window shows. Called once, when
- * the rooms have started.
+ * Has an ordinary window show whatever leads elsewhere from a window of conversations alone. Called once, when the
+ * rooms have started.
  */
 export function keepToMessages(): void {
   openMessages();

@@ -17,7 +17,7 @@ import { Stage } from "../layout/stage.tsx";
 import { SHEET } from "../tasks/sheets.tsx";
 import { BesideMessages } from "./besideMessages.tsx";
 
-/** Below this width either the conversation shows, or what is open beside it. */
+/** The width below which either the conversation shows, or what is open beside it. */
 const LEAST_FOR_BOTH_PX = 760;
 
 /** Conversations with people, and with their agents. */

@@ -67,7 +67,7 @@ export function useFoundGroups(
   return [...ofRooms, ...groups].filter(({ entries }) => entries.length > 0);
 }
 
-/** As the window's own entries are called. */
+/** The key of a hit, in the form that the window's own entries have. */
 function keyOf({ type, id, session_id }: UnifiedSearchResult): string {
   if (type === "message" && id === session_id) return `task:${id}`;
   return `${type}:${id}`;

@@ -2,7 +2,7 @@ import { Bot, File, Folder, type LucideIcon, MessageSquareText, MessagesSquare }
 import type { SearchResultType } from "#protocol/api/search.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 
-/** As the groups of hits follow each other: those of which there are most stand last. */
+/** The types of hits in the order of their groups: those of which there are most stand last. */
 export const HIT_TYPES = {
   resource: { icon: File, label: "globalSearch:types.resource" },
   agent: { icon: Bot, label: "globalSearch:types.agent" },

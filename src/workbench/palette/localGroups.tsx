@@ -135,7 +135,7 @@ interface OpenTab {
   task: ChatSession | undefined;
 }
 
-/** Those of the task that is open, and in a search those of all others, too. */
+/** The tabs of the task that is open, and in a search those of all others, too. */
 function useTabs(
   selectedSpace: SpaceRecord | null,
   workspaces: readonly SpaceRecord[],

@@ -7,13 +7,13 @@ export interface PaletteEntry {
   /** The same for the same thing, as long as the palette is open. */
   id: string;
   icon: ReactNode;
-  /** With the words that were found between `<em>` and `</em>`. */
+  /** The entry's title, with the words that were found between `<em>` and `</em>`. */
   title: string;
   /** A second line, marked like the title. */
   detail?: string | undefined;
   /** Where the entry is; a press there looks for more of it. */
   place?: { name: string; lookThere(): void } | undefined;
-  /** At the end: its age, its key. */
+  /** What stands at the end: the entry's age, its key. */
   end?: ReactNode;
   /** Stands among what was opened last from then on. */
   hit?: OpenedHit | undefined;
@@ -28,7 +28,7 @@ export interface PaletteGroup {
   entries: readonly PaletteEntry[];
   /** Shows all of them, where there are more. */
   viewAll?: { count: string; run(): void } | undefined;
-  /** Beside the heading. */
+  /** What can be done, beside the heading. */
   action?: { label: string; run(): void } | undefined;
 }
 

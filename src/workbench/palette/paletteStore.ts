@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import { registerStoreReset } from "#src/services/resets.ts";
 
-/** Not listed in the palette itself. */
+/** The command that opens the palette, which doesn't list it itself. */
 export const PALETTE_COMMAND = "palette.open";
 
 interface PaletteState {

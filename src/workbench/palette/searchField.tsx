@@ -58,7 +58,7 @@ function FirstWords() {
 
 const KEYS = "Mod+K";
 
-/** In the middle of the window's bar, where the search opens. */
+/** The field in the middle of the window's bar, where the search opens. */
 export function SearchField() {
   const { t } = useTranslation("sidebar");
   const { isOpen, setOpen } = usePaletteStore();

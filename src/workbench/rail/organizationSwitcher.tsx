@@ -28,7 +28,7 @@ const CreateOrganizationDialogHost = late(async () => ({
   default: (await import("#src/organization/createOrganizationDialogHost.tsx")).CreateOrganizationDialogHost,
 }));
 
-/** In which organisation the window works, with the way into another one. */
+/** The organisation in which the window works, with the way into another one. */
 export function OrganizationSwitcher() {
   const { t } = useTranslation(["settings", "workspace", "organization"]);
   const kitTexts = useKitTexts();

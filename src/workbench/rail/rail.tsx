@@ -25,7 +25,7 @@ import { useRailOrder } from "./useRailOrder.ts";
 
 const MOST_COUNTED = 99;
 
-/** At the window's edge: the organisation, what the window can show, and what is the person's own. */
+/** The rail at the window's edge: the organisation, what the window can show, and what is the person's own. */
 export function ActivityRail() {
   const { t, i18n } = useTranslation("sidebar");
   const { currentTab, setCurrentTab } = useMainNavStore();

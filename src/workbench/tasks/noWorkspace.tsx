@@ -11,7 +11,7 @@ import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 
-/** In a task's place while the window is in no workspace: says why, and what helps. */
+/** Stands in a task's place while the window is in no workspace: says why, and what helps. */
 export function NoWorkspace() {
   const { t } = useTranslation("organization");
   const organization = useOrganizationStore((state) => state.getEffectiveOrganization());

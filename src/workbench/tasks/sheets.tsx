@@ -12,7 +12,7 @@ export const SHEET = "flex min-w-0 flex-col bg-surface first:rounded-tl-sheet";
 
 interface ConversationSheetProps {
   isPanel: boolean;
-  /** Until the person chooses a width: an editor beside it needs the room. */
+  /** Whether the panel is narrow until the person chooses a width: an editor beside it needs the room. */
   isNarrow: boolean;
   children: ReactNode;
 }
@@ -54,7 +54,7 @@ interface FilesSheetProps {
   isInSight: boolean;
   /** Whether the files take all the room that the conversation leaves. */
   isWide: boolean;
-  /** Of the tabs that show: panes beside each other need more room than one. */
+  /** The tabs that show: panes beside each other need more room than one. */
   split: SplitNode | undefined;
   /** An editor in it needs all that the conversation can spare. */
   needsWidth: boolean;

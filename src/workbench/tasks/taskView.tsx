@@ -66,7 +66,7 @@ export const TaskView = memo(function TaskView({ isInSight }: { isInSight: boole
 /** Always the same element: the long list isn't drawn anew for whoever comes back to it. */
 const SIDEBAR = <TaskSidebar />;
 
-/** Below this width neither a conversation nor a file beside it can be read. */
+/** The width below which neither a conversation nor a file beside it can be read. */
 const LEAST_FOR_BOTH_PX = 600;
 
 const noteRoom = (width: number) => useRoomStore.setState({ isNarrow: width < LEAST_FOR_BOTH_PX });

@@ -57,7 +57,10 @@ export function areTabsShown(scopeKey: string): boolean {
   return modeIn(useRoomStore.getState(), chosen, tabScope(scopeKey).activeKey !== null) !== "chat-focus";
 }
 
-/** For an agent that was asked to show something: only to whoever is at its task, and never over what they write. */
+/**
+ * Shows the tabs of an agent that was asked to show something: only to whoever is at its task, and never over what they
+ * write.
+ */
 export function showTabsOfAgent(scopeKey: string): void {
   const isAtTask =
     isScopeInSight(scopeKey) &&

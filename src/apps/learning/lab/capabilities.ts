@@ -25,7 +25,7 @@ const TOOLS: Record<LabCapability, string> = {
   tts: "lab_speak",
 };
 
-/** For the agent: a line for each that it was given. */
+/** The agent's abilities as it reads them: a line for each that it was given. */
 export const describeAbilities = (chosen: unknown): string =>
   AGENT_LAB_CAPABILITIES.filter(({ id }) => Array.isArray(chosen) && chosen.includes(id))
     .map(({ id }) => `- ${i18n.t(`context:agentLab.capabilities.${id}.name`)}: ${TOOLS[id]}`)

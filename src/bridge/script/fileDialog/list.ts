@@ -79,7 +79,7 @@ export function createList({ multiple, isChoosable, onOpen, onSelect }: ListOpti
     return targets[key];
   }
 
-  /** With `extend`, everything on the way is selected too. */
+  /** Moves to an entry. With `extend`, everything on the way is selected too. */
   function moveTo(index: number, extend = false) {
     if (!entries[index]) return;
     if (!multiple || !extend) selected = new Set();

@@ -11,7 +11,7 @@ import { joinPath } from "../worktrees/location.ts";
 
 /** A changed file as the page shows it, whatever it is compared with. */
 export interface ShownChange {
-  /** Below the root. */
+  /** The file's path below the root. */
   path: string;
   status: StatusLetter;
   added: number;
@@ -23,7 +23,7 @@ export interface ShownChange {
   baseCommitHash?: string;
   /** A mark of the content; without one it isn't known yet what is in the file. */
   contentRevision?: number | undefined;
-  /** In place of what git and the disk hold. */
+  /** The texts in place of what git and the disk hold. */
   texts?: { leftText: string; rightText: string };
   /** Why there are no lines to show: nobody kept what it was, it is no text, or it has only moved. */
   withoutLines?: "lost" | "binary" | "moved";

@@ -57,7 +57,7 @@ export interface CodeChangesPaneProps {
   viewIntentId: string | undefined;
 }
 
-/** Below this width the list or the changes have room, not both. */
+/** The width below which the list or the changes have room, not both. */
 const LEAST_FOR_BOTH_PX = 640;
 const NO_FILES: readonly ShownChange[] = [];
 
@@ -369,7 +369,7 @@ interface ChangesHeaderProps {
   files: readonly ShownChange[];
   search: ChangesPageSearch;
   lead: ReactNode;
-  /** In place of how much has changed in all. */
+  /** What stands in place of how much has changed in all. */
   title: string | undefined;
   onFoldAll: () => void;
   onUnfoldAll: () => void;

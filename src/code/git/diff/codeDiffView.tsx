@@ -14,7 +14,7 @@ import { type DiffReport, Remark } from "./staticUnifiedFileDiff.tsx";
 const MergedTexts = late(() => import("./mergedTexts.tsx"));
 
 export interface KivCodeDiffViewProps extends Omit<CachedDiffRequest, "priority"> {
-  /** Below the root. */
+  /** The file's path below the root. */
   relativePath: string;
   onStats?: (report: DiffReport) => void;
 }

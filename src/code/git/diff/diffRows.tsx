@@ -8,7 +8,7 @@ import type { LineDiffRow } from "./lineDiff.ts";
 
 /** Rows are never wrapped, so that all are as high. */
 export const ROW_PX = 18;
-/** Of longer changes only the parts in sight are drawn. */
+/** How many rows a part has: of longer changes only those in sight are drawn. */
 const PART_ROWS = 100;
 const WHOLE_ROWS = 300;
 

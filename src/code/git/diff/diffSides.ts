@@ -18,7 +18,7 @@ export interface DiffRequest {
   rootPath: string;
   /** The file's whole path. */
   filePath: string;
-  /** Below the root, where it was called otherwise before. */
+  /** The file's former path below the root, where it was called otherwise before. */
   formerPath?: string | undefined;
   /** The last commit hasn't got it. */
   isNew?: boolean | undefined;

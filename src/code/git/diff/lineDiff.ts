@@ -10,7 +10,7 @@ export interface LineDiffRow {
   /** The line's number before, from 1. */
   oldLine: number | null;
   newLine: number | null;
-  /** Of a gap. */
+  /** How many lines a gap skips. */
   skippedLines?: number;
 }
 
@@ -18,7 +18,9 @@ export interface LineDiffResult {
   rows: LineDiffRow[];
   insertions: number;
   deletions: number;
-  /** Also true where the texts have too little in common to be compared: then there are no rows. */
+  /**
+   * Whether the texts differ; also true where they have too little in common to be compared: then there are no rows.
+   */
   hasChanges: boolean;
   /** Where that is all that has changed. */
   modeChange?: ModeChange;

@@ -11,7 +11,7 @@ import { codeColors, editorTheme } from "../../editor/theme.ts";
 export interface MergedTextsProps {
   left: string;
   right: string;
-  /** Of the file. */
+  /** The name of the file. */
   name: string;
 }
 

@@ -19,7 +19,7 @@ export interface StaticUnifiedFileDiffProps {
   /** Whole. */
   filePath: string;
   relativePath: string;
-  /** Below the root, where it was called otherwise before. */
+  /** The file's former path below the root, where it was called otherwise before. */
   formerPath?: string | undefined;
   /** The last commit hasn't got it. */
   isNew?: boolean | undefined;
@@ -29,7 +29,7 @@ export interface StaticUnifiedFileDiffProps {
   diffMode?: DiffMode | undefined;
   commitHash?: string | undefined;
   baseCommitHash?: string | undefined;
-  /** In place of what git and the disk hold. */
+  /** The text in place of what git and the disk hold. */
   leftText?: string | undefined;
   rightText?: string | undefined;
   highlightRowId?: string | null | undefined;

@@ -99,7 +99,7 @@ function numberPages() {
   }
 }
 
-/** Above the words that they help to read. */
+/** Shows readings above the words that they help to read. */
 function showReadings() {
   const { words, reading, end } = READING_MARKS;
   const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);

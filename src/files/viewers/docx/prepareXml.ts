@@ -129,7 +129,7 @@ function markPageNumbers(xml: Document) {
 
 const isFieldEnd = (run: Element) => valueOf(own(run, "fldChar"), "fldCharType") === "end";
 
-/** Their fonts have letters of their own, and few computers have the fonts. */
+/** Names the letters of fonts that have their own: few computers have these. */
 function nameSymbols(xml: Document) {
   for (const symbol of all(xml, "sym")) {
     const letter = SYMBOLS[valueOf(symbol, "font")]?.[Number.parseInt(valueOf(symbol, "char"), 16) & 0xff];
@@ -299,7 +299,7 @@ function drawBorders(xml: Document) {
 
 const MATH = "http://schemas.openxmlformats.org/officeDocument/2006/math";
 
-/** Of some parts of a formula the renderer draws nothing at all: they become others that it knows. */
+/** Turns parts of formulas of which the renderer draws nothing at all into others that it knows. */
 function nameFormulas(xml: Document) {
   const makeMath = (name: string, ...children: Element[]) => {
     const element = xml.createElementNS(MATH, `m:${name}`);

@@ -61,7 +61,7 @@ export function clearMarks(): void {
   CSS.highlights.delete(HERE);
 }
 
-/** Their colours are in textLayer.css. */
+/** The name of the marks for found words; their colours are in textLayer.css. */
 const ALL = "pdf-words";
 const HERE = "pdf-words-here";
 

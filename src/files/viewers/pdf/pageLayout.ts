@@ -1,6 +1,6 @@
 import type { PDFPageProxy } from "pdfjs-dist";
 
-/** As the page itself says, unscaled. */
+/** The size of a page as it says itself, unscaled. */
 export interface PdfPageSize {
   w: number;
   h: number;
@@ -13,7 +13,7 @@ export function sizeOf(page: PDFPageProxy): PdfPageSize {
 
 /** From how many pages on only those in sight are there. */
 export const PDF_VIRTUALIZE_THRESHOLD = 40;
-/** To the left and the right of a page together. */
+/** The room to the left and the right of a page together. */
 const PADDING_PX = 48;
 
 /** A page never gets wider than the pane nor, by itself, larger than it is. */

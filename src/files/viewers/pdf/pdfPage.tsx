@@ -96,7 +96,7 @@ export function useCanvas(page: PDFPageProxy | undefined, width: number) {
   return place;
 }
 
-/** To be marked, copied and found. It grows with its page by itself. */
+/** Lays the text over the page, to be marked, copied and found. It grows with that by itself. */
 function useText(page: PDFPageProxy | undefined) {
   const place = useRef<HTMLDivElement>(null);
   useEffect(() => {

@@ -30,7 +30,7 @@ export interface PdfPagesHandle {
 
 export interface PdfPagesProps {
   pdf: PDFDocumentProxy;
-  /** For screen readers. */
+  /** The pages' name for screen readers. */
   label: string;
   zoom: number;
   /** The page that somebody has come to, from 1. */
@@ -44,7 +44,7 @@ export interface PdfPagesProps {
 }
 
 const GAP_PX = 12;
-/** Of the pane's height: so much is drawn above and below it. */
+/** How much is drawn above and below the pane, as a share of its height. */
 const AHEAD = 0.75;
 
 interface Place {
@@ -184,7 +184,7 @@ function placePages({ count, sizes, width, zoom }: Pages) {
   return { boxes, height: top, width: whole };
 }
 
-/** From 0, for the target of a link. */
+/** The index of the page that is the target of a link, from 0. */
 async function findPage(pdf: PDFDocumentProxy, destination: unknown): Promise<number> {
   const target = typeof destination === "string" ? await pdf.getDestination(destination) : destination;
   const [page] = Array.isArray(target) ? (target as unknown[]) : [];

@@ -150,7 +150,7 @@ export default function PdfViewer(props: PdfViewerProps) {
 /** Addresses have another key at each start. */
 const placeOf = (fileUrl: string) => URL.parse(fileUrl)?.pathname.split("/").slice(3).join("/") ?? fileUrl;
 
-/** With the key that enlarges a web page, or two fingers: else the whole window would grow. */
+/** Zooms with the key that enlarges a web page, or two fingers: else the whole window would grow. */
 function useZoomByWheel(
   scroller: { current: HTMLElement | null },
   isReady: boolean,

@@ -8,10 +8,10 @@ export interface CutSheet {
   pieces: Uint8Array[];
   /** Up to the last value, as `maxCols` is. */
   totalRows: number;
-  /** Also without any value. */
+  /** The number of the last row, also of one without any value. */
   lastRow: number;
   maxCols: number;
-  /** In the rows that were kept, without a result. The formula is empty where another cell has the same one. */
+  /** The formulas without a result in the rows that were kept; empty where another cell has the same one. */
   formulas: { reference: string; formula: string }[];
   /** Formulas with a result, wherever they stand. */
   cached: number;

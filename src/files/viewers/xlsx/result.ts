@@ -10,7 +10,7 @@ export interface XlsxPreviewSheet {
   name: string;
   /** The first rows, each with `maxCols` texts. */
   cells: string[][];
-  /** Of the whole sheet, as `maxCols` is. */
+  /** The number of rows in the whole sheet; `maxCols` is of it, too. */
   totalRows: number;
   maxCols: number;
   /** Cells that are one; each of them has its text. */

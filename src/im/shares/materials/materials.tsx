@@ -122,7 +122,7 @@ const NONE: readonly { id: string }[] = [];
 interface SharedMaterialItemProps {
   item: SharedResource;
   tabScopeKey: string;
-  /** Of the references of the next message; nothing for whoever only reads. */
+  /** The scope of the next message's references; nothing for whoever only reads. */
   scope: string | undefined;
 }
 
