@@ -23,15 +23,15 @@ import { createServices, type ServiceOptions } from "./services.ts";
 export interface HostOptions extends ServiceOptions {
   /** From where HTML in documents may load its libraries; without this the usual addresses. */
   frameOrigins?: readonly string[];
-  /** 0 for any free one. */
+  /** The port; 0 for any free one. */
   port: number;
-  /** Opens the host; whoever starts it keeps it. */
+  /** The secret that opens the host; whoever starts it keeps it. */
   secret: string;
   /** The built pages. */
   pagesDir: string;
   /** Somebody started Norvane a second time. */
   onSecondStart?: () => void;
-  /** Pages reload when they are built again. */
+  /** Whether pages reload when they are built again. */
   isDevelopment?: boolean;
 }
 

@@ -73,7 +73,7 @@ export interface ServiceOptions {
   /** The backend on this machine, unless the pages use another one. */
   localBackend?: LocalBackend;
   windows?: DesktopWindows;
-  /** Missing where whoever started the host can't do it again. */
+  /** How the host is started anew; missing where whoever started it can't do it again. */
   restart?: (Omit<Restart, "begin"> & { begin: () => void }) | undefined;
   /** Draws the web pages of tabs. */
   browser?: BrowserProgram | undefined;

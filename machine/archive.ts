@@ -37,7 +37,7 @@ export async function openArchive(source: string | Uint8Array, limits: Partial<t
   const archive = {
     names: [...entries.keys()],
 
-    /** Null when there is no such entry. */
+    /** Reads an entry; null when there is no such one. */
     async stream(name: string): Promise<Readable | null> {
       const entry = entries.get(name);
       return entry ? await file.openReadStreamPromise(entry).catch(fail) : null;

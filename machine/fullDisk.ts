@@ -1,7 +1,7 @@
 import { constants } from "node:os";
 
 const SQLITE_FULL = 13;
-/** So the database speaks of a person's share that is used up. */
+/** The error by which the database speaks of a person's share that is used up. */
 const SQLITE_CANT_WRITE = 778;
 
 /**

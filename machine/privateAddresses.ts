@@ -69,7 +69,7 @@ function startsWith(bytes: readonly number[], network: string, bits: number): bo
   return written(bytes).startsWith(written(wanted).slice(0, bits));
 }
 
-/** Four or sixteen; nothing for a name. */
+/** The four or sixteen bytes of an address; nothing for a name. */
 function bytesOf(address: string): number[] | undefined {
   if (/^\d+(\.\d+){3}$/.test(address)) return address.split(".").map(Number);
   // URL writes all ways to say the same address as one

@@ -3,7 +3,7 @@ export interface ServiceRefusal {
   kind: "credit" | "rate" | "key" | "gone" | "tooLong" | "request" | "timeout" | "service";
   /** The service's own words; empty where it has none. */
   message: string;
-  /** How long it wants to be left alone. */
+  /** How long the service wants to be left alone. */
   retryAfterMs?: number;
   /** How many tokens the model reads at most, where the refusal tells. */
   windowTokens?: number;
@@ -105,7 +105,7 @@ const STATUS_OF: Partial<Record<string, number>> = {
   context_length_exceeded: 400,
 };
 
-/** Each service puts its reason somewhere else. */
+/** The reason in an answer: each service puts it somewhere else. */
 function told(body: string): { message: string; codes: string[] } {
   let answer;
   try {
@@ -144,7 +144,7 @@ function waitIn(headers: Record<string, unknown>, body: string, message: string)
 
 const NAMED_WAIT = /(?:again|retry) (?:in|after) (\d[\d.]* ?[a-z]+(?: ?\d[\d.]* ?[a-z]+)*)/i;
 
-/** Such as "26s", "1m30.5s" or "20 seconds". */
+/** Reads a time such as "26s", "1m30.5s" or "20 seconds". */
 function durationOf(text: string): number {
   const parts = text.matchAll(/([\d.]+) ?(ms|s|m|h)/gi);
   return [...parts].reduce((sum, [, number, unit]) => sum + Number(number) * UNITS[unit!.toLowerCase()]!, 0);

@@ -2,7 +2,7 @@
 import { flushCompileCache } from "node:module";
 import { Worker, isMainThread, parentPort, workerData } from "node:worker_threads";
 
-/** Comes first; the questions follow. */
+/** What a thread is told first; the questions follow. */
 export interface ThreadTask {
   module: string;
   megabytes: number;

@@ -37,7 +37,7 @@ let running = 0;
 /** Answers one question after the other, each with what the module's default function makes of it. */
 export interface Thread {
   ask(input: unknown, signal?: AbortSignal): Promise<unknown>;
-  /** Whoever waits longest for a thread takes its place. */
+  /** Gives the thread up; whoever waits longest for one takes its place. */
   end(): void;
 }
 

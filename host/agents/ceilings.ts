@@ -10,7 +10,7 @@ import type { OwnRequests } from "../requests/ownRequests.ts";
 import type { SessionRef } from "./contracts.ts";
 import type { RunLimits } from "./runs/limits.ts";
 
-/** The strictest of them. */
+/** The strictest of several modes. */
 export const strictest = (...modes: ApprovalMode[]): ApprovalMode =>
   APPROVAL_MODES.find((mode) => modes.includes(mode)) ?? "always_ask";
 
@@ -22,7 +22,7 @@ export type Ceilings = ReturnType<typeof createCeilings>;
 export interface Surroundings {
   mode: ApprovalMode;
   workspace?: WorkspaceRecord | undefined;
-  /** Whom its agents can hand work to. */
+  /** The subagents to which the workspace's agents can hand work. */
   subagents: readonly SubagentRoleTemplate[];
 }
 

@@ -24,7 +24,7 @@ interface Given {
   attachedAgentIds?: string[];
   /** How many tools the service has besides. */
   more?: number;
-  /** A program in the working folder in its place. */
+  /** Whether a program in the working folder stands in the connector's place. */
   isProgram?: boolean;
 }
 

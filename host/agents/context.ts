@@ -8,7 +8,7 @@ interface SessionContext {
   overrides?: ModelParamOverrides | null;
   /** Where the person is. */
   place?: Record<string, unknown>;
-  /** Nobody sits in it: it goes on wherever the person works. */
+  /** Whether nobody sits in the conversation: it goes on wherever the person works. */
   isAutomated?: boolean;
 }
 
@@ -30,7 +30,7 @@ export function createContext(ceilings: Pick<Ceilings, "of">) {
   return {
     modes,
     approvalMode,
-    /** Nothing where nobody has said it since Norvane's start. */
+    /** The mode that somebody has chosen; nothing where nobody has since Norvane's start. */
     chosenMode: (sessionId: string) => of(sessionId).approvalMode,
     /**
      * The mode in which the person has last let an agent begin on this computer; full access is for one conversation

@@ -77,7 +77,7 @@ export interface ModelCall {
 }
 
 export interface Prompt {
-  /** Fixed for the session, so that a provider's cache holds. */
+  /** The instructions, fixed for the session, so that a provider's cache holds. */
   system: string;
   /** The messages as stored, oldest first; every tool call with its result. */
   messages: readonly StoredMessage[];
@@ -99,13 +99,13 @@ export interface FoundPage {
   snippet: string;
 }
 
-/** Fails in words for the model. */
+/** Searches the web. Fails in words for the model. */
 export type WebSearch = (question: string, signal: AbortSignal) => Promise<WebFindings>;
 
 export interface ToolDescription {
   name: string;
   description: string;
-  /** JSON schema. */
+  /** The tool's arguments as a JSON schema. */
   parameters: Record<string, unknown>;
   /** Somebody else has written that, and a model's service may refuse it. */
   isForeign?: boolean;
@@ -249,13 +249,13 @@ export interface ToolSurroundings {
   /** Where the person was when they sent the run's last message, as their window told it. */
   placeOf(run: RunRef): Readonly<Record<string, unknown>>;
   subagents: Subagents;
-  /** Missing where the service of the run's model has no search. */
+  /** The search of the run's model; missing where its service has none. */
   searchOf?(run: RunRef): WebSearch | undefined;
   /** The agent that works, where it is known. */
   agentIdOf(run: RunRef): string | undefined;
-  /** Missing where there are none. */
+  /** The skills; missing where there are none. */
   skills?: RunSkills;
-  /** Null for runs without notes. */
+  /** The run's notes; null for runs without any. */
   memoryOf(run: RunRef): Promise<MemoryAccess | null>;
   /** Start, progress and end of every call, for the windows that watch. */
   notify(run: RunRef, notice: ToolNotice | ToolProgressNotice): void;
@@ -279,9 +279,9 @@ export interface MemoryAccess {
 
 /** Where a run's tools work. */
 export interface Whereabouts {
-  /** Relative paths start there. */
+  /** The folder in which relative paths start. */
   folder: string;
-  /** Commands see neither the person's keys nor their documents. */
+  /** Whether commands see neither the person's keys nor their documents. */
   isBoxed: boolean;
 }
 
@@ -303,7 +303,7 @@ export interface ToolRunner {
 
 /** What a run did to files. */
 export interface TurnFiles {
-  /** The state of one folder after it. */
+  /** The state of one folder after the turn. */
   checkpointHash?: string;
   checkpointFolder?: string;
   summary: TurnSummary;
@@ -329,7 +329,7 @@ export interface FileKeeper {
    * planned.
    */
   keep(moves: readonly Move[]): Promise<LeftFile[]>;
-  /** Answers what stays, because somebody changed it meanwhile. */
+  /** Moves files, and answers what stays, because somebody changed it meanwhile. */
   move(moves: readonly Move[]): Promise<LeftFile[]>;
   /** The texts of those files that are kept, by their blobs. Null: it is no text, or too large. */
   readTexts(folder: string, files: readonly (Kept | null)[]): Promise<Map<string, string | null>>;
@@ -396,7 +396,7 @@ export interface RunSkills {
 export interface SkillKeys {
   skill: string;
   names: readonly string[];
-  /** Another one when any of its files is. */
+  /** A mark of the skill's files: another one when any of them is. */
   fingerprint: string;
 }
 
@@ -409,7 +409,7 @@ export interface Subagents {
     task: SubagentTask,
     job: Pick<ToolJob, "run" | "callId">,
   ): Promise<{ id: string; isBackground: boolean }>;
-  /** Gives one that has ended another task. */
+  /** Gives a subagent that has ended another task. */
   goOn(id: string, prompt: string, job: Pick<ToolJob, "run" | "callId">): Promise<void>;
   /** Answers when all have ended, or the signal says to wait no longer. */
   wait(ids: readonly string[], job: Pick<ToolJob, "run" | "signal">): Promise<SubagentReport[]>;
@@ -423,7 +423,7 @@ export interface SubagentTask {
   /** The model that the parent wishes, by its name or id. */
   model?: string | undefined;
   role?: string | undefined;
-  /** Left out: as its role says. */
+  /** Whether the subagent works in the background; left out: as its role says. */
   isBackground?: boolean | undefined;
 }
 

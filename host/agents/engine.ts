@@ -201,7 +201,7 @@ export function createEngine({
     /** Whether a subagent works, by the id under which windows hear it. */
     isSubagentAtWork: (streamId: string) => subagentStreams.has(streamId),
 
-    /** Each of these is found out once, and takes a moment. */
+    /** Finds out ahead what takes a moment, each thing once. */
     prewarm() {
       models.prepare();
       void personEnvironment();

@@ -26,7 +26,7 @@ const PATIENCE_MS = 30 * 60_000;
 const PAUSE_MS = 300;
 const LONG_PAUSE_MS = 1_000;
 const LONG_CONTENT = 2_000;
-/** The backend gives up an answer of which it hears nothing. */
+/** How often an answer shows that it goes on: the backend gives one up of which it hears nothing. */
 const ALIVE_MS = 20_000;
 const LAST_TRIES = 60;
 

@@ -7,5 +7,5 @@ export const lineageOf = (run: RunRef): [RunRef, ...RunRef[]] =>
 /** The run that answers the person. */
 export const rootOf = (run: RunRef): RunRef => lineageOf(run).at(-1)!;
 
-/** 0 for the agent that the person speaks with. */
+/** How deep a subagent works; 0 for the agent that the person speaks with. */
 export const depthOf = (run: RunRef): number => lineageOf(run).length - 1;

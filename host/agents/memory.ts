@@ -7,7 +7,7 @@ import type { AgentProfile } from "./agentRecords.ts";
 import type { MemoryAccess, Modes, RunRef } from "./contracts.ts";
 import { contextBlock } from "./models/contextBlock.ts";
 
-/** A run goes on without its notes rather than wait for them. */
+/** How long a run waits for its notes, rather than going on without them. */
 const PATIENCE_MS = 300;
 
 interface MemoryOptions {

@@ -47,7 +47,7 @@ const ENDS: Partial<Record<string, ReplyProgress["end"]>> = {
   terminated: "stopped",
 };
 
-/** Keys, money and models that are gone. */
+/** Failures over keys, money and models that are gone. */
 const NEEDS_MODEL: readonly unknown[] = [
   "AUTH_ERROR",
   "LLM_BILLING_ERROR",

@@ -29,7 +29,7 @@ async function open(parts: Parts, files: Record<string, string> = {}) {
   return work;
 }
 
-/** Some services take a text, others its parts. */
+/** The text of a message: some services take one, others its parts. */
 const wordsOf = ({ content }: ModelRequest["messages"][number]): string =>
   Array.isArray(content)
     ? content.map((part: { text?: string }) => part.text ?? "").join("\n")

@@ -15,7 +15,7 @@ export interface Team {
   agents: readonly Member[];
 }
 
-/** A run doesn't wait long to learn who may help it. */
+/** How long a run waits to learn who may help it. */
 const PATIENCE_MS = 3_000;
 
 export function createTeams(requests: Pick<OwnRequests, "call">, log: Log) {
@@ -26,7 +26,7 @@ export function createTeams(requests: Pick<OwnRequests, "call">, log: Log) {
     log.write("info", "agents", `nobody says who may help: ${messageOf(error)}`);
 
   return {
-    /** Null where they have chosen nobody. */
+    /** The team that the person has chosen; null where they have chosen nobody. */
     async chosen(session: SessionRef): Promise<Team | null> {
       try {
         const context = await requests.call(session.userId, CHAT.CONTEXT(session.sessionId), asked());

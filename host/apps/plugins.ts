@@ -206,7 +206,7 @@ function isSameServer(known: McpTransport, next: McpTransport): boolean {
 
 const nameOf = ({ organizationId, plugin: { pluginId } }: Kept) => ({ organizationId, pluginId });
 
-/** Nobody carries it yet, so that nothing starts it. */
+/** A plug-in's connector, which nobody carries yet, so that nothing starts it. */
 const connectorOf = (name: string, label: string, transport: McpTransport) => ({
   name,
   enabled: true,

@@ -26,7 +26,7 @@ export function createAuth(
   let ahead = 0;
 
   return {
-    /** Whose windows these are; empty while nobody is signed in. */
+    /** The person whose windows these are; empty while nobody is signed in. */
     accountId: async () => (await store.read())?.user?.id ?? "",
     credentials: () => store.read(),
     refreshAccessToken,

@@ -8,9 +8,9 @@ import { HostFailure } from "../core/failure.ts";
 export interface AuthorizationListener {
   /** The address to which the service sends the person's browser with its answer. */
   address: string;
-  /** Goes along, and must come back: nobody else's answer counts. */
+  /** What goes along, and must come back: nobody else's answer counts. */
   state: string;
-  /** Fails when the time is over or the signal says so. */
+  /** The service's answer. Fails when the time is over or the signal says so. */
   answer: Promise<URLSearchParams>;
   close(): void;
 }

@@ -247,7 +247,7 @@ const modelsIn = z.object({
   ),
 });
 
-/** Always the same for the same, and tells nothing about them. */
+/** An id that is always the same for the same parts, and tells nothing about them. */
 const idFrom = (...parts: string[]) =>
   createHash("sha256")
     .update(["norvane-plan", ...parts].join("\n"))

@@ -11,7 +11,7 @@ export interface PlanService {
   apiUrl: string;
 }
 
-/** All three or none: a part of them leads nowhere. */
+/** Reads the settings of the service, all three or none: a part of them leads nowhere. */
 export function readPlanService(settings: {
   NORVANE_CODEX_CLIENT_ID?: string;
   NORVANE_CODEX_ISSUER?: string;
@@ -27,7 +27,7 @@ export function readPlanService(settings: {
 export interface PlanTokens {
   access: string;
   refresh: string;
-  /** Milliseconds. */
+  /** When the token ends, in milliseconds. */
   expiresAt: number;
 }
 
@@ -123,7 +123,7 @@ export async function renewPlanTokens(service: PlanService, account: PlanAccount
   return tokensOf(answer, answer.refresh_token ?? account.tokens.refresh);
 }
 
-/** The service forgets the sign-in, too, where it offers that. */
+/** Has the service forget the sign-in, too, where it offers that. */
 export async function revokePlanTokens(
   service: PlanService,
   { clientId, tokens }: PlanAccount,

@@ -6,7 +6,7 @@ import { UnreadJson } from "../core/unreadJson.ts";
 
 /** A page reads so much JSON without missing a frame. */
 const JSON_SLICE = 128 * 1024;
-/** Texts and bytes are read faster. */
+/** How large a slice of texts and bytes is, which are read faster. */
 const PLAIN_SLICE = 1024 * 1024;
 
 export type LargeReply = Iterable<Uint8Array> | AsyncIterable<Uint8Array>;

@@ -14,7 +14,7 @@ export interface PageSigns {
 const FEW_LETTERS = 600;
 const TEASER_LETTERS = 3_000;
 
-/** Nothing for a page that can be read. */
+/** How a page keeps people out; nothing for one that can be read. */
 export function barrierIn(
   { status, hasPassword, hasCaptcha, isPaid }: PageSigns,
   markdown: string,
@@ -26,7 +26,7 @@ export function barrierIn(
   return status === 401 || (hasPassword && isShort) ? "login_wall" : undefined;
 }
 
-/** Runs in the page itself. */
+/** Reads a page's signs, from within the page itself. */
 export function readPageSigns(): Omit<PageSigns, "status"> {
   const frames = [...document.querySelectorAll("iframe, script[src]")].map(
     (each) => (each as HTMLIFrameElement).src,

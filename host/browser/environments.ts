@@ -93,7 +93,7 @@ export function createEnvironments(accounts: string) {
         return { next, result: { removed: isKept ? undefined : id, rebound } };
       }),
 
-    /** Once no browser works in it. */
+    /** Removes the folder of an environment, once no browser works in it. */
     removeFolder: (accountId: string, id: string) =>
       rm(join(folderOf(accountId), safeName(id)), { recursive: true, force: true, maxRetries: 5 }),
   };

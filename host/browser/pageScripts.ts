@@ -63,7 +63,7 @@ export function createPageScripts({ ask, frameId, onCall }: Surroundings) {
   let [second, calls] = [0, 0];
 
   return {
-    /** Another page has come. */
+    /** Forgets the scripts, as another page has come. */
     clear: () => void (running = new Map()),
 
     async run(url: string, scripts: readonly PageScript[]) {
@@ -80,7 +80,7 @@ export function createPageScripts({ ask, frameId, onCall }: Surroundings) {
         (own) => !scripts.some((each) => JSON.stringify(each) === JSON.stringify(own)),
       ),
 
-    /** Answers whether that was one of theirs. */
+    /** Takes a message of a page's scripts, and answers whether it was one of theirs. */
     hear({ name, payload, executionContextId }: Record<string, unknown>): boolean {
       if (name !== TELL) return false;
       const script = running.get(Number(executionContextId));

@@ -69,7 +69,7 @@ export function readPageText(): { title: string; type: string; markdown: string 
     return node.textContent ?? "";
   }
 
-  /** Nothing for one that only arranges the page. */
+  /** A table as text; nothing for one that only arranges the page. */
   function tableOf(table: HTMLTableElement): string | undefined {
     const rows = [...table.rows].map((row) =>
       [...row.cells].map((cell) => oneLine(textOf(cell)).replace(/\|/g, "\\|")),

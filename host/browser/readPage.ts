@@ -38,7 +38,7 @@ export interface ReadPage {
 export type PageReader = ReturnType<typeof createPageReader>;
 
 const PATIENCE_MS = 30_000;
-/** Many pages fetch their words after they have loaded. */
+/** How long a page must be quiet: many fetch their words after they have loaded. */
 const QUIET_MS = 400;
 const MOST_QUIET_MS = 3_000;
 const REST_MS = 60_000;
@@ -228,6 +228,6 @@ interface Paused {
   request: { url: string };
 }
 
-/** Sites lead from one of these to the other by themselves. */
+/** Whether two addresses are of one site: sites lead from one of these to the other by themselves. */
 export const isSameSite = (one: URL, other: URL): boolean => bare(one) === bare(other);
 const bare = ({ hostname, port }: URL) => `${hostname.replace(/^www\./, "")}:${port}`;

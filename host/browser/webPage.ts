@@ -58,7 +58,7 @@ export const PAGE_EVENTS = [
 /** Pictures of a page that moves are small and quick; once it rests, it is drawn as sharp as the screen. */
 const MOVING = { format: "jpeg", quality: 75, everyNthFrame: 1 };
 const REST_MS = 150;
-/** Several things happen to a page at once. */
+/** How long to wait, as several things happen to a page at once. */
 const SETTLE_MS = 30;
 const PATIENCE_MS = 1_000;
 

@@ -24,7 +24,7 @@ export interface WebPagesOptions {
   accounts: string;
   program: BrowserProgram | undefined;
   pages: ConnectedPages;
-  /** Whose windows these are; empty while nobody is signed in. */
+  /** The person whose windows these are; empty while nobody is signed in. */
   accountId(): Promise<string>;
   language(): string;
   /** The scripts of others for the pages of a workspace. */
@@ -175,7 +175,7 @@ export function createWebPages(options: WebPagesOptions) {
       delete: (request) => attempt(async () => remove(await accountId(), request)),
     } satisfies BrowserEnvironmentOperations,
 
-    /** Whoever signs out leaves no page behind. */
+    /** Follows the account: whoever signs out leaves no page behind. */
     followAccount(change: AuthChange) {
       const current = change.kind === "signed-out" ? "" : change.user?.id;
       for (const started of running.values())

@@ -185,7 +185,7 @@ async function commit(git: Git, at: GitFolders, policy: CheckpointPolicy): Promi
   return { commitHash };
 }
 
-/** Newest first. */
+/** The kept states, newest first. */
 async function readHistory(git: Git, options: string[] = []): Promise<CheckpointCommit[]> {
   if (!(await resolveState(git, HISTORY))) return [];
   const records = lines(await git(["log", "-z", "--format=%H %ct %B", ...options, HISTORY, "--"]));

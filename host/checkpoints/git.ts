@@ -17,7 +17,7 @@ export type Git = (args: string[], input?: string | Buffer) => Promise<Buffer>;
 
 const TIME_LIMIT_MS = 5 * 60_000;
 
-/** Nobody waits for them any more once the host has ended. */
+/** The runs of git, for which nobody waits any more once the host has ended. */
 const running = new Map<ChildProcess, () => void>();
 process.once("exit", () => {
   for (const end of running.values()) end();
@@ -56,7 +56,7 @@ export interface GitRun {
   env: NodeJS.ProcessEnv;
   limitMs: number;
   input?: string | Buffer;
-  /** More than this isn't waited for. */
+  /** How much output is waited for. */
   maxBytes?: number;
   /**
    * Whether git runs with what it may start away from the terminal in which Norvane was started, which could be asked
@@ -120,7 +120,7 @@ export class GitMissing extends Error {
   }
 }
 
-/** Asked to, it takes its locks away. */
+/** Ends git, which takes its locks away when it is asked to. */
 function endGit(git: ChildProcess, isApart: boolean) {
   if (isApart && git.pid && process.platform !== "win32") {
     try {

@@ -83,7 +83,7 @@ async function filesAt(folder: string, path: string): Promise<string[]> {
   return (await Promise.all(kept.map((name) => filesAt(folder, posix.join(path, name))))).flat();
 }
 
-/** Smaller files come first where there is no room for all. */
+/** Sorts out what a state can't hold: smaller files come first where there is no room for all. */
 async function sortOut({ folder, repository }: GitFolders, paths: readonly string[]) {
   const states = new Array<State>();
   await atOnce(LOOK_AT_ONCE, [...paths.entries()], async ([place, path]) => {

@@ -202,7 +202,7 @@ export function createConnectors(options: ConnectorOptions) {
     }));
   }
 
-  /** Reaches it anew and notes what it offers. */
+  /** Reaches a connector anew and notes what it offers. */
   async function probe(userId: string, id: string, how: ProbeMcpOptions = {}): Promise<McpProbeAnswer> {
     const key = keyOf(userId, id);
     probes.get(key)?.abort();

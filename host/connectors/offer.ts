@@ -70,7 +70,7 @@ const whereIt = (transport: McpTransport) =>
     ? transport.url
     : [transport.command, transport.args ?? [], transport.cwd ?? "", Object.keys(transport.env ?? {})];
 
-/** Models take names of so many plain letters. */
+/** The name of a tool for models, which take only so many plain letters. */
 function nameFor(slug: string, name: string, taken: ReadonlySet<string>): string {
   const plain = `${slug}__${name.replace(/[^\w-]+/g, "_")}`;
   for (let copy = 1; ; copy++) {

@@ -16,10 +16,10 @@ interface Surroundings {
   connectors: Connectors;
   grants: Pick<Grants, "list">;
   requests: Pick<OwnRequests, "call">;
-  /** Whose windows these are. */
+  /** The person whose windows these are. */
   accountId(): Promise<string>;
   openAddress(address: string): Promise<unknown>;
-  /** Ends with the page. */
+  /** Ends with the page that asks. */
   signal: AbortSignal;
 }
 

@@ -52,11 +52,11 @@ interface Launch {
 
 /** How long a program gets to tidy up before it is ended. */
 const GRACE_MS = 1_000;
-/** The last of what it says to whoever looks for a fault. */
+/** How much is kept of what a program says last, for whoever looks for a fault. */
 const MAX_SAID = 2_000;
 
 export interface ProgramTransport extends Transport {
-  /** Why it doesn't work, as far as it has told anybody. */
+  /** Why the program doesn't work, as far as it has told anybody. */
   said(): string;
 }
 

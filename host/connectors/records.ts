@@ -17,7 +17,7 @@ export interface ConnectorRecord {
   /** The id of what other programs have set up, of which this connector was made. */
   foundId?: string;
   transport: McpTransport;
-  /** The vault has its whole transport. */
+  /** Whether the vault has the connector's whole transport. */
   hasKeys: boolean;
   reach?: McpReach;
   probe?: { ok: boolean; error?: string; probedAt: string };

@@ -12,7 +12,7 @@ interface Running {
   uses: number;
   lastUse: number;
   leaving?: NodeJS.Timeout;
-  /** Nobody wants it any more, also while it is being opened. */
+  /** Ends the connector when nobody wants it any more, also while it is being opened. */
   stopping: AbortController;
 }
 
@@ -48,7 +48,7 @@ export function createRunningConnectors(onBroken: (key: string) => void) {
       if (entry) await stop(key, entry);
     },
 
-    /** Somebody has looked after it. */
+    /** Forgives crashes, once somebody has looked after the connector. */
     forgive: (key: string) => void crashes.delete(key),
 
     stopAll: (wanted: (key: string) => boolean = () => true) =>
@@ -81,7 +81,7 @@ export function createRunningConnectors(onBroken: (key: string) => void) {
     return (crashes.get(key) ?? []).filter((at) => Date.now() - at < CRASHES_WITHIN_MS);
   }
 
-  /** Whoever was idle longest goes. */
+  /** Ends the connector that was idle longest. */
   function makeRoom() {
     if (running.size < MOST_OPEN) return;
     const [idle] = [...running]

@@ -48,7 +48,7 @@ function attempt<Found>(look: () => Found): Found | undefined {
 
 const MAX_SMALL_BYTES = 1024 * 1024;
 
-/** Nothing of what is missing, large or no file. */
+/** A small file's text; nothing of what is missing, large or no file. */
 export function readSmallNow(file: string): string {
   const found = statNow(file);
   if (!found?.isFile() || found.size > MAX_SMALL_BYTES) return "";

@@ -83,7 +83,7 @@ export function sensitiveKindOf(
   return hasKey ? "credentials" : secretKindOfName(name);
 }
 
-/** Most of them name a variable in its place. */
+/** Finds keys in settings; most of these name a variable in their place. */
 const KEY_IN_SETTINGS =
   /(_auth|_authToken|_password|npmAuthToken|npmAuthIdent)["']?\s*[=:]\s*["']?(?!\$\{)[^\s"']/;
 

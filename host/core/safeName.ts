@@ -3,7 +3,7 @@ import { createHash } from "node:crypto";
 const MAX_LENGTH = 80;
 /** Separators, what some systems refuse, and control characters. */
 const UNSAFE = /[<>:"/\\|?*\p{Cc}]/gu;
-/** Windows keeps these for devices, whatever the ending. */
+/** Names that Windows keeps for devices, whatever the ending. */
 const RESERVED = /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i;
 
 /**

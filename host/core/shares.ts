@@ -8,7 +8,7 @@ const SHARE = /^[\\/]{2}(?![?.][\\/][a-z]:)[^\\/]+(?:[\\/]+[^\\/]+)?/i;
 /** The same in other words. */
 const LONG = /^[\\/]{2}[?.][\\/]UNC(?=[\\/])/i;
 
-/** Nothing for a path on this computer. */
+/** The network share of a path; nothing for one on this computer. */
 export const shareIn = (path: string): string | undefined =>
   SHARE.exec(path.replace(LONG, "\\"))?.[0]
     .replace(/[\\/]+/g, "\\")

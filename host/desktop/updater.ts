@@ -20,7 +20,7 @@ export interface Restart {
   startedAt: number;
   /** The folder of the program's files. */
   root: string;
-  /** False when a window wants to go on. */
+  /** Begins the new start. False when a window wants to go on. */
   begin(): Promise<boolean>;
 }
 

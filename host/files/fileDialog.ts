@@ -89,7 +89,7 @@ function checkName(name: string): string {
   throw new HostFailure("INVALID_NAME", "A name can't hold separators.");
 }
 
-/** Nothing for what vanished, or what a broken link names. */
+/** An entry of a folder; nothing for what vanished, or what a broken link names. */
 async function describe(folder: string, name: string): Promise<FolderEntry | null> {
   const found = await stat(onDisk(join(folder, name))).catch(() => null);
   if (!found) return null;

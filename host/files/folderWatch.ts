@@ -18,7 +18,7 @@ export interface Change {
  * pattern, since each is tried on every file before the watch begins.
  */
 const LEFT_OUT = `**/{${[...REMADE_FOLDERS, ".git/objects", ".git/lfs", ".norvane-*.tmp"].join()}}`;
-/** More at once say only that anything may have changed. */
+/** How many changes are told one by one: more at once say only that anything may have changed. */
 const MANY_CHANGES = 1_000;
 const MANY_WATCHES = 50;
 /** Unless told what to watch by, the package starts a shell at every first watch, to look for another one, and leaves it. */

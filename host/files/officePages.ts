@@ -16,7 +16,7 @@ import { readInside } from "./inside.ts";
 
 const MAX_BYTES = 100 * 1024 * 1024;
 const MAX_MS = 60_000;
-/** Whoever looks at a file again doesn't wait again. */
+/** How many drawn files are kept: whoever looks at one again doesn't wait again. */
 const KEPT = 20;
 
 /**
@@ -99,7 +99,7 @@ export function createOfficeOperations(
   };
 }
 
-/** Newer office files are archives. */
+/** Refuses newer office files that unpack to too much: they are archives. */
 async function refuseBombs(content: Uint8Array) {
   if (Buffer.from(content.subarray(0, 4)).toString("latin1") !== "PK\u0003\u0004") return;
   const archive = await openArchive(content);

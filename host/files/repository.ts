@@ -9,7 +9,7 @@ export interface Repository {
   gitFolder: string;
 }
 
-/** Looks no higher than `top`. Both without links in them. */
+/** Finds the repository around a folder, no higher than `top`. Both without links in them. */
 export async function findRepository(folder: string, top: string): Promise<Repository | null> {
   for (let at = folder; isInside(top, at); at = dirname(at)) {
     const mark = join(at, ".git");

@@ -12,7 +12,7 @@ export interface Search {
   limitMs: number;
   /** Takes what ripgrep finds. */
   read: (output: Readable) => void;
-  /** Searched in place of files, with "-" as its path. */
+  /** The text to search in place of files, with "-" as its path. */
   input?: string;
 }
 

@@ -128,7 +128,7 @@ function toReplace(replacement: string, isRegex: boolean): string {
   );
 }
 
-/** A folder's name stands for all in it. */
+/** Patterns for a search; a folder's name stands for all in it. */
 function patternsOf({ include = [], exclude = [] }: SearchTextRequest): string[] {
   const globs = (sign: string, patterns: string[]) =>
     patterns
@@ -152,7 +152,7 @@ interface Line {
   };
 }
 
-/** Bytes that are no UTF-8 come in base64. */
+/** Words as ripgrep reports them: bytes that are no UTF-8 come in base64. */
 type Words = { text: string } | { bytes: string };
 
 const bytesOf = (words: Words) =>

@@ -132,7 +132,7 @@ export const checkoutBranch = (
     written(repository.top, lines(output));
   });
 
-/** Nothing before the first commit. */
+/** The newest commit; nothing before the first one. */
 const findHead = (git: GitRunner, repository: OpenedRepository) =>
   findCommit(git, repository, "HEAD").catch(() => null);
 
@@ -172,7 +172,7 @@ export const stash = (
     );
   });
 
-/** Answers the new folder, without links in its path. */
+/** Makes a worktree, and answers its folder, without links in the path. */
 export const createWorktree = (
   git: GitRunner,
   repository: OpenedRepository,

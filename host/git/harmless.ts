@@ -39,7 +39,7 @@ export async function readHarmless(
   return { text: harmless.map(asText).join(""), isWhole: harmless.length === all?.length };
 }
 
-/** Nothing where git itself can't read them. */
+/** Reads settings; nothing where git itself can't. */
 export async function readSettings(text: string | Buffer): Promise<OwnSetting[] | null> {
   const args = ["config", "--file", "-", "--null", "--list"];
   const output = await new Promise<string | null>((resolve) => {

@@ -107,7 +107,7 @@ export function createProgramAnswers(accounts: string) {
   const fileOf = (accountId: string) => join(accounts, safeName(accountId), "repository-programs.json");
   const read = async (file: string) => (await readJson<Record<string, boolean>>(file)) ?? {};
   return {
-    /** Nothing when nobody has answered yet. */
+    /** What the person answered about these programs; nothing when nobody has yet. */
     find: async (accountId: string, { list, key }: Programs): Promise<boolean | undefined> =>
       list.length === 0 || (await read(fileOf(accountId)))[key],
     remember(accountId: string, { key }: Programs, isAllowed: boolean) {

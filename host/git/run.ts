@@ -20,7 +20,7 @@ import {
 
 const LOOK_LIMIT_MS = 30_000;
 const ACTION_LIMIT_MS = 5 * 60_000;
-/** Others who work in the repository are soon done. */
+/** The pauses while a repository is busy: others who work there are soon done. */
 const BUSY_PAUSES_MS = [100, 300, 600];
 
 const LOOKING: [key: string, value: string][] = [
@@ -96,7 +96,7 @@ export function createGitRunner(indexes: OwnIndexes, answers: ProgramAnswers) {
     );
   }
 
-  /** Whoever looks at the same moment reads them once. */
+  /** Settings that are being read: whoever looks at the same moment reads them once. */
   const reading = new Map<string, Promise<Setting[]>>();
   function readSettings(repository: Repository): Promise<Setting[]> {
     const known = reading.get(repository.gitFolder);

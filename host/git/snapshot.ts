@@ -3,7 +3,7 @@ import type { GitStatusFile, GitStatusSnapshot } from "#protocol/api/folderQuery
 import type { GitRunner, OpenedRepository } from "./run.ts";
 import { DIFFERENCES, readDifferences, readStatus, type StatusEntry } from "./status.ts";
 
-/** Whoever looks on from afar sees the first few. */
+/** How many files show to whoever looks on from afar. */
 const MAX_FILES = 100;
 
 export const NO_REPOSITORY: GitStatusSnapshot = {

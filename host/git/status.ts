@@ -121,7 +121,7 @@ export function parseStatus(output: string, prefix: string, maxEntries = Infinit
   const entries: StatusEntry[] = [];
   let count = 0;
   let at = 0;
-  /** Nothing at the end: the last one may have been cut off. */
+  /** The next piece; nothing at the end: the last one may have been cut off. */
   const next = () => {
     const end = output.indexOf("\0", at);
     const begin = at;
@@ -179,7 +179,7 @@ function readHeader(line: string, meta: Status["meta"]) {
   }
 }
 
-/** Nothing where it takes too long. */
+/** Counts changed lines; nothing where it takes too long. */
 async function countLines(git: GitRunner, repository: OpenedRepository) {
   const read = async (side: string) =>
     (await git.look(repository, [...DIFFERENCES, "--numstat", side], { withIndex: true })).output;
@@ -218,7 +218,7 @@ export async function readState(git: GitRunner, repository: OpenedRepository): P
 const HEADS = { MERGE_HEAD: "merge", CHERRY_PICK_HEAD: "cherry-pick", REVERT_HEAD: "revert" } as const;
 
 const MAX_DIFF_BYTES = 2 * 1024 * 1024;
-/** Others could have git write files. */
+/** Options that are let through: others could have git write files. */
 const KNOWN_OPTIONS = ["--cached", "--name-only", "--name-status", "--numstat", "HEAD"];
 
 const COMMIT = /^([0-9a-f]{40}|[0-9a-f]{64})$/;

@@ -135,5 +135,5 @@ export function startJob({ sources }: ImportJobRequest, { archives, place, findC
   }
 }
 
-/** Nothing has been said there since it was brought over. */
+/** Says that nothing was said in a conversation since it was brought over. */
 const UNCHANGED = "unchanged";

@@ -23,7 +23,7 @@ export interface ForeignFile {
   /** A real path, below which nothing is followed. */
   root: string;
   path: string;
-  /** The same as long as the program leaves the file where it is. */
+  /** The file's id, the same as long as the program leaves it where it is. */
   id: string;
   updatedAt: string;
   subagent: boolean;
@@ -49,7 +49,7 @@ export async function detectPrograms(): Promise<DetectedImportSource[]> {
   );
 }
 
-/** Links are left out, and so is what vanishes meanwhile. */
+/** The files of a program's conversations. Links are left out, and so is what vanishes meanwhile. */
 export async function filesOf(source: ProgramId): Promise<ForeignFile[]> {
   const files: ForeignFile[] = [];
   for (const place of PLACES[source]()) {

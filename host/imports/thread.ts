@@ -46,7 +46,7 @@ async function scan(source: ProgramId, since = ""): Promise<Scanned[]> {
 const MAX_BYTES = 500 * 1024 * 1024;
 const MAX_MESSAGES = 50_000;
 
-/** Whole or not at all. */
+/** Copies a conversation, whole or not at all. */
 async function copy({ source, root, path, into }: Copy): Promise<Copied> {
   const draft = `${into}.new`;
   try {
@@ -85,7 +85,7 @@ async function copy({ source, root, path, into }: Copy): Promise<Copied> {
 
 const WRITTEN_AT_ONCE = 1024 * 1024;
 
-/** Mostly the disk is what one waits for. */
+/** How many files are read at once: mostly the disk is what one waits for. */
 const AT_ONCE = 8;
 
 async function resultsOf<Item, Result>(items: readonly Item[], work: (item: Item) => Promise<Result>) {

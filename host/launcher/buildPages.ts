@@ -44,7 +44,7 @@ export async function buildPagesWhenNeeded() {
   });
 }
 
-/** False also for what a build that broke off has left. */
+/** Whether the pages are built; false also for what a build that broke off has left. */
 export async function areBuilt(root: string): Promise<boolean> {
   const built = await changedAt(join(root, "dist", BUILD_MARK));
   // made while the clock was ahead, they would pass for newer than every change until it has caught up

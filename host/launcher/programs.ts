@@ -12,7 +12,7 @@ import { supervise } from "./supervisor.ts";
 export interface ProgramsOptions {
   dataDir: string;
   port: number;
-  /** Nothing when the pages use a backend that runs already. */
+  /** The backend's port; nothing when the pages use one that runs already. */
   backendPort: number | null;
   /** Further settings for both programs. */
   environment: NodeJS.ProcessEnv;

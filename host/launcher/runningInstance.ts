@@ -10,7 +10,7 @@ import { isAnswering } from "./programs.ts";
 
 interface RunningInstance {
   port: number;
-  /** Nothing when it uses the backend of another one. */
+  /** The backend's port; nothing when the instance uses that of another one. */
   backendPort: number | null;
   /** Shows the window. What opens the pages is kept from files: every program of this user can read those. */
   key: string;

@@ -34,7 +34,7 @@ export type Link = ReturnType<typeof createLink>;
  * wish and no right: whoever answers it judges it by the folders, modes and limits of this computer.
  */
 export function createLink({ requests, accountId, identity, log }: LinkOptions) {
-  /** Orders come again when the line was cut: each is done once. */
+  /** Orders that were answered: they come again when the line was cut, and each is done once. */
   const done = new Map<string, Promise<OrderAnswer>>();
   const answerers = new Map<OrderKind, (input: never, userId: string) => Promise<unknown>>();
   let line: { userId: string; end: () => void } | undefined;
@@ -45,7 +45,7 @@ export function createLink({ requests, accountId, identity, log }: LinkOptions) 
       answerers.set(kind, answer);
     },
 
-    /** Once everybody who answers orders is there. */
+    /** Opens the line, once everybody who answers orders is there. */
     async open() {
       connect(await accountId());
     },

@@ -47,7 +47,7 @@ export interface CommandStart {
 export interface HistoryGuard {
   /** Looks now whether something came that git would run. */
   look(): Promise<void>;
-  /** Answers which repositories had something. */
+  /** Ends the guard, and answers which repositories had something. */
   end(): Promise<string[]>;
 }
 
@@ -58,7 +58,7 @@ export interface CommandEnd {
 
 export interface RunningCommand {
   pid: number | undefined;
-  /** Files with keys and passwords that it can't read. */
+  /** Files with keys and passwords that the command can't read. */
   kept: readonly string[];
   /** Repositories that lost what they would have had git run; known once it has ended. */
   tamed: readonly string[];
@@ -66,7 +66,7 @@ export interface RunningCommand {
   ended: Promise<CommandEnd>;
   /** Has the command change nothing until the answer is called; it has left nothing for git to run by then. */
   pause(): Promise<() => void>;
-  /** Asks it to end, and ends it when it doesn't. */
+  /** Asks the command to end, and ends it when it doesn't. */
   stop(): Promise<CommandEnd>;
 }
 
@@ -231,7 +231,7 @@ function endGroup({ pid }: ChildProcess, signal: NodeJS.Signals) {
   else kill(-pid, signal);
 }
 
-/** Whatever has ended already is as it should be. */
+/** Ends a process; whatever has ended already is as it should be. */
 function kill(pid: number, signal: NodeJS.Signals) {
   try {
     process.kill(pid, signal);

@@ -13,7 +13,7 @@ import { commandEnvironment } from "./environment.ts";
 export interface LookingBox {
   readable: readonly string[];
   secrets: readonly string[];
-  /** Holds its "home" and "tmp". */
+  /** The folder that holds the box's "home" and "tmp". */
   own: string;
   /** Where the box's programs are looked for. */
   path: string;
@@ -60,7 +60,7 @@ export const holdOnMac: Hold = ({ readable, secrets, own, path }) => {
 
 let found: Promise<boolean> | undefined;
 
-/** Whether this computer has it. */
+/** Whether this computer has a box for commands that only look. */
 export const findLookingBox = (): Promise<boolean> =>
   (found ??= process.platform === "darwin" ? holds(holdOnMac).catch(() => false) : Promise.resolve(false));
 

@@ -36,7 +36,7 @@ async function askManagers(): Promise<string[]> {
   return [...hosts, ...hosts.flatMap((host) => FILES_OF[host] ?? [])];
 }
 
-/** Nothing from a manager that isn't there. */
+/** Asks a package manager; nothing from one that isn't there. */
 const ask = (program: string, args: string[], env: Record<string, string>): Promise<string> =>
   new Promise((resolve) => {
     // no folder's own settings lie there

@@ -59,7 +59,7 @@ export function createApiRequest({ send, headersFor, onCall }: ApiRequestOptions
   }
 }
 
-/** Others than the backend are told nothing. */
+/** The headers that a page gets to see; others than the backend are told nothing. */
 const forPage = (headers: Record<string, string>) =>
   Object.keys(headers).length > 0 ? { ...headers, [FOR_PAGE_HEADER]: "1" } : headers;
 

@@ -6,7 +6,7 @@ import type { ApiProxyRequest, BinaryBody, MultipartEntry } from "#protocol/host
 import { parseJson, UnreadJson } from "../core/unreadJson.ts";
 import { type HttpAnswer, MAX_ANSWER_BYTES } from "./client.ts";
 
-/** More takes the host longer than a frame of its pages. */
+/** How large a body of JSON is that takes the host longer than a frame of its pages. */
 const LARGE_JSON_BYTES = 1024 * 1024;
 
 const LARGE_PACKED_BYTES = 64 * 1024;

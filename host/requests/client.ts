@@ -72,7 +72,7 @@ export function createHttpClient(userAgent: string) {
       former.close().catch((error) => console.warn("[host] old connections:", messageOf(error)));
     },
 
-    /** Requests under way may still end. */
+    /** Closes the client. Requests under way may still end. */
     async close() {
       await Promise.race([agent.close(), sleep(FAREWELL_MS, undefined, { ref: false })]);
       await agent.destroy();

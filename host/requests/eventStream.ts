@@ -5,7 +5,7 @@ import type { HttpAnswer } from "./client.ts";
 interface Following<Event> {
   open: (signal: AbortSignal) => Promise<HttpAnswer>;
   onEvent: (event: Event) => void;
-  /** Once for each time that it can't be had for long. */
+  /** Called once for each time that the stream can't be had for long. */
   onTrouble: (problem: string) => void;
 }
 

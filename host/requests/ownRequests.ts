@@ -32,7 +32,7 @@ type CallOptions<Method extends string, Input> = {
   signal?: AbortSignal;
   /** The agent that asks: what it changes bears its run, and can be taken back with it. */
   run?: { runId: string; session: { sessionId: string } };
-  /** Goes as it is, in the place of a body of JSON. */
+  /** A file that is sent as it is, in the place of a body of JSON. */
   file?: Uint8Array;
 } & (Method extends "GET" ? { query?: Input } : [Input] extends [undefined] ? object : { body: Input });
 

@@ -8,7 +8,7 @@ import type { SendRequest } from "./client.ts";
 type Progress = BridgeEvents["oss:progress"];
 
 const PROGRESS_EVERY_MS = 100;
-/** Enough of an error page to find the reason in it. */
+/** How much of an error page is read: enough to find the reason. */
 const MAX_ANSWER_CHARACTERS = 4_000;
 
 /** Streams files from the pages to object storage. */

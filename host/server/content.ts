@@ -19,7 +19,7 @@ export interface ContentOptions {
   pagesOrigin: string;
   /** The built pages. */
   pagesDir: string;
-  /** Known to our pages alone. */
+  /** The key of files, known to our pages alone. */
   filesKey: string;
   frameOrigins: readonly string[];
   /** The place of a file that Norvane may read for whoever is signed in. */
@@ -144,7 +144,7 @@ const READABLE_BY = (origin: string) => ({
   "Access-Control-Expose-Headers": "Accept-Ranges, Content-Length, Content-Range",
 });
 
-/** Nothing for an address that can't be read. */
+/** The path in an address; nothing for one that can't be read. */
 function pathFrom(steps: readonly string[]): string | null {
   try {
     return steps.map(decodeName).join("/");

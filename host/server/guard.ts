@@ -11,7 +11,7 @@ export interface Doorway {
   secret: string;
 }
 
-/** Long enough to copy an address into another browser. */
+/** How long a launch code holds: long enough to copy an address into another browser. */
 const LAUNCH_CODE_LIFE_MS = 10 * 60_000;
 
 /**
@@ -116,7 +116,7 @@ function readCookie({ headers }: IncomingMessage, name: string): string | undefi
   return pairs.find((pair) => pair.startsWith(`${name}=`))?.slice(name.length + 1);
 }
 
-/** A websocket can't have headers of its own. */
+/** The key in a request: a websocket can't have headers of its own. */
 const readKey = ({ headers, url }: IncomingMessage): string | undefined =>
   headers[PAGE_KEY.HEADER]?.toString() ??
   URL.parse(url ?? "", "http://host")?.searchParams.get(PAGE_KEY.PARAMETER) ??

@@ -37,7 +37,7 @@ interface StoredPage {
   etag: string;
   headers: Record<string, string>;
   body: Buffer;
-  /** Nothing for what gains little by it. */
+  /** The packed page; nothing for what gains little by it. */
   packed: Buffer | null;
 }
 
@@ -109,7 +109,7 @@ function startScript(start: PageStart): Buffer {
   return Buffer.from(`window.__norvaneStart=${JSON.stringify(start)};\n`);
 }
 
-/** Nothing for an address that can't be read. */
+/** The path of a request; nothing for an address that can't be read. */
 function pathOf(request: IncomingMessage): string | null {
   try {
     const path = decodeURIComponent(new URL(request.url ?? "/", "http://host").pathname);

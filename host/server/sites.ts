@@ -9,7 +9,7 @@ import { isSame, type Owner } from "../files/owner.ts";
 
 interface Site extends Owner {
   folder: string;
-  /** Norvane has laid it there: no person has opened it. */
+  /** Whether Norvane has laid the site there: no person has opened it. */
   isOwn?: boolean;
 }
 

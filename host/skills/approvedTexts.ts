@@ -16,7 +16,7 @@ export function createApprovedTexts(folderOf: (owner: SkillOwner) => string) {
     keep: (owner: SkillOwner, key: string, files: readonly CollectedFile[]): Promise<void> =>
       writePrivately(fileOf(owner, key), contentsOf(files)),
 
-    /** Null when nobody knows what they were. */
+    /** What has changed in a skill's files since the person's yes; null when nobody knows what they were. */
     async changesSince(owner: SkillOwner, key: string, files: readonly CollectedFile[]) {
       const before = await readJson<Approved>(fileOf(owner, key));
       return before ? changesBetween(before, contentsOf(files)) : null;

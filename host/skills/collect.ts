@@ -10,7 +10,7 @@ import { listInside, withFile } from "../files/inside.ts";
 export interface FoundFile {
   /** The file's path, with "/" between its steps. */
   path: string;
-  /** Null for one that holds more than this. */
+  /** Reads the file; null for one that holds more than this. */
   read(most: number): Promise<Uint8Array | null>;
 }
 
@@ -26,7 +26,7 @@ export interface CollectedFiles {
   totalBytes: number;
 }
 
-/** More in one folder are no skills, but somebody's disk. */
+/** How many files are looked at: more in one folder are no skills, but somebody's disk. */
 const MOST_SEEN = 20_000;
 const DEEPEST = 16;
 const READ_AT_ONCE = 8;

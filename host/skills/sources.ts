@@ -11,7 +11,7 @@ import { HostFailure } from "../core/failure.ts";
 import type { FoundFile } from "./collect.ts";
 
 const MEGABYTE = 1024 * 1024;
-/** Several skills may come together. */
+/** The limits of an archive, in which several skills may come together. */
 const ARCHIVE_LIMITS = { entries: 10_000, entryBytes: 64 * MEGABYTE, totalBytes: 256 * MEGABYTE };
 const DOWNLOAD_MS = 30_000;
 const CLONE_MS = 60_000;

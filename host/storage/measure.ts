@@ -5,7 +5,7 @@ import { safeName } from "../core/safeName.ts";
 
 export interface FoundFile {
   path: string;
-  /** The way to it, from the data folder. */
+  /** The way to the file, from the data folder. */
   steps: string[];
   bytes: number;
 }

@@ -7,7 +7,7 @@ import { createStorageOperations } from "./operations.ts";
 
 let dataDir: string;
 const session = "host/accounts/ann/org/sessions/s1";
-/** Each as large as its number says. */
+/** Files, each as large as its number says. */
 const FILES: Record<string, number> = {
   "backend/norvane.db": 1_000,
   "backend/storage/a/file.pdf": 2_000,

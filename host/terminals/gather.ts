@@ -1,4 +1,4 @@
-/** Half a frame: nobody sees that it waited. */
+/** How long output is gathered: half a frame, so that nobody sees that it waited. */
 const GATHER_MS = 8;
 const GATHER_LENGTH = 64 * 1024;
 /** A colour, a title or a question to the terminal of which the end is still to come. */
@@ -26,7 +26,7 @@ export function gatherPieces(pass: (text: string) => void) {
         passOn();
       }, GATHER_MS);
     },
-    /** Whatever is still there is all that will come. */
+    /** Ends the gathering: whatever is still there is all that will come. */
     end() {
       clearTimeout(timer);
       timer = undefined;

@@ -13,7 +13,7 @@ import type { Program } from "./program.ts";
 /** How far a program may be ahead of the window in which people look at it, and when it goes on. */
 const PAUSE_AHEAD = 128 * 1024;
 const RESUME_AHEAD = 48 * 1024;
-/** Soon enough for people, and seldom enough for a long build. */
+/** How often a terminal is looked at: soon enough for people, and seldom enough for a long build. */
 const LOOK_MS = 500;
 
 /**

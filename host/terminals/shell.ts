@@ -121,7 +121,7 @@ async function look(terminal: IPty, program: string): Promise<{ isBusy: boolean;
   return { isBusy, ...(cwd && { cwd }) };
 }
 
-/** Login shells call themselves "-zsh". */
+/** The name of a program; login shells call themselves "-zsh". */
 const nameOf = (program: string) => basename(program).replace(/^-/, "");
 
 /** Reads which group of processes the shell is, and which one has the terminal. */

@@ -29,7 +29,7 @@ export function createTerminalStorage(accounts: string) {
 
     removeAll: (accountId: string) => rm(folderOf(accountId, "terminals"), { recursive: true, force: true }),
 
-    /** Answers where it lies. */
+    /** Keeps a file, and answers where it lies. */
     async keepFile(
       accountId: string,
       { bytes, mimeType, name }: PastedFile & { bytes: Uint8Array },

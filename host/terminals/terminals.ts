@@ -20,7 +20,7 @@ export interface TerminalsOptions {
   /** The folder below which each account has its own. */
   accounts: string;
   pages: ConnectedPages;
-  /** Whose windows these are; empty while nobody is signed in. */
+  /** The person whose windows these are; empty while nobody is signed in. */
   accountId(): Promise<string>;
   /** What the person's own shell sets, and nothing of Norvane. */
   environment(): Promise<Readonly<Record<string, string>>>;

@@ -2,9 +2,9 @@
 import type { TodoItem } from "./todo.ts";
 
 export interface CondensedInto {
-  /** The last message that it stands for. */
+  /** The last message that the summary stands for. */
   compacted_up_to_message_id: string;
-  /** Norvane did it by itself, or the person wanted it. */
+  /** Whether Norvane condensed by itself, or the person wanted it. */
   source: "auto" | "manual";
   /** What the person wanted the summary to keep above all. */
   focus?: string;
@@ -12,7 +12,7 @@ export interface CondensedInto {
   lasting: Lasting;
 }
 
-/** Tokens are estimated. */
+/** The figures of a condensation. Tokens are estimated. */
 export interface CompactionStats {
   messages_before: number;
   messages_after: number;

@@ -147,7 +147,7 @@ export interface ModelRetry {
   message_id?: string;
   /** "rate": the service has too much to do · "broke_off": its answer ended in the middle. */
   reason: "rate" | "service" | "network" | "stalled" | "broke_off";
-  /** Milliseconds since 1970. */
+  /** When the next try comes, in milliseconds since 1970. */
   next_try_at: number;
   attempt: number;
 }
@@ -254,7 +254,7 @@ export interface BackgroundCommands {
 
 /** A command that goes on after its call was answered, until it ends or somebody ends it. */
 export interface BackgroundCommand {
-  /** Under which it is read, shown and stopped. */
+  /** The id under which the command is read, shown and stopped. */
   terminal_id: string;
   command: string;
 }
@@ -262,7 +262,7 @@ export interface BackgroundCommand {
 /** What the model reads of the conversation gets shorter. */
 export interface CompactionNotice {
   phase: "start" | "end";
-  /** Of the end, "failed" says that nothing has changed. */
+  /** How it went. At the end, "failed" says that nothing has changed. */
   mode: string;
   stats?: CompactionStats;
   /** The summary that takes the place of older messages; its `metadata` is a `CondensedInto`. */

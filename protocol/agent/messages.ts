@@ -250,7 +250,7 @@ export interface BroughtReport {
   has_failed: boolean;
 }
 
-/** Nothing for what was said in the conversation itself. */
+/** The report in a message; nothing for what was said in the conversation itself. */
 export const reportIn = ({ metadata }: Pick<StoredMessage, "metadata">): BroughtReport | undefined =>
   metadata?.proactive_report ? metadata.tracker_run : undefined;
 
@@ -269,7 +269,7 @@ export const isNobodysWord = ({ role, metadata = {} }: Pick<StoredMessage, "role
     metadata["share_briefing"] === true ||
     metadata["share_contract"] === true);
 
-/** Somebody asks the agent for something in it. */
+/** Whether somebody asks the agent for something in a message. */
 export const isQuestion = (message: Pick<StoredMessage, "role" | "metadata">): boolean =>
   message.role === "user" && !isNobodysWord(message);
 

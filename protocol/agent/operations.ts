@@ -129,7 +129,7 @@ export interface Asker {
   name: string;
   /** From where they ask: a small program of the person's, a group, or a task that was shared with them. */
   place: "nimlet" | "group" | "share";
-  /** Everybody in it reads the answer. */
+  /** The group, in which everybody reads the answer. */
   group?: { id: string; name: string };
   /** Whether they came after the agent: its person hasn't agreed yet that it reads for them. */
   isNew?: boolean;
@@ -157,7 +157,7 @@ export interface RunOptions {
   /** What the bubble shows when that differs from the message. */
   displayMessage?: string;
   triggeredBy?: string;
-  /** Nobody sits before it, who could answer a question. */
+  /** Whether nobody sits before the conversation who could answer a question. */
   isUnattended?: boolean;
   /** Who asks, where it isn't the person. This only narrows what the agent may do and know. */
   asker?: Asker;

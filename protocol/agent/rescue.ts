@@ -53,13 +53,13 @@ export interface RescueEvent {
   revision: number;
   action: RescueMove["action"];
   direction?: RescueDirection;
-  /** Missing when the move has succeeded. */
+  /** What was in the way; missing when the move has succeeded. */
   obstacle?: RescueObstacle;
 }
 
 interface RescuePlayer extends Cell {
   id: string;
-  /** Pieces that it carries. */
+  /** The pieces of wood that the player carries. */
   wood: number;
   /** Whether the player has the animal with them. */
   carrying: boolean;
@@ -68,7 +68,7 @@ interface RescuePlayer extends Cell {
 export interface RescueGameState {
   version: 1;
   gameId: string;
-  /** Higher with each change. */
+  /** The game's revision, higher with each change. */
   revision: number;
   playerId: string;
   players: Record<string, RescuePlayer>;

@@ -16,10 +16,10 @@ export interface SubagentRun {
   /** Milliseconds, like `ended_at`. */
   started_at: number;
   ended_at?: number;
-  /** Read anew, plus written. */
+  /** The tokens that were read anew, plus those written. */
   tokens: number;
   steps: number;
-  /** The beginning of its last words, or why it failed. */
+  /** The beginning of the subagent's last words, or why it failed. */
   summary?: string;
   /** The subagents that this one has started itself. */
   runs?: { subagentRunId: string }[];
@@ -90,7 +90,7 @@ const SUBAGENT = "subagent:";
 /** The id under which a window holds a subagent's messages; it has no composer, and no server knows it. */
 export const subagentSessionId = (subagentRunId: string) => `${SUBAGENT}${subagentRunId}`;
 
-/** Nothing for a conversation with the person. */
+/** The subagent of a session; nothing for a conversation with the person. */
 export const subagentOf = (sessionId: string): string | undefined =>
   sessionId.startsWith(SUBAGENT) ? sessionId.slice(SUBAGENT.length) : undefined;
 
@@ -127,6 +127,6 @@ export interface SubagentOperations {
     | { ok: true; messages: StoredMessage[]; run: SubagentRun & { task: string } }
     | { ok: false; error: string }
   >;
-  /** Answers when it has ended; false when it wasn't at work. */
+  /** Stops a subagent. Answers when it has ended; false when it wasn't at work. */
   cancelSubagent(request: { sessionId: string; childId: string }): Promise<boolean>;
 }

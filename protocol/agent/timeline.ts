@@ -16,13 +16,13 @@ export type LeftReason =
   | "not_kept"
   /** The file's folder is no longer open to Norvane. */
   | "not_allowed"
-  /** The person wanted it to stay. */
+  /** The person wanted the file to stay. */
   | "left_out"
   /** The agent has moved it, and where it was stands something else. */
   | "place_taken";
 
 export interface RewindFile {
-  /** That the person opened, and in which the file lies. */
+  /** The folder that the person opened, and in which the file lies. */
   folder: string;
   /** The file's whole path. */
   path: string;
@@ -56,7 +56,7 @@ export interface RewindRecord {
   title: string;
   /** Number of what goes back in it: blocks, rows, slides. */
   changes: number;
-  /** The agent has made it: it goes to the trash. */
+  /** Whether the agent has made the record: then it goes to the trash. */
   isRemoved?: boolean;
   /** Why all of the record stays as it is. */
   reason?: LeftReason;
@@ -71,10 +71,10 @@ export interface Rewind {
   keep: RewindKeep;
   messages_removed: number;
   reason: string;
-  /** Number of files. */
+  /** How many files went back. */
   restored: number;
   left: LeftFile[];
-  /** Number of documents, tables and decks that went back. */
+  /** How many documents, tables and decks went back. */
   records: number;
   /** The records that stayed as they are; once the rewind was undone, those that the undoing left so. */
   records_left: LeftRecord[];
@@ -106,7 +106,7 @@ export interface TurnSummary {
   deletions: number;
   /** `file` is the whole path. One that `hasMoved` is counted at its new place, among the added ones. */
   files: (CheckpointFileSummary & { changes: number; hasMoved?: true })[];
-  /** Some of it was not kept, and can't go back. */
+  /** Whether some of the files were not kept, and can't go back. */
   is_incomplete?: boolean;
 }
 
@@ -122,7 +122,7 @@ type TimelineFailureCode =
   | "PREVIEW_STALE"
   /** The agent, or what it started, could not be stopped. */
   | "STILL_RUNNING"
-  /** An agent works in it on another device. */
+  /** An agent works in the conversation on another device. */
   | "RUNS_ELSEWHERE"
   /** The person has written since: what was taken back stays so. */
   | "REWIND_FINAL"
@@ -165,9 +165,9 @@ export interface TimelineOperations {
       keep: RewindKeep;
       /** The revision of the preview that the person saw. */
       revision: number;
-      /** Paths, and ids of records. */
+      /** What stays: paths, and ids of records. */
       leave: string[];
-      /** False: the conversation alone. */
+      /** Whether files go back, too; false: the conversation alone. */
       filesToo: boolean;
       reason: string;
       unsaved?: string[];
@@ -203,7 +203,7 @@ export interface TimelineOperations {
 
 export interface TurnFileChange {
   path: string;
-  /** Null: there was no file. */
+  /** The text before; null: there was no file. */
   before: string | null;
   after: string | null;
   /** Whether the file's contents are kept here; else only its name is known. */

@@ -17,7 +17,7 @@ export const TODO_STATUSES = ["pending", "in_progress", "paused", "completed", "
 export type TodoStatus = (typeof TODO_STATUSES)[number];
 
 export interface TodoState {
-  /** Null while no list is open. */
+  /** The open list; null while there is none. */
   open: TodoItem[] | null;
 }
 

@@ -22,7 +22,7 @@ export interface Reading {
   tell(notice: CompactionNotice): void;
   /** The service has just refused the conversation as too long: it is condensed whatever was counted. */
   isTooLong?: boolean;
-  /** The person wants it condensed, however much room there is. */
+  /** Whether the person wants the conversation condensed, however much room there is. */
   asked?: { focus: string } | undefined;
   /** What goes on by itself, as far as the conversation tells. */
   atWork(messages: readonly StoredMessage[]): string[];
@@ -137,7 +137,7 @@ async function condense(reading: Reading, messages: StoredMessage[], size: numbe
 const shortenResults = (transcript: Transcript, messages: StoredMessage[], keep: number) =>
   markLast(transcript, messages, { results_shortened_at: new Date().toISOString() }, keep);
 
-/** All but the newest, which the person has just asked about. */
+/** Leaves out all pictures but the newest, which the person has just asked about. */
 async function leaveOutPictures(transcript: Transcript, messages: StoredMessage[]): Promise<StoredMessage[]> {
   const newest = messages.findLastIndex(hasPictures);
   if (!messages.slice(0, Math.max(0, newest)).some(hasPictures)) return messages;

@@ -41,5 +41,5 @@ async function isWhollyKept(folder: string, path: string, budget: { left: number
   return true;
 }
 
-/** Whether the folder's own rules leave one of them out. */
+/** Whether the folder's own rules leave one of these paths out. */
 const isIgnored = async (folder: string, ...ways: string[]) => (await findIgnored(folder, ways)).size > 0;

@@ -19,7 +19,7 @@ interface FileKeeperOptions {
 }
 
 const READ_AT_ONCE = 64;
-/** More than this nobody reads at once. */
+/** How large a text may be: nobody reads more at once. */
 const MAX_TEXT_BYTES = 32 * 1024 * 1024;
 
 export function createFileKeeper({ history, grants, allowances }: FileKeeperOptions): FileKeeper {

@@ -7,7 +7,7 @@ export interface StateAt<State> {
 }
 
 interface Boundary {
-  /** Nobody waits any longer for company. */
+  /** Takes the state now: nobody waits any longer for company. */
   hurry(): void;
   done: Promise<void>;
   changes: (() => void)[];
@@ -31,7 +31,7 @@ export function createFolderStates<State, Worker>(
   let last: StateAt<State> = { state: null, begunAt: 0 };
   let takenAt = -Infinity;
   let taking: Promise<void> = Promise.resolve();
-  /** Has not begun to be taken. */
+  /** The state that has not begun to be taken. */
   let next: Boundary | undefined;
   let isTaking = false;
 
@@ -44,7 +44,7 @@ export function createFolderStates<State, Worker>(
       else await cut(() => atWork.add(worker), { isUrgent: true });
     },
 
-    /** Answers when what was done is noted. */
+    /** Leaves, and answers when it is noted what was done. */
     leave: (worker: Worker) => cut(() => atWork.delete(worker), { isUrgent: false }),
 
     /** A state for whoever begins soon. */

@@ -8,14 +8,14 @@ import type { FileStep, StepChange } from "./steps.ts";
 /** What going back does to one file. */
 export interface PlannedFile {
   folder: string;
-  /** Relative to the folder, with "/". */
+  /** The file's path relative to the folder, with "/". */
   path: string;
   /** The file as it is now. */
   now: Kept | null;
   to: Kept | null;
   /** Why the file stays as it is. */
   reason?: LeftReason;
-  /** Nobody knows whether the agent or the person has changed it. */
+  /** Whether nobody knows if the agent or the person has changed the file. */
   mayBeOwn?: true;
 }
 
@@ -25,9 +25,9 @@ export interface FilesNow {
   isKept(folder: string, blob: string): boolean;
   /** Whether the folder still counts. */
   isOpen(folder: string): boolean;
-  /** An editor has words of it that aren't saved. */
+  /** Whether an editor has words of a file that aren't saved. */
   isUnsaved(file: string): boolean;
-  /** The person wants it to stay. */
+  /** Whether the person wants a file to stay. */
   isLeftOut(file: string): boolean;
 }
 

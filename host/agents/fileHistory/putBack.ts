@@ -13,7 +13,7 @@ import { written } from "../../files/written.ts";
 /** A file that gets another content, if it still has the one that is expected. */
 export interface Move {
   folder: string;
-  /** Relative to the folder, with "/". */
+  /** The file's path relative to the folder, with "/". */
   path: string;
   from: Kept | null;
   to: Kept | null;

@@ -85,7 +85,7 @@ export function createAttachments({ accounts, requests, send, log }: AttachmentO
     return text === null ? place : `${place}:\n${text}`;
   }
 
-  /** Made to fit once: the model sees it with every request. */
+  /** Makes a picture fit once: the model sees it with every request. */
   async function show(session: SessionRef, attachment: MessageAttachment): Promise<FitPicture | null> {
     const path = join(sessionFolder(accounts, session), SHOWN, nameOf(attachment));
     const known = await readFile(path).catch(() => null);
@@ -144,7 +144,7 @@ async function write(path: string, content: Uint8Array) {
 const nameOf = ({ file_id = "", filename }: MessageAttachment) =>
   `${file_id.slice(0, 8)}-${safeName(filename)}`;
 
-/** Nothing for what is no text, or a long one. */
+/** The text of a file; nothing for what is none, or a long one. */
 function inlineText(content: Uint8Array): string | null {
   if (content.length > MAX_INLINE_BYTES) return null;
   try {

@@ -28,7 +28,7 @@ export interface Patience {
   silence: number;
   /** The next piece, once words flow. */
   pause: number;
-  /** A word, however often it says that it is still there. */
+  /** How long the service may go without a word, however often it says that it is still there. */
   wordless: number;
 }
 

@@ -8,7 +8,7 @@ import { readRefusal, readStreamedError, type ServiceRefusal } from "#machine/se
 export class ModelFailure extends Error {
   readonly errorClass: RunErrorClass;
   readonly category: RunErrorCategory;
-  /** Asking again may help. */
+  /** Whether asking again may help. */
   readonly isPassing: boolean;
   readonly retryAfterMs: number | undefined;
   readonly suggestedAction: string | undefined;
@@ -16,7 +16,7 @@ export class ModelFailure extends Error {
   readonly isRefusal: boolean;
   /** The conversation is longer than the model can read. */
   readonly isTooLong: boolean;
-  /** How many tokens it can read, if the service said so. */
+  /** How many tokens the model can read, if the service said so. */
   readonly windowTokens: number | undefined;
   /** The request has reached nobody. */
   readonly isUnreachable: boolean;
@@ -169,9 +169,11 @@ export function failureOfEnd(stopReason: string, hasCalls: boolean, hasWords: bo
 const WAITS_MS = [1_000, 2_000, 4_000];
 /** A computer that has woken up, or changes its place, has no network for a while. */
 const WAITS_FOR_NETWORK_MS = [1_000, 5_000, 20_000];
-/** Nobody's long work shall end with that: five minutes in all. */
+/**
+ * The pauses before new tries under way, five minutes in all: nobody's long work shall end with a failure that passes.
+ */
 const WAITS_UNDER_WAY_MS = [...WAITS_FOR_NETWORK_MS, ...Array<number>(9).fill(30_000)];
-/** Limits count by the minute. */
+/** The pauses after a service was busy: limits count by the minute. */
 const WAITS_OF_BUSY_MS = [2_000, 15_000, 45_000];
 const MAX_WAIT_MS = 90_000;
 

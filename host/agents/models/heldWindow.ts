@@ -22,7 +22,7 @@ export function heldWindow(prompt: Prompt, counted: number, modelId: string): nu
   return isStill && isFull && counted < estimated * CUT && most >= SMALLEST_WINDOW ? most : null;
 }
 
-/** Less growth than this can be an error of the estimate. */
+/** The growth below which it can be an error of the estimate. */
 const GROWN = 0.1;
 /** The service's count stands still when it has taken in less than this share of what has come in addition. */
 const STILL = 0.1;

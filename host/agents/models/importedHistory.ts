@@ -64,7 +64,7 @@ export function createImportedHistory(accounts: string, archives: Archives, log:
   }
 }
 
-/** Oldest first, as the newest of them that fit. */
+/** The newest messages that fit, oldest first. */
 function fitting(messages: readonly ExternalArchiveMessage[], room: number): string[] {
   const told: string[] = [];
   let size = 0;

@@ -21,7 +21,7 @@ export function instructionsFor(
   }: Partial<Pick<Surroundings, "workspace" | "subagents">> & {
     /** The names of the agent's tools: a small model has few, and no word leads to others. */
     tools?: readonly string[];
-    /** Null where nobody knows, or nobody asks. */
+    /** Whether the agent takes notes; null where nobody knows, or nobody asks. */
     takesNotes?: boolean | null;
     /** A line for each. */
     skills?: readonly string[];

@@ -36,9 +36,9 @@ export interface OpenModel extends ModelCall {
   providerId: string;
   contextWindow: number;
   takesTools: boolean;
-  /** Unless it costs as much as others. */
+  /** The model's price, unless it costs as much as others. */
   price: ModelPrice | undefined;
-  /** Missing where its service has no search. */
+  /** Searches the web; missing where the model's service has no search. */
   searchWeb?: WebSearch | undefined;
   /** What the model can't do with these messages. */
   shortcomings(messages: readonly StoredMessage[]): Promise<Shortcoming[]>;
@@ -49,7 +49,7 @@ export interface ModelChoice {
   runId: string;
   /** For what the model is asked. */
   scene: UsageScene;
-  /** Left out: the model that the person chose as default. */
+  /** The model; left out: the one that the person chose as default. */
   modelId?: string | undefined;
   overrides?: ModelParamOverrides | null | undefined;
   /** Hears of each request as it is sent. */
@@ -235,7 +235,7 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
         route = { ...route, context_window_tokens };
       }
 
-      /** The next step goes by it, and so does every later run. */
+      /** Notes how much a model holds: the next step goes by it, and so does every later run. */
       function noteHeld(held_tokens: number | null | undefined) {
         if (!held_tokens || held_tokens >= route.context_window_tokens) return;
         route = { ...route, context_window_tokens: held_tokens };
@@ -340,7 +340,7 @@ const routeOfPlan = (id: string): ModelRoute => ({
   is_local: false,
 });
 
-/** Never reached: only the path behind it goes to the backend. */
+/** An address that is never reached: only the path behind it goes to the backend. */
 const RELAY_ORIGIN = "http://relay.invalid";
 
 /**

@@ -56,7 +56,7 @@ export function createReferences({ accounts, transcripts, log }: ReferenceOption
     return contextBlock("referenced_conversation", text);
   }
 
-  /** Nothing for one that isn't there, or isn't the person's. */
+  /** Copies a conversation; nothing for one that isn't there, or isn't the person's. */
   async function copy(session: SessionRef, { sessionId, organizationId }: Reference) {
     if (sessionId === session.sessionId) return null;
     const source = { ...session, sessionId, ...(organizationId && { organizationId }) };

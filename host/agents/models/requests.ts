@@ -8,7 +8,7 @@ import { safeName } from "../../core/safeName.ts";
 import type { SessionRef } from "../contracts.ts";
 import { sessionFolder } from "../sessionFolder.ts";
 
-/** Each holds the whole conversation once more. */
+/** How many requests are kept: each holds the whole conversation once more. */
 const MAX_KEPT = 10;
 
 /** What models were sent lately, by conversation and subagent. It lies beside the messages, and goes with them. */
@@ -38,7 +38,7 @@ export function createModelRequests(accounts: string, log: Log) {
   };
 }
 
-/** Pictures are megabytes, which say nothing here. */
+/** A value without its pictures, which are megabytes and say nothing here. */
 const withoutBytes = <Value>(value: Value): Value =>
   JSON.parse(
     JSON.stringify(value, function (this: Record<string, unknown>, key, field) {

@@ -11,7 +11,7 @@ import { SEALED_THOUGHTS } from "./sealedThoughts.ts";
 interface Connection {
   baseURL: string;
   fetch: typeof fetch;
-  /** False asks for the whole answer at once. */
+  /** Whether the answer comes in pieces; false asks for all of it at once. */
   streams?: boolean;
 }
 

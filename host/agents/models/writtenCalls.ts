@@ -83,7 +83,7 @@ function* tellCalls(
 const MARKS = ["<tool_call>", "<function=", "[TOOL_CALLS]", "<|python_tag|>"];
 /** Beginnings that can be anything; as a whole answer they are mostly a call. */
 const OPENINGS = [...MARKS, "```json", "```\n{", "{"];
-/** A call names its tool at once; other JSON is an answer. */
+/** How far into JSON a call names its tool: it does so at once; other JSON is an answer. */
 const NAME_WITHIN = 100;
 
 /** Where the text may turn into a call; its length if nowhere. */

@@ -21,7 +21,7 @@ export interface NamedPath {
   from: string[];
   /** Whether the path is only a guess: a word that may be the name of a file. */
   isGuess?: boolean;
-  /** Something below it, and not all of it. */
+  /** Whether something below the path is meant, and not all of it. */
   isPart?: boolean;
 }
 
@@ -126,7 +126,7 @@ const WRAPPERS: Record<string, number> = {
 /** The options of such programs that take the next word with them. */
 const OPTIONS_WITH_VALUE = /^-(u|g|n|I|L|P|s|d|k|C|i|o|e|c|-user|-signal|-max-args|-delimiter)$/;
 
-/** Elsewhere a program of the same name may be another one. */
+/** Finds programs of the system: elsewhere one of the same name may be another. */
 const SYSTEM_PROGRAM = /^(\/usr(\/local)?|\/opt\/homebrew)?\/s?bin\/(?=[^/]+$)/;
 
 /** The command with the ones that it runs in turn: the strictest of them decides. */
@@ -192,7 +192,7 @@ const NOWHERE = /^\/dev\/(null|stdout|stderr|tty|fd\/\d+)$/;
 
 const DELETING = ["rm", "rmdir", "unlink", "shred", "trash", "trash-put", "srm"];
 const WRITING = ["tee", "touch", "mkdir", "truncate", "chmod", "chown", "chgrp", "mkfifo"];
-/** Write to their last word, read the others. */
+/** Programs that write to their last word, and read the others. */
 const COPYING = ["cp", "install", "rsync", "ln", "scp"];
 
 function pathsOf({ program, args, from, isOnFound }: SimpleCommand): NamedPath[] {

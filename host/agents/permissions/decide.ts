@@ -13,7 +13,7 @@ import type { AgentMode, ApprovalMode } from "#protocol/agent/operations.ts";
 export interface CallFacts {
   /** The agent has no such tool. */
   isUnknown?: boolean;
-  /** Set for the agent, or for this device. */
+  /** The limit that is set for the agent, or for this device. */
   limit?: { from: "agent" | "device"; name: string; action: "ask" | "deny" };
   accesses: AccessFacts[];
   /** The agent may change no files: its commands run where they can't. */
@@ -54,16 +54,16 @@ export interface PathFacts {
   path: string;
   /** "own": a file that the engine keeps for the session, such as the whole output of a command. */
   place: "inside" | "outside" | "own";
-  /** The command's working folder, and no path that it names. */
+  /** Whether the path is the command's working folder, and none that it names. */
   isFolderOfCommand?: boolean;
-  /** Norvane's data, the system or a disk. */
+  /** Whether the path is Norvane's data, the system or a disk. */
   barrier?: Barrier;
   /** Why more than a folder would go with it. */
   vital?: "workspace" | "home" | "history";
   /** The folder above it that the person does not want opened. */
   refusedFolder?: string;
   sensitive?: SensitiveCategory;
-  /** The file history brings it back, or a build makes it again. */
+  /** Whether the file history brings the file back, or a build makes it again. */
   isRecoverable?: boolean;
   answer?: StoredAnswer;
 }
@@ -76,7 +76,7 @@ export interface CommandFacts {
   catastrophe?: { name: HardlinePattern; text: string; isByText?: boolean };
   /** Whether the command only looks: in a box it can't do anything else, and without one that is proven. */
   isReading: boolean;
-  /** The box that sees to it is none for other commands. */
+  /** Whether a box holds the command to looking, which is none for other commands. */
   isHeldToLook?: true;
   /** What the shell gets in the command's place, where it is proven to be the same. */
   line?: string;
@@ -104,7 +104,7 @@ export interface StoredAnswer {
 export interface Rules {
   mode: ApprovalMode;
   agentMode: AgentMode;
-  /** Commands reach only what their permit names. */
+  /** Whether there is a box: then commands reach only what their permit names. */
   hasBox: boolean;
   /**
    * Somebody else gets the answer, and this one has asked for it: a program, a colleague, one for whom the person hasn't
@@ -256,7 +256,7 @@ function decideConnector(
   return ask({ type: "mcp_default_ask", server: connector }, "review");
 }
 
-/** A stranger may have written the scripts that get them. */
+/** Judges keys for a skill: a stranger may have written the scripts that get them. */
 function decideSkillKeys(
   { names, answer }: Extract<AccessFacts, { kind: "skillKeys" }>,
   { mode }: Rules,

@@ -344,7 +344,7 @@ function isOwnInBox({ kind, path, barrier, sensitive }: PathFacts, { home }: Wor
   return SEEN_IN_BOX.some((folder) => isInside(folder, path)) || isInside(path, home);
 }
 
-/** Every part must have been answered. */
+/** The person's answer to a command, every part of which must have been answered. */
 function answerTo(keys: string[], { place }: Surroundings): { answer?: StoredAnswer } {
   const known = keys.map((key) => place.answers.find((answer) => answer.key === key));
   const refusal = known.find((answer) => answer && !answer.isAllowed);

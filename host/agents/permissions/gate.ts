@@ -296,7 +296,7 @@ function nameOf(access: AccessFacts): string | undefined {
   return access.kind === "skillKeys" ? `${access.skill} · ${access.names.join(", ")}` : undefined;
 }
 
-/** A box gets only the skills that its command is about. */
+/** Whether a command names a skill: a box gets only those that its command is about. */
 const names = ({ command, cwd }: { command: string; cwd: string }, skill: string) =>
   command.includes(basename(skill)) || isBelow(skill, cwd);
 

@@ -13,7 +13,7 @@ import type { StoredAnswer } from "./decide.ts";
 export interface Workplace {
   owner: Owner;
   where: Where;
-  /** Relative paths start here. It need not count, nor exist. */
+  /** The folder in which relative paths start. It need not count, nor exist. */
   root: string;
   /** The folders that the person opened for this conversation. */
   folders: string[];

@@ -60,7 +60,7 @@ interface Division {
 const BEFORE_REWIND = "rewind";
 const ANSWER_MS = 60_000;
 const LOOK_MS = 5_000;
-/** Enough to know it again in a list. */
+/** How much of a message is shown: enough to know it again in a list. */
 const MAX_PROMPT = 500;
 const SETTLE_AGAIN_MS = 30_000;
 
@@ -439,7 +439,7 @@ export function createRewinds(around: Surroundings) {
     return rewinds.some(({ id, restored }) => id === rewindId && restored > 0);
   }
 
-  /** Null when the backend knows nothing of it. */
+  /** Finds a way back that was taken; null when the backend knows nothing of it. */
   async function findDone({ session, undoes, request }: Note): Promise<Rewind | null> {
     const asked = listRewinds(session);
     const { rewinds } = await asked.catch((error) => {
@@ -468,7 +468,7 @@ const STALE = "The conversation has changed. Look at it again.";
 const UNREACHABLE = "Norvane's server can't be reached, so nothing was taken back.";
 const IN_BETWEEN = "Norvane's server can't be reached. As soon as it answers, this is ended or undone.";
 
-/** Under which the files' own steps stand in their history. */
+/** The name under which the files' own steps stand in their history. */
 const nameOf = (rewindId: string) => `rewind:${rewindId}`;
 
 /** How many files these moves concern: one that moves back is one. */

@@ -60,7 +60,7 @@ export function progressEvent(work: ToldWork): EngineEvent {
   };
 }
 
-/** How it ended, for whoever started it. */
+/** Tells whoever started a subagent how it ended. */
 export function endedEvent(
   work: ToldWork,
   { status, started_at, ended_at = Date.now(), steps, tokens, summary = "" }: SubagentRun,

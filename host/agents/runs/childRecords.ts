@@ -14,9 +14,9 @@ export interface ChildRecord {
   options: RunOptions;
   /** The parent's call that started the subagent. */
   callId: string;
-  /** Nothing for those of the conversation's own agent. */
+  /** The subagent's parent; nothing for those of the conversation's own agent. */
   parentId?: string;
-  /** That answers the person. */
+  /** The run that answers the person. */
   rootRunId: string;
   isBackground: boolean;
   role?: SubagentRole | undefined;

@@ -87,12 +87,12 @@ interface Work extends ToldWork {
   /** What the subagent has to hear of with its next step. */
   news: News[];
   answers: Set<string>;
-  /** Tokens of its last request. */
+  /** The tokens of the subagent's last request. */
   read: number;
   time?: ReturnType<typeof createWorkingTime>;
   /** Whether the subagent has used up what it may, and only says what it has found. */
   isOver: boolean;
-  /** Calls that wait for its end, and so hear of it. */
+  /** How many calls wait for the subagent's end, and so hear of it. */
   awaited: number;
   /** How many of the subagent's calls wait for its own subagents. */
   waiting: number;
@@ -153,7 +153,7 @@ export async function openChildren(around: ChildrenSurroundings) {
     ...subagents,
     isAtWork: () => works.size > 0,
     atWork: () => [...works.values()].map(({ record }) => record.run.label),
-    /** Whatever has become of it. */
+    /** Whether there is a subagent, whatever has become of it. */
     has: (id: string) => records.get(id) !== undefined,
 
     /** Tells a window that comes late how the subagents stand. */
@@ -216,7 +216,7 @@ export async function openChildren(around: ChildrenSurroundings) {
       }
     },
 
-    /** False when it wasn't at work. */
+    /** Stops a subagent. False when it wasn't at work. */
     async cancel(id: string): Promise<boolean> {
       const work = works.get(id);
       work?.stop.abort(new Error("The subagent was stopped."));
@@ -436,7 +436,7 @@ export async function openChildren(around: ChildrenSurroundings) {
 
   // — places
 
-  /** Answers when it may work, or was stopped before. */
+  /** Settles when a subagent may work, or was stopped before. */
   async function enter(work: Work, { isBack = false } = {}) {
     const id = work.record.run.subagentRunId;
     const { signal } = work.stop;

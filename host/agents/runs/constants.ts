@@ -6,7 +6,7 @@ export const HEARTBEAT_MS = 15_000;
 export const MAX_UNSENT_BYTES = 8 * 1024 * 1024;
 export const CAUGHT_UP_BYTES = 256 * 1024;
 export const CATCH_UP_CHECK_MS = 250;
-/** Whoever stops a run waits so long for its end. */
+/** How long whoever stops a run waits for its end. */
 export const ABORT_PATIENCE_MS = 5_000;
 /** A turn's end is told when the backend has its messages, or doesn't take them. */
 export const SYNC_PATIENCE_MS = 5_000;
@@ -24,7 +24,7 @@ export const MAX_SUBAGENTS_AT_WORK = 3;
 export const MAX_SUBAGENTS = 20;
 /** How far each subagent may go before it has to end. */
 export const SUBAGENT_LIMITS = { steps: 50, tokens: 300_000, ms: 30 * 60_000 };
-/** Windows hear so often how far a subagent is. */
+/** How often windows hear how far a subagent is. */
 export const SUBAGENT_PROGRESS_MS = 500;
 /** How many characters are taken of what a subagent says in the end. */
 export const MAX_SUBAGENT_ANSWER = 8_000;

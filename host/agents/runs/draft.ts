@@ -55,7 +55,7 @@ export function createDraft(run: RunRef, id: string, model: DraftModel, tellAll:
 
   return {
     id,
-    /** Rises with everything that comes in. */
+    /** A number that rises with everything that comes in. */
     changes: () => changes,
 
     /** Begins an answer, also after a broken one, which the windows forget thereby. */

@@ -16,7 +16,7 @@ import type { Answer, Interaction, RunRef } from "../contracts.ts";
 /** An approval or question as windows show it, and as its message keeps it. */
 interface OpenInteraction {
   key: string;
-  /** Sending a new message instead passes over it. */
+  /** Whether sending a new message passes over the question. */
   isSoft: boolean;
   actions?: ApprovalAction[];
   /** The mode in which the agent wants to go on. */
@@ -33,7 +33,7 @@ interface Surroundings {
   onWaiting(key: string | null): void;
 }
 
-/** Late answers to older ones than these count as unknown. */
+/** How many answered questions are known: late answers to older ones count as unknown. */
 const MAX_HANDLED = 200;
 
 /** A session's approvals and questions: one is open at a time, and the first answer to it counts. */
@@ -67,7 +67,7 @@ export function createInteractionLine({ emit, keep, onWaiting }: Surroundings) {
       return settle({ kind: "dismissed", reason: reason.slice(0, MAX_REASON_LENGTH) });
     },
 
-    /** What the agent wanted to be allowed. Its questions stay. */
+    /** Drops what the agent wanted to be allowed. Its questions stay. */
     dismissWishes: (reason: string) => (open?.actions || open?.mode) && settle({ kind: "dismissed", reason }),
 
     /** The person may send a message instead of answering. */

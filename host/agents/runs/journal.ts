@@ -72,7 +72,7 @@ export async function openJournal(accounts: string, session: SessionRef) {
       await appendLine(file, { agentMode: next } satisfies ModeSwitch);
     },
 
-    /** Nothing is under way or waits any more. */
+    /** Notes that nothing is under way or waits any more. */
     async settled() {
       isMarked = false;
       await rm(mark, { force: true });

@@ -16,7 +16,7 @@ export const LAST_WORDS = contextBlock(
 export const isCutShort = (end: RunEnd): boolean =>
   end.state === "failed" && ["stuck", "many_steps"].includes(String(end.error.info.error_extras?.reason));
 
-/** Whether it would have gone on. */
+/** Whether the agent would have gone on. */
 export async function wantsMore(transcript: Transcript, end: RunEnd): Promise<boolean> {
   if (end.state !== "completed") return end.state === "cancelled";
   const last = (await transcript.read()).findLast(({ role }) => role === "assistant");

@@ -41,7 +41,7 @@ export function createPlaces() {
   }
 
   return {
-    /** Nothing when it may work at once; else settles when it may. */
+    /** Nothing when a subagent may work at once; else settles when it may. */
     enter(id: string, isBack: boolean): Promise<void> | undefined {
       const called = Promise.withResolvers<void>();
       calledIn.set(id, called.resolve);

@@ -86,7 +86,7 @@ function describeReference(block: ContentBlock): string {
 
 const MARKED = "a picture with this message: the frames on it have the numbers of elementIds, from 1";
 
-/** Each id costs as much as a sentence. */
+/** How many ids stand in an answer: each costs as much as a sentence. */
 const MAX_IDS = 20;
 
 function describeField(name: string, value: unknown): string {

@@ -20,7 +20,7 @@ export const addLast = (queue: Queue, record: RunRecord, isHeld = false): Queue 
 ];
 export const addFirst = (queue: Queue, record: RunRecord): Queue => [{ record, isHeld: false }, ...queue];
 
-/** Somebody sends it now: it comes before all others. */
+/** Puts a message before all others that somebody sends now. */
 export function promote(queue: Queue, runId: string): Queue {
   const chosen = queue.find(({ record }) => record.runId === runId);
   return chosen ? addFirst(withoutRun(queue, runId), chosen.record) : queue;
@@ -29,7 +29,7 @@ export function promote(queue: Queue, runId: string): Queue {
 export const withoutRun = (queue: Queue, runId: string): Queue =>
   queue.filter(({ record }) => record.runId !== runId);
 
-/** Nothing of it begins until somebody sends it. */
+/** Holds a queue: nothing of it begins until somebody sends it. */
 export const hold = (queue: Queue): Queue => queue.map(({ record }) => ({ record, isHeld: true }));
 
 /** What the agent begins with as soon as it has time. */

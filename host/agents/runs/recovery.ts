@@ -133,7 +133,7 @@ function openCalls({ content_blocks_json: blocks = [] }: StoredMessage): ToolUse
   return blocks.filter((block) => isBlock(block, "tool_use")).filter(({ id }) => !answered.has(id));
 }
 
-/** Nothing to mend gives nothing. */
+/** A message in which every call has a result; nothing where there is nothing to mend. */
 function withAllResults(message: StoredMessage, asked: readonly unknown[] = []): StoredMessage | null {
   const blocks = message.content_blocks_json ?? [];
   const missing = openCalls(message);

@@ -7,7 +7,7 @@ import { CHANGING_SLIDES } from "../tools/slides.ts";
 import { CHANGING_TABLES } from "../tools/tables.ts";
 
 const MAX_RESULTS = 50;
-/** More of them would bury what the person had open. */
+/** How many tabs a turn opens: more would bury what the person had open. */
 const MAX_TABS = 3;
 /** The tools that write files. */
 export const CHANGING = ["write_file", "edit_file"];

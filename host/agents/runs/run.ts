@@ -32,7 +32,7 @@ export interface RunSurroundings {
   openModel(): Promise<OpenModel>;
   /** What the model reads next, out of everything that was said; in short when the service has found it too long. */
   readPrompt(model: OpenModel, tools: Prompt["tools"], isTooLong: boolean): Promise<Omit<Prompt, "tools">>;
-  /** Known once `isReady`. */
+  /** The run's limits, known once `isReady`. */
   limits(): RunLimits;
   /** The model's service is asked again in a moment. */
   tellRetry(retry: ModelRetry): void;

@@ -93,7 +93,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
   let isResting = false;
   /** The person has the conversation condensed: what they send meanwhile waits. */
   let condensing: { stop: AbortController; ended: Promise<void> } | undefined;
-  /** Missing until there was one. */
+  /** What goes on in the background; missing until there was something. */
   let background: BackgroundCommands | undefined;
   /** What the last run left behind is being put in order. */
   let tidying: Promise<unknown> = Promise.resolve();
@@ -128,10 +128,10 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     /** What goes on by itself in the conversation, by its names for people. */
     leftWork: () => [...(background?.commands ?? []).map(({ command }) => command), ...children.atWork()],
 
-    /** Nobody has worked in it on this computer. */
+    /** Whether nobody has worked in the conversation on this computer. */
     isNew: () => journal.runs().length === 0,
 
-    /** Whatever has become of it. */
+    /** Whether there was a run, whatever has become of it. */
     hasRun: (runId: string) => journal.runs().some((run) => run.runId === runId),
 
     /** Whether the agent could do more in this mode than now. */
@@ -147,7 +147,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
       return answer;
     },
 
-    /** False when nothing was under way. Answers when it has ended. */
+    /** Stops the run. False when nothing was under way. Answers when it has ended. */
     async abort({ withdraw = false, entirely = false } = {}): Promise<boolean> {
       const wasActive = active !== undefined || children.isAtWork();
       if (entirely) {

@@ -62,7 +62,7 @@ interface PromptReading {
   transcript: Transcript;
   /** The service has just said so. */
   isTooLong: boolean;
-  /** The person wants it condensed now. */
+  /** Set when the person wants the conversation condensed now. */
   asked?: { focus: string };
   tell(notice: CompactionNotice): void;
 }
@@ -116,7 +116,7 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
     draft: () => draft,
     report: reportProgress,
 
-    /** An approval or a question holds it up, or no longer does. */
+    /** Tells that an approval or a question holds the turn up, or no longer does. */
     waitFor(key: string | null) {
       waitingFor = key;
       reportProgress();
@@ -256,7 +256,7 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
     });
   }
 
-  /** Unless the agent has already done something for it. */
+  /** Takes the message back, unless the agent has already done something for it. */
   async function takeBack() {
     const all = (await transcript?.read()) ?? [];
     const ofRun = all.filter((message) => message.agent_run_id === runId);

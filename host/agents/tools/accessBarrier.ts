@@ -10,7 +10,7 @@ interface Surroundings extends Pick<ToolSurroundings, "interactions"> {
   readTab?: ReadTab | undefined;
 }
 
-/** Nobody may be there, and the agent has other pages to read. */
+/** How long the person is waited for: nobody may be there, and the agent has other pages to read. */
 const PATIENCE_MS = 5 * 60_000;
 
 /**

@@ -30,7 +30,7 @@ export const MAX_COMMAND_MS = 30 * 60_000;
 export const PROGRESS_MS = 500;
 export const PROGRESS_TEXT = 8_000;
 
-/** Subagents may start others, which do the work themselves. */
+/** How deep subagents start others, which do the work themselves. */
 export const MAX_SUBAGENT_DEPTH = 2;
 
 /** An agent without these can hardly work, however little its model holds. */

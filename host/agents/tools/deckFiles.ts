@@ -13,7 +13,7 @@ type Job = Pick<ToolJob, "run" | "signal">;
 
 const LOOKS_EVERY_MS = 200;
 
-/** The person's file stays as it is. */
+/** Takes a file into a new deck. The person's own stays as it is. */
 export async function importDeck(
   requests: Requests,
   file_name: string,

@@ -9,7 +9,7 @@ import type { ToolJob } from "../contracts.ts";
 export interface StoredPictures {
   /** The same text with the stored pictures in it. */
   placedIn: (markdown: string) => string;
-  /** Named in the texts, but not to be had. */
+  /** Pictures that are named in the texts, but not to be had. */
   missing: string[];
 }
 

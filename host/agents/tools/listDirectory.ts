@@ -49,7 +49,7 @@ export const listDirectoryTool: Tool<z.infer<typeof input>> = {
   },
 };
 
-/** Listed, but not looked into. */
+/** Folders that are listed, but not looked into. */
 const UNINTERESTING = [".git", "node_modules", "__pycache__", ".venv"];
 
 /** The first by their names, as many as can be shown at most, and how many there are. */

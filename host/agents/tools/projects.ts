@@ -29,7 +29,7 @@ const plan = z.object({
 });
 
 const reading: Access = { kind: "object", name: "projects", writes: false };
-/** Others are asked to take what stands in it. */
+/** The access of whoever plans: others are asked to take what stands there. */
 const planning: Access = { kind: "object", name: "projects", writes: true, asks: "unlessFree" };
 
 /** What agents do on the board of the project for which they work; none elsewhere. */

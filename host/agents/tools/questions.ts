@@ -28,7 +28,7 @@ const innerField = z
   .record(z.string(), z.unknown())
   .pipe(z.looseObject({ key: z.string(), type: z.enum(FORM_FIELD_TYPES), label: z.string() }));
 
-/** Told in words: as a schema it is four times as long. */
+/** Describes arguments in words: as a schema they are four times as long. */
 const described = (shape: z.ZodRawShape, words: string) =>
   z
     .record(z.string(), z.unknown())

@@ -24,7 +24,7 @@ const input = z.object({
 
 const PICTURES = [".png", ".jpg", ".jpeg", ".gif", ".webp", ".avif", ".tif", ".tiff"];
 
-/** Norvane knows their form. */
+/** Kinds of documents that Norvane itself can read. */
 const DOCUMENTS = [".docx", ".docm", ".dotx", ".pdf"];
 
 export function readFileTool(

@@ -286,7 +286,7 @@ const WORDS: Record<string, (data: Data) => string> = {
 
 /** How many rows of a query the model gets: the person sees more. */
 const MAX_ROWS = 200;
-/** Whoever makes more at once asks for them by a query. */
+/** How many ids an answer names: whoever makes more at once asks for them by a query. */
 const MAX_IDS = 20;
 
 function describeField({ name, type, choices, link_to }: Data): string {
@@ -323,7 +323,7 @@ const describeMissing = ({ missing_pictures = [] }: Data) => {
 const describeSlides = ({ slide_id, title, link }: Data) =>
   `"${title}" (slide_id ${slide_id}). The person opens it by [${title}](${link}).`;
 
-/** More of them only say the same again. */
+/** How many faults are told: more of them only say the same again. */
 const MAX_FAULTS = 30;
 
 function describeFaults(data: Data): string[] {

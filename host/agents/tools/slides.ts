@@ -82,7 +82,7 @@ const writing = (slideId?: string): Access => ({
   ...(slideId && { resource: { type: "kivslide", id: slideId } }),
 });
 
-/** Wide enough to be read. */
+/** How wide a view of a page is: enough to be read. */
 const VIEW_WIDTH = 960;
 
 /** What agents do with people's presentations. */

@@ -30,7 +30,7 @@ export function suitedTo(
   });
 }
 
-/** Asks the tables for it. */
+/** The request of the tables for a field. */
 export function requestFor({
   name,
   type,

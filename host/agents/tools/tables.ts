@@ -355,7 +355,7 @@ export function tableTools(
     return describe(await made.catch(explain));
   }
 
-  /** Nobody wants half a table. */
+  /** Fills a new table, or removes it: nobody wants half a one. */
   async function orRemove(
     { table_id }: { table_id: string },
     job: ToolJob,

@@ -69,7 +69,7 @@ export interface ToolOptions {
   workbench?: Workbench["ask"];
   /** Browser sessions that agents have begun. */
   sessions?: BrowserSessions;
-  /** Missing where no browser can read pages. */
+  /** Reads a web page; missing where no browser can. */
   readPage?: PageReader["read"] | undefined;
   /** Reads what stands in a page that the person has opened for their agent. */
   readTab?: ReadTab | undefined;
@@ -77,7 +77,7 @@ export interface ToolOptions {
   watchCommand?: WatchCommand;
   /** The tools that this run's agent carries, beside those that all have. Answers none rather than failing. */
   carriedTools?: (run: RunRef, by: CarriedBy) => Promise<readonly Tool[]>;
-  /** Missing where nobody learns by them. */
+  /** The games; missing where nobody learns by them. */
   rescueGames?: RescueGames | undefined;
   /** Where commands get packages without a question. */
   registries?: () => Promise<readonly string[]>;

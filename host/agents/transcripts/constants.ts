@@ -3,7 +3,7 @@ export const HEAD_TIMEOUT_MS = 3_000;
 /** How long a page of a long conversation may take, also over a slow line. */
 export const PAGE_TIMEOUT_MS = 30_000;
 export const PAGE_SIZE = 200;
-/** Between two tries to bring the backend what it lacks. */
+/** The pauses between two tries to bring the backend what it lacks. */
 export const RETRY_DELAYS_MS = [1_000, 2_000, 5_000, 15_000, 30_000];
 /** How long the last messages may take when the host ends; the rest goes with the next start. */
 export const FAREWELL_MS = 1_000;

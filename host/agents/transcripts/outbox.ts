@@ -31,7 +31,7 @@ export function createOutbox({ requests, log, now, onUnseen }: Surroundings) {
   let failures = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isClosed = false;
-  /** Nobody answers at all. */
+  /** Whether nobody answers at all. */
   let isCutOff = false;
 
   return {
@@ -42,7 +42,7 @@ export function createOutbox({ requests, log, now, onUnseen }: Surroundings) {
       sendWaiting();
     },
 
-    /** Answers once everything has arrived, or something failed to. */
+    /** Sends what waits, and answers once everything has arrived, or something failed to. */
     send,
     /** Something waits to be sent; what the backend has refused doesn't. */
     lacks: (record: SessionRecord) => nextOf(record) !== undefined,

@@ -41,7 +41,7 @@ export async function openRecord(folder: string, session: SessionRef) {
     run: () => facts.run,
     revision: () => facts.revision,
     unsent: () => [...facts.unsent],
-    /** Grows with everything that is written. */
+    /** A number that grows with everything that is written. */
     changes: () => changes,
 
     put: (message: StoredMessage) => write({ message }),
@@ -79,7 +79,7 @@ export async function openRecord(folder: string, session: SessionRef) {
       });
     },
 
-    /** Everything so far is on disk. */
+    /** Settles when everything so far is on disk. */
     settled: () => writing,
   };
   return record;
