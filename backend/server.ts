@@ -75,7 +75,7 @@ import { workspaces } from "./workspaces/routes.ts";
 export interface BackendOptions {
   /** The installation's data folder; the backend keeps to "backend" in it. */
   dataDir: string;
-  /** 0 for any free one. */
+  /** The port; 0 for any free one. */
   port: number;
   /** Replaces the clock in tests. */
   now?: () => number;

@@ -68,7 +68,7 @@ export function revoke(backend: Backend, by: string, facts: ResourceFacts, userI
   tellPerson(backend, by, facts, userId, { action: "removed", permission_from: before });
 }
 
-/** Nothing when they can do as much as before, by whatever way. */
+/** Tells a person of a changed right; nothing when they can do as much as before, by whatever way. */
 function tellChange(
   backend: Backend,
   by: string,

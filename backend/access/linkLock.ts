@@ -9,7 +9,7 @@ const MOST_REMEMBERED = 1000;
 /** An address that anybody may have. */
 export interface LockedLink {
   id: string;
-  /** Null for an open one. */
+  /** A mark of the password; null for an open link. */
   password_hash: string | null;
 }
 

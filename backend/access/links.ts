@@ -133,5 +133,5 @@ export function links(backend: Backend, passwords: ReturnType<typeof createPassw
   return every(5 * SECOND, tellEnded);
 }
 
-/** Long enough that nobody finds it. */
+/** A new address, long enough that nobody finds it. */
 export const newAddress = () => randomBytes(16).toString("base64url");

@@ -14,7 +14,7 @@ export function admitTo(backend: Backend, c: Context, atLeast: ResourceRole) {
   return { userId, facts, role: requireOn(backend, userId, facts, atLeast) };
 }
 
-/** The same for ending what others may do with it. */
+/** Admits somebody who may end what others may do with a resource, likewise. */
 export function admitToEnd(backend: Backend, c: Context) {
   const { userId } = backend.sessions.signedIn(c.req);
   const facts = findFacts(backend, pathId(c, "type"), pathId(c, "id"));

@@ -214,7 +214,7 @@ export const linkOn = (
 ): LinkRow | undefined =>
   backend.resources.stateOf(place.type, place.id) === "trashed" ? undefined : liveLinkOf(backend, place);
 
-/** Whether all members of the organisation have it by its link. */
+/** Whether all members of the organisation have a resource by its link. */
 export const isForMembers = (
   backend: Pick<Backend, "db" | "now">,
   place: Pick<ResourcePlace, "type" | "id">,

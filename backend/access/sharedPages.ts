@@ -81,13 +81,13 @@ export function sharedPages(backend: Backend, passwords: ReturnType<typeof creat
     return linkOn(backend, { type: link.resource_type, id: link.resource_id });
   }
 
-  /** Ends with the password for which it was given. */
+  /** A ticket for a link, which ends with the password for which it was given. */
   const ticketOf = (link: LinkRow) => secrets.sign("shared-link", `${link.id}\n${link.password_hash}`);
   const hasTicket = (c: Context, link: LinkRow) =>
     secrets.matches("shared-link", `${link.id}\n${link.password_hash}`, getCookie(c, cookieOf(link)) ?? "");
 }
 
-/** The form sends itself to the address at which it stands. */
+/** Asks for a link's password. The form sends itself to the address at which it stands. */
 export function askForPassword(c: Context, problem?: "wrong" | "tooMany", status: 200 | 403 | 429 = 200) {
   const t = localized(c, SHARED_PAGE_TEXTS);
   const body = html`<h1>${t.locked}</h1>

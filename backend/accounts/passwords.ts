@@ -6,7 +6,7 @@ const BLOCK_SIZE = 8;
 const KEY_LENGTH = 32;
 /** 64 MB of memory and about a quarter of a second for each guess. */
 const DEFAULT_COST = 2 ** 16;
-/** More at once would only take more memory. */
+/** How many passwords are checked at once: more would only take more memory. */
 const MAX_PARALLEL = 2;
 
 /** Hashes passwords and compares with hashes, on other threads than the one that answers requests. */

@@ -14,7 +14,7 @@ const MAX_PACKAGE_BYTES = 200 * 1024 * 1024;
 /** People wait for the first list. */
 const LIST_PATIENCE_MS = 5 * SECOND;
 const PATIENCE_MS = 60 * SECOND;
-/** Texts are asked for again and again. */
+/** How small a file is that is kept, as texts are asked for again and again. */
 const SMALL_BYTES = 256 * 1024;
 const MOST_KEPT = 200;
 

@@ -130,7 +130,7 @@ export function nimletRoutes(backend: Backend, catalogs: Catalogs) {
   }
 }
 
-/** A draft, until its maker publishes it. */
+/** Creates a Nimlet: a draft, until its maker publishes it. */
 export function createNimlet(
   backend: Backend,
   userId: string,

@@ -39,7 +39,7 @@ export function readSites(typed: readonly string[]): string[] {
 
 export const sitesOf = (row: Pick<NimletRow, "sites">): string[] => JSON.parse(row.sites);
 
-/** Another one when any of its texts or sites is. */
+/** A mark of a Nimlet: another one when any of its texts or sites is. */
 export const hashOf = (nimlet: NimletTexts & { sites: readonly string[] }): string =>
   createHash("sha256")
     .update(

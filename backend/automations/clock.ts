@@ -18,7 +18,7 @@ export function startClock(backend: Backend, runs: AutomationRuns) {
 
   return {
     look,
-    /** Something has been put on the clock, or taken from it. */
+    /** Tells that something has been put on the clock, or taken from it. */
     changed: setTimer,
     end() {
       isEnded = true;

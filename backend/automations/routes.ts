@@ -294,7 +294,7 @@ export const automations: BackendPart = (backend) => {
     if (!agent.is_active) throw automationFailure("AGENT_RESTS");
   }
 
-  /** Nothing where its person wouldn't find what is told there. */
+  /** The conversation to be told; nothing where its person wouldn't find what is told there. */
   function listedSession(userId: string, sessionId: string): string | null {
     requireOwnSession(backend, userId, sessionId);
     return isOfNoList(readSession(backend, sessionId)) ? null : sessionId;
@@ -324,7 +324,7 @@ export const automations: BackendPart = (backend) => {
   }
 };
 
-/** Whatever happens to those that are missed. */
+/** The times of an automation, whatever happens to those that are missed. */
 const timesOf = ({ type, config: { catchup_policy: _policy, ...times } }: Trigger): string =>
   JSON.stringify([type, times]);
 

@@ -24,7 +24,7 @@ import { isMissed, missedAt } from "#protocol/automations/schedule.ts";
 const AT_ONCE = 2;
 const BEGINS_WITHIN = MINUTE;
 const STOPS_WITHIN = 20 * SECOND;
-/** Nobody comes any more. */
+/** How long a run waits: nobody comes any more after that. */
 const MOST_WAITING = 12 * HOUR;
 const REPORT_LENGTH = 2_000;
 const FAILURES_TO_PAUSE = 5;
@@ -76,7 +76,7 @@ export function createRuns(backend: Backend) {
       return id;
     },
 
-    /** Fails while the device on which it works can't be reached. */
+    /** Cancels a run. Fails while the device on which it works can't be reached. */
     async cancel(tracker: TrackerRow, run: RunRow): Promise<void> {
       const place = placeOfRun(run) ?? placeOf(tracker);
       const hasBegun = run.status === "running" || asked.has(run.id);
@@ -133,7 +133,7 @@ export function createRuns(backend: Backend) {
     sendNext(place);
   }
 
-  /** Once for all that became due together. */
+  /** Sends a device its next run, once for all that became due together. */
   function sendNext(place: Place) {
     const key = `${place.userId} ${place.deviceId}`;
     if (waiting.has(key)) return;

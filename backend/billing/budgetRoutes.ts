@@ -126,7 +126,7 @@ export function budgetRoutes(backend: Backend): void {
     tellThose(id, [userId]);
   }
 
-  /** Nobody's limit is everybody's, also the admins' own. */
+  /** Refuses to limit whom the sender may not: nobody's limit is everybody's, also the admins' own. */
   function requireMayLimit(id: string, actor: OrganizationRole, userId: string | null) {
     if (userId === null) {
       if (actor !== "owner") throw failure("PERMISSION_DENIED");
@@ -137,7 +137,7 @@ export function budgetRoutes(backend: Backend): void {
     if (actor !== "owner") requireAbove(actor, limited);
   }
 
-  /** Whoever else leads the organisation sees it in their list. */
+  /** Tells those whom a limit concerns; whoever else leads the organisation sees it in their list. */
   function tellThose(id: string, people: (string | null)[]) {
     tellChange(backend, id);
     tellLimit(backend, id, people.includes(null) ? sessions.membersOf(id) : (people as string[]));

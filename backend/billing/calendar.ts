@@ -2,7 +2,7 @@ import { TZDate } from "@date-fns/tz";
 
 /** A day as people count it, with the times between which it lies. */
 export interface Day {
-  /** Such as "2026-03-31". */
+  /** The date, such as "2026-03-31". */
   date: string;
   begins: number;
   ends: number;
@@ -49,7 +49,7 @@ export function addMonths(time: number, months: number, timeZone: string): numbe
   return new TZDate(year, month, Math.min(at.getDate(), days), ...clock, timeZone).getTime();
 }
 
-/** So many days later, or before. */
+/** The day so many days later, or before. */
 export function addDays(date: string, days: number): string {
   const [year = 0, month = 1, day = 1] = date.split("-").map(Number);
   return new Date(Date.UTC(year, month - 1, day + days)).toISOString().slice(0, 10);

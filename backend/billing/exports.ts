@@ -83,5 +83,5 @@ export async function exportMembers(
   return lines.length > 0 ? CSV_BEGIN + lineOf(EXPORT_WORDS[language].members) + lines.join("") : "";
 }
 
-/** Few enough to hold nobody up. */
+/** How many rows are written at a time: few enough to hold nobody up. */
 const STRETCH = 500;

@@ -30,7 +30,7 @@ const orderNo = z.object({ order_no: z.string().max(64) });
 const requests = {
   pack: z.object({ package_id: z.string(), payment_method: method }),
   credits: z.object({ package_id: z.string(), payment_method: method, organization_id: z.string() }),
-  /** Read as text: a fraction isn't exact. */
+  /** An amount of money, read as text: a fraction isn't exact. */
   cash: z.object({
     amount_cny: z
       .string()

@@ -22,7 +22,7 @@ import { orderRecordOf } from "./orders/records.ts";
 
 interface Reader {
   organizationId: string;
-  /** Owner and admins see amounts. */
+  /** Whether the reader sees amounts, as owner and admins do. */
   seesAmounts: boolean;
   language: string;
   openOrder: OrderRow | undefined;

@@ -5,7 +5,7 @@ type NameSessions = (userId: string, sessionIds: string[]) => Map<string, string
 
 const namers = new WeakMap<Backend, NameSessions>();
 
-/** Conversations are an area above this one. */
+/** Sets how sessions are named here: conversations are an area above this one. */
 export const nameSessionsBy = (backend: Backend, name: NameSessions) => void namers.set(backend, name);
 
 export const nameSessions = (backend: Backend, userId: string, sessionIds: string[]): Map<string, string> =>

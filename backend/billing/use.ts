@@ -94,7 +94,7 @@ function requireBudget(backend: Backend, organization_id: string, userId: string
   });
 }
 
-/** The credits that an organisation pays for it. */
+/** The credits that an organisation pays for a request. */
 export const costOf = (
   backend: Pick<Backend, "terms">,
   use: Pick<IntendedUse, "provider" | "model">,

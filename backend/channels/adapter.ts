@@ -7,7 +7,7 @@ export interface ChannelAdapter {
   identify(token: string): Promise<ChannelIdentity>;
   /** Waits for messages from this number on; asking for them again is safe. */
   listen(token: string, from: number, signal: AbortSignal): Promise<ChannelNews>;
-  /** Markdown, of any length. */
+  /** Sends a text in Markdown, of any length. */
   send(token: string, chatId: string, text: string): Promise<void>;
   /** Shows for some seconds that an answer is on its way. */
   showWorking(token: string, chatId: string): Promise<void>;

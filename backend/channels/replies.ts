@@ -16,7 +16,7 @@ import type { AccountRow, ReplyRow } from "./schema.ts";
 import { wordsOfFailure } from "./words.ts";
 
 const BEGINS_WITHIN = MINUTE;
-/** Devices tell of each answer every 20 seconds. */
+/** After how long an answer counts as lost: devices tell of each every 20 seconds. */
 const SILENT = 90 * SECOND;
 const LOOK = 15 * SECOND;
 /** The platform shows for five seconds that somebody writes. */

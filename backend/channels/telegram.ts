@@ -127,7 +127,7 @@ function messageOf({ update_id, message }: Update): ChannelMessage[] {
   ];
 }
 
-/** Rather between paragraphs or lines than within one. */
+/** The parts of a long text, rather between paragraphs or lines than within one. */
 export function partsOf(text: string): string[] {
   const parts = new Array<string>();
   let rest = text.trim();

@@ -18,12 +18,12 @@ import { leaveRun } from "./runs.ts";
 import { callOfGuest } from "./sharing/guestCalls.ts";
 import { passStream, requireReader } from "./sharing/guests.ts";
 
-/** A message with what it points to, and a piece of an answer. */
+/** How large a call may be: a message with what it points to, and a piece of an answer. */
 const MAX_CALL_BYTES = 8 * 1024 * 1024;
 /** How long a device is waited for, until it has stopped its agent, or has a message safely on its disk. */
 const PATIENCE = 10 * SECOND;
 const STOP_PATIENCE = 5 * SECOND;
-/** Files are put back meanwhile, or read. */
+/** How long a call may take for which files are put back, or read. */
 const FILES_PATIENCE = 60 * SECOND;
 const ABOUT_FILES: readonly CallElsewhere["kind"][] = [
   "preview_rewind",

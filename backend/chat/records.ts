@@ -44,7 +44,7 @@ interface SessionRow {
   project_id: string | null;
 }
 
-/** Whoever calls it has made sure that the session may be read. */
+/** Reads a session. Whoever calls this has made sure that it may be read. */
 export function readSession({ db }: Pick<Backend, "db">, sessionId: string): ChatSession {
   const row = db.get<SessionRow>`SELECT *,
       (SELECT count(*) FROM chat_sessions AS forks WHERE forks.forked_from_id = chat_sessions.id) AS fork_count,
@@ -59,7 +59,7 @@ interface ListQuery {
   spaceId?: string | undefined;
   status?: ChatSession["status"] | undefined;
   before?: string | undefined;
-  /** The newest of each workspace; without it, of all together. */
+  /** How many sessions of each workspace to list, the newest ones; without it, of all together. */
   perWorkspace?: number;
   /** Whether sessions in use come along that are pinned and older than the newest of their workspace. */
   withPinned?: boolean;

@@ -22,7 +22,7 @@ export function tellSessionChanged(
   });
 }
 
-/** Whoever has the session open reads its messages anew. */
+/** Has whoever has the session open read its messages anew. */
 export function tellMessages(backend: Backend, userId: string, sessionId: string, editedId?: string): void {
   const { revision = 0, organization_id: organizationId } = readSession(backend, sessionId);
   const payload: ChatGatewayEvents["chat.session.messages_updated"] = {

@@ -105,7 +105,7 @@ export function forgetTitleOfNothing({ db }: Pick<Backend, "db">, sessionId: str
   return isForgotten;
 }
 
-/** Nobody is naming them any more after a restart. */
+/** Forgets titles that were being made: nobody names the sessions any more after a restart. */
 export function forgetPendingTitles(db: Backend["db"]): void {
   db.run`UPDATE chat_sessions SET title_generation_status = NULL WHERE title_generation_status = 'pending'`;
 }

@@ -63,7 +63,7 @@ interface OpenOptions {
   hasCopy?: boolean;
   /** Answers the server's wish for a renewed token. */
   renews?: boolean;
-  /** Another way to the server. */
+  /** The address of another way to the server. */
   address?: string;
 }
 

@@ -16,7 +16,7 @@ interface Reports {
 /** What is known of an open document. */
 interface Kept {
   size: number;
-  /** Stored since its last whole state. */
+  /** How many edits were stored since the document's last whole state. */
   edits: number;
   /** Edits of which the document's area has not yet heard: more than one only while it is behind. */
   unheard: Transaction[];

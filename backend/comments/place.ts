@@ -11,15 +11,15 @@ export interface CommentPlace {
   part: string;
 }
 
-/** Somebody there. Whoever may read a place comments on it. */
+/** Somebody at a commented place. Whoever may read one comments on it. */
 export interface Commenter {
   who: Actor;
   role: ResourceRole;
-  /** Nothing is said there any more, as in an archived resource. */
+  /** Whether nothing is said there any more, as in an archived resource. */
   isClosed: boolean;
 }
 
-/** Authors and managers delete, editors resolve. */
+/** Whether somebody may delete a comment: authors and managers do, editors resolve. */
 export const mayDelete = ({ who, role, isClosed }: Commenter, comment: { author_id: string }) =>
   !isClosed && (comment.author_id === who.userId || role === "manager");
 

@@ -58,7 +58,7 @@ export interface ThreadRow {
 }
 
 export interface CommentRow {
-  /** Rises with time. */
+  /** The comment's id, which rises with time. */
   id: string;
   thread_id: string;
   parent_id: string | null;

@@ -17,7 +17,7 @@ export interface NewComment {
   /** The ids of mentioned people. Whoever isn't in the organisation is left out. */
   mentions?: readonly string[];
   clientRequestId?: string | undefined;
-  /** Ids of what this person has uploaded for it. */
+  /** The ids of files that this person has uploaded for the comment. */
   files?: readonly string[];
   /** Where exactly a new thread stands, as its area says it; `selected_text` shows in all lists. */
   about?: object;

@@ -117,7 +117,7 @@ function sessionFor(
   );
 }
 
-/** Groups without a name bear those of their people. */
+/** The name of a group; one without a name bears those of its people. */
 function nameOf(backend: Backend, { no, name }: ConversationRow, members: readonly MemberRow[]): string {
   if (name) return name;
   const people = members.filter(({ is_agent }) => !is_agent).map(({ member_id }) => member_id);

@@ -35,7 +35,7 @@ const AN_HOUR = 30;
 const BEGINS_WITHIN = MINUTE;
 /** Devices tell of each answer every 20 seconds, also while it waits for somebody. */
 const SILENT = 90 * SECOND;
-/** So long after a start devices listen again, too. */
+/** How often answers are looked at: so long after a start devices listen again, too. */
 const LOOK = 15 * SECOND;
 /** A whole answer of `IM_LIMITS.content` characters. */
 const UPDATE_BYTES = 64 * 1024;

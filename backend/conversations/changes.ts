@@ -47,7 +47,7 @@ export function tellPeer(backend: Backend, no: number, userId: string) {
   db.afterCommit(() => events.publish({ type: "im.conversation.updated", payload, audience: { userId } }));
 }
 
-/** Everybody in it, and those whom it concerns. */
+/** Tells everybody in a conversation of a changed membership, and those whom it concerns. */
 export function tellMembership(
   { db, events }: Backend,
   no: number,

@@ -103,7 +103,7 @@ const eachOnce = (people: readonly Person[]): Person[] => [
   ...new Map(people.map((person) => [person.userId, person])).values(),
 ];
 
-/** Answers who came, and who was there already. */
+/** Adds members. Answers who came, and who was there already. */
 export function addMembers(
   backend: Backend,
   { conversation, member, userId }: Seat,

@@ -17,14 +17,14 @@ import { type ConversationRow, keyOf, type MemberRow, type MessageRow, seqOf, SP
 import { settleMention, tellUnread } from "./unread.ts";
 
 export interface NewMessage {
-  /** Unique among all messages. */
+  /** The message's name, unique among all messages. */
   ref: string;
   sender: { id: string; type: MessageRow["sender_type"]; name: string };
   type: number;
   content: string;
   metadata?: Partial<MessageMetadata>;
   replyTo?: number | null | undefined;
-  /** People for whom it is no news. */
+  /** The people for whom the message is no news. */
   knownTo?: readonly string[];
 }
 
@@ -135,7 +135,7 @@ function tell(
   backend.db.afterCommit(() => backend.events.publish({ type, payload, audience }));
 }
 
-/** Nobody hears words from before their time. */
+/** The event of a message, for its people: nobody hears words from before their time. */
 function eventOf(
   backend: Writer,
   conversation: ConversationRow,
@@ -179,7 +179,7 @@ function countAsRead(
       AND member_id IN (SELECT value FROM json_each(${JSON.stringify(knownTo)}))))`;
 }
 
-/** Answers whom it calls. */
+/** Notes whom a message calls, and answers them. */
 function noteMentions(
   db: Backend["db"],
   { no, last_seq }: ConversationRow,

@@ -36,7 +36,7 @@ export function rankOf(
   return roleOf(member, organization_id && sessions.roleIn(organization_id, member.member_id));
 }
 
-/** Newcomers read from their coming on, unless they see all. */
+/** Adds people. Newcomers read from their coming on, unless they see all. */
 export function insertPeople(
   { db, now }: Backend,
   no: number,
@@ -56,7 +56,7 @@ export function insertPeople(
   if (first > 0) db.run`UPDATE conversations SET joined_seq = ${first} WHERE no = ${no}`;
 }
 
-/** Each by whoever brings it, with one of their own workspaces. */
+/** Adds agents, each by whoever brings it, with one of their own workspaces. */
 export function insertAgents(
   backend: Backend,
   { no, organization_id, agents: there, last_seq }: ConversationRow,

@@ -28,7 +28,7 @@ interface ListRequest {
   limit: number;
 }
 
-/** Pinned ones first, then by their last message. */
+/** The conversations of a person: pinned ones first, then by their last message. */
 export function listConversations(
   backend: Backend,
   userId: string,
@@ -185,7 +185,7 @@ export function readReceipts({ db }: Backend, seat: Seat, seq: number): MessageR
   return { readers: readers.map(personOf), unreaders: unreaders.map(personOf) };
 }
 
-/** Positions only grow. */
+/** Notes up to where somebody has read. Positions only grow. */
 export function markRead(backend: Backend, seat: Seat, upTo: number): ReadAnswer {
   const { db } = backend;
   const { conversation, member, userId } = seat;

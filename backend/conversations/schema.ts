@@ -130,7 +130,7 @@ export interface ConversationRow {
   last_seq: number;
   /** How many messages count as unread for whoever has read none. */
   counted: number;
-  /** Rises by one with each change of a message. */
+  /** The conversation's revision, which rises by one with each change of a message. */
   revision: number;
   /** The newest message that somebody who is there may not read. */
   joined_seq: number;
@@ -149,7 +149,7 @@ export interface MemberRow {
   no: number;
   /** A person, or an agent. */
   member_id: string;
-  /** Under which they have the conversation. */
+  /** The organisation under which the member has the conversation. */
   organization_id: string;
   is_agent: number;
   is_maker: number;

@@ -279,7 +279,7 @@ function mentionsOf(
   };
 }
 
-/** Says what the first one said, and brings a file of its own. */
+/** A forwarded message: it says what the first one said, and brings a file of its own. */
 async function forwarded(
   backend: Backend,
   seat: Seat,
@@ -338,7 +338,7 @@ const isBroughtBy = (db: Backend["db"], no: number, agentId: string, userId: str
   db.get`SELECT 1 FROM conversation_members WHERE no = ${no} AND member_id = ${agentId}
     AND brought_by = ${userId}` !== undefined;
 
-/** Lists show the newest words that are left. */
+/** Has lists show the newest words that are left. */
 function showLastOf(backend: Backend, no: number, before: number) {
   const { db } = backend;
   const last = db.get<{ key: number }>`SELECT key FROM im_messages

@@ -17,7 +17,7 @@ type Teller = Pick<Backend, "db" | "events" | "now">;
 const PAUSE = 500;
 
 interface Waiting {
-  /** Nothing when all is told. */
+  /** What is still to be told; nothing when all is. */
   row: MessageRow | undefined;
   mentioned: Set<string>;
 }
@@ -167,7 +167,7 @@ export function settleMention(
   if (mention_seq > read_seq && mention_seq <= readSeq) withdraw(backend, member_id, mentionKey(id));
 }
 
-/** Whoever is no longer in a conversation reads nothing of it. */
+/** Forgets that a message calls somebody: whoever is no longer in a conversation reads nothing of it. */
 export const forgetMention = (backend: Teller, { id }: Pick<ConversationRow, "id">, userId: string): void =>
   withdraw(backend, userId, mentionKey(id));
 

@@ -9,7 +9,7 @@ import { nameOf } from "./preview.ts";
 import { keyOf, type MessageRow, seqOf, SPAN, STATE } from "./schema.ts";
 import { matchOf } from "./match.ts";
 
-/** Rises with every change of the tables. */
+/** The form of the index's tables; rises with every change of them. */
 const TABLES_FORM = 2;
 const FORM = TABLES_FORM * 1000 + WORDS_FORM;
 
@@ -38,7 +38,7 @@ export interface WordsAnswer {
 }
 
 export interface Progress {
-  /** Up to which change everything can be found. */
+  /** The change up to which everything can be found. */
   done: number;
   isBehind: boolean;
 }

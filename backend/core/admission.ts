@@ -29,7 +29,7 @@ const OPEN_TO_ALL = [
   `/api${DEVICE.OFFLINE}`,
 ];
 
-/** Read by whoever writes a program. */
+/** What a token's owner reads, who writes a program. */
 const UNKNOWN_TOKEN =
   "Norvane doesn't know this token. It may have been deleted, or its secret renewed: look under API tokens in the settings.\n";
 
@@ -94,7 +94,7 @@ export function createAdmission(dataDir: string) {
 
 export type Admission = ReturnType<typeof createAdmission>;
 
-/** Kept over restarts, so that the host needn't notice them. */
+/** Loads the host's key, which is kept over restarts, so that the host needn't notice them. */
 function loadHostKey(file: string): string {
   const stored = existsSync(file) ? readFileSync(file, "utf8") : "";
   if (stored.length === randomToken().length) return stored;

@@ -4,7 +4,7 @@ export interface SentCard {
   /** Unique: sent again with the same one, it answers the card that stands. `newId()` makes one. */
   ref: string;
   card: MessageCard;
-  /** Words below it. */
+  /** The words below the card. */
   content?: string;
 }
 
@@ -19,7 +19,7 @@ export function createConversationDesk() {
       _from: { userId: string; toUserId: string; organizationId: string },
       _card: SentCard,
     ): { conversation_id: string; message_id: number; message_ref: string } => notYet(),
-    /** The card shows something else now, and all windows hear it. */
+    /** Tells all windows that a card shows something else now. */
     changeCard: (_messageRef: string, _card: MessageCard): void => notYet(),
   };
 }

@@ -12,7 +12,7 @@ export interface BackendEvent {
     | { userIds: readonly string[] }
     | { organizationId: string }
     | { topic: string };
-  /** The organisation it concerns, shown in the envelope. */
+  /** The organisation that the event concerns, shown in the envelope. */
   organizationId?: string;
   /** What else the event concerns, shown in the envelope. */
   about?: { thread_id?: string; session_id?: string; table_id?: string };
@@ -20,7 +20,7 @@ export interface BackendEvent {
   isPassing?: boolean;
 }
 
-/** Whom it is for, where it isn't for a topic. */
+/** The people for whom an event is, where it isn't for a topic. */
 export function peopleOf(
   audience: Exclude<BackendEvent["audience"], { topic: string }>,
   membersOf: (organizationId: string) => string[],

@@ -9,9 +9,9 @@ export interface FailureText {
 
 interface FailureDetails {
   retryAfterSeconds?: number;
-  /** Goes out as the answer's `data`. */
+  /** What goes out as the answer's `data`. */
   data?: unknown;
-  /** Fills "{name}" in the texts. */
+  /** What fills "{name}" in the texts. */
   values?: Record<string, string | number>;
 }
 

@@ -112,7 +112,7 @@ export async function startHiddenBrowser(browser: string, onEnd: () => void) {
     }
   };
 
-  /** Loading its scripts takes longer than most work with a page. */
+  /** The page that is loaded ahead: loading its scripts takes longer than most work with it. */
   let ahead: { own: OwnPage; page: Promise<OpenPage> } | undefined;
   const isAhead = ({ address, language }: OwnPage) =>
     ahead?.own.address === address && ahead.own.language === language;

@@ -13,7 +13,7 @@ const REST_AFTER = MINUTE;
 /** How long each step may take. */
 const PATIENCE = 2 * MINUTE;
 
-/** Everything is loaded and can be drawn. */
+/** Waits until everything is loaded and can be drawn. */
 const READY = `(async () => {
   if (document.readyState !== "complete") await new Promise((resolve) => addEventListener("load", resolve));
   await document.fonts.ready;
@@ -169,7 +169,7 @@ const LEAVE_SCREEN = `document.head.append(Object.assign(document.createElement(
   textContent: "@media screen { body { content-visibility: hidden } }",
 }))`;
 
-/** The last thing done with a page: it shows nothing any more. */
+/** Prints a page, which is the last thing done with it: it shows nothing any more. */
 async function printPage(ask: Ask): Promise<Uint8Array> {
   await ask("Runtime.evaluate", { expression: LEAVE_SCREEN });
   const { stream } = await ask("Page.printToPDF", {

@@ -8,7 +8,7 @@ export interface ResourcePlace {
   type: ResourceType;
   id: string;
   organization_id: string;
-  /** Null in somebody's Drive. */
+  /** The resource's space; null in somebody's Drive. */
   space_id: string | null;
   owner_id: string;
 }
@@ -35,7 +35,7 @@ export interface AgentRun {
 /** What a person learns of the runs of agents that made a version. */
 export interface AgentWork {
   agent_name: string;
-  /** Nothing where the conversation is somebody else's. */
+  /** The conversation of the work; nothing where it is somebody else's. */
   conversation?: {
     agent_run_id: string;
     session_id: string;
@@ -91,7 +91,7 @@ export interface ResourceKind {
     impactOf(who: Actor, runIds: readonly string[]): RecordImpact[] | Promise<RecordImpact[]>;
     takeBack(who: Actor, runIds: readonly string[], leave?: readonly string[]): unknown;
   };
-  /** How its versions are kept, shown and brought back. */
+  /** How versions of such resources are kept, shown and brought back. */
   past?: {
     /** All that stands in the resource now; null where nothing ever did. */
     read(id: string): string | null;
@@ -131,7 +131,7 @@ export type ResourceState = "active" | "archived" | "trashed";
 export function createResourceDesk() {
   const kinds = new Map<ResourceType, ResourceKind>();
   return {
-    /** Each area once. */
+    /** Adds a type of resources; each area once. */
     add(type: ResourceType, kind: ResourceKind) {
       kinds.set(type, kind);
     },

@@ -35,7 +35,7 @@ export interface SearchKind {
   columns: readonly string[];
   /** How a row of the table, or the one of a trigger, is called: an SQL expression. */
   idOf(row: string): string;
-  /** Nothing when it is gone or in the trash. */
+  /** What is found of a thing; nothing when it is gone or in the trash. */
   words(id: string): SearchWords | undefined;
   /** What the list of results shows of a thing; nothing to whom may not read it now. */
   card(userId: string, id: string): SearchCard | undefined;
@@ -56,7 +56,7 @@ export interface SearchFinder {
 export function createSearchDesk() {
   const kinds = new Map<string, SearchKind | SearchFinder>();
   return {
-    /** Each kind once, as the backend starts. */
+    /** Adds a kind, each once, as the backend starts. */
     add(name: string, kind: SearchKind | SearchFinder) {
       kinds.set(name, kind);
     },
@@ -66,7 +66,7 @@ export function createSearchDesk() {
 
     /** Tells that words have changed which don't stand in the table itself, as those of a document that people edit. */
     changed: (_kind: string, _id: string): void => undefined,
-    /** Everything that was changed until now can be found. */
+    /** Settles when everything that was changed until now can be found. */
     settled: (): Promise<void> => Promise.resolve(),
   };
 }

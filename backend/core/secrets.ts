@@ -64,7 +64,7 @@ function loadKey(path: string): Buffer {
   return key;
 }
 
-/** 43 characters of A-Z, a-z, 0-9, "_" and "-". */
+/** A random text of 43 characters out of A-Z, a-z, 0-9, "_" and "-". */
 export const randomToken = () => randomBytes(32).toString("base64url");
 
 /** Enough for random tokens, which nobody can guess; passwords and codes need more. */

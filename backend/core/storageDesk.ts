@@ -21,7 +21,7 @@ export interface NewUpload extends Omit<NewFile, "content"> {
 
 export interface UploadInPieces {
   file_id: string;
-  /** Bytes of each but the last. */
+  /** How large each piece is but the last. */
   piece_size: number;
   /** Where each is to be put. */
   pieces: string[];
@@ -75,7 +75,7 @@ export function createStorageDesk() {
       notYet(),
     /** Deletes those of these files that still belong to nothing; of this person's alone if one is named. */
     discard: (_fileIds: readonly string[], _userId?: string): void => notYet(),
-    /** The resource was deleted for good, and its files with it. */
+    /** Drops a resource's files, which was deleted for good. */
     drop: (_context: string, _contextId: string): void => notYet(),
 
     /** Says where a file goes, which is put there at once; `confirm` ends it. */

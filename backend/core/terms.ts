@@ -5,7 +5,7 @@ const name = z.string().trim().min(1).max(100);
 const id = z.string().regex(/^[\w.-]{1,64}$/);
 const address = z.url({ protocol: /^https?$/ });
 const count = z.number().int().min(0).nullable().default(null);
-/** Read as texts, since fractions of a computer aren't exact. */
+/** An amount of money, read as text, since fractions of a computer aren't exact. */
 const money = z.string().regex(/^\d{1,7}(\.\d{1,2})?$/);
 const credits = z.string().regex(/^\d{1,9}(\.\d{1,6})?$/);
 
@@ -60,7 +60,7 @@ const terms = z.strictObject({
         display_name: name.optional(),
         context_window_tokens: z.number().int().min(1).optional(),
         supports_vision: z.boolean().optional(),
-        /** Credits for 1,000 tokens. */
+        /** The price in credits for 1,000 tokens. */
         price: z.strictObject({ input: credits, cached: credits, output: credits }),
       }),
     )

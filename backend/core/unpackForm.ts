@@ -8,7 +8,7 @@ export interface RequestBody {
 }
 
 export interface UnpackedForm {
-  /** Everything beside the file. */
+  /** The form's fields beside the file. */
   members: Record<string, string>;
   /** The file's name; undefined when there is none. */
   fileName: string | undefined;

@@ -39,7 +39,7 @@ const MAX_ANCHOR = 20_000;
 const scope = z.enum(["document", "text_range", "block"]);
 const word = z.string().optional();
 const count = z.number().int().min(0).optional();
-/** Kept as it was sent: each window finds the place by itself. */
+/** Where a comment stands, kept as it was sent: each window finds the place by itself. */
 const anchor = z
   .looseObject({
     block_ids: z.array(z.string()).optional(),

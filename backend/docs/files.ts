@@ -9,7 +9,7 @@ import { assetsOf } from "./catalog/records.ts";
 import { measurePicture } from "./content/pictures.ts";
 import { FILE_CONTEXT } from "./schema.ts";
 
-/** Addresses of the storage last at least so long. */
+/** How long addresses of the storage last at least. */
 const ADDRESS_LIFE = DAY;
 
 /** What stands in a document beside its text: pictures and pages, which nobody else's document can name. */

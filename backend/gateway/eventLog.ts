@@ -9,7 +9,7 @@ import {
 } from "./limits.ts";
 
 export interface StoredEvent {
-  /** Order of all events; the larger the later. */
+  /** The event's place in the order of all; the larger the later. */
   position: number;
   stream: string;
   /** The message as it goes out. */
@@ -47,7 +47,7 @@ export const toEventId = (position: number) =>
 /** The place in the log from which the events after this moment follow. */
 export const placeAt = (time: number) => toEventId(Math.max(0, time) * PER_MILLISECOND);
 
-/** Nothing for a text that is no event id. */
+/** The position of an event id; nothing for a text that is none. */
 export function toPosition(eventId: unknown): number | undefined {
   const [, time, count] = /^(\d{1,13})-(\d{1,3})$/.exec(String(eventId)) ?? [];
   return time === undefined ? undefined : Number(time) * PER_MILLISECOND + Number(count);

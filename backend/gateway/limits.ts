@@ -30,9 +30,9 @@ export const PAGE_BYTES = 1024 * 1024;
 /** Read from the disk at once: single events can be large, and all but one page of them would be read in vain. */
 export const EVENTS_READ_AT_ONCE = 20;
 
-/** Long enough to renew an expired token in between. */
+/** How long a client may take to sign in: long enough to renew an expired token in between. */
 export const AUTH_TIME = 30 * SECOND;
-/** Clients speak at least every 20 seconds. */
+/** After how long a silent client is gone: clients speak at least every 20 seconds. */
 export const SILENCE_TIME = 90 * SECOND;
 export const SWEEP_EVERY = 5 * SECOND;
 /** How old a message may be, from being built to being read. More means that it slept with its machine. */

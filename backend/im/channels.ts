@@ -25,7 +25,7 @@ interface Publication {
 }
 
 interface Channel {
-  /** Positions of another one mean nothing here. */
+  /** The name of this count; positions of another one mean nothing here. */
   epoch: string;
   offset: number;
   kept: Publication[];
@@ -69,7 +69,7 @@ export function createChannels(now: () => number) {
       if (![...channel.hearers.values()].some(Boolean)) watched.delete(name);
     },
 
-    /** Somebody has come or gone: tells it where they belong. */
+    /** Tells where somebody belongs that they have come or gone. */
     tellPresence({ info }: Hearer, event: "join" | "leave", isTheirs: (name: string) => boolean) {
       for (const name of watched) {
         if (!isTheirs(name)) continue;

@@ -24,7 +24,7 @@ const command = z
 
 export type Command = z.infer<typeof command>;
 
-/** Nothing when it is not the protocol. */
+/** Reads a client's requests; nothing when it is not the protocol. */
 export function readCommands(text: string): Command[] | undefined {
   try {
     const lines = text.split("\n").filter((line) => line.trim() !== "");

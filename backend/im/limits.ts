@@ -1,6 +1,6 @@
 import { MINUTE, SECOND } from "../core/time.ts";
 
-/** Clients send requests of a few words only. */
+/** How large a message may be: clients send requests of a few words only. */
 export const MESSAGE_BYTES = 64 * 1024;
 /** How much may wait to be sent to one client. A slower one is cut off and catches up. */
 export const OUTBOUND_BYTES = 16 * 1024 * 1024;
@@ -8,7 +8,7 @@ export const OUTBOUND_BYTES = 16 * 1024 * 1024;
 export const PUSH_PAUSE = 50;
 export const CHANNELS = 5_000;
 
-/** Whoever misses two of them is gone. */
+/** How often clients are asked for a sign of life: whoever misses two is gone. */
 export const PING_EVERY = 15 * SECOND;
 export const SWEEP_EVERY = 5 * SECOND;
 export const SIGN_IN_TIME = 15 * SECOND;

@@ -12,7 +12,7 @@ interface Question {
   modelId?: string | null | undefined;
   /** Nothing is asked of another service than this model's, which may not hear these words. */
   onlyThis?: boolean;
-  /** That service, where the model itself may have gone. */
+  /** The service to ask, where the model itself may have gone. */
   providerId?: string | undefined;
   /** How much the model may write, with what it thinks before it answers. */
   maxTokens?: number;

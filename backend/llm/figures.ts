@@ -24,7 +24,7 @@ export function readFigures(answer: unknown): Tokens | null {
 /** About as many tokens as these words have, of which only the bytes are known. */
 export const tokensOf = (bytes: number): number => Math.ceil(bytes / 3.3);
 
-/** About as much as a model reads for this request. */
+/** About how much a model reads for this request. */
 export function estimateRead(body: unknown): number {
   if (typeof body === "string")
     return PICTURE.test(body) ? PICTURE_TOKENS : tokensOf(Buffer.byteLength(body));

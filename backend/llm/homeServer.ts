@@ -20,7 +20,7 @@ const TIMEOUT = 3 * SECOND;
 /** What Ollama and LM Studio load a model with on most machines, unless told otherwise. */
 const USUAL_TOKENS = 4_096;
 
-/** Null for servers that tell nothing of the kind. */
+/** Asks a server at home for its models; null for one that tells nothing of the kind. */
 export async function askHome(connection: Connection, name: string): Promise<HomeModel | null> {
   const root = { ...connection, base_url: new URL(connection.base_url).origin };
   const quietly = <Answer>(path: string, body?: object) =>

@@ -111,10 +111,10 @@ export function noteUse(
     cooldown_until = ${until}, last_error = ${isError ? `HTTP ${status}` : null} WHERE id = ${keyId}`;
 }
 
-/** Another key may fare better. */
+/** Whether a service refuses the key: then another one may fare better. */
 export const refusesKey = (status: number) => [401, 402, 403, 429].includes(status);
 
-/** Enough to know one's keys apart, and no more. */
+/** A key of which one sees enough to know one's own apart, and no more. */
 function maskKey(key: string): string {
   return key.length < 12 ? "••••" : `${key.slice(0, 3)}••••${key.slice(-4)}`;
 }

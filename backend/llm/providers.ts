@@ -93,7 +93,7 @@ export function providerRecordOf(backend: Backend, userId: string, provider: Pro
   };
 }
 
-/** How to reach its service with the key that goes first. */
+/** How to reach a provider's service with the key that goes first. */
 export function connectionTo(backend: Backend, provider: ProviderRow): Connection {
   const [key] = usableKeys(backend, provider.id);
   if (!key && serviceOf(provider).api_key_required) throw llmFailure("API_KEY_REQUIRED");

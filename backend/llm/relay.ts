@@ -22,7 +22,7 @@ import { requestService } from "../core/serviceRequest.ts";
 import { purposeOf } from "./purpose.ts";
 import { serviceOf } from "./services.ts";
 
-/** A long conversation with pictures in it. */
+/** How large a request may be: a long conversation with pictures in it. */
 const MAX_BODY_BYTES = 128 * 1024 * 1024;
 /**
  * Headers that are passed on: of the sender's the service sees only the first list, of its own the sender only the

@@ -412,7 +412,7 @@ export const llm: BackendPart = (backend) => {
     return provider;
   }
 
-  /** Everybody must be able to use what holds for everybody. */
+  /** Refuses what not everybody can use, where it shall hold for everybody. */
   function requireShared(userId: string, organizationId: string, modelId: string) {
     if (requireUsable(userId, organizationId, modelId).scope === "user")
       throw llmFailure("NOT_FOR_ORGANIZATION");

@@ -88,7 +88,7 @@ interface ListedNote {
 /** How words are weighed, as search engines do it (BM25): a rare one says more, and again and again little more. */
 const SATURATION = 1.2;
 const LENGTH_WEIGHT = 0.5;
-/** Old notes count less, and never nothing. */
+/** How long it takes until a note counts half: old ones count less, and never nothing. */
 const HALF_LIFE = 14 * DAY;
 
 export function rank(notes: ReadonlyMap<number, KnownNote>, text: string, now: number): number[] {

@@ -16,7 +16,7 @@ const EMOTIONS = [
 
 const MOST_NOTES = 5;
 const MOST_TAGS = 6;
-/** Shorter ones stand in every message. */
+/** How long a quote is at least: shorter ones stand in every message. */
 const SHORTEST_QUOTE = 4;
 
 interface Surroundings {
@@ -134,14 +134,14 @@ function holds(words: string, quote: string): boolean {
   return wanted.length >= length && plain(words).includes(wanted);
 }
 
-/** Models change quotation marks and blanks. */
+/** A text without what models change: quotation marks and blanks. */
 const plain = (text: string) =>
   text
     .toLowerCase()
     .replace(/[^\p{L}\p{N}]+/gu, " ")
     .trim();
 
-/** Many models put a fence around it, or say a word before it. */
+/** The JSON in an answer: many models put a fence around it, or say a word before it. */
 function jsonIn(answer: string): unknown {
   try {
     return JSON.parse(answer.slice(answer.indexOf("{"), answer.lastIndexOf("}") + 1));

@@ -143,7 +143,7 @@ export function createPortraits(backend: Backend) {
       WHERE agent_id = ${agentId} AND user_id = ${userId}`;
   }
 
-  /** Answers why nothing came of it. */
+  /** Makes a portrait. Answers why nothing came of it. */
   async function make(owner: Owner): Promise<PortraitFailure | null> {
     const { userId, agentId } = owner;
     const organizationId = organizationOf(agentId, userId);

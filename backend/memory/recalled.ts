@@ -15,7 +15,7 @@ import { type Owner, PORTRAIT } from "./schema.ts";
 export const lineOf = (memoryId: number, text: string): string =>
   `- [${memoryId}] ${text.replace(/\s+/g, " ").trim()}`;
 
-/** Likewise for each line of the portrait. */
+/** A line for each of the portrait's, likewise. */
 export const portraitLines = (markdown: string): string =>
   markdown
     .split("\n")

@@ -12,7 +12,7 @@ import { readAgent } from "../agents/records.ts";
 import { eraseRecalled } from "./recalled.ts";
 import { type MemoryRow, type Owner, PORTRAIT } from "./schema.ts";
 
-/** Beyond these the least important ones go. */
+/** How many notes are kept; beyond these the least important ones go. */
 const MOST = { notes: 5_000, task_summary: 1_000 };
 
 /** When the person has switched notes on in this organisation; null while they are off. */

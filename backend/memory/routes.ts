@@ -32,7 +32,7 @@ import {
 import { noteable } from "./safeWords.ts";
 import { MEMORY_MIGRATIONS, type MemoryRow, type Owner } from "./schema.ts";
 
-/** Once the window has opened. */
+/** How long after the start the index is warmed up: once the window has opened. */
 const WARMS_AFTER = 5 * SECOND;
 const MOST_FOUND = 200;
 const MOST_IMPORTANT = 5;

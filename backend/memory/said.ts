@@ -7,7 +7,7 @@ export interface SaidTurn {
   /** The id of the person's message. */
   messageId: string;
   person: string;
-  /** The agent's last words on it. */
+  /** The agent's last words on what the person said. */
   agent: string;
 }
 

@@ -6,7 +6,7 @@ import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { DAY, every, isoTime } from "../core/time.ts";
 import { isClosed, type NotificationRow, recordOf } from "./notify.ts";
 
-/** Nobody looks for older ones. */
+/** How long notices are kept: nobody looks for older ones. */
 const KEPT_TIME = 90 * DAY;
 
 export const NOTIFICATION_MIGRATIONS = [

@@ -88,7 +88,7 @@ export function createInvitationStore({ db, secrets, now }: Pick<Backend, "db" |
       db.run`UPDATE invitations SET use_count = use_count + 1 WHERE id = ${id}`;
     },
 
-    /** Answers whether it was still open. */
+    /** Settles an invitation. Answers whether it was still open. */
     settle({ id }: InvitationRow, status: InvitationRow["status"]): boolean {
       return db.run`UPDATE invitations SET status = ${status} WHERE id = ${id} AND status = 'pending'` > 0;
     },

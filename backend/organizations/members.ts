@@ -101,7 +101,7 @@ export function members(backend: Backend) {
     return answer<typeof ORGANIZATION_MEMBER.REMOVE>(c);
   });
 
-  /** Whether both belong to one organisation, whichever it is. */
+  /** Whether two people belong to one organisation, whichever it is. */
   function isAcquainted(userId: string, otherId: string): boolean {
     const others = sessions.organizationsOf(otherId);
     return sessions.organizationsOf(userId).some((id) => others.includes(id));

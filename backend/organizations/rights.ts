@@ -30,7 +30,7 @@ export function admit(backend: Backend, c: Context, atLeast: OrganizationRole = 
   return { id, userId, role: requireRole(backend, id, userId, atLeast) };
 }
 
-/** Nobody changes their equals or betters, or makes others so. */
+/** Refuses to change one's equals or betters, or to make others so. */
 export function requireAbove(actor: OrganizationRole, ...roles: OrganizationRole[]) {
   if (roles.some((role) => RANK[role] >= RANK[actor])) throw failure("PERMISSION_DENIED");
 }

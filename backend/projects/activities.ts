@@ -6,7 +6,7 @@ import { profilesIn } from "../organizations/profiles.ts";
 import type { ProjectRow } from "./schema.ts";
 
 interface NewActivity {
-  /** Such as "member_joined"; the pages have a sentence for each. */
+  /** The kind of activity, such as "member_joined"; the pages have a sentence for each. */
   type: string;
   /** The person who did it, also by an agent. */
   by: string;

@@ -59,7 +59,7 @@ export function workspaceIn(
   return row && workspaceRecordOf(row);
 }
 
-/** Owners first, then in the order in which they came. */
+/** The members of a project: owners first, then in the order in which they came. */
 export function membersOf(
   { db }: Pick<Backend, "db">,
   { id, organization_id }: ProjectRow,

@@ -79,7 +79,7 @@ export interface ProjectMemberRow {
   joined_at: string;
 }
 
-/** Lasts until it is answered or taken back. */
+/** An invitation, which lasts until it is answered or taken back. */
 export interface ProjectInvitationRow {
   id: string;
   project_id: string;

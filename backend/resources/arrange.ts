@@ -30,7 +30,7 @@ type Place = Pick<ResourcePlace, "organization_id" | "space_id" | "owner_id">;
 export interface Arrangement {
   /** A folder, or a space for what lies in it without one. Null: in no folder. */
   collection_id?: string | null | undefined;
-  /** Null: at the top of the tree. */
+  /** The page below which the item goes; null: to the top of the tree. */
   parent_id?: string | null | undefined;
   /**
    * The organisation to which the item goes. With `collection_id` null: into the person's Drive there, wherever the
@@ -209,14 +209,14 @@ export function findFolder(db: Database, id: string): (Place & { collection_id: 
     NULL AS collection_id FROM spaces WHERE id = ${id}`;
 }
 
-/** Itself first, the topmost last. */
+/** A page and those above it: itself first, the topmost last. */
 export const ancestorsOf = (db: Database, id: string) =>
   db.all<{ id: string }>`WITH RECURSIVE above (id) AS (
       SELECT ${id}
       UNION SELECT parent_id FROM context_items JOIN above USING (id) WHERE parent_id IS NOT NULL)
     SELECT id FROM above`.map(({ id }) => id);
 
-/** How many levels it and what stands below it take. */
+/** How many levels a page and what stands below it take. */
 const heightOf = (db: Database, id: string) =>
   db.get<{ height: number }>`WITH RECURSIVE below (id, level) AS (
       SELECT ${id}, 1

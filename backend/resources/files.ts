@@ -18,11 +18,11 @@ import { findItemOf, placeOf, requireItem } from "./rows.ts";
 import { admitToSpace } from "./spaces.ts";
 import { oneLine, title } from "../core/titles.ts";
 
-/** The storage calls them so. */
+/** What the storage calls the files of people's lists. */
 const CONTEXT = "file";
 /** How long an uploaded file stays that no list has taken, as after a crash: it is in nobody's sight. */
 const UNLISTED_LIFE = DAY;
-/** Opened as a page these could do something by themselves. */
+/** Finds types of files that could do something by themselves when they are opened as a page. */
 const ACTS_BY_ITSELF = /html|svg|xml|javascript|ecmascript|typescript|wasm|x-sh/i;
 
 const requests = {

@@ -23,7 +23,7 @@ import { trash } from "./trash.ts";
 import { knowledgeTree } from "./tree.ts";
 import { resourceTypeOf } from "../core/resourceTypes.ts";
 
-/** Conversations with people read these codes, and no others. */
+/** Why a card can't be shown: conversations with people read these codes, and no others. */
 const cardFailure = failuresOf({
   403: { status: 403, zh: "你没有访问权限", en: "You don’t have access to this." },
   404: { status: 404, zh: "内容不存在或已被删除", en: "This doesn’t exist or was deleted." },

@@ -122,7 +122,7 @@ export interface CollectionRow {
   icon: string;
   is_pinned: number;
   trashed_at: string | null;
-  /** The folder whose trashing took it along. */
+  /** The folder whose trashing took this one along. */
   trashed_with: string | null;
 }
 
@@ -146,7 +146,7 @@ export interface ItemRow {
   status: string;
   /** The folder in which the thing lies. */
   collection_id: string | null;
-  /** The page below which it stands in the tree. */
+  /** The page below which the item stands in the tree. */
   parent_id: string | null;
   position: number;
   /**
@@ -156,13 +156,13 @@ export interface ItemRow {
   came_from: string | null;
   is_pinned: number;
   pinned_at: string | null;
-  /** The agent's run that made it, and its conversation. */
+  /** The agent's run that made the item, and its conversation. */
   run_id: string | null;
   session_id: string | null;
   created_at: string;
   updated_at: string;
   trashed_at: string | null;
-  /** The folder or page whose trashing took it along. */
+  /** The folder or page whose trashing took the item along. */
   trashed_with: string | null;
 }
 

@@ -15,7 +15,7 @@ import { findItemOf, placeOf } from "./rows.ts";
 import type { ItemRow } from "./schema.ts";
 import { admitToSpace } from "./spaces.ts";
 
-/** The windows count it down. */
+/** How long things stay in the trash; the windows count it down. */
 const KEPT_TIME = 30 * DAY;
 
 /** The trash of every kind. Answers what ends its daily cleaning. */

@@ -12,7 +12,7 @@ const RETRY = 60 * SECOND;
 const AT_ONCE = 50;
 /** A search waits for no more than this to be written. */
 const LETTERS_AT_ONCE = 200_000;
-/** Nobody looks for what stands behind a thousand pages. */
+/** How many letters of a text can be found: nobody looks for what stands behind a thousand pages. */
 const MOST_LETTERS = 2_000_000;
 const ROWS_AT_ONCE = 1_000;
 
@@ -151,7 +151,7 @@ export function followChanges(backend: Backend, kinds: ReadonlyMap<string, Searc
     }
   }
 
-  /** But for those that have changed meanwhile. */
+  /** Forgets what was handed over, but for things that have changed meanwhile. */
   function forget(rows: readonly QueueRow[]) {
     db.transaction(() => {
       for (const { number, changes } of rows)

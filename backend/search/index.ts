@@ -9,7 +9,7 @@ import { spread, WORDS_FORM } from "../core/words.ts";
 import { lettersApart } from "./lettersApart.ts";
 import type { Match } from "./match.ts";
 
-/** Rises with every change of the tables. */
+/** The form of the index's tables; rises with every change of them. */
 const TABLES_FORM = 1;
 const FORM = TABLES_FORM * 1000 + WORDS_FORM;
 
@@ -41,7 +41,7 @@ export type IndexAnswer = Record<string, Proposal>;
 export interface Proposal {
   /** The newest first, those with the words in their titles before the others. */
   ids: string[];
-  /** Patience ended before the index did. */
+  /** Whether patience ended before the index did. */
   isCut: boolean;
 }
 
@@ -52,7 +52,7 @@ export interface NearWordsQuery {
 
 export interface NearWord {
   word: string;
-  /** Something has it. */
+  /** A word that something has. */
   near: string;
 }
 
@@ -89,7 +89,7 @@ const jobs: ReaderJobs = ({ folder }) => {
   };
 
   return {
-    /** False for a new file: everything has to be handed over. */
+    /** Whether the index is whole; false for a new file: everything has to be handed over. */
     isWhole: () => encode(formOf(db) === FORM),
     /** Notes that the index is whole: all that is still missing is on its way. */
     becomeWhole: () => db.exec(`PRAGMA user_version = ${FORM}`),
@@ -106,7 +106,7 @@ const jobs: ReaderJobs = ({ folder }) => {
       );
     },
 
-    /** What looks like these words, the likeliest first. */
+    /** Words that look like these, the likeliest first. */
     near({ words, kinds }: NearWordsQuery) {
       const end = performance.now() + PATIENCE_FOR_NEAR;
       const found = words.flatMap((word) => kinds.flatMap((kind) => findNear(word, kind, end)));

@@ -80,7 +80,7 @@ export function sitePages(backend: Backend, passwords: ReturnType<typeof createP
     return site && sessions.roleIn(site.organization_id, site.owner_id) ? site : undefined;
   }
 
-  /** A folder shows its first page. */
+  /** The file at a path; a folder shows its first page. */
   function fileAt({ id }: SiteRow, path: string) {
     const wanted = path === "" || path.endsWith("/") ? `${path}${SITE_INDEX}` : path;
     return db.get<{ path: string; file_id: string }>`SELECT path, file_id FROM site_files

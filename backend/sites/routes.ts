@@ -13,7 +13,7 @@ import { sitePages } from "./pages.ts";
 import { FILE_CONTEXT, SITE_MIGRATIONS, type SiteRow } from "./schema.ts";
 
 const name = z.string().trim().min(1).max(200);
-/** Nothing leads out of it, and nothing in it is hidden. */
+/** A path within the site: nothing leads out of it, and nothing in it is hidden. */
 const path = z
   .string()
   .max(1000)

@@ -29,7 +29,7 @@ export interface SiteRow {
   owner_id: string;
   name: string;
   folder: string;
-  /** Ends its address: nobody guesses it. */
+  /** The end of the site's address: nobody guesses it. */
   link: string;
   password_hash: string | null;
   is_archived: number;

@@ -141,7 +141,7 @@ export interface NewSkill extends Pick<
   policy?: SlugConflictPolicy | undefined;
 }
 
-/** Private, whoever made the one that it comes from. */
+/** Creates a skill: private, whoever made the one that it comes from. */
 export async function createSkill(backend: Backend, place: Place, skill: NewSkill): Promise<SkillRow> {
   const { db, storage, now } = backend;
   const { userId: user_id, organizationId: organization_id } = place;

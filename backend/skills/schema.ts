@@ -90,7 +90,7 @@ export interface VersionRow {
 /** A person's word on a skill, from wherever it comes. */
 export interface SettingsRow {
   skill_key: string;
-  /** Null when they have said nothing. */
+  /** Whether the person has the skill on; null when they have said nothing. */
   enabled: number | null;
   acquired: number;
   /** The version that they use. */

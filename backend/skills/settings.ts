@@ -119,7 +119,7 @@ export function configure(
   return configsOf(backend, place)[skillKey]!;
 }
 
-/** What the skill's scripts get: only what it asks for. */
+/** The values that a skill's scripts get: only what it asks for. */
 export function valuesFor(
   backend: Pick<Backend, "db" | "secrets">,
   place: Place,

@@ -48,7 +48,7 @@ export function checkFiles(given: GivenFiles): CheckedFiles {
   return describeFiles(files);
 }
 
-/** The skill is called so from now on, also in its own words. */
+/** Names a skill's files: it is called so from now on, also in its own words. */
 export function nameFiles({ files }: CheckedFiles, slug: string): CheckedFiles {
   return describeFiles(
     files.map((file) => {

@@ -24,7 +24,7 @@ import { withSlash } from "./paths.ts";
 import { FILE_CONTEXT, findProject, SLIDE_MIGRATIONS } from "./schema.ts";
 
 const MAX_CONTENT_BYTES = 20 * 1024 * 1024;
-/** Fonts come as text, which is a third longer. */
+/** How large a request with fonts may be: they come as text, which is a third longer. */
 const MAX_FONTS_BYTES = 100 * 1024 * 1024;
 
 const ids = z.array(z.string());
@@ -160,5 +160,5 @@ export const slides =
     return deckDrawings(backend, { pagesDir, admit });
   };
 
-/** No two with the same id. */
+/** Reads pages, no two with the same id. */
 const readPages = (pages: readonly object[]): SlidePage[] => projectToPresentation({ pages }).pages;

@@ -64,7 +64,7 @@ export interface SlideProjectRow {
   status: "active" | "archived";
   /** The first words. */
   preview: string;
-  /** The file that shows its first page. */
+  /** The file that shows the deck's first page. */
   picture: string;
   /** Whoever is told a version seals it: the next edit makes it one higher, further ones don't. */
   version: number;

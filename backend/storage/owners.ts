@@ -10,7 +10,7 @@ import type { FileRow } from "./schema.ts";
 interface Target {
   user_id: string;
   organization_id: string;
-  /** Missing for a file that belongs to nothing yet. */
+  /** What the file belongs to; missing for one that belongs to nothing yet. */
   context?: { type: string; id: string };
 }
 

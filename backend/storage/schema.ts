@@ -32,7 +32,7 @@ export interface FileRow {
   size: number;
   content_type: string;
   is_public: number;
-  /** Computed here from what arrived; absent until it has. */
+  /** The content's hash, computed here from what arrived; absent until it has. */
   sha256: string | null;
   confirmed_at: string | null;
   context_type: string | null;

@@ -17,7 +17,7 @@ const MOST_MEMBERS = 20;
 const MOST_LARGE_FILES = 10;
 const LARGE_BYTES = 1024 * 1024;
 
-/** Sums that took long to count are still good after so long. */
+/** How long sums are good that took long to count. */
 const KEPT_MS = 60_000;
 const LONG_MS = 20;
 

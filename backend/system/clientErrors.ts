@@ -5,7 +5,7 @@ import { answer, readBody } from "../core/http.ts";
 import { createLimiter } from "../core/limiter.ts";
 import { MINUTE, isoTime } from "../core/time.ts";
 
-/** The newest of them stay. */
+/** How many errors stay, the newest of them. */
 const MAX_KEPT = 2000;
 const MAX_ANONYMOUS_A_MINUTE = 10;
 

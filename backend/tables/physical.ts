@@ -70,7 +70,7 @@ function freeSlots(db: Database, { id }: TableRow): number[] {
   return Array.from({ length: count }, (_, index) => index + 1).filter((slot) => !taken.has(slot));
 }
 
-/** Answers the first of them. */
+/** Adds columns, and answers the first of them. */
 function addSlots(db: Database, { id, no }: TableRow): number {
   const { slots: count } = db.get<{ slots: number }>`SELECT slots FROM tables WHERE id = ${id}`!;
   const name = recordsTable(no);

@@ -14,7 +14,7 @@ import { resolveDisplayedFields } from "#protocol/tables/displayedFields.ts";
 import { findTable } from "./schema.ts";
 import { askForRecords, createCellTexts, listOf } from "./tableTexts.ts";
 
-/** Loads nothing: whoever reads it tells nobody. */
+/** Headers of a page that loads nothing: whoever reads it tells nobody. */
 const HEADERS = {
   "Content-Type": "text/html; charset=utf-8",
   "Content-Security-Policy":

@@ -33,7 +33,7 @@ export function policyOf(backend: Backend, organizationId: string): BillingPolic
   return { auto_topup: package_id !== null, package_id };
 }
 
-/** Nothing any more once it isn't for sale. */
+/** The package that the organisation tops up with; nothing any more once it isn't for sale. */
 function topUpPackage(backend: Backend, organizationId: string) {
   const { topup_package_id } = wishesOf(backend, organizationId);
   return backend.terms.credit_packages.find(({ id }) => id === topup_package_id);

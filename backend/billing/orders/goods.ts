@@ -28,7 +28,7 @@ interface PlanBefore {
   id: string;
   periods: number;
   plan: Plan;
-  /** More for the days that are left, in millionths. */
+  /** The credits that come in addition for the days that are left, in millionths. */
   credits: number;
 }
 

@@ -17,7 +17,7 @@ import { type OrderNews, type PaymentService, paymentService } from "./paymentSe
 export const FROM_WALLET = "organization_wallet";
 
 const PAYABLE_FOR = 15 * MINUTE;
-/** Whoever waits for an order asks again and again. */
+/** How often the payment service is asked at most: whoever waits for an order asks again and again. */
 const ASKED_AT_MOST_EVERY = 2 * SECOND;
 /** How many are asked about in one turn of the clock. */
 const AT_ONCE = 20;

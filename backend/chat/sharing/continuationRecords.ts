@@ -18,7 +18,7 @@ export const isMember = ({ sessions }: Pick<Backend, "sessions">, organizationId
 export const findContinuation = ({ db }: Pick<Backend, "db">, id: string) =>
   db.get<ContinuationRow>`SELECT * FROM session_continuations WHERE id = ${id}`;
 
-/** The two who have it; to all others it doesn't exist. */
+/** A hand-over for the two who have it; to all others it doesn't exist. */
 export function requireContinuation(backend: Backend, userId: string, id: string): ContinuationRow {
   const row = findContinuation(backend, id);
   const isTheirs = row && [row.owner_id, row.recipient_id].includes(userId);

@@ -224,7 +224,7 @@ function change(backend: Backend, id: string, changes: Changes) {
   );
 }
 
-/** The colleague works on it already. */
+/** Whether the colleague works on the task already. */
 export const isTaken = ({ creation_status, transfer_status }: ContinuationRow): boolean =>
   creation_status === "created" || transfer_status === "restoring";
 
@@ -252,7 +252,7 @@ export function continueIn(backend: Backend, row: ContinuationRow, userId: strin
   goOn(backend, row.id);
 }
 
-/** A device is back: what waited for it goes on. */
+/** Goes on with what waited for a device that is back. */
 export function goOnFor(backend: Backend, userId: string) {
   const rows = backend.db.all<{ id: string }>`SELECT id FROM session_continuations
     WHERE transfer_status IN ('preparing', 'paused', 'restoring') AND status = 'open'

@@ -104,7 +104,7 @@ function shownBlock(block: ContentBlock, spoken?: ReadonlySet<string>): ContentB
     : { ...place, type: "tool_result", tool_use_id, is_error, content: is_error ? FAILED : SUCCEEDED };
 }
 
-/** Files are read by way of the task, not by their addresses. */
+/** An attachment for colleagues: files are read by way of the task, not by their addresses. */
 const shownAttachment = ({ type, filename, mime_type, size, file_id }: MessageAttachment) => ({
   type,
   filename,

@@ -120,7 +120,7 @@ export function tellGuests(backend: Backend, sessionId: string) {
   });
 }
 
-/** Messages have gone, or come back. */
+/** Tells colleagues that messages have gone, or come back. */
 export const tellGuestsRewound = (backend: Backend, rewound: ChatGatewayEvents["chat.session.rewound"]) =>
   tellAll(backend, rewound.session_id, "chat.session.rewound", () => rewound);
 

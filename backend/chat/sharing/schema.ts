@@ -55,7 +55,7 @@ export interface TaskFileRow {
   path: string;
   version: string | null;
   size: number;
-  /** Null until it has arrived. */
+  /** The stored file; null until it has arrived. */
   file_id: string | null;
 }
 

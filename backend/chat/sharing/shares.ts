@@ -31,7 +31,7 @@ export const isStanding = ({ db }: Pick<Backend, "db">, share: ShareRow): boolea
   db.get`SELECT 1 FROM members
     WHERE organization_id = ${share.organization_id} AND user_id = ${share.grantee_id}` !== undefined;
 
-/** The two who have it; to all others it doesn't exist. */
+/** A share for the two who have it; to all others it doesn't exist. */
 export function requireShare({ db }: Pick<Backend, "db">, userId: string, shareId: string): ShareRow {
   const share = db.get<ShareRow>`SELECT * FROM session_shares
     WHERE id = ${shareId} AND ${userId} IN (owner_id, grantee_id)`;
@@ -89,7 +89,7 @@ export function createShare(backend: Backend, userId: string, request: CreateSes
   }
 }
 
-/** Whoever had joined before has so again. */
+/** Changes a share. Whoever had joined before has so again. */
 export function changeShare(
   backend: Backend,
   share: ShareRow,

@@ -103,7 +103,7 @@ export async function takeFile(backend: Backend, userId: string, id: string, con
   db.run`UPDATE task_files SET file_id = ${record.file_id}, size = ${record.file_size} WHERE id = ${id}`;
 }
 
-/** Whoever has the task before them, or has been handed it. */
+/** Whether somebody may read a task's file: whoever has the task before them, or has been handed it. */
 export function mayReadFile(backend: Backend, userId: string, id: string): boolean {
   const row = backend.db.get<TaskFileRow>`SELECT * FROM task_files WHERE id = ${id}`;
   if (!row || !backend.sessions.roleIn(row.organization_id, userId)) return false;

@@ -99,7 +99,7 @@ function tellBoth(backend: Backend, me: Person, other: Person, { isQuiet = false
   }
 }
 
-/** Contacts or invitations of this person are others now. */
+/** Tells a person that their contacts or invitations are others now. */
 export function tellContacts({ db, events }: Backend, userId: string) {
   db.afterCommit(() => events.publish({ type: "im.contacts.changed", payload: {}, audience: { userId } }));
 }

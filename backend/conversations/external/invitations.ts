@@ -9,7 +9,7 @@ import type { Person } from "../people.ts";
 import { connect, tellContacts } from "./contacts.ts";
 import type { InvitationRow } from "./schema.ts";
 
-/** What `discover` found: who it is, and by which number. */
+/** What `discover` found: who the person is, and by which number. */
 export interface Discovered {
   userId: string;
   number: string;

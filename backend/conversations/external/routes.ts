@@ -14,7 +14,7 @@ import { changeContact, contactsOf } from "./contacts.ts";
 import { type Discovered, invitationsOf, invite, resolve } from "./invitations.ts";
 import { EXTERNAL_CONTACT_MIGRATIONS } from "./schema.ts";
 
-/** Whoever tries numbers doesn't get far. */
+/** How often somebody can search in an hour: whoever tries numbers doesn't get far. */
 const SEARCHES_AN_HOUR = 10;
 const FOUND_FOR = 15 * MINUTE;
 const PURPOSE = "external contact";

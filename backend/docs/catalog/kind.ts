@@ -16,7 +16,7 @@ import { FILE_CONTEXT, findDocument } from "../schema.ts";
 import { requireRoomForDocument } from "./create.ts";
 import { factsOf } from "./records.ts";
 
-/** More than a hover card shows. */
+/** How many blocks are read for a hover card: more than it shows. */
 const CARD_BLOCKS = 12;
 
 export function documentKind(backend: Backend): ResourceKind {
@@ -93,7 +93,7 @@ export function documentKind(backend: Backend): ResourceKind {
     topics: ["doc.events"],
   };
 
-  /** Whoever may no longer write, or read, notices at once. */
+  /** Has whoever may no longer write, or read, notice at once. */
   function reviewEditors(id: string) {
     const document = findDocument(db, id);
     if (document) db.afterCommit(() => collaboration.documents("docs").review(nameOf(document)));

@@ -34,7 +34,7 @@ export const documentPast = (backend: Backend): NonNullable<ResourceKind["past"]
 const toRead = (content: string) =>
   documentToMarkdown(withTitles(JSON.parse(content) as DocumentNode), { whole: true });
 
-/** Tables, whiteboards and pages show by their titles. */
+/** A document in which tables, whiteboards and pages show by their titles. */
 function withTitles(node: DocumentNode): DocumentNode {
   const { type, attrs, content } = node;
   const sign = SIGNS[type];

@@ -6,7 +6,7 @@ import { canonical, idOf } from "./body.ts";
 import { readContent } from "./settle.ts";
 import { writeBlocks } from "./writeBlocks.ts";
 
-/** Documents go back block by block. */
+/** How documents go back: block by block. */
 export const documentPieces = (backend: Backend): Pieces => ({
   read(id) {
     const { content = [] } = readContent(backend, id).json;

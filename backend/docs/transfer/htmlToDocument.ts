@@ -85,7 +85,7 @@ const IGNORED = new Set([
   "object",
 ]);
 
-/** Nothing for what stands among words. */
+/** Reads an element as a block; nothing for what stands among words. */
 function readBlock(element: Element, marks: readonly DocumentMark[]): DocumentNode[] | undefined {
   const { tagName, children } = element;
   const all = children as Child[];

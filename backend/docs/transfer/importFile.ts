@@ -22,7 +22,7 @@ export interface ImportedFile extends Pick<
   ReadFile,
   "document" | "title" | "pages" | "skipped" | "hasLeftMargins" | "comments"
 > {
-  /** Stored, and nobody's until a document has taken them in. */
+  /** The stored pictures, which are nobody's until a document has taken them in. */
   pictures: string[];
 }
 

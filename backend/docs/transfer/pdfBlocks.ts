@@ -10,7 +10,7 @@ export interface Line {
   y: number;
   /** The height of most of the line's letters. */
   height: number;
-  /** Stands for it; the text is then all that is in it. */
+  /** The table in place of the line; the text is then all that is in it. */
   table?: DocumentNode;
   /** Holds a field of a form, and stands for itself. */
   isFilled?: boolean;
@@ -67,7 +67,7 @@ export function blocksOfLines(pages: readonly Line[][]): { content: DocumentNode
   return { content: blocks.content, title: blocks.title() };
 }
 
-/** Lines beside a picture end early, too, but later than this. */
+/** How early a line ends beside a picture: such ones do, too, but later than this. */
 const EARLY = 0.6;
 const NEIGHBOURS = 4;
 /**
@@ -119,7 +119,7 @@ interface OpenList {
   items: DocumentNode[];
 }
 
-/** Points that begin at the same place belong to the same list. */
+/** How near points must begin to belong to the same list. */
 const SAME_PLACE = 4;
 
 class Blocks {

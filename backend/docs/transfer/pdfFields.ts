@@ -2,7 +2,7 @@ import type { Piece } from "./readPdf.ts";
 
 /** What lies on a page beside its drawing; the reader's own types say nothing of it. */
 interface Annotation {
-  /** Left, bottom, right, top. */
+  /** The place on the page: left, bottom, right, top. */
   rect: [number, number, number, number];
   hidden?: boolean;
   fieldType?: string;

@@ -29,13 +29,13 @@ interface Page {
   find: (name: string) => Promise<unknown>;
 }
 
-/** Smaller ones are signs and lines. */
+/** How large a picture is at least: smaller ones are signs and lines. */
 const LEAST_SIDE = 24;
-/** More are pieces of one drawing. */
+/** How many pictures a page has at most: more are pieces of one drawing. */
 const MOST_ON_PAGE = 40;
 /** From which share of its page on a picture is the paper, or a scan whose words are known. */
 const COVERING = 0.8;
-/** Photos. */
+/** The size in points from which on a picture counts as a photo. */
 const LARGE = 500_000;
 /** How much room all pictures of a file get, in letters of base 64. */
 const MOST_LETTERS = 80_000_000;
@@ -111,7 +111,7 @@ export class PdfPictures {
   }
 }
 
-/** Each row begins with a new byte. */
+/** A picture's points from its bits. Each row begins with a new byte. */
 function fromBits(bits: Uint8Array, width: number, height: number): Uint8Array {
   const bytes = new Uint8Array(width * height);
   const row = Math.ceil(width / 8);

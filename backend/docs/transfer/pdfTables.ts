@@ -14,7 +14,7 @@ export interface Grid {
   right: number;
   top: number;
   bottom: number;
-  /** Row by row. */
+  /** The table's cells, row by row. */
   rows: GridCell[][];
 }
 
@@ -29,7 +29,7 @@ export interface GridCell {
 
 /** Lines that are this far from each other meet, in points. */
 const NEAR = 3;
-/** More are a drawing, or a map. */
+/** How many lines a page is searched for tables with: more are a drawing, or a map. */
 const MOST_RULES = 3_000;
 
 // ---- Rules
@@ -116,7 +116,7 @@ const isCrossing = (one: Rule, other: Rule) =>
 
 const covers = ({ from, to }: Rule, place: number) => place >= from - NEAR && place <= to + NEAR;
 
-/** Lines are often drawn cell by cell. */
+/** Joins lines, which are often drawn cell by cell. */
 function joinRules(rules: readonly Rule[]): Rule[] {
   const joined: Rule[] = [];
   const places = new Map<string, Rule[]>();
@@ -248,7 +248,7 @@ interface Span {
   to: number;
 }
 
-/** Where the words of these rows stand above each other. */
+/** The columns where the words of these rows stand above each other. */
 function spansOf(rows: readonly Row[]): Span[] {
   const spans: Span[] = [];
   const cells = rows.flatMap((row) => row.cells).toSorted((one, other) => one.from - other.from);

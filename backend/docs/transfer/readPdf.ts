@@ -86,7 +86,7 @@ export interface Piece {
 
 // ---- Tables
 
-/** Lines beside or below a text alone make no table. */
+/** Whether pieces of text stand in columns: lines beside or below one alone make no table. */
 function standsInColumns(pieces: readonly Piece[]): boolean {
   const words = pieces.filter(({ str }) => str.trim());
   return words.some((piece, index) => {
@@ -138,7 +138,7 @@ function isWithin(piece: Piece, { left, right, top, bottom }: Area): boolean {
   return x > left && x < right && y > bottom && y < top;
 }
 
-/** Nothing for lines around a single text, or behind a chart. */
+/** The table of a grid; nothing for lines around a single text, or behind a chart. */
 function tableOf(grid: Grid, pieces: readonly Piece[]): Line | undefined {
   const own = pieces.filter((piece) => isWithin(piece, grid));
   const cells = grid.rows.flat();

@@ -53,7 +53,7 @@ export function createFeishuAccounts(
       return app ? { region: app.region, app_id: app.app_id } : null;
     },
 
-    /** Sign-ins belong to the app by which they were made. */
+    /** Sets an organisation's app. Sign-ins belong to the one by which they were made. */
     setApp(organizationId: string, userId: string, app: (FeishuApp & { app_secret: string }) | null) {
       db.transaction(() => {
         const before = accounts.appOf(organizationId);
@@ -91,7 +91,7 @@ export function createFeishuAccounts(
       return `${addressesOf(app).accounts}/open-apis/authen/v1/authorize?${query}`;
     },
 
-    /** Each answer counts once, for whoever began. */
+    /** Ends a sign-in. Each answer counts once, for whoever began. */
     async endSignIn(state: string, code: string): Promise<SignIn> {
       const signIn = signIns.get(state);
       signIns.delete(state);

@@ -6,7 +6,7 @@ import { integrationFailure } from "../failures.ts";
 const PATIENCE_MS = 60 * SECOND;
 const MOST_TRIES = 8;
 const TRIES_WITHOUT_ANSWER = 3;
-/** More than this at once fills the memory. */
+/** How large a file may be: more than this at once fills the memory. */
 const MAX_FILE_BYTES = 200 * 1024 * 1024;
 
 const TOO_FAST = new Set([99991400, 1254290, 1254036]);
@@ -27,7 +27,7 @@ interface Paging {
 }
 
 interface Access {
-  /** Such as "https://open.feishu.cn". */
+  /** The service's address, such as "https://open.feishu.cn". */
   address: string;
   /** The person's token; another one than `refused`, which Feishu takes no longer. */
   token(refused?: string): Promise<string>;

@@ -72,7 +72,7 @@ export function createColumn(field: BitableField, timeZone: string) {
           for (const label of [cell].flat()) labels.add(String(label));
       }
     },
-    /** Once all records were looked through. */
+    /** The column's type, once all records were looked through. */
     settle(): Column {
       const wanted = type ?? typeFor(unwrap(field, null).kind, field.ui_type);
       const isChoice = wanted === "select" || wanted === "multi_select";
@@ -98,7 +98,7 @@ export function createColumn(field: BitableField, timeZone: string) {
   };
 }
 
-/** Formulas and lookups hold what another field could hold. */
+/** The value of a formula or lookup, which hold what another field could hold. */
 function unwrap({ type }: BitableField, value: unknown): { kind: number; value: unknown } {
   if (type !== LOOKUP && type !== FORMULA) return { kind: type, value };
   const inner = value as { type?: number; value?: unknown } | null | undefined;

@@ -119,7 +119,7 @@ export function documentOfBlocks(blocks: readonly FeishuBlock[], along: ComesAlo
     return drawn;
   }
 
-  /** Blocks can stand below a text, too; they follow it. */
+  /** Draws a block. Others can stand below a text, too; they follow it. */
   function draw(block: FeishuBlock): DocumentNode[] {
     const { block_type: type, children } = block;
     if (type === TEXT) return [paragraph(inline(textOf(block))), ...drawAll(children)];

@@ -95,7 +95,7 @@ async function bringPicture(
   }
 }
 
-/** The token names the workbook and the sheet in it. */
+/** Reads a sheet, whose token names the workbook and the sheet in it. */
 async function readSheet(client: FeishuClient, token: string): Promise<string[][] | undefined> {
   const [, book, sheet] = /^(.+)_([^_]+)$/.exec(token) ?? [];
   if (!book || !sheet) return undefined;

@@ -63,9 +63,9 @@ export interface ImportedTable extends FeishuTableChoice {
   id: string;
   fields: readonly BitableField[];
   records: readonly BitableRecord[];
-  /** Ids of our fields by their names there. */
+  /** The ids of our fields by their names there. */
   fieldIds: Map<string, string>;
-  /** Ids of our records by theirs. */
+  /** The ids of our records by theirs. */
   recordIds: ReadonlyMap<string, string>;
   /** What belongs together is undone together. */
   groupId: string;

@@ -24,7 +24,7 @@ import {
 } from "./importTable.ts";
 
 const KIND = "feishu-import";
-/** How long somebody can still ask how it went. */
+/** How long somebody can still ask how an import went. */
 const KEPT_FOR = DAY;
 
 interface Running {

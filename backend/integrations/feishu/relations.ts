@@ -3,7 +3,7 @@ import { path } from "#protocol/api/path.ts";
 import { type BitableField, isRelation } from "./columns.ts";
 import type { FeishuClient } from "./client.ts";
 
-/** Which fields of these tables lead to others. */
+/** Finds which fields of these tables lead to others. */
 export async function scanRelations(
   client: FeishuClient,
   tables: readonly FeishuTableChoice[],

@@ -8,7 +8,7 @@ export interface StandIn {
   asked: string[];
   /** Answers by path below "/open-apis", which tests add to; a function may wait. */
   answers: Record<string, unknown>;
-  /** Tokens that it takes. */
+  /** The tokens that the stand-in takes. */
   tokens: Set<string>;
   close(): void;
 }

@@ -124,7 +124,7 @@ export function elementWithInk(
   }
 }
 
-/** Nothing of it would show, and no press on it leads anywhere. */
+/** Whether nothing of an element would show, and no press on it leads anywhere. */
 const isUnseen = ({ fill, fillThemeKey, gradient, pattern, outline, link }: SlideShapeElement) =>
   fill === "transparent" && !fillThemeKey && !gradient && !pattern && !outline && !link;
 

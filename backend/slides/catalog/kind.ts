@@ -60,7 +60,7 @@ export function slideKind(backend: Backend): ResourceKind {
     agents: agentChanges(backend, "kivslide", deckPieces(backend)),
   };
 
-  /** Whoever has it open sees its new name. */
+  /** Shows a deck's new name to whoever has it open. */
   async function showName(id: string) {
     const project = findProject(db, id);
     if (!project) return;
@@ -71,7 +71,7 @@ export function slideKind(backend: Backend): ResourceKind {
       .catch((error: unknown) => console.error(`[backend] the new name of deck ${id} shows later:`, error));
   }
 
-  /** Whoever may no longer write, or read, notices at once. */
+  /** Has whoever may no longer write, or read, notice at once. */
   function reviewEditors(id: string) {
     const project = findProject(db, id);
     if (project) db.afterCommit(() => collaboration.documents("slide").review(nameOf(project)));

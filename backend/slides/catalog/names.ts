@@ -1,7 +1,7 @@
 import { readSharedName, sharedName } from "#protocol/collab.ts";
 import type { SlideProjectRow } from "../schema.ts";
 
-/** Under which its pages are edited together. */
+/** The name under which a deck's pages are edited together. */
 export const nameOf = ({ id, organization_id }: Pick<SlideProjectRow, "id" | "organization_id">) =>
   sharedName(organization_id, "slide", id);
 

@@ -26,7 +26,7 @@ export interface DeckView {
   projectId: string;
   userId: string;
   language: string;
-  /** Ids; all unless given. */
+  /** The ids of the pages; all unless given. */
   pages?: string[] | undefined;
 }
 

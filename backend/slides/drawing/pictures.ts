@@ -41,7 +41,7 @@ export async function readPicture(
   }
 }
 
-/** Nobody fetches what the deck doesn't show. */
+/** Whether a deck names a picture: nobody fetches what it doesn't show. */
 const isNamedIn = (backend: Backend, { projectId, userId }: DrawingTicket, src: string) =>
   JSON.stringify(recordFor(backend, userId, projectId).pages).includes(JSON.stringify(src));
 

@@ -25,7 +25,7 @@ export interface PrintedDeck {
 }
 
 const POINTS_PER_PIXEL = 0.75;
-/** Wide as a sheet of paper that lies. */
+/** The width of a page, as wide as a sheet of paper that lies. */
 const WIDTH_MM = 297;
 const POINTS_PER_MM = 72 / 25.4;
 

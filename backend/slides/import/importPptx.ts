@@ -45,7 +45,7 @@ async function readPptx(file: PptxToRead, signal?: AbortSignal): Promise<ReadPpt
   return read;
 }
 
-/** A deck of its own. The person's file stays as it is. */
+/** Makes a deck of a file. The person's own stays as it is. */
 export function importPptx(
   backend: Backend,
   who: Actor,

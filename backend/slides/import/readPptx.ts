@@ -22,7 +22,7 @@ import { slideTheme } from "./pptx/theme.ts";
 import { child, children, numberOf, textOf, within } from "./pptx/xml.ts";
 
 export interface PptxToRead {
-  /** A form with the file, or JSON with its bytes as text. */
+  /** The request: a form with the file, or JSON with its bytes as text. */
   request: RequestBody;
   /** The folder where the deck's pictures, films and fonts are put. */
   folder: string;

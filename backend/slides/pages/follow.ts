@@ -97,7 +97,7 @@ export function followEdits(backend: Backend) {
       });
   }
 
-  /** The deck takes what somebody has put in, if it is theirs. */
+  /** Has the deck take the files that somebody has put in, if they are theirs. */
   function takeFiles(project: SlideProjectRow, document: Doc, userId: string, transaction: Transaction) {
     const { files } = slideDocument(document);
     for (const fileId of filesNamed(transaction))

@@ -9,7 +9,7 @@ import type { DeckChange } from "./writePages.ts";
 interface Piece {
   piece: string;
   text: string;
-  /** The piece before it, of the same kind. */
+  /** The piece behind which this one stands, of the same kind. */
   behind: string | null;
 }
 

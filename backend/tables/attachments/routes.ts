@@ -27,7 +27,7 @@ interface UploadTask {
 const TASK = "attachment-upload";
 const TASK_LIFE = DAY;
 const UNCLAIMED_LIFE = 7 * DAY;
-/** A part, and what a form has around it. */
+/** How large a part may be, with what a form has around it. */
 const MAX_PART_BYTES = 9 * 1024 * 1024;
 
 const place = {

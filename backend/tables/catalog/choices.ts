@@ -15,7 +15,7 @@ import { type FieldRow, findTable } from "../schema.ts";
 import { setSettings } from "./fieldRows.ts";
 import { renameInFilters } from "./viewRows.ts";
 
-/** Few enough to hold nobody up. */
+/** How many rows are changed at a time: few enough to hold nobody up. */
 const ROWS_AT_ONCE = 200;
 
 /**
@@ -87,7 +87,7 @@ const renamedChoices = (field: StoredField | undefined): Map<string, string> =>
     ),
   );
 
-/** The same value when it holds none of them. */
+/** A cell's value with renamed choices; the same when it holds none of them. */
 function rename(value: CellValue, renamed: ReadonlyMap<string, string>): CellValue {
   if (typeof value === "string") return renamed.get(value) ?? value;
   const items = value as readonly string[];

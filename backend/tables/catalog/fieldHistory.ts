@@ -9,7 +9,7 @@ import { findTable } from "../schema.ts";
 /** What somebody did to fields as a whole, so that it can be taken back. */
 export interface FieldsChange {
   kind: "created" | "deleted" | "converted";
-  /** Ids. */
+  /** The ids of the fields. */
   fields: string[];
   /** The deleted field that keeps the cells of before a conversion. */
   spare?: string;

@@ -85,7 +85,7 @@ export function orderFields(db: Database, ids: readonly string[]) {
   for (const [place, id] of all.entries()) db.run`UPDATE table_fields SET place = ${place} WHERE id = ${id}`;
 }
 
-/** Agents, files and pasted cells go by the names. */
+/** Refuses a name that another field has: agents, files and pasted cells go by the names. */
 export function requireFreeName(others: readonly StoredField[], name: string) {
   if (others.some((other) => other.name === name))
     throw tableFailure("FIELD_NAME_TAKEN", { values: { name } });

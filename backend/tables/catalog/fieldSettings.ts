@@ -65,7 +65,7 @@ export const fieldSettings = z.object({
 });
 export type FieldSettingsInput = z.infer<typeof fieldSettings>;
 
-/** Two choices with one value would be one to every cell. */
+/** Choices of which each value stands once: two with one would be the same to every cell. */
 function onlyFirst(choices: FieldChoice[]): FieldChoice[] {
   const seen = new Set<string>();
   return choices.filter(({ value }) => !seen.has(value) && seen.add(value));

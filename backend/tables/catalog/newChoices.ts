@@ -13,7 +13,7 @@ import type { TableRow } from "../schema.ts";
 import { changeSchema } from "./changeSchema.ts";
 import { setSettings } from "./fieldRows.ts";
 
-/** More at once is a text that landed in the wrong column. */
+/** How many choices are added at once: more are a text that landed in the wrong column. */
 const MOST_NEW = 20;
 
 /**

@@ -164,7 +164,7 @@ export function forgetFilters(db: Database, tableId: string, fieldId: string) {
   }));
 }
 
-/** Choices have new values: conditions about them go along. */
+/** Takes new values of choices over into conditions about them. */
 export function renameInFilters(
   db: Database,
   tableId: string,

@@ -21,7 +21,7 @@ import { findOpenForm, FORM_FILE_CONTEXT, type OpenForm } from "./schema.ts";
 import { submitForm } from "./submitForm.ts";
 
 const SUBMISSIONS_A_MINUTE = 30;
-/** Around the file in its form. */
+/** How much stands around the file in its form. */
 const ENVELOPE_BYTES = 10_000;
 
 const requests = {
@@ -159,7 +159,7 @@ export function publicFormRoutes(backend: Backend, passwords: ReturnType<typeof 
   }
 }
 
-/** Headers take no Chinese, so it comes percent-encoded. */
+/** The password in a request: headers take no Chinese, so it comes percent-encoded. */
 function passwordOf(c: Context): string {
   const sent = c.req.header(FORM_PASSWORD_HEADER) ?? "";
   try {

@@ -65,7 +65,7 @@ export function submitForm(backend: Backend, form: FilledForm): FormSubmitAnswer
   });
   return { message: config.success_message ?? "", redirect_url: webAddress(config.redirect_url) };
 
-  /** Whoever deletes the record lets them fill it in again. */
+  /** Whether somebody has filled the form in. Whoever deletes the record lets them do it again. */
   function hasSubmitted(): boolean {
     return (
       db.get`SELECT 1 FROM form_submissions JOIN record_places USING (record_id)

@@ -25,7 +25,7 @@ export interface HistoryQuestion {
   /** The one record whose history is asked for. */
   recordId?: string | undefined;
   role: ResourceRole;
-  /** Number of an entry: those before it. */
+  /** The number of an entry: those before it are told. */
   cursor: number;
   limit: number;
   withUndone: boolean;

@@ -76,7 +76,7 @@ export function recordStateAfter(
   return entry?.action === "delete" ? entry.no - 1 : entry && stateAfter(source, tableId, historyId);
 }
 
-/** Ids of those that stood first, and how many there were. */
+/** The ids of the records that stood first, and how many there were. */
 function firstRecordsAt(source: Source, { id, no }: TableRow, at: number) {
   const changes = source.query<{ id: string; action: string; position: string | null; last: string | null }>({
     text: `SELECT record_id AS id, action, changes ->> '$.__position[0]' AS position,

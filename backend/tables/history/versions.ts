@@ -12,7 +12,7 @@ import { historyId, stateAfter } from "./past.ts";
 interface VersionRow {
   id: string;
   name: string;
-  /** The last change in it. */
+  /** The last change in the version. */
   history_no: number;
   snapshot_at: string;
   created_by: string;

@@ -29,7 +29,7 @@ import { liveName, peopleName, tableIn } from "./names.ts";
 
 interface OpenTable {
   document: Doc;
-  /** Up to here it is equal to the table. */
+  /** The state up to which the document is equal to the table. */
   state: TableState;
   /** Set while all of the table is compared, of which nobody notices much. */
   renewal: Promise<void> | undefined;

@@ -18,7 +18,7 @@ export function tableIn(name: string): { id: string; isLive: boolean } | undefin
   return type === "table" || type === "table-people" ? { id, isLive: type === "table" } : undefined;
 }
 
-/** Reaches everybody who has the table open at this moment. */
+/** Tells everybody who has the table open at this moment. */
 export function tellOpenTable(
   { collaboration }: Pick<Backend, "collaboration">,
   table: Place,

@@ -8,7 +8,7 @@ const MOST_CHANGES = 500;
 
 interface Changes {
   records: TableRecord[];
-  /** Gone since, or no longer matching. */
+  /** The records that have gone since, or no longer match. */
   deleted_record_ids: string[];
   has_new_records: boolean;
   total: number;

@@ -94,7 +94,7 @@ function columnsOf(asked: Asked, { field }: Sorting, list: readonly number[]): C
   return columns;
 }
 
-/** Lists of people and choices read as the names in them. */
+/** Names a board's columns: lists of people and choices read as the names in them. */
 function labelMaker({ source, table }: Asked, field: StoredField): (value: string) => string {
   const fieldClass = classOfField(field.field_type);
   if (fieldClass !== "user" && fieldClass !== "multi_select") return (value) => value;

@@ -15,7 +15,7 @@ export interface Sorting {
 
 export type Lists = ReturnType<typeof createLists>;
 
-/** Records in all lists that are remembered. */
+/** How many records all remembered lists have together. */
 const RECORDS_KEPT = 4_000_000;
 
 /**

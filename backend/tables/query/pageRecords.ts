@@ -46,7 +46,7 @@ export function idsOf(
   return new Map(rows.map(({ n, id }) => [n, id]));
 }
 
-/** -1 for a record that isn't in this table. */
+/** The number of a record; -1 for one that isn't in this table. */
 export const numberOf = (source: Source, table: Pick<TableRow, "no">, recordId: string): number =>
   numbersOf(source, table, [recordId])[0] ?? -1;
 

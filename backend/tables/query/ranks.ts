@@ -24,7 +24,7 @@ interface Column {
   ranks: Ranks;
 }
 
-/** Cells whose keys are remembered, of some fifty bytes each. */
+/** For how many cells keys are remembered, of some fifty bytes each. */
 const CELLS_KEPT = 3_000_000;
 
 /**

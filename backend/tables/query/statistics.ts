@@ -20,7 +20,7 @@ interface Column {
 
 const MS_PER_DAY = 86_400_000;
 
-/** Figures that are remembered. */
+/** How many figures are remembered. */
 const FIGURES_KEPT = 200_000;
 
 /**
@@ -114,7 +114,7 @@ function cellIn(field: StoredField, func: StatisticFunction): string {
 }
 
 interface Counting {
-  /** The class of the fields that have it; missing: all. */
+  /** The class of the fields that have the figure; missing: all. */
   of?: "number" | "date";
   /** What is counted in SQL. Empty cells are NULL, which this passes over. */
   sql: (cell: string) => string;

@@ -16,7 +16,7 @@ import { writeRecords } from "../records/writeRecords.ts";
 import { type Admitted, fieldsFor } from "../rights.ts";
 import type { Matching, MatchingQuestion } from "./matching.ts";
 
-/** Few enough to hold nobody up. */
+/** How many records are changed at a time: few enough to hold nobody up. */
 const AT_ONCE = 200;
 
 /** Tokens hold until the backend ends: whoever has an old one sees once more what would change. */

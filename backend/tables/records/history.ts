@@ -115,7 +115,7 @@ export function hiddenIn<Field extends { id: string; slot: number | null }>(
   });
 }
 
-/** Links are kept by their ids: titles change. */
+/** A cell's value without the titles of links: they change, so that only ids are kept. */
 export function withoutTitles(value: CellValue | null): CellValue | null {
   if (!Array.isArray(value)) return value;
   return value.map((item) => (isLinked(item) ? { id: item.id } : item)) as CellValue;

@@ -180,7 +180,7 @@ export function removeLinks(
     SELECT no FROM table_fields WHERE table_id = ${tableId} AND link = no)`;
 }
 
-/** Records have another title: those that link to them show it. */
+/** Notes that records have another title: those that link to them show it. */
 export function touchLinking(
   db: Database,
   linking: readonly StoredField[],

@@ -24,7 +24,7 @@ import { takeBackLast, undoStacks } from "./undo.ts";
 import { takeHalfChangesBack } from "./wholeWork.ts";
 import { type RecordChanges, type WrittenRecords, writeRecords } from "./writeRecords.ts";
 
-/** 1,000 records with long texts. */
+/** How large a request may be: 1,000 records with long texts. */
 const MAX_BYTES = 50 * 1024 * 1024;
 
 const cells = z.record(z.string(), z.unknown());

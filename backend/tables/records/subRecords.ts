@@ -26,7 +26,7 @@ export function findParentField(
   return named ?? fields.find((field) => isParentField(field) && field.options.isForSubRecords);
 }
 
-/** Within the caller's transaction. */
+/** Adds the field by which records hang below each other, within the caller's transaction. */
 export function addParentField(backend: Backend, admitted: Admitted, language: Language): StoredField {
   const { who, table } = admitted;
   let added: StoredField | undefined;

@@ -76,7 +76,7 @@ export function planRecordsBack(
       update.push({ id, fields: cells, position });
   }
 
-  /** Nobody loses a link that they have made since. */
+  /** The links that can be freed: nobody loses one that they have made since. */
   function free(field: StoredField, recordId: string, ids: readonly string[]): string[] {
     const taken = takenLinks(db, field, recordId, ids)
       // those that give it up in the same step don't count

@@ -6,14 +6,14 @@ import { recordsTable } from "../physical.ts";
 import { readRecords } from "../recordRows.ts";
 import { FILE_CONTEXT, findTable, type TableRow } from "../schema.ts";
 
-/** Windows get more than this by asking. */
+/** How many changed records windows are told; they get more by asking. */
 const RECORDS_TOLD = 50;
 
 interface Told {
   action: RecordsAction;
-  /** Numbers of those that are other ones now. */
+  /** The numbers of the records that are other ones now. */
   ns: readonly number[];
-  /** Ids. */
+  /** The ids of removed records. */
   removed?: readonly string[];
   groupId: string;
 }

@@ -12,7 +12,7 @@ import type { HistoryRow, WrittenVia } from "./history.ts";
 import { planRecordsBack } from "./takeBack.ts";
 import { writeRecords } from "./writeRecords.ts";
 
-/** Few enough to hold nobody up. */
+/** How many changes are taken back at a time: few enough to hold nobody up. */
 const CHANGES_AT_ONCE = 100;
 
 type Direction = "undo" | "redo";

@@ -24,7 +24,7 @@ function colorsOf(run: string): string {
   return [text && `color:#${text}`, background && `background-color:${background}`].filter(Boolean).join(";");
 }
 
-/** Light and dark ones alike. */
+/** The colours of highlighters, light and dark ones alike. */
 const PENS: Record<string, string> = {
   yellow: "yellow",
   green: "green",

@@ -42,7 +42,7 @@ export function columnWidths(
   return needed.map((width) => Math.floor(width * Math.min(1, whole / sum) + rest));
 }
 
-/** Pictures, lists and tables within a cell want their room. */
+/** Whether a cell holds words alone: pictures, lists and tables within one want their room. */
 const isWords = ({ content = [] }: DocumentNode) =>
   content.every(
     ({ type, content: words = [] }) =>

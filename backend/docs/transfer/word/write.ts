@@ -132,7 +132,7 @@ const STYLES = {
 
 /** What stands around a block. */
 interface Place {
-  /** How many lists lie around it. */
+  /** How many lists lie around the place. */
   depth?: number;
   style?: string;
   alignment?: IParagraphOptions["alignment"];
@@ -412,7 +412,7 @@ function lookOf(marks: DocumentMark[] = [], isLinked: boolean): IRunOptions {
   };
 }
 
-/** Word knows colours by six digits only. */
+/** A colour in six digits, the only ones that Word knows. */
 function hexOf(color: unknown): string | undefined {
   const text = String(color ?? "").trim();
   const [, short, long] = /^#(?:([\da-f]{3})[\da-f]?|([\da-f]{6})(?:[\da-f]{2})?)$/i.exec(text) ?? [];

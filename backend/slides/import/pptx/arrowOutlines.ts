@@ -66,7 +66,7 @@ const curvedArrow = (side: Side): Outline =>
 
 const inRadians = (degrees: number) => (degrees * Math.PI) / 180;
 
-/** Around a middle, as in the cycles of diagrams. */
+/** An arrow around a middle, as in the cycles of diagrams. */
 const circularArrow: Outline = (w, h, adjust, m) => {
   const [thick, head] = [adjust("adj1", 12_500) * m, adjust("adj5", 12_500) * m];
   const [start, end] = [degreesOf(adjust, "adj4", 180), degreesOf(adjust, "adj3", 340.9613)];

@@ -34,7 +34,7 @@ const isOnAxesOf = (plot: XmlNode, other: XmlNode): boolean => {
   return axes(other).every((id) => axes(plot).includes(id));
 };
 
-/** Whether it has one value for each name, in a row. */
+/** Whether a chart has one value for each name, in a row. */
 const isAlongNames = ({ name }: XmlNode) => ["bar", "line", "area"].includes(TYPES[name]!);
 
 const seriesOf = (plots: readonly XmlNode[]): XmlNode[] => plots.flatMap((plot) => children(plot, "ser"));
@@ -42,11 +42,11 @@ const seriesOf = (plots: readonly XmlNode[]): XmlNode[] => plots.flatMap((plot) 
 interface Plots {
   /** The kind as which the chart is drawn. */
   main: XmlNode;
-  /** Over its bars. */
+  /** The lines over the chart's bars. */
   lines: XmlNode[];
   /** Drawn in other ways above the same names, the lines among them: no numbers are lost. */
   others: XmlNode[];
-  /** Some of them look otherwise here, or are missing. */
+  /** Whether some of the plots look otherwise here, or are missing. */
   isMixed: boolean;
 }
 
@@ -118,7 +118,7 @@ function valuesOf(series: readonly XmlNode[], type: SlideChartType, chart: XmlNo
   };
 }
 
-/** More than anybody can tell apart on a page. */
+/** How many values a chart has at most: more than anybody can tell apart on a page. */
 const MAX_VALUES = 10_000;
 
 function cached(node: XmlNode | undefined): { values: string[]; format: string } {
@@ -144,7 +144,7 @@ const numbersIn = (node: XmlNode | undefined): number[] =>
   cached(node).values.map((value) => (Number.isFinite(Number(value)) ? Number(value) : 0));
 
 const DAY_MS = 86_400_000;
-/** Days are counted from here. */
+/** The day from which others are counted. */
 const EPOCH = Date.UTC(1899, 11, 30);
 
 function textsIn(node: XmlNode | undefined): string[] {
@@ -237,7 +237,7 @@ const USUAL_GRID = "#e0e6f1";
 
 /** Office programs write it with each part of a chart, and others once for all. */
 const WORDS = ["txPr", "chart/plotArea/catAx/txPr", "chart/plotArea/valAx/txPr", "chart/legend/txPr"];
-/** Points, where a file says nothing. */
+/** The size of letters in points, where a file says nothing. */
 const USUAL_SIZE = 10;
 
 function sizeIn(space: XmlNode): number | undefined {

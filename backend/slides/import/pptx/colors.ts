@@ -20,7 +20,7 @@ export interface ReadColor {
   color: string;
   /** How much the colour covers, from 0 to 1. */
   alpha: number;
-  /** Missing unless the colour goes along with the theme. */
+  /** The colour's place in the theme; missing unless it goes along with that. */
   themeKey?: ThemeColorKey;
   /** Lighter, darker and so on, as shares: the colour is that of the theme only with them. */
   transforms?: Record<string, number>;

@@ -124,7 +124,7 @@ const rounded = ({ start, broken, end }: BentPiece): Piece => ({
   end,
 });
 
-/** Cut in the middle between two bends. */
+/** The pieces of a way, cut in the middle between two bends. */
 function piecesAlong(points: readonly Point[]): BentPiece[] {
   const bends = points.slice(1, -1);
   return bends.map((broken, at) => ({

@@ -4,7 +4,7 @@ import { child, isOn, numberOf, textOf, type XmlNode } from "./xml.ts";
 
 /** Where a shape lies: mirrored first, then turned, as office files have it. Pixels of the page. */
 export interface Frame extends Box {
-  /** Degrees clockwise, as one sees it. */
+  /** The frame's turn in degrees clockwise, as one sees it. */
   turn: number;
   flipH: boolean;
   flipV: boolean;

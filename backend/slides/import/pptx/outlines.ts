@@ -13,10 +13,10 @@ export const shares =
   (...points: Point[]): Outline =>
   (w, h) =>
     polygon(...points.map(([x, y]): Point => [x * w, y * h]));
-/** Backwards, with -360, it is a hole. */
+/** An ellipse; backwards, with -360, it is a hole. */
 export const ellipse = (x: number, y: number, rx: number, ry: number, sweep = 360): string =>
   `M ${at(x + rx, y)} ${arcFrom([x + rx, y], [rx, ry], 0, sweep).path} Z`;
 
-/** Angles stand in the file as they are, not as shares. */
+/** Angles in degrees: they stand in the file as they are, not as shares. */
 export const degreesOf = (adjust: Adjust, name: string, standard: number): number =>
   (adjust(name, standard * 60_000) * 100_000) / 60_000;

@@ -3,7 +3,7 @@ import type { Archive } from "#machine/archive.ts";
 import { children, parseXml, textOf, type XmlNode } from "./xml.ts";
 
 interface Relationship {
-  /** The last word of its type: "image", "slideLayout". */
+  /** The last word of the relationship's type: "image", "slideLayout". */
   type: string;
   /** A part of the file, or an address outside. */
   target: string;

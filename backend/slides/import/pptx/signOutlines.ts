@@ -1,7 +1,7 @@
 import { arcFrom, at } from "./arcs.ts";
 import { ellipse, type Outline, type Point, polygon, shares } from "./outlines.ts";
 
-/** Drawn on a grid of 21,600 by 21,600. */
+/** An outline that is drawn on a grid of 21,600 by 21,600. */
 const drawn = (points: string): Outline =>
   shares(
     ...points.split(" ").map((point): Point => {

@@ -22,7 +22,7 @@ export interface Surroundings {
   defaultText: XmlNode | undefined;
   /** The numbers of all pages, by their parts. */
   pageNumbers: ReadonlyMap<string, number>;
-  /** Counted from 1. */
+  /** The page's number, counted from 1. */
   page: number;
   /** What became of each shape, by its number in the file: animations and connectors name it. */
   shapes: Map<string, string[]>;

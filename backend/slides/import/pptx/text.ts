@@ -24,18 +24,18 @@ export interface TextSurroundings {
   styles: readonly (XmlNode | undefined)[];
   /** Where a link leads, as texts keep it. */
   href: (link: XmlNode) => string | undefined;
-  /** How much smaller than it says all of it is drawn. */
+  /** How much smaller than it says all of the text is drawn. */
   scale?: number;
 }
 
 /** How the first words look: a deck keeps it beside the text, which only says what differs. */
 interface WordLook {
-  /** Points. */
+  /** The size of letters in points. */
   size: number;
   color: string;
   colorKey: ThemeColorKey | undefined;
   font: string | undefined;
-  /** Points between letters. */
+  /** The room between letters in points. */
   spacing: number;
 }
 
@@ -101,7 +101,7 @@ interface FullLook extends WordLook {
   capitals: string | undefined;
   highlight: string | undefined;
   href: string | undefined;
-  /** Links have the theme's colour unless they say otherwise. */
+  /** Whether a link has the theme's colour: it does unless it says otherwise. */
   isColoredLink: boolean;
 }
 
@@ -110,7 +110,7 @@ interface Paragraph {
   /** The look of a paragraph without words, which is as high as they would be. */
   empty: FullLook;
   align: Align;
-  /** Points, as are all lengths here. */
+  /** The room before the paragraph, in points, as are all lengths here. */
   before: number;
   after: number;
   lineHeight: string | undefined;

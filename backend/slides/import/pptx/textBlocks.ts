@@ -7,9 +7,9 @@ export interface Block {
   content: string;
   /** The size of the block's letters, in points: no line is lower than they would be. */
   size: number;
-  /** How deep it lies within its list. */
+  /** How deep the block lies within its list. */
   level: number;
-  /** Points from the left edge. */
+  /** How far the block is from the left edge, in points. */
   margin: number;
   list: { tag: "ul" | "ol"; attributes: Record<string, string> } | undefined;
 }

@@ -7,7 +7,7 @@ import { numberOf, textOf, type XmlNode } from "./xml.ts";
 /** How words lie in their box or shape. */
 export interface TextSettings {
   verticalAlign: "top" | "middle" | "bottom";
-  /** Points. */
+  /** The box's margins in points. */
   margin: { top: number; right: number; bottom: number; left: number };
   autoFit: "shrink" | "resize" | undefined;
   /** How large letters are that were made smaller, as a share of what they say. */
@@ -16,7 +16,7 @@ export interface TextSettings {
   direction: string;
   isWrapped: boolean;
   columns: number;
-  /** Pixels between them. */
+  /** The room between the columns, in pixels. */
   columnGap: number;
 }
 
@@ -101,7 +101,7 @@ function widened(frame: Frame, text: ReadText, margin: TextSettings["margin"]): 
   return { ...frame, x: frame.x - more * share, width: frame.width + more };
 }
 
-/** About, in pixels, if none of them broke. */
+/** About how wide the lines are, in pixels, if none of them broke. */
 const lineWidths = ({ html, look }: ReadText): number[] =>
   html
     .split(/<\/p>|<br>/)
@@ -112,7 +112,7 @@ const lineWidths = ({ html, look }: ReadText): number[] =>
       return (wide + (letters.length - wide) * LETTER_WIDTH) * ptToPx(look.size);
     });
 
-/** About, with the margins. */
+/** About how high a text is, with the margins. */
 export function heightOf(
   { width }: Frame,
   text: ReadText,

@@ -74,7 +74,7 @@ export function within(node: XmlNode | undefined, name: string): XmlNode[] {
 
 export const textOf = (node: XmlNode | undefined, name: string): string | undefined => node?.attributes[name];
 
-/** Beyond it no program measures. */
+/** The largest number that is read: beyond it no program measures. */
 const MOST = 1e10;
 
 /** A number in an attribute; undefined where it is missing or none. Percent signs are read, too. */
@@ -103,5 +103,5 @@ export function chosenForms(node: XmlNode): XmlNode[] {
 }
 
 const KNOWN = ["a14", "p14", "p15", "a16", "wps", "v", "p159"];
-/** Ink and 3D models have a picture beside them. */
+/** Whether an alternative can be read: ink and 3D models have a picture beside them. */
 const isReadable = ({ name }: XmlNode) => name !== "contentPart";
