@@ -39,7 +39,7 @@ export const COLLAB_MESSAGE = {
   PERMISSION_DOWNGRADE: "permission_downgrade",
   /** Edits reach everybody, but the server can't store them. */
   STORE_FAILED: "store_failed",
-  /** Everything is stored again. */
+  /** The server has stored everything again. */
   STORE_RECOVERED: "store_recovered",
   /** See `ForceCloseMessage`. As JSON it is also the reason why the server refuses to open a document. */
   FORCE_CLOSE: "force_close",

@@ -22,7 +22,7 @@ export const GATEWAY_MESSAGE = {
   /** Replays what was missed: of some topics (`cursors`) or of all that the connection hears (`cursor`). */
   RESUME: "resume",
   RESUME_OK: "resume.ok",
-  /** The server knows of missed events; a resume brings them. */
+  /** The server knows of events that the client has missed; a resume brings them. */
   RESUME_HINT: "connection.resume_hint",
   /** The user may no longer hear the topic on which this comes. It can be subscribed again when they may. */
   TOPIC_ENDED: "topic.ended",
@@ -42,7 +42,7 @@ export const GATEWAY_MESSAGE = {
   ORGANIZATION_UPDATED: ORGANIZATION_EVENT.UPDATED,
 } as const;
 
-/** Topics are dotted names whose last part is an id. */
+/** The topics of events: dotted names whose last part is an id. */
 export const GATEWAY_TOPIC = {
   /** What concerns the signed-in user, on whatever device. Every connection hears it without subscribing. */
   ACCOUNT: "account.events",
@@ -70,20 +70,20 @@ interface MessageScope {
   instance_id?: string;
 }
 
-/** Client to server. */
+/** A message from the client to the server. */
 export interface GatewayEnvelope extends MessageScope {
   v: typeof GATEWAY_VERSION;
   type: string;
-  /** New for every message; the answer carries it back. */
+  /** The request's id, new for every message; the answer carries it back. */
   request_id: string;
-  /** Unix time in seconds. */
+  /** When the message was sent, as Unix time in seconds. */
   ts: number;
   device_id: string;
   role: string;
   payload: GatewayPayload;
 }
 
-/** Server to client. */
+/** A message from the server to the client. */
 export interface GatewayMessage extends MessageScope {
   type: string;
   /** The id of the request that this answers. */
@@ -125,7 +125,7 @@ export interface ResumeOkPayload {
   replayed: number;
   /** Answers `cursor`: where the next page begins, when there is one. */
   next_cursor?: string;
-  /** Answers `cursors`: the topics that have more, and where. */
+  /** The topics that have more events, and where to go on; answers `cursors`. */
   next_cursors?: Record<string, string>;
   has_more?: boolean;
 }
@@ -150,7 +150,7 @@ export const GATEWAY_CAPABILITY = {
 } as const;
 
 export const GATEWAY_LIMIT = {
-  /** Larger messages go in fragments. */
+  /** The largest message that is sent whole; larger ones go in fragments. */
   MESSAGE_BYTES: 256 * 1024,
   LOGICAL_FRAME_BYTES: 16 * 1024 * 1024,
   FRAME_FRAGMENTS: 128,

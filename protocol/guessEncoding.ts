@@ -38,7 +38,7 @@ function ofMany(
   };
 }
 
-/** Western letters, of which each language has few. */
+/** An encoding for Western letters, of which each language has few. */
 const ofFew = (label: string, letters: string): Script => {
   const own = new Set(letters + letters.toUpperCase());
   return {

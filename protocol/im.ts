@@ -46,7 +46,7 @@ export const IM_DISCONNECT = {
   /** The token counts for nothing, or does no longer: its session has ended. */
   INVALID_TOKEN: { code: 3500, reason: "invalid token" },
   BAD_REQUEST: { code: 3501, reason: "bad request" },
-  /** Nobody signed in over it. */
+  /** The connection is closed, as nobody signed in over it. */
   STALE: { code: 3502, reason: "stale" },
 } as const;
 

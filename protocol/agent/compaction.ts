@@ -30,6 +30,6 @@ export interface Lasting {
   open_tasks?: TodoItem[];
   /** The latest first. */
   changed_files?: string[];
-  /** Commands and subagents that go on by themselves. */
+  /** Commands and subagents that go on by themselves after the run. */
   at_work?: string[];
 }

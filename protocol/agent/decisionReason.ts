@@ -10,7 +10,7 @@ export const PLAN_DENY_CODES = ["write_outside_plan", "tool_not_in_plan"] as con
 export const SENSITIVE_CATEGORIES = [
   "keys",
   "credentials",
-  /** Settings of a program that hold its secrets, such as ".env". */
+  /** Settings files of programs that hold their secrets, such as ".env". */
   "environment",
   "browser_profile",
   /** The inside of ".git", and other files that start programs by themselves. */

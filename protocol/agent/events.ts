@@ -24,7 +24,7 @@ export type EngineStreamMessage = { sessionId: string } & (
   | { event: AgentStreamEvent }
   /** The last word of a run. */
   | { terminal: { reason: "completed" | "errored" | "aborted"; error?: string } }
-  /** Still at work, or waiting for a person. */
+  /** The run is still at work, or waits for a person. */
   | { heartbeat: true }
   /** Events for this window were lost: it loads the session's messages anew. */
   | { control: "seq-gap" }
@@ -122,7 +122,7 @@ export interface AgentStreamEvent {
   event_id?: string;
 }
 
-/** Carried by every event that builds up a message. */
+/** The fields of every event that builds up a message. */
 export interface ContentEvent {
   message_id: string;
   /** Grows over the whole session; a page drops what is not above a message's last number. */
@@ -147,7 +147,7 @@ export interface ModelRetry {
   message_id?: string;
   /** "rate": the service has too much to do · "broke_off": its answer ended in the middle. */
   reason: "rate" | "service" | "network" | "stalled" | "broke_off";
-  /** When the next try comes, in milliseconds since 1970. */
+  /** When the next try of the request comes, in milliseconds since 1970. */
   next_try_at: number;
   attempt: number;
 }
@@ -218,7 +218,7 @@ export interface ToolNotice {
   run_id: string;
   input?: Record<string, unknown>;
   output?: unknown;
-  /** Why the agent does it, in its own words. */
+  /** Why the agent uses the tool, in its own words. */
   intent?: string;
   error_message?: string;
   error_kind?: string;

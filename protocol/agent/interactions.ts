@@ -12,7 +12,7 @@ export interface ApprovalRequest {
   interaction_type: "review";
   blocking_policy: "hard";
   runtime_mode: "interactive";
-  /** Seconds since 1970. */
+  /** When the run stopped to ask, in seconds since 1970. */
   interrupted_at: number;
   action_requests: ApprovalAction[];
   message?: string;

@@ -16,7 +16,7 @@ export interface StoredMessage {
   content?: string;
   content_blocks_json?: ContentBlock[];
   attachments_json?: MessageAttachment[];
-  /** Absent means "llm". */
+  /** The kind of the message; absent means "llm". */
   message_kind?: MessageKind;
   intent?: string;
   model_id?: string;
@@ -27,7 +27,7 @@ export interface StoredMessage {
   sender_user_id?: string;
   sender_display_name?: string;
   agent_run_id?: string;
-  /** Set when the message belongs to a subagent's own transcript. */
+  /** The subagent in whose own transcript the message stands, if it does. */
   subagent_run_id?: string;
   stop_reason?: string;
   error_code?: string;
@@ -48,7 +48,7 @@ export type MessageRole = "user" | "assistant" | "system";
 
 export type MessageKind =
   | "llm"
-  /** Drawn as a small message of its own. */
+  /** The answer of a tool, drawn as a small message of its own. */
   | "tool_artifact"
   /** Stands for the error that ended a run. */
   | "error_envelope"
@@ -180,7 +180,7 @@ export interface MessageErrorInfo {
  */
 export type RunErrorReason =
   | "broke_off"
-  /** This computer was offline, or the backend away. */
+  /** The run ended because this computer was offline, or the backend away. */
   | "no_connection"
   | "no_answer"
   | "too_long"

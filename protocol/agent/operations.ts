@@ -48,7 +48,7 @@ export interface AgentRunOperations {
    * here: commands in the background end, and what waits stays until it is sent.
    */
   abortRun(sessionId: string, options?: { withdraw?: boolean; entirely?: boolean }): Promise<AbortAnswer>;
-  /** Sends a waiting turn now: the running one is stopped. */
+  /** Sends a waiting turn now: the run that is at work is stopped. */
   promoteRun(request: { sessionId: string; runId: string }): Promise<PromoteAnswer>;
   cancelQueuedRun(request: {
     sessionId: string;

@@ -13,7 +13,7 @@ export const RESCUE_BOARD = {
   height: 6,
   base: { x: 1, y: 4 },
   wood: { x: 2, y: 2 },
-  /** The river fills its whole column. */
+  /** The bridge's place: the river fills its whole column. */
   bridge: { x: 4, y: 3 },
   animal: { x: 7, y: 1 },
   rocks: [

@@ -35,7 +35,7 @@ export interface RewindFile {
    * themselves.
    */
   mayBeOwn?: boolean;
-  /** Why the file stays as it is. */
+  /** Why the file stays as it is, where it does. */
   reason?: LeftReason;
 }
 
@@ -54,11 +54,11 @@ export interface RewindRecord {
   type: ResourceType;
   id: string;
   title: string;
-  /** Number of what goes back in it: blocks, rows, slides. */
+  /** How many blocks, rows or slides go back in the record. */
   changes: number;
   /** Whether the agent has made the record: then it goes to the trash. */
   isRemoved?: boolean;
-  /** Why all of the record stays as it is. */
+  /** Why the whole record stays as it is, where it does. */
   reason?: LeftReason;
   /** What the record's kind tells besides, such as the numbers of rows. */
   details?: Record<string, unknown>;
@@ -100,7 +100,7 @@ export interface RollbackState {
 
 /** What a turn did to files, as its last message keeps it in `diff_summary`. */
 export interface TurnSummary {
-  /** Files. */
+  /** How many files the turn has changed. */
   changed: number;
   insertions: number;
   deletions: number;
@@ -116,7 +116,7 @@ interface SessionAt {
 }
 
 type TimelineFailureCode =
-  /** Nothing can be taken back without the server. */
+  /** The server can't be reached, without which nothing can be taken back. */
   | "NO_CONNECTION"
   /** The conversation has changed since the preview: it has to be read anew. */
   | "PREVIEW_STALE"
@@ -145,7 +145,7 @@ export interface RewindPreview {
   isWithoutFiles?: boolean;
 }
 
-/** All paths are whole ones. */
+/** What can be taken back of an agent's work. All paths are whole ones. */
 export interface TimelineOperations {
   previewRewind(
     request: SessionAt & {

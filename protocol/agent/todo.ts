@@ -231,7 +231,7 @@ const fail = (
 export interface DerivedTodoState {
   activeTodos: TodoItem[];
   completedGroups: { anchorToolCallId: string; todos: TodoItem[] }[];
-  /** The same groups by the call that closed them. */
+  /** The same groups of items by the call that closed them. */
   anchorMap: Map<string, TodoItem[]>;
 }
 
@@ -239,7 +239,7 @@ export interface DerivedTodoState {
 export interface TodoCall {
   id: string;
   input: unknown;
-  /** Orders the calls where all have one. */
+  /** The call's place among the others; it orders them where all have one. */
   sequence?: number | undefined;
   /** The answer of the call, as its result's JSON tells it. */
   answer?: string | undefined;

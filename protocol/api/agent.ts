@@ -8,7 +8,7 @@ export const AGENT = {
   CREATE: post<AgentRecord, CreateAgentRequest>`/context/agents`,
   DETAIL: (agentId: string) => get<AgentRecord>`/context/agents/${agentId}`,
   UPDATE: (agentId: string) => put<AgentRecord, UpdateAgentRequest>`/context/agents/${agentId}`,
-  /** Puts the agent out of service; it can come back. */
+  /** Puts an agent out of service; it can come back. */
   DELETE: (agentId: string) => remove`/context/agents/${agentId}`,
   PERMANENT_DELETE: (agentId: string) => remove`/context/agents/${agentId}/permanent`,
   REACTIVATE: (agentId: string) => post<AgentRecord>`/context/agents/${agentId}/reactivate`,
@@ -126,7 +126,7 @@ export interface UpdateAgentRequest {
   name?: string;
   description?: string;
   avatar?: string;
-  /** Replaces the areas that it names; null takes one away. */
+  /** The areas of settings to replace; null takes one away. */
   agent_config?: Record<string, unknown>;
   custom_rules?: string;
   /** The rules as their writer last saw them. Where somebody else has written since, nothing is changed. */

@@ -12,7 +12,7 @@ export const APP = {
   CATALOG: get<SourceCatalog, { refresh?: boolean }>`/apps/catalog`,
   /** What people can begin a new agent as, besides those that come with Norvane. */
   AGENT_TEMPLATES: get<{ templates: AgentTemplate[] }>`/apps/agent-templates`,
-  /** The file behind an entry, as it was announced. */
+  /** The file behind an entry of a catalog, as it was announced. */
   PACKAGE: (kind: PackageKind, id: string) => get`/apps/packages/${kind}/${id}`,
 } as const;
 
@@ -39,7 +39,7 @@ export const PACKAGE_KINDS = ["skills", "nimlets", "apps", "plugins", "templates
 export type PackageKind = (typeof PACKAGE_KINDS)[number];
 
 export type SourceCatalog = Record<PackageKind, PackageEntry[]> & {
-  /** Whoever runs the installation has named some. */
+  /** Whether whoever runs the installation has named some sources. */
   has_sources: boolean;
   /** Catalogs that could not be read just now; of these the last list holds. */
   failed: { source: string; reason: string }[];
@@ -53,6 +53,6 @@ export interface PackageEntry {
   /** The size of the file, in bytes. */
   size: number;
   sha256: string;
-  /** The catalog, as its file names it. */
+  /** The catalog that holds the package, as its file names it. */
   source: string;
 }

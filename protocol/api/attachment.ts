@@ -51,16 +51,16 @@ export interface CreateAttachmentUploadRequest {
 
 export interface AttachmentUploadTask {
   task_id: string;
-  /** One item for each file, in their order. */
+  /** One upload for each file, in the order of the files. */
   items: AttachmentUploadItemRecord[];
 }
 
 export interface AttachmentUploadItemRecord {
   upload_item_id: string;
   name: string;
-  /** Bytes of each part but the last. */
+  /** Size in bytes of each part but the last. */
   part_size: number;
-  /** Counted from 1; an empty file has one, too. */
+  /** The file's parts, counted from 1; an empty file has one, too. */
   parts: { part_number: number; presigned_url: string }[];
 }
 

@@ -37,7 +37,7 @@ export interface AccountUser {
 
 /** What every way of signing in, registering, resetting the password and refreshing answers. */
 export interface LoginResult {
-  /** A JWT; its `exp` claim says until when it counts. */
+  /** The token to sign in with, a JWT; its `exp` claim says until when it counts. */
   access_token: string;
   /** Good for one refresh, which answers its successor; until that one is used, a lost answer can be asked for again. */
   refresh_token: string;
@@ -90,7 +90,7 @@ export interface ForgotPasswordRequest {
   username: string;
 }
 
-/** Absent fields stay as they are. */
+/** Changes of a person's profile. Absent fields stay as they are. */
 export interface UpdateProfileRequest {
   nickname?: string;
   username?: string;
@@ -129,7 +129,7 @@ export type AuthErrorCode =
   | "INVALID_CREDENTIALS"
   | "INVALID_CODE"
   | "CODE_EXPIRED"
-  /** One code was tried too often: a new one helps. */
+  /** One sign-in code was tried too often: a new one helps. */
   | "TOO_MANY_ATTEMPTS"
   /** Too many passwords were tried: for now a code alone opens the account. */
   | "TOO_MANY_PASSWORDS"

@@ -36,13 +36,13 @@ export const BILLING_ORGANIZATION = {
   /** The last days and the last requests. */
   SUMMARY: (organizationId: string) =>
     get<BillingSummary, SummaryQuery>`/services/billing/organizations/${organizationId}/summary`,
-  /** The last months, also without anything in them. */
+  /** The last months with what they cost, also those without anything in them. */
   INVOICE_OVERVIEW: (organizationId: string) =>
     get<
       InvoiceRecord[],
       { months?: number }
     >`/services/billing/organizations/${organizationId}/invoices/overview`,
-  /** Months in which something was paid or used, the last first. */
+  /** The months in which something was paid or used, the last first. */
   INVOICES: (organizationId: string) =>
     get<
       InvoiceRecord[],
@@ -50,13 +50,13 @@ export const BILLING_ORGANIZATION = {
     >`/services/billing/organizations/${organizationId}/invoices`,
   INVOICE_DETAIL: (organizationId: string, invoiceId: string) =>
     get<InvoiceDetail>`/services/billing/organizations/${organizationId}/invoices/${invoiceId}`,
-  /** Owner and admins see everybody's, others their own. */
+  /** What was used: owner and admins see everybody's use, others their own. */
   USAGE_DASHBOARD: (organizationId: string) =>
     get<UsageDashboard, UsagePeriod>`/services/billing/organizations/${organizationId}/usage`,
   /** What members use, for owner and admins, the highest first. */
   MEMBER_USAGE: (organizationId: string) =>
     get<MemberUsageRecord[], UsagePeriod>`/services/billing/organizations/${organizationId}/usage/members`,
-  /** Single requests, the newest first. */
+  /** Single requests to models, the newest first. */
   USAGE_EVENTS: (organizationId: string) =>
     get<UsageEventPage, UsageEventQuery>`/services/billing/organizations/${organizationId}/usage/events`,
   /** The figures of use as a file for spreadsheet programs; takes `start_date`, `end_date` and `timezone`, too. */
@@ -103,7 +103,7 @@ export const MEMBER_BUDGET = {
   /** All members with what they have used of their budgets; somebody who manages none sees themselves. */
   USAGE_SUMMARY: get<MemberBudgetUse[], { organization_id: string }>`/services/billing/member-usage-summary`,
   MY_USAGE: get<MemberUsageStatus, { organization_id: string }>`/services/billing/my-usage`,
-  /** Roles for which no budget holds. */
+  /** The roles for which no budget holds. */
   EXEMPT_ROLES: get<
     { exempt_roles: OrganizationRole[] },
     { organization_id: string }
@@ -148,7 +148,7 @@ export interface UsageFigures {
   /** A decimal figure, such as "12.5". */
   total_credits: string;
   total_tokens: number;
-  /** Requests. */
+  /** How many requests there were. */
   event_count: number;
 }
 
@@ -159,7 +159,7 @@ export interface UsageDashboard extends UsageFigures {
   end_date: string;
   /** The time zone in which the days begin. */
   time_zone: string;
-  /** Each day of the period, also those without any use. */
+  /** The use of each day of the period, also of days without any. */
   by_day: (UsageFigures & { date: string })[];
   by_model: (UsageFigures & { model_name: string; model_display_name: string })[];
   by_scene: (UsageFigures & { scene_key: UsageScene })[];
@@ -167,7 +167,7 @@ export interface UsageDashboard extends UsageFigures {
 }
 
 interface MeterUse {
-  /** Such as "llm.tokens". */
+  /** What was measured, such as "llm.tokens". */
   meter_key: string;
   quantity: number;
 }
@@ -205,13 +205,13 @@ export interface CatalogService {
 export interface CostQuestion {
   organization_id: string;
   meter_key: string;
-  /** Tokens that a model reads for the first time. */
+  /** How many tokens a model reads for the first time. */
   quantity: number;
   provider_key?: string;
   model_name?: string;
 }
 
-/** 30 days and 20 requests unless said otherwise. */
+/** The period and the number of requests to show: 30 days and 20 requests unless said otherwise. */
 export type SummaryQuery = { days?: number; event_limit?: number };
 
 export interface BillingSummary extends UsageFigures {
@@ -225,15 +225,15 @@ export interface UsageEvent {
   display_name: string;
   meter_key: string;
   scene_key: UsageScene;
-  /** Tokens that were read and written. */
+  /** How many tokens were read and written. */
   quantity: number;
   amount: string;
   charge_status: ChargeStatus;
-  /** The service didn't say how much it was. */
+  /** Whether the amount is a guess, as the service didn't say how much it was. */
   is_estimated: boolean;
   model_name: string;
   model_display_name: string;
-  /** The conversation, which only its owner learns. */
+  /** The conversation's name, which only its owner learns. */
   task_name?: string;
   biz_id?: string;
   occurred_at: string;
@@ -254,7 +254,7 @@ type UsageFilter = {
 };
 
 export type UsageEventQuery = UsageFilter & {
-  /** 20 unless said otherwise, 100 at most. */
+  /** How many entries to answer: 20 unless said otherwise, 100 at most. */
   limit?: number;
   offset?: number;
   occurred_after?: string;
@@ -264,7 +264,7 @@ export type UsageEventQuery = UsageFilter & {
 
 /** How much somebody may spend, in credits; null is no limit. */
 export interface BudgetLimits {
-  /** Null: everybody who has no budget of their own. */
+  /** Whose budget it is; null for everybody who has none of their own. */
   user_id: string | null;
   monthly_limit: string | null;
   daily_limit: string | null;

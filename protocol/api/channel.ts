@@ -18,7 +18,7 @@ export const CHANNEL = {
   REMOVE_PERSON: (accountId: string, personId: string) =>
     remove`/channel/accounts/${accountId}/people/${personId}`,
   RUNTIME: get<{ items: ChannelRuntimeStatus[] }, { organization_id: string }>`/channel/runtime/status`,
-  /** By the host where the agent works, as for groups. */
+  /** An agent's answer to a message from a channel, sent by the host where the agent works, as for groups. */
   AGENT_REPLY: (messageRef: string) => put<null, AgentReplyUpdate>`/channel/replies/${messageRef}`,
 
   WEIXIN_START: post<unknown, WeixinRequest>`/channel/weixin/qr-login/start`,
@@ -58,7 +58,7 @@ export interface ChannelPerson {
 export interface CreateChannelAccountRequest {
   organization_id: string;
   channel: string;
-  /** Nobody ever reads it again. */
+  /** The token of the bot. Nobody ever reads it again. */
   token: string;
   agent_id: string;
   workspace_id: string;
@@ -74,7 +74,7 @@ export interface UpdateChannelAccountRequest {
 
 export interface ChannelPairing {
   code: string;
-  /** Opens the platform with the code in it. */
+  /** The address that opens the platform with the code in it. */
   link: string;
   expires_at: string;
 }

@@ -24,7 +24,7 @@ export const CHAT = {
     get<MessagePage, MessageQuery & Shared>`/chat/sessions/${sessionId}/messages`,
   /** Has the device on which the session's agent works do something. Answers as `CallsElsewhere` says for each kind. */
   REMOTE: (sessionId: string) => post<unknown, CallElsewhere & Shared>`/chat/sessions/${sessionId}/remote`,
-  /** By the host that works: for a window on another device. */
+  /** The stream of a run, sent by the host that works, for a window on another device. */
   STREAM: (sessionId: string) => post<null, StreamBatch>`/chat/sessions/${sessionId}/stream`,
   /**
    * Asked by the host before it lets an agent work: refused with "RUNS_ELSEWHERE" while another device does. One that
@@ -34,7 +34,7 @@ export const CHAT = {
     post<null, { run_id: string; begins_itself?: boolean }>`/chat/sessions/${sessionId}/claim`,
   /** What agents have left running on the workspace's device: commands, and subagents by their names. */
   LEFT_WORK: (workspaceId: string) => get<{ names: string[] }>`/chat/left-work/${workspaceId}`,
-  /** Answers when it has ended. */
+  /** Ends what runs have left at work in a workspace. Answers when it has ended. */
   END_LEFT_WORK: (workspaceId: string) => remove<{ names: string[] }>`/chat/left-work/${workspaceId}`,
   /** Nobody works in the session any more, on whichever device it was. */
   TAKE_OVER: (sessionId: string) => post<null>`/chat/sessions/${sessionId}/take-over`,
@@ -68,7 +68,7 @@ export const CHAT = {
       SessionModel,
       { model_param_overrides: ModelParamOverrides | null }
     >`/chat/sessions/${sessionId}/model-params`,
-  /** Newest first. */
+  /** What was taken back in a conversation, the newest first. */
   REWINDS: (sessionId: string) => get<{ rewinds: Rewind[] }>`/chat/sessions/${sessionId}/rewinds`,
   /** By the host, once the files are back: hides the messages. The same id again gives the same answer. */
   REWIND: (sessionId: string) => post<RewindAnswer, RewindRequest>`/chat/sessions/${sessionId}/rewinds`,
@@ -89,15 +89,15 @@ export const CHAT = {
 } as const;
 
 export interface RewindRequest {
-  /** Made by the host. */
+  /** The id of this going back, made by the host. */
   id: string;
   target_message_id: string;
   keep: RewindKeep;
   /** The revision of the session as the person saw it. */
   revision: number;
-  /** Ids of records that stay. */
+  /** Ids of the records that stay as they are. */
   leave: string[];
-  /** False: the conversation alone. */
+  /** Whether records go back, too; otherwise the conversation alone does. */
   records_too: boolean;
   reason: string;
   /** What the host did with the files. */
@@ -118,7 +118,7 @@ export interface RewindImpact {
   first_message_id: string | null;
   /** When the earliest message to go was written. */
   since: string | null;
-  /** Whose work goes back. */
+  /** The runs whose work goes back. */
   run_ids: string[];
   /** Some of it was said in another conversation, of which this is a fork: there, work stays as it is. */
   has_copied?: boolean;
@@ -143,7 +143,7 @@ export interface RetryRecordsAnswer {
 export type TakeBackRequest = { message_id: string } | { rewind_id: string };
 
 export interface TakeBackAnswer {
-  /** Null where nothing could go back. */
+  /** What was taken back; null where nothing could go back. */
   rewind: Rewind | null;
   /** The records that stay as they are. */
   left: LeftRecord[];
@@ -161,7 +161,7 @@ export type SessionQuery = {
   limit?: number;
   /** The sessions before this one, in the list's order. */
   before?: string;
-  /** Lists leave out what automations have begun. */
+  /** Whether to list what automations have begun; lists leave it out otherwise. */
   include_tracker_runs?: boolean;
 };
 
@@ -169,7 +169,7 @@ interface SessionIds {
   session_ids: string[];
 }
 
-/** How somebody reads a session that was shared with them. */
+/** The share by which somebody reads a session of another person. */
 type Shared = { share_id?: string };
 
 export type SessionModel = Pick<
@@ -180,7 +180,7 @@ export type SessionModel = Pick<
 export interface ChangeModelRequest {
   model_id: string;
   context_tier_id?: string;
-  /** Left out, the session keeps its own. */
+  /** Settings for the model. Left out, the session keeps its own. */
   model_param_overrides?: ModelParamOverrides | null;
 }
 
@@ -244,7 +244,7 @@ export interface ChatSession {
    * one.
    */
   task_run?: TaskRunMark | null;
-  /** Part of it was taken back, and nothing was written since. */
+  /** Set when part of the conversation was taken back, and nothing was written since. */
   rollback_state?: RollbackState | null;
   forked_from_id?: string | null;
   fork_point_message_id?: string | null;
@@ -281,7 +281,7 @@ export interface RunState {
   run_id: string;
   /** Counts the session's runs. */
   sequence: number;
-  /** Counts the changes of one run. */
+  /** Counts the changes of the run's state. */
   revision: number;
   status: RunStatus;
   queue_depth: number;
@@ -314,7 +314,7 @@ export function isNewerRunState(state: RunState, known: RunState): boolean {
 export interface RunStateAnswer {
   /** The one that holds now; another one when the host was silent for so long that its runs were written off. */
   run_state: RunState;
-  /** An agent works only where its person sees it. */
+  /** The session's state. An agent works only where its person sees it. */
   status: ChatSession["status"];
   /** The person has gone on with the session on another device: this run is over. */
   is_taken_over?: boolean;
@@ -349,13 +349,13 @@ export interface CreateSessionRequest {
   organization_id: string;
   agent_id?: string | null;
   model_id?: string | null;
-  /** A project's id stands for the person's own workspace in it. */
+  /** The workspace of the session; a project's id stands for the person's own workspace in it. */
   workspace_id?: string | null;
   project_id?: string | null;
   target_device_id?: string | null;
   /** The id of the draft that becomes this session. */
   draft_message_id?: string;
-  /** Gives the session its name, too. */
+  /** Where the conversation comes from; gives the session its name, too. */
   imported_from?: ImportedFrom;
 }
 
@@ -378,7 +378,7 @@ export type MessageQuery = {
 
 export interface MessagePage {
   messages: StoredMessage[];
-  /** Older ones exist. */
+  /** Whether older messages exist. */
   has_more: boolean;
   total: number;
   /** Whether this installation offers models that cost credits, so that messages say how many. */
@@ -403,7 +403,7 @@ export interface AgentRunRecord {
   session_id: string;
   assistant_message_id: string | null;
   user_message_id: string | null;
-  /** The conversation went back to before it. */
+  /** Whether the conversation went back to before this run. */
   is_reverted_out: boolean;
   revert_message_id: string | null;
   space_id: string;
@@ -446,7 +446,7 @@ export interface ChatGatewayEvents {
   "chat.session.run_state.updated": {
     session_id: string;
     run_state: RunState;
-    /** An automation has begun it, and tells of it. */
+    /** Whether an automation has begun the run, and tells of it. */
     is_automated?: boolean;
   };
   /**

@@ -18,7 +18,7 @@ export interface SpaceCheckpointRequest {
   space_id: string;
   /** The mark of the kept files; empty when no file was kept. */
   file_checkpoint_hash?: string;
-  /** Whose state that is; the workspace's own when absent. */
+  /** The conversation whose state of the folder that is; the workspace's own when absent. */
   file_checkpoint_folder?: string;
   agent_run_id?: string;
   /** "agent_turn_done" when absent. */
@@ -38,7 +38,7 @@ export interface SpaceCheckpoint extends SpaceCheckpointRequest {
 }
 
 export interface SpaceCheckpointPage {
-  /** Newest first. */
+  /** The checkpoints, the newest first. */
   data: SpaceCheckpoint[];
   total: number;
 }

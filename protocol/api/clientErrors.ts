@@ -36,7 +36,7 @@ export interface ErrorBreadcrumb {
 /** The installation an error comes from; a text is empty where the page cannot know. */
 export interface ClientContext {
   app_version: string;
-  /** Version of what draws the windows. */
+  /** Version of Electron, which draws the windows. */
   electron_version: string;
   os_name: string;
   os_version: string;

@@ -9,7 +9,7 @@ export interface CommentRecord {
   parent_id: string | null;
   thread_status: ThreadStatus;
   author_type: "user" | "agent";
-  /** The person, also when an agent wrote it for them. */
+  /** Who has written it: the person, also when an agent wrote it for them. */
   author_user_id: string;
   author_name: string;
   author_avatar: string;
@@ -25,14 +25,14 @@ export interface CommentRecord {
   /** What the thread is about, such as a marked passage; empty for the whole. */
   selected_text: string;
   reply_to: { author_name: string; body: string; is_deleted: boolean } | null;
-  /** Stays as long as others answer it. */
+  /** Whether the comment was deleted; it stays as long as others answer it. */
   is_deleted: boolean;
   attachments: CommentAttachment[];
   /** What whoever asks may do. */
   can_delete: boolean;
   can_resolve: boolean;
   can_reopen: boolean;
-  /** Chosen by the window that sent it. */
+  /** An id chosen by the window that sent the comment. */
   client_request_id: string | null;
   created_at: string;
   updated_at: string;
@@ -42,7 +42,7 @@ export interface CommentAttachment {
   file_id: string;
   type: "image" | "file";
   metadata: { file_name?: string; mime_type?: string; file_size?: number };
-  /** Expires. */
+  /** Where a preview of the file can be read; the address expires. */
   preview_url: string;
 }
 
@@ -73,7 +73,7 @@ export const COMMENT_MAX_LENGTH = 5000;
 
 export interface CreateCommentRequest {
   body: string;
-  /** Begins a thread without it. */
+  /** The comment that this one answers; without it, a thread begins. */
   parent_id?: string;
   mention_user_ids?: string[];
   /** The files that were uploaded for the comment, where comments take any. */

@@ -12,7 +12,7 @@ import type { CreateWorkspaceRequest } from "./workspace.ts";
 export const DEVICE = {
   /** `organization_id` leaves out devices that belong to other organisations. */
   LIST: get<DeviceList, { organization_id?: string | undefined }>`/devices`,
-  /** Registering the same installation again updates it. */
+  /** Registers an installation; doing it again updates it. */
   REGISTER: post<RegisteredDevice, RegisterDeviceRequest>`/devices/register`,
   HEARTBEAT: post<null, HeartbeatRequest>`/devices/heartbeat`,
   OFFLINE: post<null, OfflineRequest>`/devices/offline`,
@@ -32,7 +32,7 @@ export const DEVICE = {
 /** What a device can be asked to do, by its kind. Its host judges each order by its own rules. */
 export interface DeviceOrders {
   "agent.reply": { input: AgentReplyOrder; answer: null };
-  /** Nobody waits for it any more. */
+  /** Has the device stop an agent's answer, as nobody waits for it any more. */
   "agent.reply.stop": { input: { message_ref: string }; answer: null };
   "automation.run": { input: AutomationOrder; answer: AutomationStarted };
   "automation.stop": { input: AutomationStop; answer: null };

@@ -27,10 +27,10 @@ export const DOCUMENT = {
   /** What can't be saved any more, kept in the history. */
   CREATE_RECOVERY_DRAFT: (documentId: string) =>
     post<{ id: string }, RecoveryDraftRequest>`/kivdoc/documents/${documentId}/recovery-drafts`,
-  /** A document as agents read it, and name what they change. */
+  /** A document as agents read it, with the names of what they can change in it. */
   MARKDOWN: (documentId: string) =>
     get<{ title: string; markdown: string }>`/kivdoc/documents/${documentId}/markdown`,
-  /** Changes the text as it is at that moment; for agents. */
+  /** Changes a document's text as it is at that moment; for agents. */
   EDIT: (documentId: string) =>
     post<EditDocumentAnswer, EditDocumentRequest>`/kivdoc/documents/${documentId}/edits`,
 
@@ -55,16 +55,16 @@ export const DOCUMENT_IMPORT = {
   CREATE_JOB: post<{ job: ImportJobRecord }, CreateImportJobRequest>`/kivdoc/import/jobs`,
   JOB: (jobId: string) => get<{ job: ImportJobRecord }>`/kivdoc/import/jobs/${jobId}`,
   JOB_RESULT: (jobId: string) => get<{ job: ImportJobResultRecord }>`/kivdoc/import/jobs/${jobId}/result`,
-  /** The file itself as body: makes a document of it at once. */
+  /** Makes a document of a file at once; the file itself is the body. */
   FILE: post<ImportedDocument>`/kivdoc/import/files`,
-  /** The same, for agents that only read it: nothing is made. */
+  /** The text of a file for agents that only read it: no document is made. */
   TEXT: post<FileText>`/kivdoc/import/text`,
   MARKDOWN: post<ImportedMarkdown, { organization_id: string; markdown: string }>`/kivdoc/import/markdown`,
   /** The document that was made of this source before, if it still exists; one in the trash only without any other. */
   IMPORTED: get<DocumentAnswer | null, { organization_id: string; source_key: string }>`/kivdoc/imported`,
 } as const;
 
-/** Whoever may read a document may comment on it. */
+/** Comments on documents. Whoever may read a document may comment on it. */
 export const DOCUMENT_COMMENT = {
   THREADS: (documentId: string) => get<CommentThreadList>`/kivdoc/documents/${documentId}/comment-threads`,
   CREATE_THREAD: (documentId: string) =>
@@ -127,18 +127,18 @@ export const DOCUMENT_COMMENT = {
 export interface DocumentRecord {
   id: string;
   organization_id: string;
-  /** Null in somebody's Drive. */
+  /** The document's space; null in somebody's Drive. */
   space_id: string | null;
   owner_id: string;
   title: string;
   icon: string;
   /** A stored file's id or an address; "" without one. */
   cover_image: string;
-  /** Which part of the cover shows: percent from its top. */
+  /** Which part of the cover shows, in percent from its top. */
   cover_position: number;
   properties: Record<string, unknown>;
   tags: string[];
-  /** Nobody writes in an archived one. */
+  /** Whether the document is archived; then nobody writes in it. */
   status: DocumentStatus;
   /** Whoever was told a version finds by it whether anybody has written since. */
   latest_version: number;
@@ -157,7 +157,7 @@ export interface DocumentAnswer {
 }
 
 export interface DocumentDetail extends DocumentAnswer {
-  /** Missing when it wasn't asked for. */
+  /** What stands in the document; missing when it wasn't asked for. */
   content?: DocumentContentRecord;
   latest_revision?: DocumentRevisionRecord;
   /** Addresses of its pictures, the cover among them, by file id: no picture needs a request of its own. */
@@ -185,7 +185,7 @@ export interface DocumentAsset {
 }
 
 export interface DocumentAssetAddress extends DocumentAsset {
-  /** Seconds. */
+  /** For how many seconds the address holds. */
   expires_in: number;
 }
 
@@ -283,7 +283,7 @@ export type ImportJobStatus =
   | "queued"
   | "running"
   | "ready"
-  /** Readable, but something was left out. */
+  /** The document can be read, but something was left out of it. */
   | "partial_ready"
   | "failed"
   | "interrupted"
@@ -305,7 +305,7 @@ export interface ImportJobResultRecord extends ImportJobRecord {
         title: string;
         total_pages?: number;
         skipped_images: number;
-        /** Results of older jobs don't say so. */
+        /** Whether what stands in the pages' margins was left out; results of older jobs don't say so. */
         skipped_margins?: boolean;
         uploaded_images: number;
         comments: ImportedThread[];
@@ -376,7 +376,7 @@ export interface CommentAttachmentUpload {
   upload_token: string;
   method: "PUT";
   headers: Record<string, string>;
-  /** Seconds. */
+  /** For how many seconds the address holds. */
   expires_in: number;
 }
 

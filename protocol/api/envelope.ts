@@ -5,12 +5,12 @@ export interface ApiEnvelope<Data = unknown> {
   message?: string;
   /** Machine-readable reason of a failure, such as "INVITATION_EXPIRED". */
   code?: string;
-  /** The same reason, where older callers look for it. */
+  /** The same reason as in `code`, where older callers look for it. */
   error_code?: string;
   detail?: string;
   /** What a failure's sentence names, for windows that say it in another language. */
   values?: Record<string, string | number>;
-  /** When to try again; only with status 429. */
+  /** In how many seconds to try again; only with status 429. */
   retry_after_seconds?: number;
 }
 

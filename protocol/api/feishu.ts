@@ -71,7 +71,7 @@ export interface FeishuState {
   /** Norvane as Feishu knows it; null until an admin has entered it. */
   app: FeishuApp | null;
   is_signed_in: boolean;
-  /** Must stand among the redirect addresses of the app. */
+  /** Where Feishu sends people back to; must stand among the redirect addresses of the app. */
   return_address: string;
   /** The rights that the app needs there. */
   scopes: string[];
@@ -139,15 +139,15 @@ type FeishuImportPhase = "phase_a" | "phase_b" | "phase_c" | "phase_d" | "docs" 
 export interface FeishuImportTask {
   id: string;
   status: "queued" | "running" | "done" | "failed";
-  /** Why the whole of it ended, in words. */
+  /** Why the whole import ended, in words. */
   error: string | null;
-  /** What was asked for; null once it is over. */
+  /** What was asked for; null once the import is over. */
   request: FeishuImportRequest | null;
-  /** Null when Norvane was closed before the end. */
+  /** How the import ended; null when Norvane was closed before the end. */
   result: FeishuImportResult | null;
 }
 
-/** Why one of them could not be brought over. */
+/** Why one of the things asked for could not be brought over. */
 export interface FeishuFailure extends FailureReason {
   error: string;
 }
@@ -161,7 +161,7 @@ export interface FeishuImportResult {
   skipped_tables: FeishuTableChoice[];
   cancelled_tables: FeishuTableChoice[];
   cancelled_documents: FeishuDocumentChoice[];
-  /** Pictures and attachments that Feishu didn't hand over. */
+  /** How many pictures and attachments Feishu didn't hand over. */
   missing_files: number;
   /** Whether the folder or space was deleted or closed meanwhile: what came later stands outside of it. */
   is_misplaced: boolean;

@@ -11,11 +11,11 @@ export type FolderAction = keyof FolderQueries;
 
 type Asked = { [Action in FolderAction]: { action: Action; params: FolderQueries[Action]["params"] } };
 
-/** One of the queries. */
+/** One of the queries about a folder. */
 export type FolderQuestion = Asked[FolderAction];
 
 export type FolderQueryRequest = FolderQuestion & {
-  /** The device that has its folder answers. */
+  /** The workspace whose folder is asked about; the device that has the folder answers. */
   space_id: string;
   timeout_seconds?: number;
 };
@@ -28,7 +28,7 @@ export interface RemoteEntry {
   /** The entry's path as the device names it. */
   path: string;
   isDirectory: boolean;
-  /** Bytes. */
+  /** The entry's size in bytes. */
   size: number;
   /** Milliseconds since 1970. */
   modifiedAt: number | null;
@@ -54,7 +54,7 @@ export interface RemoteFilePreview {
 export interface GitStatusSnapshot {
   is_repo: boolean;
   is_dirty: boolean;
-  /** Null where no branch is checked out. */
+  /** The branch at work; null where none is checked out. */
   branch: string | null;
   ahead_count: number;
   behind_count: number;

@@ -41,9 +41,9 @@ export const FORM_SHARE = {
   /** Keeps the address that is there. */
   CREATE: (viewId: string) =>
     post<{ share: FormShareRecord }, FormShareRequest>`/kivdata/views/${viewId}/form-share`,
-  /** Ends its address. */
+  /** Ends the public address of a form. */
   DELETE: (viewId: string) => remove`/kivdata/views/${viewId}/form-share`,
-  /** Another address; the old one ends at once. */
+  /** Gives a form another address; the old one ends at once. */
   REFRESH: (viewId: string) => post<{ share: FormShareRecord }>`/kivdata/views/${viewId}/form-share/refresh`,
 } as const;
 

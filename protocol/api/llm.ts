@@ -60,7 +60,7 @@ export const LLM_ORGANIZATION = {
     remove`/llm/organizations/${organizationId}/models/${modelId}`,
   DEFAULT_MODEL: (organizationId: string) =>
     put<null, { model_id: string }>`/llm/organizations/${organizationId}/default-model`,
-  /** Null follows the organisation's. */
+  /** A person's own default model; null follows the organisation's. */
   USER_DEFAULT_MODEL: (organizationId: string) =>
     put<null, { model_id: string | null }>`/llm/organizations/${organizationId}/default-model/mine`,
   SUBAGENT_MODEL: (organizationId: string) =>
@@ -111,7 +111,7 @@ export interface ModelRoute {
   is_window_known: boolean;
   max_output_tokens: number | null;
   capabilities: ModelCapabilities;
-  /** The service runs on this machine or beside it. */
+  /** Whether the service runs on this machine or beside it. */
   is_local: boolean;
   /** The model's price, where it has one of its own. */
   price?: ModelPrice;
@@ -149,13 +149,13 @@ export interface CatalogModel extends ModelCapabilities {
   max_tokens: number;
   context_window_tokens: number;
   max_output_tokens: number | null;
-  /** Read for the first time; in credits. */
+  /** What 1,000 tokens cost that the model reads for the first time, in credits. */
   cost_per_1k_tokens: number;
   /** The price of a model that costs the organisation credits. */
   price?: ModelPrice;
-  /** Whether it costs the organisation credits. */
+  /** Whether the model's use costs the organisation credits. */
   billing_type: "own_key" | "credits" | "chatgpt_subscription";
-  /** The service runs on this machine or beside it. */
+  /** Whether the service runs on this machine or beside it. */
   is_local: boolean;
   is_default: boolean;
   runtime_controls: never[];
@@ -208,12 +208,12 @@ export interface ProviderRecord {
   base_url: string;
   scope: ModelScope;
   protocol: ModelProtocol;
-  /** Masked; null when it needs none. */
+  /** The service's key with most of it hidden; null when it needs none. */
   api_key_preview: string | null;
   key_count: number;
   model_count: number;
   is_enabled: boolean;
-  /** The person who asks may change it and its keys. */
+  /** Whether the person who asks may change the provider and its keys. */
   can_manage: boolean;
   created_at: string;
 }
@@ -267,9 +267,9 @@ export interface ProviderKeyRecord {
   api_key_preview: string;
   /** The lowest goes first. */
   priority: number;
-  /** Set while it is switched off. */
+  /** Until when the key is switched off, while it is. */
   disabled_until: string | null;
-  /** Set while it rests after the service refused it. */
+  /** Until when the key rests after the service refused it. */
   cooldown_until: string | null;
   total_requests: number;
   error_count: number;
@@ -308,7 +308,7 @@ export interface ModelRecord extends ModelCapabilities {
   base_url: string;
   /** The context window. */
   max_tokens: number;
-  /** How much of it the service was found to hold. */
+  /** How much of the context window the service was found to hold. */
   held_tokens: number | null;
   max_output_tokens: number | null;
   capabilities_config: Record<string, unknown>;

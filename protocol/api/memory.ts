@@ -47,11 +47,11 @@ export interface MemoryRecord {
   id: string;
   memory_type: MemoryType;
   content: string;
-  /** 0 to 5. */
+  /** How much the note matters, from 0 to 5. */
   importance: number;
   /** "emotion:<name>" is that of an entry in the diary. */
   tags: string[];
-  /** The session in which it was said. */
+  /** The session in which the person said it. */
   session_id: string | null;
   message_id: string | null;
   created_at: string;
@@ -71,7 +71,7 @@ export interface MemoryPage {
   next_cursor: string | null;
 }
 
-/** Why no portrait came of it. */
+/** Why no portrait of the person could be written. */
 export type PortraitFailure = "model_unavailable" | "llm_call_failed" | "empty_output" | "incomplete_output";
 
 export const HINT_LENGTH = { advised: 100, most: 500 } as const;

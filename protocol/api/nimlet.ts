@@ -80,7 +80,7 @@ export interface NimletRecord {
   sites: string[];
   maker_name: string;
   is_own: boolean;
-  /** The catalogue from which it can be taken. */
+  /** The name of the catalogue from which the Nimlet can be taken. */
   catalog_name?: string;
   created_at: string;
   updated_at: string;
@@ -120,7 +120,7 @@ export interface InstalledNimlet {
   is_enabled: boolean;
   /** Whether the Nimlet's maker has changed it: it does nothing until the person has looked. */
   is_changed: boolean;
-  /** Whatever it keeps for itself. */
+  /** Whatever the Nimlet keeps for itself. */
   variables: Readonly<Record<string, unknown>>;
   /** What the person lets the Nimlet touch. */
   allowed: NimletRights;
@@ -138,11 +138,11 @@ export interface NimletInstanceChange {
   /** The variables that are other ones now. */
   variables?: Readonly<Record<string, unknown>>;
   allowed?: NimletRights;
-  /** The person has seen these texts, and wants them. */
+  /** A mark of the Nimlet's texts, which says that the person has seen and wants them. */
   texts_hash?: string;
 }
 
-/** Whether it may do anything at all. */
+/** Whether an installed Nimlet may do anything at all. */
 export const isAtWork = ({ is_enabled, is_changed, nimlet }: InstalledNimlet): boolean =>
   is_enabled && !is_changed && nimlet.status !== "disabled";
 

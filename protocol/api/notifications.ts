@@ -9,7 +9,7 @@ export const NOTIFICATIONS = {
   READ: post<{ unread_count: number }, { ids?: readonly string[] }>`/notifications/read`,
 } as const;
 
-/** Newest first; `before` is the id of the last one known. */
+/** A person's notices, the newest first; `before` is the id of the last one known. */
 export interface NotificationList {
   notifications: NotificationItem[];
   unread_count: number;
@@ -18,7 +18,7 @@ export interface NotificationList {
 export interface NotificationItem {
   id: string;
   organization_id: string | null;
-  /** Such as "resource_shared"; says what is in the metadata. */
+  /** The notice's kind, such as "resource_shared"; what it is about is in the metadata. */
   type: string;
   title: string;
   body: string;
@@ -30,15 +30,15 @@ export interface NotificationItem {
 /** Told to all windows of the person. */
 export const NOTIFICATION_EVENT = {
   CREATED: "notification.created",
-  /** Read on one device; without ids, all are. */
+  /** Notices were read on one device; without ids, all of them. */
   READ: "notification.read",
-  /** No longer true, or done. */
+  /** Notices are no longer true, or what they ask for is done. */
   GONE: "notification.gone",
 } as const;
 
 export type NotificationCreatedPayload = {
   notification: NotificationItem;
-  /** An earlier one whose place it takes. */
+  /** An earlier notice whose place this one takes. */
   replaces?: string;
 };
 export type NotificationReadPayload = { ids?: string[] };

@@ -78,7 +78,7 @@ export interface ApiTokenRecord {
 
 export interface IssuedTokenRecord {
   token: ApiTokenRecord;
-  /** The whole of it, this once. */
+  /** The whole token, shown this once. */
   plain_token: string;
 }
 
@@ -91,7 +91,7 @@ export interface CreateApiTokenRequest {
   space_ids?: readonly string[] | null;
   table_ids?: readonly string[] | null;
   rate_limit?: number;
-  /** Never without it. */
+  /** When the token ends; without it, never. */
   expired_at?: string | null;
 }
 

@@ -216,7 +216,7 @@ interface NewInvitation {
 export type EmailInvitation = NewInvitation & { email: string };
 export type PhoneInvitation = NewInvitation & { phone: string };
 export type DirectInvitation = NewInvitation & { user_id: string };
-/** -1 for any number of times. */
+/** How often the link may be used; -1 for any number of times. */
 export type LinkInvitation = NewInvitation & { max_uses: number };
 
 export interface InvitationRecord {
@@ -237,7 +237,7 @@ export interface InvitationRecord {
   /** The token of a link invitation, only for those who may manage it. */
   token?: string;
   use_count?: number;
-  /** -1 for any number of times. */
+  /** How often the link may be used; -1 for any number of times. */
   max_uses?: number;
 }
 
@@ -274,7 +274,7 @@ export const ORGANIZATION_EVENT = {
   UPDATED: "organization.updated",
   /** Told to everybody in the organisation: somebody came or went, has another role, or is invited. */
   MEMBERS_CHANGED: "organization.members_changed",
-  /** Told to the invited person. */
+  /** Tells a person that they are invited. */
   INVITATION: "organization.invitation",
   /** An invitation was answered or withdrawn elsewhere: lists that show it reload. */
   INVITATION_SYNC: "organization.invitation.sync",
@@ -293,7 +293,7 @@ export interface MembersChangedPayload {
   organization_id: string;
 }
 
-/** Absent fields are as they were. */
+/** What has changed of an organisation. Absent fields are as they were. */
 export interface OrganizationUpdatedPayload extends Partial<
   Pick<OrganizationRecord, "name" | "description" | "icon" | "settings" | "updated_at">
 > {
@@ -325,9 +325,9 @@ export type InvitationErrorCode =
   | "INVITATION_NOT_FOUND"
   | "INVITATION_EXPIRED"
   | "INVITATION_CANCELLED"
-  /** A link has let in as many people as it may. */
+  /** The link has let in as many people as it may. */
   | "INVITATION_USED_UP"
-  /** Perhaps by the same person, in another window. */
+  /** The invitation is answered, perhaps by the same person in another window. */
   | "INVITATION_ANSWERED"
   | "INVITATION_NOT_FOR_YOU"
   | "ALREADY_MEMBER"

@@ -32,7 +32,7 @@ function endpoint<Method extends string>() {
 
 export type Query = Readonly<Record<string, string | number | boolean | null | undefined>>;
 
-/** Adds the parameters that are given; an endpoint stays one. */
+/** Adds the parameters that are given to an address; an endpoint stays one. */
 export function withQuery<Address extends string>(address: Address, parameters: Query): Address {
   const given = Object.entries(parameters).filter(([, value]) => value != null && value !== "");
   const query = new URLSearchParams(given.map(([name, value]) => [name, String(value)]));

@@ -20,7 +20,7 @@ export const MEMBERSHIP = {
     post<OrderRecord, PlanOrder>`/membership/organizations/${organizationId}/purchase`,
   ORGANIZATION_UPGRADE_PREVIEW: (organizationId: string) =>
     post<PlanQuote, PlanChange>`/membership/organizations/${organizationId}/upgrade-preview`,
-  /** Holds as soon as it is paid. */
+  /** Moves an organisation to a larger plan, which holds as soon as it is paid. */
   ORGANIZATION_UPGRADE: (organizationId: string) =>
     post<OrderRecord, QuotedChange>`/membership/organizations/${organizationId}/upgrade`,
   DOWNGRADE_PREVIEW: (organizationId: string) =>
@@ -30,7 +30,7 @@ export const MEMBERSHIP = {
     post<MembershipOverview, QuotedChange>`/membership/organizations/${organizationId}/downgrade`,
 } as const;
 
-/** Credits and money that were paid in. */
+/** An account's credits and the money that was paid in. */
 export const WALLET = {
   PACKAGES: get<CreditPackage[]>`/wallet/packages`,
   /** Buys a package of credits. */
@@ -53,7 +53,7 @@ export const WALLET = {
     >`/wallet/organizations/${organizationId}/transactions/${transactionId}/dispute`,
   ORGANIZATION_CASH_TRANSACTIONS: (organizationId: string) =>
     get<CashTransactionPage, TransactionQuery>`/wallet/organizations/${organizationId}/cash/transactions`,
-  /** Pays money in. */
+  /** Pays money into an organisation's wallet. */
   ORGANIZATION_CASH_WALLET_RECHARGE: (organizationId: string) =>
     post<
       OrderRecord,
@@ -69,17 +69,17 @@ export const PAYMENT = {
     get<EntryPage, EntryQuery>`/payment/organizations/${organizationId}/transactions`,
   /** Asks the payment service for news, if need be. */
   QUERY: get<OrderRecord & { status: OrderStatus }, { order_no: string }>`/payment/orders/query`,
-  /** Refused with ORDER_PAID when somebody was faster. */
+  /** Cancels an order; refused with ORDER_PAID when somebody has paid it before. */
   CANCEL: post<OrderRecord, { order_no: string }>`/payment/orders/cancel`,
   ORDER: (orderId: string) => get<OrderRecord>`/payment/orders/${orderId}`,
-  /** Another way to pay: answers the order that takes its place. */
+  /** Chooses another way to pay: answers the order that takes the old one's place. */
   CHANGE_METHOD: (orderId: string) =>
     post<OrderRecord, { payment_method: string }>`/payment/orders/${orderId}`,
   /** Tells that there is news of an order; asked by the payment service. */
   NOTIFY: post<null, { order_no: string }>`/payment/notify`,
 } as const;
 
-/** Null is no limit. */
+/** What a plan allows. Null is no limit. */
 export interface Allowances {
   max_members: number | null;
   storage_bytes: number | null;
@@ -106,7 +106,7 @@ export interface PlanOffer extends PlanRecord {
 }
 
 export interface MembershipRecord {
-  /** Missing for an organisation that pays for no plan. */
+  /** The membership's id; missing for an organisation that pays for no plan. */
   membership_id?: string;
   lifecycle_state: "free" | "active" | "expired";
   tier: PlanName | null;
@@ -115,7 +115,7 @@ export interface MembershipRecord {
   days_until_expiry?: number;
   billing_cycle: "monthly";
   is_expired: boolean;
-  /** Expired, and everything still holds for some days. */
+  /** Whether the membership has expired and everything still holds for some days. */
   in_grace_period: boolean;
   grace_days_remaining?: number;
 }
@@ -208,7 +208,7 @@ export interface QuotedChange extends PlanChange {
 }
 
 export interface PlanQuote {
-  /** Good for ten minutes. */
+  /** What stands for this offer when it is ordered; good for ten minutes. */
   quote_token: string;
   /** What is to be paid now. */
   amount: string;
@@ -296,7 +296,7 @@ export type EntryQuery = {
   order_type?: OrderType;
   /** The status of orders to find; their refunds are left out then. */
   status?: OrderStatus;
-  /** 20 unless said otherwise, 100 at most. */
+  /** How many entries to answer: 20 unless said otherwise, 100 at most. */
   limit?: number;
   offset?: number;
 };
@@ -370,7 +370,7 @@ export interface CashWalletTransaction extends Transaction {
 
 /** A month of an organisation. */
 export interface InvoiceRecord {
-  /** Such as "2026-03". */
+  /** The invoice's month, such as "2026-03". */
   id: string;
   paid: string;
   refunded: string;

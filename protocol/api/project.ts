@@ -47,7 +47,7 @@ export const PROJECT = {
   MEMBERSHIP_REMOVE: (projectId: string, membershipId: string) =>
     remove`/context/projects/${projectId}/memberships/${membershipId}`,
 
-  /** Sent again, it changes the role that was offered. */
+  /** Invites somebody to a project; sent again, it changes the role that was offered. */
   INVITE: (projectId: string) =>
     post<
       ProjectInvitationRecord,
@@ -156,7 +156,7 @@ export interface ProjectInvitationRecord {
 
 export interface RespondInvitationRequest {
   accept: boolean;
-  /** Made along with the membership; can also follow later. */
+  /** The person's workspace in the project, made along with the membership; can also follow later. */
   workspace?: ProjectWorkspaceRequest;
 }
 
@@ -173,7 +173,7 @@ export interface ActivityPage {
 
 export interface ProjectActivity {
   id: string;
-  /** Such as "task_created"; the pages have a sentence for each. */
+  /** What happened, such as "task_created"; the pages have a sentence for each. */
   event_type: string;
   actor_id: string | null;
   actor_name: string;
@@ -211,7 +211,7 @@ export type ProjectMembersPayload = { project_id: string };
 export type ProjectInvitationPayload = {
   organization_id: string;
   project_id: string;
-  /** False when it was answered elsewhere or taken back. */
+  /** Whether the invitation is new; false when it was answered elsewhere or taken back. */
   is_new: boolean;
 };
 
@@ -219,5 +219,5 @@ export type ProjectErrorCode =
   /** A project always has an owner. */
   | "LAST_OWNER"
   | "ALREADY_PROJECT_MEMBER"
-  /** Nothing changes in it until it is restored. */
+  /** The project is archived: nothing changes in it until it is restored. */
   | "PROJECT_ARCHIVED";

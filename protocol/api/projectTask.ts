@@ -13,7 +13,7 @@ export const PROJECT_TASK = {
     get<{ tasks: ProjectTaskRecord[] }, { inbox?: boolean }>`/context/projects/${projectId}/tasks`,
   CREATE: (projectId: string) =>
     post<ProjectTaskRecord, CreateProjectTaskRequest>`/context/projects/${projectId}/tasks`,
-  /** A whole plan: all of them or none. */
+  /** Creates a whole plan of tasks: all of them or none. */
   CREATE_ALL: (projectId: string) =>
     post<
       { tasks: ProjectTaskRecord[] },
@@ -88,7 +88,7 @@ export interface ProjectTaskRecord {
   priority: TaskPriority;
   work_status: TaskWorkStatus;
   assignment_status: TaskAssignmentStatus;
-  /** Why it was refused. */
+  /** Why the person refused the task. */
   rejection_reason: string;
   responsible_user: TaskPerson;
   created_by: TaskPerson;
@@ -96,7 +96,7 @@ export interface ProjectTaskRecord {
   /** The responsible person's own. `device_id` says where a run can be started; others don't learn it. */
   project_workspace: { id: string; name: string; device_id?: string } | null;
   latest_run: TaskRunRecord | null;
-  /** Newest first; only of a single task. */
+  /** The conversations in which agents worked on it, the newest first; only of a single task. */
   conversations?: TaskRunConversation[];
   /** Handed over when it was completed, as far as whoever asks may read it. */
   deliverables: TaskDeliverable[];
@@ -104,7 +104,7 @@ export interface ProjectTaskRecord {
   result_summary: string;
   result_visibility: ResultVisibility;
   comment_count: number;
-  /** Rises with each change. */
+  /** The task's version, which rises with each change. */
   version: number;
   created_at: string;
   updated_at: string;
@@ -165,7 +165,7 @@ export interface UpdateProjectTaskRequest {
   title?: string;
   description?: string;
   priority?: TaskPriority;
-  /** Another person is asked anew. */
+  /** Who is to answer for the task; another person is asked anew. */
   responsible_user_id?: string;
   /** Ends it or takes it up again; what runs change they say themselves. */
   work_status?: "todo" | "cancelled";
@@ -225,13 +225,13 @@ export const PROJECT_TASK_EVENT = { INVALIDATED: "project_task_invalidated" } as
 export type ProjectTaskInvalidatedPayload = { project_id: string; task_id: string; version: number };
 
 export type ProjectTaskErrorCode =
-  /** Only the person who took the task does this. */
+  /** Only the person who took the task may do this. */
   | "NOT_RESPONSIBLE"
   /** The person to whom the task was given hasn't taken it yet. */
   | "TASK_NOT_ACCEPTED"
-  /** Agent or workspace is still missing. */
+  /** The task can't begin, as its agent or workspace is still missing. */
   | "TASK_NOT_CONFIGURED"
-  /** An agent works on it right now. */
+  /** An agent works on the task right now. */
   | "TASK_RUN_ACTIVE"
-  /** Done or cancelled: it is taken up again first. */
+  /** The task is done or cancelled: it is taken up again first. */
   | "TASK_CLOSED";

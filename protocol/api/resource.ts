@@ -55,7 +55,7 @@ export const COLLECTION = {
     patch<ResourceCollection, UpdateCollectionRequest>`/context/collections/${collectionId}`,
   /** Deletes a folder. What lies in it goes to the trash. */
   DELETE: (collectionId: string) => remove<{ trashed: number }>`/context/collections/${collectionId}`,
-  /** Out of the trash, with all that went there along with it. */
+  /** Takes a folder out of the trash, with all that went there along with it. */
   RESTORE: (collectionId: string) => post<ResourceCollection>`/context/collections/${collectionId}/restore`,
 } as const;
 
@@ -68,10 +68,10 @@ export interface ContextItem {
   /** The first words; for a table its field names, separated by "|". */
   preview: string;
   organization_id: string;
-  /** Null in somebody's Drive. */
+  /** The thing's space; null in somebody's Drive. */
   space_id: string | null;
   collection_id: string | null;
-  /** The page below which it stands in the tree. */
+  /** The page below which this one stands in the tree. */
   parent_id: string | null;
   metadata: Record<string, unknown>;
   status: string;
@@ -105,7 +105,7 @@ export interface ResourcePerson {
 export interface ItemQuery {
   /** The number of the page, from 1. */
   page?: number;
-  /** 100 unless given, 200 at most. */
+  /** How many things to answer: 100 unless given, 200 at most. */
   page_size?: number;
   item_type?: string;
   is_archived?: boolean;
@@ -125,7 +125,7 @@ export interface ItemPage {
   page_size: number;
 }
 
-/** Null puts it at the top; what is missing stays as it is. */
+/** Changes of a thing in a folder. Null puts it at the top; what is missing stays as it is. */
 export interface UpdateItemRequest {
   title?: string;
   is_pinned?: boolean;
@@ -182,20 +182,20 @@ export interface KnowledgeTreeNode {
   title: string;
   icon: string;
   collection_id: string | null;
-  /** Null in somebody's Drive. */
+  /** The page's space; null in somebody's Drive. */
   space_id: string | null;
   /** The space where the page lies once its owner has moved it to the top. */
   top_space_id: string | null;
   is_pinned: boolean;
   order: number;
   updated_at: string;
-  /** Missing below the depth that was asked for. */
+  /** The pages below it; missing below the depth that was asked for. */
   children?: KnowledgeTreeNode[];
   child_count: number;
 }
 
 export interface KnowledgeTreeQuery {
-  /** Separated by commas. */
+  /** The types of things to show, separated by commas. */
   item_types?: string;
   depth?: number;
   owned_only?: boolean;
@@ -214,7 +214,7 @@ export type KnowledgeChildrenQuery = Pick<KnowledgeTreeQuery, "item_types" | "ow
 };
 
 export interface ReorderSiblingsRequest {
-  /** All of the siblings, in their new order. */
+  /** All pages beside each other, in their new order. */
   item_ids: readonly string[];
   parent_id: string | null;
 }
@@ -234,13 +234,13 @@ export interface FileLinkQuery {
 }
 
 export interface FileLink {
-  /** Missing for a file that is too large to be shown. */
+  /** Where the file can be read; missing for a file that is too large to be shown. */
   url?: string;
   file_name: string;
   mime_type: string;
   file_size: number;
   preview_eligible: boolean;
-  /** False for what could act as a page of its own, such as HTML. */
+  /** Whether a page may show the file; false for what could act as a page of its own, such as HTML. */
   mime_preview_safe: boolean;
 }
 
@@ -295,7 +295,7 @@ export interface SharedRecord {
   permission: SharedRole;
   updated_at: string;
   shared_by: ResourcePerson | null;
-  /** Others' folders stay their own matter. */
+  /** Where it lies is not told: others' folders stay their own matter. */
   location: { kind: "restricted" };
 }
 
@@ -337,7 +337,7 @@ export const RESOURCE_SHARING = {
     remove`/context/resources/${type}/${id}/collaborators/${userId}`,
   LINK: (type: string, id: string) =>
     get<{ share: ShareLink | null; enabled: boolean }>`/context/resources/${type}/${id}/share`,
-  /** Makes the link or changes it; its address stays. */
+  /** Makes the link to a thing or changes it; its address stays. */
   SET_LINK: (type: string, id: string) =>
     post<{ share: ShareLink }, ShareLinkSettings>`/context/resources/${type}/${id}/share`,
   REMOVE_LINK: (type: string, id: string) => remove`/context/resources/${type}/${id}/share`,
@@ -351,9 +351,9 @@ export const RESOURCE_READERS = (type: string, id: string) =>
   get<ResourceReaders>`/context/resources/${type}/${id}/readers`;
 
 export interface ResourceReaders {
-  /** Besides whoever asks: people, a project, or a link. */
+  /** Whether others than whoever asks may read it: people, a project, or anybody with a link. */
   others: boolean;
-  /** The conversation whose agent made it. */
+  /** The conversation whose agent made the thing. */
   made_in: string | null;
 }
 
@@ -388,11 +388,11 @@ export type ShareType = "public" | "data" | "organization";
 export interface ShareLinkSettings {
   share_type: ShareType;
   permission?: "view" | "edit";
-  /** Null for a link that doesn't end. */
+  /** In how many hours the link ends; null for one that doesn't. */
   expire_hours?: number | null;
   allow_download?: boolean;
   allow_copy?: boolean;
-  /** Missing, the old one stays; an empty one ends it. */
+  /** The link's password. Missing, the old one stays; an empty one ends it. */
   password?: string;
   acknowledge_public_exposure?: boolean;
   organization_id?: string;
@@ -414,7 +414,7 @@ export interface ShareLink {
 export const SHARED_PAGES: Readonly<Record<string, ResourceType>> = { docs: "kivdoc", tables: "kivdata" };
 
 export const ACCESS_REQUEST = {
-  /** Asks whoever manages it; a second one replaces the first. */
+  /** Asks whoever manages a thing to open it; a second request replaces the first. */
   CREATE: post<
     { id: string; role: SharedRole },
     { resource_type: string; resource_id: string; role: SharedRole }
@@ -450,7 +450,7 @@ export interface ResourceCard {
 export interface PreviewColumn {
   key: string;
   label: string;
-  /** The choices in these rows, with their colours. */
+  /** The choices in the rows shown, with their colours. */
   choices?: FieldChoice[];
 }
 

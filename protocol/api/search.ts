@@ -23,7 +23,7 @@ export interface SearchFacts {
 export type UnifiedSearchParams = SearchFacts & {
   q: string;
   organization_id: string;
-  /** Separated by commas; all of them unless given. */
+  /** What to search, separated by commas; everything unless given. */
   types?: string | undefined;
   created_after?: string | undefined;
   created_before?: string | undefined;
@@ -50,7 +50,7 @@ export interface UnifiedSearchResponse {
   /** How many there are of each type, counted up to `MOST_COUNTED`. */
   facets: Partial<Record<SearchResultType, number>>;
   took_ms: number;
-  /** Something couldn't be searched. */
+  /** Whether something couldn't be searched. */
   degraded: boolean;
   /** Which types are missing. */
   partial_indices: SearchResultType[];
@@ -71,7 +71,7 @@ export interface UnifiedSearchResult {
   id: string;
   type: SearchResultType;
   title: string;
-  /** Plain. */
+  /** The place where the words were found, as plain text. */
   snippet: string;
   /** The found words by field, with the hits within `<em>` and `</em>`. Nothing else in it is markup. */
   highlight: SearchHighlight;

@@ -7,7 +7,7 @@ export const SESSION_SHARE = {
   LIST: get<{ shares: SessionShareDetail[] }, SessionShareQuery>`/chat/session-shares`,
   /** The same pair again changes what the colleague may do, or brings the share back. */
   CREATE: post<SessionShareDetail, CreateSessionShareRequest>`/chat/session-shares`,
-  /** Up to `SHARE_LIMITS.read` at once, in any order. */
+  /** Reads shares, up to `SHARE_LIMITS.read` at once, in any order. */
   READ: post<ReadObject<SessionShareDetail>[], { ids: string[] }>`/chat/session-shares/read`,
   SHARE: (shareId: string) => get<SessionShareDetail>`/chat/session-shares/${shareId}`,
   /** Changes a share; asked by the task's owner. */
@@ -64,16 +64,16 @@ export const SESSION_CONTINUATION = {
 } as const;
 
 export const SHARE_LIMITS = {
-  /** Shares or continuations in one request. */
+  /** Most shares or continuations in one request. */
   read: 50,
-  /** Bytes of a file that is handed over, and of all of them. */
+  /** Most bytes of a file that is handed over, and of all of them. */
   file: 50 * 1024 * 1024,
   files: 500 * 1024 * 1024,
-  /** Bytes of a file that a colleague looks at. */
+  /** Most bytes of a file that a colleague looks at. */
   preview: 20 * 1024 * 1024,
-  /** Resources that a colleague's message points to. */
+  /** Most resources that a colleague's message points to. */
   references: 10,
-  /** Characters of a colleague's message. */
+  /** Most characters of a colleague's message. */
   message: 8_000,
 } as const;
 
@@ -85,7 +85,7 @@ export type SharePhase = "awaitingJoin" | "activeView" | "activeCollaborate" | "
 /** A shared conversation as the person who asks for it sees it. */
 export interface SessionShareDetail {
   id: string;
-  /** Rises with each change of the share. */
+  /** The share's version, which rises with each change. */
   version: number;
   /** Rises whenever the colleague has lost a right: what they heard by then ends. */
   access_epoch: number;
@@ -120,7 +120,7 @@ export interface SessionShareDetail {
   joined_at: string | null;
   revoked_at: string | null;
   actions: ShareActions;
-  /** Null until the colleague has joined. */
+  /** What the task does right now; null until the colleague has joined. */
   live: SharedTaskLiveProjection | null;
 }
 
@@ -156,7 +156,7 @@ export interface CreateSessionShareRequest {
 export interface UpdateSessionShareRequest {
   can_fork?: boolean;
   can_chat?: boolean;
-  /** Brings back what has ended. */
+  /** Set to bring back a share that has ended. */
   status?: "active";
 }
 
@@ -169,7 +169,7 @@ export interface ReadObject<Detail> {
 
 export interface SharedResourcesQuery {
   share_id: string;
-  /** 50 at most. */
+  /** How many things to answer, 50 at most. */
   limit?: number | undefined;
   cursor?: string | undefined;
   q?: string | undefined;
@@ -182,11 +182,11 @@ export interface SharedResourcesPage {
 }
 
 export interface SharedResource {
-  /** Unique in its task. */
+  /** The thing's id, unique in its task. */
   id: string;
   kind: "local_file" | "file" | "document" | "table" | "link";
   title: string;
-  /** Opens it; of a local file its path. */
+  /** The address that opens the thing; of a local file its path. */
   href: string;
   mime_type: string;
   file_size: number;
@@ -215,9 +215,9 @@ export interface CreateSessionContinuationRequest {
   recipient_user_id: string;
   client_request_id: string;
   conversation_id?: string;
-  /** What was said so far; on without it. */
+  /** Whether to hand over what was said so far; so without it. */
   include_context?: boolean;
-  /** Goes without files above `SHARE_LIMITS.file`. */
+  /** Whether to go without files above `SHARE_LIMITS.file`. */
   skip_oversized_files?: boolean;
   transfer_protocol: 2;
 }
@@ -247,14 +247,14 @@ export interface SessionContinuationDetail {
   created_at: string;
   eligibility: { can_create: boolean };
   creation_status: "pending" | "created" | "failed";
-  /** The colleague's new task; only they see it. */
+  /** The colleague's new task, which only they see. */
   created_session_id: string | null;
   /** "paused": the device that has the files, or shall get them, is away. */
   transfer: {
     status: TransferStatus;
-    /** Why it has stopped: a code of `common:apiErrors`. */
+    /** Why the transfer has stopped: a code of `common:apiErrors`. */
     failure: string | null;
-    /** Files. */
+    /** How many files have arrived. */
     done: number;
     total: number;
   };
@@ -321,7 +321,7 @@ export interface SessionShareEvents {
     collaboration_id: string;
     event: { type: string; payload: Record<string, unknown> };
   };
-  /** Told to the colleague's windows that show the task. */
+  /** Tells the colleague's windows that the task they show has changed. */
   "session.guest.changed": { session_id: string; run_state: RunState | null; revision: number };
   /** Somebody has changed their words in this message, which may stand far above the newest ones. */
   "session.guest.edited": { session_id: string; message_id: string };

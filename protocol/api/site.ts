@@ -28,7 +28,7 @@ export interface CreateSiteRequest {
 
 export interface UpdateSiteRequest {
   name?: string;
-  /** "" for none. */
+  /** The site's password; "" for none. */
   password?: string;
   is_archived?: boolean;
 }
@@ -36,7 +36,7 @@ export interface UpdateSiteRequest {
 export interface SiteFile {
   /** The file's path below the site's folder, with slashes. */
   path: string;
-  /** Uploaded by whoever publishes. */
+  /** The file's id; whoever publishes the site has uploaded it. */
   file_id: string;
 }
 
@@ -47,7 +47,7 @@ export interface SiteRecord {
   name: string;
   folder: string;
   password_protected: boolean;
-  /** Nobody changes or opens it until it is brought back. */
+  /** Whether the site is archived: nobody changes or opens it until it is brought back. */
   is_archived: boolean;
   /** Where the published copy shows; null without one. */
   url: string | null;

@@ -77,7 +77,7 @@ export interface SkillsChangedPayload {
 /** A skill as lists show it, from wherever it comes: the backend, this computer or a working folder. */
 export interface SkillRecord {
   skill_id?: string;
-  /** The name of its source, a colon and a path. */
+  /** The skill's place: the name of its source, a colon and a path. */
   skill_key?: string;
   slug?: string;
   name?: string;
@@ -101,7 +101,7 @@ export interface SkillRecord {
   latest_version_seq?: number;
   latest_approved_version_seq?: number;
   latest_version_label?: string;
-  /** Switched on for the person in this organisation. */
+  /** Whether the skill is switched on for the person in this organisation. */
   enabled?: boolean;
   /** Whether the agent that is looked at has the skill. */
   installed?: boolean;
@@ -111,7 +111,7 @@ export interface SkillRecord {
   agents?: string[];
   doc_path?: string;
   path?: string;
-  /** The variable for which it needs a key. */
+  /** The variable that holds the key which the skill needs. */
   primary_env?: string;
   requires?: { env?: string[]; bins?: string[] };
   install?: unknown[];
@@ -133,7 +133,7 @@ export interface VisibleSkills {
 
 export interface SkillConfig {
   enabled?: boolean;
-  /** Masked. */
+  /** The skill's variables, with most of each value hidden. */
   env?: Record<string, string>;
   /** The entry of the vault for the skill's primary variable. */
   credential_id?: string | null;
@@ -171,7 +171,7 @@ export interface SaveSkillAsCopyRequest {
   source_skill_id: string;
 }
 
-/** A text as it is, anything else as "base64". */
+/** A file of a skill: a text as it is, anything else as "base64". */
 export interface SkillFile {
   path: string;
   content: string;
@@ -230,7 +230,7 @@ export interface SkillVersion {
   version_seq: number;
   version_label: string;
   change_note: string;
-  /** A "draft" is seen by its author alone. */
+  /** Whether the version is out: a "draft" is seen by its author alone. */
   review_status: "published" | "draft";
   is_copy: boolean;
   published_at: string;
@@ -238,7 +238,7 @@ export interface SkillVersion {
 
 export interface SkillPackage {
   skill_id: string;
-  /** Whoever asks has made the skill. */
+  /** Whether whoever asks has made the skill. */
   is_own: boolean;
   version_seq: number;
   version_label: string;
@@ -252,7 +252,7 @@ export interface AttachSkillRequest {
   skill_canonical_key: string;
   /** A mark of the text of a skill in a working folder: the person says yes to this very one. */
   content_hash?: string;
-  /** Whoever may change the agent decides for everybody else. */
+  /** Whether to attach the skill for oneself alone; whoever may change the agent decides for everybody else. */
   only_for_me?: boolean;
 }
 
@@ -265,7 +265,7 @@ export interface CarriedSkill {
   source?: SkillSource;
   /** Whether the skill is on for this agent. */
   enabled: boolean;
-  /** False when the person has switched the skill off altogether. */
+  /** Whether the person has the skill on; false when they have switched it off altogether. */
   user_enabled: boolean;
   config_json: Record<string, unknown>;
   /** A mark of the text that this person has switched on, for a skill of a working folder. */
@@ -277,6 +277,6 @@ export interface CarriedSkill {
   requires?: SkillRecord["requires"];
   install?: unknown[];
   os_filter?: string[];
-  /** Variables that it asks for and that have a value. */
+  /** The variables for which the skill asks and that have a value. */
   env_names?: string[];
 }

@@ -78,14 +78,14 @@ export interface SlideProject {
   id: string;
   name: string;
   organization_id: string;
-  /** Null in somebody's Drive. */
+  /** The deck's space; null in somebody's Drive. */
   space_id: string | null;
   owner_id: string;
   preset: SlidePreset;
   canvas_width: number;
   canvas_height: number;
   page_count: number;
-  /** Missing when they weren't asked for. */
+  /** The deck's pages; missing when they weren't asked for. */
   pages?: ProjectPage[];
   theme: SlideTheme;
   thumbnail: string;
@@ -98,7 +98,7 @@ export interface SlideProject {
   created_at: string;
   updated_at: string;
   trashed_at: string | null;
-  /** Itself or with its project. */
+  /** Whether the deck is archived, itself or with its project. */
   is_archived: boolean;
   /** The role of whoever asks. */
   role: ResourceRole;
@@ -123,7 +123,7 @@ export interface ProjectPage {
   /** What the speaker reads. */
   notes: string;
   animations: SlideAnimation[];
-  /** "" for none. */
+  /** How a show turns to the page; "" for no movement. */
   turningMode: string;
   slide_notes?: SlidePageNote[];
   section_tag?: { id: string; title: string };
@@ -197,7 +197,7 @@ export type SlideExportFormat = "pptx" | "pdf" | "png" | "jpeg" | "json";
 
 export interface SlideExportRequest {
   format: SlideExportFormat;
-  /** Ids; all unless given. */
+  /** Ids of the pages to export; all unless given. */
   pages?: string[];
 }
 
@@ -228,12 +228,12 @@ export type ParsedPptx = Pick<
 /** Something in a PowerPoint file that isn't in the deck, or looks otherwise there. */
 export interface PptxWarning {
   kind: PptxWarningKind;
-  /** Counted from 1; none where it concerns the whole file. */
+  /** The pages that the warning is about, counted from 1; none where it concerns the whole file. */
   pages: number[];
 }
 
 export const PPTX_WARNINGS = [
-  /** Left out. */
+  /** Pages that were left out. */
   "pages",
   "damage",
   "comments",

@@ -22,7 +22,7 @@ export interface UploadConfig {
 }
 
 export interface UploadPresetRecord {
-  /** Bytes. */
+  /** The largest file that may be sent, in bytes. */
   maxSize: number;
   /** MIME types. "FILE" has no list: it takes whatever the others leave. */
   accept?: string[];
@@ -97,7 +97,7 @@ export interface PresignAnswer {
   presigned_url: string;
   object_key: string;
   content_type: string;
-  /** Seconds. */
+  /** For how many seconds the address holds. */
   expires_in: number;
   /** The content is stored already: nothing needs to be sent. */
   instant?: StoredFileRecord;
@@ -105,7 +105,7 @@ export interface PresignAnswer {
 }
 
 export interface StorageShare {
-  /** Bytes. */
+  /** How many bytes are in use. */
   used: number;
   file_count: number;
 }
@@ -114,7 +114,7 @@ export interface StorageShare {
 export type StorageModule = "chat" | "kivdata" | "kivdoc" | "kivslide" | "kivsite" | "files" | "other";
 export type FileKind = "image" | "video" | "audio" | "document" | "archive" | "other";
 
-/** All lists begin with the largest. */
+/** What an organisation stores. All lists begin with the largest. */
 export interface StorageStatistics extends StorageShare {
   /** How many bytes there is still room for, on the disk and by the organisation's plan. */
   disk_free: number;
@@ -129,7 +129,7 @@ export interface LargeFile {
   id: string;
   type: FileKind;
   bytes: number;
-  /** Missing where whoever asks may not read it. */
+  /** The file's name; missing where whoever asks may not read it. */
   name?: string;
   /** The document, table or entry of the lists to which the file belongs. */
   resource?: { type: ResourceType; id: string; title: string };

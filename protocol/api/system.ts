@@ -10,7 +10,7 @@ export const SYSTEM = {
 export interface HealthAnswer {
   status: "ok";
   release_version: string;
-  /** Twelve hexadecimal digits, or empty outside a checkout. */
+  /** The commit of which the server was built: twelve hexadecimal digits, or empty outside a checkout. */
   source_sha: string;
 }
 

@@ -31,7 +31,7 @@ export interface TaskFiles {
 }
 
 export interface SendFileOrder extends TaskFilesOrder {
-  /** Under which the server expects it. */
+  /** The id under which the server expects the file. */
   file_id: string;
   /** The file's path from the working folder. */
   path: string;

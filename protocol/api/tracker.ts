@@ -111,7 +111,7 @@ export interface TrackerRun {
   status: TrackerRunStatus;
   /** Whether the run's agent can't go on without the person. */
   is_waiting: boolean;
-  /** Nobody has read its answer yet. */
+  /** Whether the run's answer is still unread. */
   is_unread: boolean;
   session_id: string | null;
   created_at: string;
@@ -119,7 +119,7 @@ export interface TrackerRun {
   missed_at: string | null;
   started_at: string | null;
   ended_at: string | null;
-  /** The end of its last answer. */
+  /** The end of the run's last answer. */
   report: string | null;
   /** What the run's device said, where it didn't even begin. */
   error: string | null;

@@ -18,7 +18,7 @@ export interface VaultEntry {
   category: string;
   display_name: string;
   service_name: string;
-  /** Enough to know one's keys apart. */
+  /** As much of each value as it takes to know one's keys apart. */
   masked_data: Record<string, string>;
   created_at: string;
 }
@@ -28,6 +28,6 @@ export interface AddVaultEntryRequest {
   display_name: string;
   service_name: string;
   values: Record<string, string>;
-  /** Takes the place of this entry, which keeps its id. */
+  /** The entry whose place the new one takes, with its id. */
   id?: string;
 }

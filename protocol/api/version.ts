@@ -6,7 +6,7 @@ import type { SlideProject } from "./slide.ts";
 export const VERSION = {
   /** Newest first; the first page begins with all that are pinned. */
   LIST: get<VersionPage, VersionQuery>`/collab/v1/versions`,
-  /** Keeps what stands there now, if it isn't kept yet. */
+  /** Keeps what stands in a resource now as a version, if it isn't kept yet. */
   KEEP: post<{ version: VersionRecord | null }, KeepVersionRequest>`/collab/v1/versions`,
   UPDATE: (versionId: string) =>
     patch<{ version: VersionRecord }, UpdateVersionRequest>`/collab/v1/versions/${versionId}`,
@@ -36,18 +36,18 @@ export interface KeepVersionRequest {
 }
 
 export interface UpdateVersionRequest {
-  /** Null takes it away. */
+  /** The version's name; null takes it away. */
   name?: string | null;
   is_pinned?: boolean;
 }
 
 export interface VersionRecord {
   id: string;
-  /** Counts the versions of its resource. */
+  /** The version's number, which counts the versions of its resource. */
   number: number;
   name: string | null;
   is_pinned: boolean;
-  /** Nobody has changed anything since. */
+  /** Whether nobody has changed anything since the version. */
   is_current: boolean;
   /** What somebody wrote and nobody could merge. */
   is_draft: boolean;
@@ -57,7 +57,7 @@ export interface VersionRecord {
    */
   is_part: boolean;
   created_at: string;
-  /** Null: it stays. */
+  /** When the version goes; null where it stays. */
   expires_at: string | null;
   editor_type: "user" | "agent" | "system";
   editors: VersionEditor[];

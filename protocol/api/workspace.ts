@@ -87,7 +87,7 @@ export interface WorkspaceRecord {
   updated_at: string;
 }
 
-/** Apps that aren't named are switched on. */
+/** The apps that are switched on or off. Those that aren't named are on. */
 export interface AppSettings {
   apps: { id: string; enabled: boolean }[];
   disabled_apps: string[];
@@ -128,7 +128,7 @@ export interface UpdateWorkspaceRequest {
 /** How long one run may go on. */
 export interface ExecutionLimits {
   enabled?: boolean;
-  /** Steps: answers of the model with the tools that it calls. */
+  /** How many steps a run may take: answers of the model with the tools that it calls. */
   max_iterations_per_run?: number;
   max_credits_per_run?: number | string;
 }
@@ -171,7 +171,7 @@ export type SpaceListChangedPayload = {
 export type WorkspaceErrorCode =
   /** A folder backs one workspace of an organisation on a device. */
   | "WORKING_DIR_CONFLICT"
-  /** Each device on which somebody works keeps one. */
+  /** The person's last workspace stays: each device on which somebody works keeps one. */
   | "LAST_WORKSPACE"
-  /** Agents call them by their names. */
+  /** A subagent has the name already, and agents call them by their names. */
   | "SUBAGENT_NAME_TAKEN";

@@ -11,11 +11,11 @@ export interface Trigger {
 
 /** How long an automation can be due before it counts as missed: nobody was there to begin it. */
 const MISSED_AFTER = 10 * MINUTE;
-/** A year. Far beyond it lie times that no date can say. */
+/** The longest time between two runs, a year. Far beyond it lie times that no date can say. */
 const LONGEST_INTERVAL_S = 366 * 24 * 3600;
 /** How long ago a time may be that passed while somebody pressed "Save". */
 const JUST_PASSED = 10 * SECOND;
-/** Nobody counts further what was missed, which takes time. */
+/** Up to how many missed runs are counted, as counting takes time. */
 const MOST_COUNTED = 100;
 const FIVE_FIELDS = /^\S+(\s+\S+){4}$/;
 
@@ -51,7 +51,7 @@ export function nextTime({ type, config }: Trigger, last: number, now: number): 
 export interface Due {
   /** Whether the automation begins now, once for all times that have passed. */
   begins: boolean;
-  /** Times that pass by without a run. */
+  /** How many times pass by without a run. */
   missed: number;
   lastMissed: number | null;
   next: number | null;
@@ -101,7 +101,7 @@ function timesBetween({ type, config }: Trigger, first: number, now: number): nu
 const secondsOf = ({ interval_seconds, seconds }: Trigger["config"]) => Number(interval_seconds ?? seconds);
 const timeOf = ({ at }: Trigger["config"]) => (typeof at === "string" ? Date.parse(at) : Number.NaN);
 
-/** Kept, as making one takes longer than asking it. */
+/** Schedules that were read once, as reading one takes longer than asking it. */
 const crons = new Map<string, Cron>();
 const MOST_CRONS = 500;
 

@@ -20,7 +20,7 @@ export interface McpCatalogEntry {
   oauthHost?: "norvane_backend";
   docsUrl: string;
   credentialUrl: string;
-  /** Programs by which the same service was reached before. */
+  /** Packages of programs by which the same service was reached before. */
   legacyStdioPackages?: readonly string[];
   legacyRemoteUrls?: readonly string[];
 }

@@ -1,6 +1,6 @@
 import type { McpTransport } from "./records.ts";
 
-/** Stands in a configuration where its person's key belongs. */
+/** What stands in a configuration where its person's key belongs. */
 const PLACEHOLDER = /YOUR_[A-Z0-9_]+/g;
 
 /** Adds the token by which an HTTP request, or a program that makes them, says who asks. */

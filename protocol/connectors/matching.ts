@@ -35,7 +35,7 @@ function reaches(
   );
 }
 
-/** Another package may have the name within its own. */
+/** Whether an argument names this package; another one may have the name within its own. */
 const isPackage = (argument: string, name: string) => argument === name || argument.startsWith(`${name}@`);
 
 /** The page on which a service gives out its keys. */

@@ -22,9 +22,9 @@ export interface McpConnection {
   name: string;
   description?: string;
   enabled: boolean;
-  /** The agents that carry it. */
+  /** Ids of the agents that carry the connector. */
   attachedAgentIds: string[];
-  /** Missing until somebody has tried it. */
+  /** How the last try of the connector ended; missing until somebody has tried it. */
   lastProbe?: McpProbeResult;
   transportKind: McpTransport["kind"];
   url?: string;
@@ -105,7 +105,7 @@ export interface OrgMcpConnection {
   description: string;
   endpoint: string;
   enabled: boolean;
-  /** Keys stay with each member, so that this is false. */
+  /** Whether the organisation holds a key for it: false, as keys stay with each member. */
   has_credential: boolean;
   /** The headers that the connector wants, by their names; their values are empty. */
   config: { headers: Record<string, string> };

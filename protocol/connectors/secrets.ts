@@ -1,7 +1,7 @@
 import type { McpTransport } from "./records.ts";
 import { normalizeEndpointUrl } from "./transport.ts";
 
-/** Enough to know one's keys apart. */
+/** As much of a secret as it takes to know one's keys apart. */
 export const maskSecret = (secret: string): string =>
   secret === "" ? "" : secret.length < 12 ? MASK : `${MASK}${secret.slice(-4)}`;
 

@@ -86,7 +86,7 @@ export function stdioIdentity(command: string, args: readonly string[] = []): st
   return parts.join("\0");
 }
 
-/** Say who asks, and not what is asked. */
+/** Options that say who asks, and not what is asked. */
 const FLAGS_WITH_VALUE = new Set([
   "-a",
   "--app-id",
@@ -144,5 +144,5 @@ function withTexts<Name extends "headers" | "env">(
   };
 }
 
-/** Ports and switches are often written as what they are. */
+/** Whether a setting is a plain value: ports and switches are often written as what they are. */
 const isScalar = (value: unknown) => ["string", "number", "boolean"].includes(typeof value);

@@ -14,7 +14,7 @@ export function isImageSource(address: unknown): address is string {
   return /^data:image\//i.test(address) || schemeOf(address, /^(https?|blob|norvane-file)$/);
 }
 
-/** Old HTML blocks have an address of their own. */
+/** Whether an address is that of an old HTML block, which has one of its own. */
 export function isHtmlBlockSource(address: unknown): address is string {
   return typeof address === "string" && /^(https?|blob):/i.test(address.trim());
 }

@@ -64,7 +64,7 @@ const NAMES: Record<string, string> = {
   indigo: "#4b0082",
 };
 
-/** Red, green and blue from 0 to 255; nothing for other forms. */
+/** A colour's red, green and blue from 0 to 255; nothing for forms that aren't known. */
 function channelsOf(color: string): number[] {
   const [, digits] = /^#([\da-f]{3,8})$/.exec(NAMES[color] ?? color) ?? [];
   if (!digits) return /^rgba?\(\s*(\d+)[\s,]+(\d+)[\s,]+(\d+)/.exec(color)?.slice(1).map(Number) ?? [];

@@ -18,7 +18,7 @@ const CLOSING = ":::";
 
 type Attributes = [name: string, value: string | number][];
 
-/** Nothing for a block that names nothing to show. */
+/** Writes a block as a directive; nothing for one that names nothing to show. */
 export function writeDirective({ type, attrs = {} }: DocumentNode): string {
   const attributes = ATTRIBUTES[type]?.(attrs) ?? [];
   if (attributes.length === 0) return "";

@@ -18,7 +18,7 @@ function write(node: Node): string {
   return (TAGS[tag] ?? TAGS[ALIASES[tag] ?? ""])?.(inner, element) ?? inner;
 }
 
-/** Signs beside a blank mark nothing. */
+/** Puts signs around a text, but not around blanks beside it, where they mark nothing. */
 const marked = (sign: string) => (inner: string) =>
   inner.replace(/^(\s*)(.*\S)(\s*)$/s, `$1${sign}$2${sign}$3`);
 

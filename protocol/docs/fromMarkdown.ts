@@ -32,7 +32,7 @@ export function markdownToDocument(markdown: string): DocumentNode {
 
 export interface ListAnswer {
   node: DocumentNode;
-  /** The first line after it. */
+  /** The first line after the list. */
   next: number;
 }
 
@@ -79,7 +79,7 @@ class BlockReader {
   private readonly lines: string[];
   private readonly definitions: Definitions;
   private readonly quotes: number;
-  /** Ends that were looked for and don't come any more. */
+  /** Patterns of block ends that were looked for and don't come any more. */
   private readonly missing = new Set<RegExp>();
 
   constructor(lines: string[], definitions: Definitions, quotes = 0) {
@@ -109,7 +109,7 @@ class BlockReader {
     return this.readSpecialBlock(start, within, blocks) ?? this.readParagraph(start, within, blocks);
   }
 
-  /** Nothing when the line is a paragraph's. */
+  /** Reads a block that begins in this line; nothing when the line is a paragraph's. */
   private readSpecialBlock(start: number, within: Place, blocks: DocumentNode[]): number | undefined {
     const { indent, depth } = within;
     const line = withoutIndent(this.lines[start]!, indent);

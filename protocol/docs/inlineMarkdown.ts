@@ -90,7 +90,7 @@ class InlineReader {
     return this.finish();
   }
 
-  /** False when the sign only stands for itself. */
+  /** Reads what a sign begins; false when it only stands for itself. */
   private readSpecial(sign: string): boolean {
     switch (sign) {
       case "\\":
@@ -475,7 +475,7 @@ const unescape = (text: string) => text.replace(/\\([!-/:-@[-`{-~])/g, "$1");
 
 const ENTITY = /&(?:#(\d{1,7}|x[\da-f]{1,6})|([a-z][a-z\d]{1,31}));/gi;
 
-/** Unknown ones stay as they are. */
+/** A text with characters in place of their HTML names; unknown names stay as they are. */
 const withoutEntities = (text: string) =>
   text.replace(ENTITY, (whole, code?: string, name = "") => {
     const sign = code ? signOf(Number(code.replace(/^x/i, "0x"))) : decodeNamedCharacterReference(name);
@@ -485,7 +485,7 @@ const withoutEntities = (text: string) =>
 const signOf = (code: number) =>
   code > 0 && code <= 0x10ffff ? String.fromCodePoint(code).toWellFormed() : "";
 
-/** Longer ones are none. */
+/** The longest name of a link's address; longer ones are none. */
 const MAX_NAME = 1000;
 
 export const nameOfDefinition = (name: string) =>

@@ -1,4 +1,4 @@
-/** Blanks and tabs at the start of a line, in columns. */
+/** How far a line is indented by blanks and tabs, in columns. */
 export function indentOf(line: string): number {
   let columns = 0;
   for (const sign of line) {

@@ -21,7 +21,7 @@ export interface NodeRule {
   content?: string;
   group?: string;
   inline?: true;
-  /** "" where text stays plain. */
+  /** The marks that a block's text may have; "" where it stays plain. */
   marks?: string;
   code?: true;
   tableRole?: "table" | "row" | "cell" | "header_cell";
@@ -42,7 +42,7 @@ export const DEFAULT_HTML_HEIGHT = 480;
 
 const CELL = { colspan: 1, rowspan: 1, colwidth: null, align: null };
 
-/** Each block also has a `blockId`, see below. */
+/** The kinds of blocks and their rules. Each block also has a `blockId`, see below. */
 export const NODES = {
   doc: { content: "block+" },
   paragraph: { group: "block", content: "inline*" },

@@ -137,7 +137,7 @@ function fitList(list: DocumentNode, children: DocumentNode[], depth: number): D
 
 // ---- Tables
 
-/** Wider ones stop an editor. */
+/** The most columns of a table, as wider ones stop an editor. */
 const MAX_COLUMNS = 1000;
 
 function fitTable(table: DocumentNode, children: DocumentNode[], depth: number): DocumentNode[] {
@@ -185,7 +185,7 @@ function wordsOf(nodes: DocumentNode[]): DocumentNode[] {
   });
 }
 
-/** Of any depth. */
+/** The plain words in a block of any depth. */
 function plainWords(node: DocumentNode): DocumentNode[] {
   const waiting = [node];
   let text = "";

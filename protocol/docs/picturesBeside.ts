@@ -15,7 +15,7 @@ export const picturesNamed = (markdown: string): string[] => [
   ),
 ];
 
-/** The same text with other addresses for some of them. */
+/** The same text with other addresses for some of its pictures. */
 export const withAddresses = (markdown: string, addresses: ReadonlyMap<string, string>): string =>
   markdown.replace(PARTS, (whole, ...rest) => {
     const { start = "", quoted, plain } = rest.at(-1) as Record<string, string | undefined>;

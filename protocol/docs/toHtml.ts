@@ -218,7 +218,7 @@ function writeHtmlBlock({ fileId, src, title, height }: Record<string, unknown>)
   return `<div${data}><iframe${frame}></iframe></div>`;
 }
 
-/** Attributes of a tag; those without a value are left out. */
+/** The attributes of a tag, as HTML; those without a value are left out. */
 function write(attributes: Record<string, unknown>): string {
   return Object.entries(attributes)
     .filter(([, value]) => value !== null && value !== undefined)

@@ -408,7 +408,7 @@ function writeFormula(latex: unknown, isDisplay: boolean): string {
   return isDisplay ? `$$\n${formula}\n$$` : `$${onOneLine(formula).trim().replace(/\$/g, "\\$")}$`;
 }
 
-/** An address that ends where it should, whatever is in it. */
+/** A link's address as Markdown, which ends where it should, whatever is in it. */
 function destination(address: string): string {
   const isPlain = /^(?:[^\s<>()\\]|\([^\s<>()\\]*\))+$/.test(address);
   return isPlain ? address : `<${onOneLine(address).replace(/[\\<>]/g, "\\$&")}>`;

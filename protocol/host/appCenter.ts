@@ -11,7 +11,7 @@ export interface AppCenterOperations {
   /** Ends an installation under way; what was there before stays. */
   cancel(appId: string): Promise<void>;
   uninstall(appId: string): Promise<void>;
-  /** Answers what shows it. */
+  /** Starts an app where it doesn't run, and answers what shows it. */
   ensureRunning(appId: string): Promise<RunningApp>;
   onChanged(listener: (snapshot: AppCenterSnapshot) => void): Unsubscribe;
 }

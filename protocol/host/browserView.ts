@@ -33,7 +33,7 @@ export interface WebPageRequest extends WebPageSize {
 export interface WebPageSize {
   width: number;
   height: number;
-  /** Pixels of the screen for each point. */
+  /** How many pixels the screen has for each point. */
   scale: number;
 }
 
@@ -75,14 +75,14 @@ interface WebPageOption {
   label: string;
   isChosen: boolean;
   isDisabled: boolean;
-  /** Stands above the first of its group. */
+  /** The heading of a group of options; it stands above the first of them. */
   group?: string;
 }
 
 export type WebPageAction =
   | { kind: "navigate"; url: string }
   | { kind: "back" | "forward" | "reload" | "stop" }
-  /** Goes on to the next place where the words stand. */
+  /** Goes on to the next place in the page where the words stand. */
   | { kind: "find"; text: string; isBackwards?: boolean }
   | { kind: "zoom"; factor: number }
   | ({ kind: "resize" } & WebPageSize)
@@ -129,7 +129,7 @@ export type WebPageInput =
 export interface WebPageFrame {
   viewId: string;
   image: Uint8Array;
-  /** Taken in the screen's own pixels, once nothing moves. */
+  /** Whether the picture was taken in the screen's own pixels, once nothing moved. */
   isSharp: boolean;
 }
 
@@ -168,7 +168,7 @@ export interface BrowserEnvironment {
   name: string;
   /** Whether an agent made the environment, for its own work. */
   isOfAgents: boolean;
-  /** Workspaces that have chosen it. */
+  /** How many workspaces have chosen the environment. */
   using_space_count: number;
   space_ids: string[];
 }

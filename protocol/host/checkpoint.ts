@@ -12,7 +12,7 @@ export interface CheckpointPolicy {
   trigger?: string;
   /** Commit even when no file changed; otherwise such a commit answers without a hash. */
   allowEmpty?: boolean;
-  /** Whether `listCommits` shows it. */
+  /** Whether `listCommits` shows the checkpoint. */
   visibleInHistory?: boolean;
   anchor?: Record<string, unknown>;
 }

@@ -14,7 +14,7 @@ export interface ContentOperations {
   openSite(folder: string, organizationId: string | null): Promise<string | null>;
   /** An empty page like a frame's of the kind "web", in the place of one of the site's own. */
   siteAddress(key: string, path: string, shown?: readonly string[]): string;
-  /** A stored file, for whoever is signed in and may read it. */
+  /** The address of a stored file, for whoever is signed in and may read it. */
   storedFileAddress(fileId: string): string;
 }
 
@@ -44,10 +44,10 @@ export type FrameWish =
 export const CONTENT_PATHS = {
   /** Where framed content is served, with its kind behind this. */
   FRAME: "/frame/",
-  /** Key and path behind it; `?in=` names the organisation. */
+  /** Where files are served, with key and path behind this; `?in=` names the organisation. */
   FILE: "/file/",
   /** A site's own key and a path in it behind it; `?page` is the empty page. */
   SITE: "/site/",
-  /** Key and id behind it. */
+  /** Where stored files are served, with key and id behind this. */
   STORED: "/stored/",
 } as const;

@@ -8,7 +8,7 @@ import type {
   FolderNamed,
 } from "./folders.ts";
 
-/** Small namespaces of the desktop itself. */
+/** Small groups of operations of the desktop itself. */
 
 export interface DesktopOperations {
   /** What identifies this installation to the backend, and what the device list shows of it. */
@@ -161,7 +161,7 @@ interface UpdateState {
 }
 
 export interface UpdateInfo {
-  /** Missing where the number is still the same. */
+  /** The version's number; missing where it is still the same. */
   version?: string;
 }
 
@@ -170,10 +170,10 @@ export interface UpdateEvent {
   data: UpdateInfo;
 }
 
-/** Asks each window before all of them close at once. */
+/** The question to each window before all of them close at once. */
 export interface ExitGuardOperations {
   onRequest(listener: (request: ExitRequest) => void): Unsubscribe;
-  /** Exactly one for each request. */
+  /** Answers whether the window may close, exactly once for each request. */
   sendResponse(response: ExitResponse): Promise<void>;
 }
 

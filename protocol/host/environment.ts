@@ -19,7 +19,7 @@ export interface PageEnvironment {
   /** "true" shows what teaches children how agents work. */
   BUILD_CHILD_LEARNING: string;
   BUILD_APP_VERSION: string;
-  /** Twelve hexadecimal digits, or empty outside a checkout. */
+  /** The commit of which the page was built: twelve hexadecimal digits, or empty outside a checkout. */
   BUILD_GIT_COMMIT: string;
 }
 
@@ -31,7 +31,7 @@ export interface PageStart {
   /** The system as Node names it: "linux", "darwin", "win32"; "x64", "arm64". */
   platform: string;
   arch: string;
-  /** An office program can be asked for the pages of its files. */
+  /** Whether an office program can be asked for the pages of its files. */
   drawsOfficePages: boolean;
   /** Web pages show in tabs; else they open in the person's own browser. */
   showsWebPages: boolean;

@@ -13,7 +13,7 @@ export interface FileDialogOperations {
   list(folder: string): Promise<FolderListing>;
   /** What has this name in a folder now: only the file system knows whether "a" and "A" are the same. */
   lookUp(folder: string, name: string): Promise<{ path: string; found: "file" | "folder" | null }>;
-  /** Nothing when it isn't clear where it lies. */
+  /** Finds a folder that was dropped on a window; nothing when it isn't clear where it lies. */
   findDropped(folder: DroppedFolder): Promise<string | null>;
   /** Answers the new folder's path. */
   createFolder(parent: string, name: string): Promise<string>;
@@ -43,7 +43,7 @@ export interface DialogPlace {
 
 export interface FolderListing {
   path: string;
-  /** Nothing for a drive's root. */
+  /** The folder around it; nothing for a drive's root. */
   parent: string | null;
   entries: FolderEntry[];
 }
@@ -52,7 +52,7 @@ export interface FolderEntry {
   name: string;
   isFolder: boolean;
   hidden: boolean;
-  /** Bytes; 0 for folders. */
+  /** The file's size in bytes; 0 for folders. */
   size: number;
   /** Milliseconds since 1970. */
   modified: number;

@@ -32,7 +32,7 @@ export interface ReplaceEdit {
   byteRange?: { start: number; end: number };
 }
 
-/** Each file is changed by all of its edits or not at all. */
+/** What came of replacing text in files. Each is changed by all of its edits or not at all. */
 export interface ReplaceInFilesResult {
   success: boolean;
   error?: string;
@@ -75,7 +75,7 @@ export interface FileSystemOperations {
   pathExists(path: string): Promise<PathFound>;
   /** The beginning of a text; `maxBytes: 0` only tells what lies there. */
   readFilePreview(path: string, options?: { maxBytes?: number }): Promise<FilePreview>;
-  /** Fails for what can't be read. */
+  /** Reads a file as bytes. Fails for what can't be read. */
   readBinaryFile(path: string): Promise<{ data: Uint8Array }>;
   /**
    * The pages of an office file as an office program draws them, in one PDF. Missing where this computer has no such
@@ -83,7 +83,7 @@ export interface FileSystemOperations {
    */
   renderOfficePreview(path: string): Promise<OfficePreviewAnswer>;
   renderOfficePreviewData(file: { fileName: string; data: Uint8Array }): Promise<OfficePreviewAnswer>;
-  /** Folders first, each by name. `isCut` above 20,000 entries. */
+  /** Lists a folder: folders first, each by name. `isCut` above 20,000 entries. */
   readDir(path: string): Promise<Outcome<{ entries: DirectoryEntry[]; isCut?: true }>>;
   /**
    * Codes: "TOO_LARGE", "BINARY", or the system's own. `asKept`: as git keeps it, so that a link's text is where it
@@ -97,7 +97,7 @@ export interface FileSystemOperations {
   writeText(path: string, file: TextToWrite): Promise<Outcome<{ version: string }>>;
   /** "EEXIST" where something has that name. */
   createEntry(path: string, kind: "file" | "folder"): Promise<Outcome>;
-  /** Never takes the place of something else: "EEXIST". */
+  /** Moves a file or folder. Never takes the place of something else: "EEXIST". */
   moveEntry(from: string, to: string): Promise<Outcome>;
   /** Into the system's own trash. Those that failed lie where they were. */
   trashEntries(paths: string[]): Promise<Outcome<{ failed: FailedEntry[] }>>;
@@ -178,13 +178,13 @@ export interface TextForm {
 export interface TextFile extends TextForm {
   /** The text, all lines of which end with "\n". */
   text: string;
-  /** Another one after each change on the disk. */
+  /** The version of the file's text: another one after each change on the disk. */
   version: string;
-  /** Saving makes all line ends alike. */
+  /** Whether the file's line ends differ; saving makes them all alike. */
   hasMixedLineEnds?: true;
   /** False where the person has no right to write, and where saving would damage the file. */
   isWritable: boolean;
-  /** The text is that of the file to which it leads. */
+  /** Whether the path is a link; the text is that of the file to which it leads. */
   isLink?: true;
 }
 
@@ -196,12 +196,12 @@ export interface TextToWrite extends TextForm {
 
 export interface FileSystemWatchEvent {
   watchId: string;
-  /** Missing where more has changed than could be told. */
+  /** The path that has changed; missing where more has changed than could be told. */
   fullPath?: string;
   parentDir?: string;
   /** "rename": it has come, gone, or both. */
   eventType: "rename" | "change";
-  /** Anything in the folder may have changed. */
+  /** Whether anything in the folder may have changed. */
   isGlobal: boolean;
 }
 
@@ -217,14 +217,14 @@ export interface SearchTextRequest {
   isRegex: boolean;
   isCaseSensitive: boolean;
   isWholeWord: boolean;
-  /** Patterns such as "*.ts" or "src/**". */
+  /** Which files to search, as patterns such as "*.ts" or "src/**". */
   include?: string[];
   exclude?: string[];
   /** What the matches would become; with an expression, "$1" is its first group. */
   replacement?: string;
   /** The files to search; all without this. */
   files?: string[];
-  /** Missing for all matches of a file. */
+  /** Most matches of one file; missing for all. */
   perFile?: number;
   total: number;
 }

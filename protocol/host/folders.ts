@@ -16,7 +16,7 @@ export interface FolderOperations {
 
 /** Earlier states of folders in which agents worked, by which their files come back. */
 export interface FileHistory {
-  /** False where git is missing. */
+  /** Whether earlier states of files are kept; false where git is missing. */
   isKept: boolean;
   bytes: number;
 }
@@ -31,7 +31,7 @@ export interface AllowedPathRequest {
 /** A folder that somebody drops on a page, as the page sees it: browsers don't tell where it lies. */
 export interface DroppedFolder {
   name: string;
-  /** Names of files and folders in it, some are enough. */
+  /** Names of some files and folders in the folder, enough to find it. */
   entries: string[];
 }
 
@@ -39,7 +39,7 @@ export type DroppedFolderRequest = Omit<AllowedPathRequest, "path"> & DroppedFol
 
 export type DroppedFolderAnswer =
   | { path: string }
-  /** Too much hangs on it, or the person doesn't want it. */
+  /** Why the folder isn't taken: too much hangs on it, or the person doesn't want it. */
   | { path: null; isTooWide: boolean };
 
 /** What the host answers when a workspace names its folder. That alone opens nothing. */

@@ -21,13 +21,13 @@ export interface GitOperations {
   /** The last used ones first. */
   listBranches(root: string): Promise<Outcome<{ localBranches: GitBranch[] }>>;
   listWorktrees(root: string): Promise<Outcome<{ worktrees: GitWorktree[] }>>;
-  /** 100 at a time, the newest first. */
+  /** Lists commits, the newest first, 100 at a time. */
   listCommits(
     root: string,
     options?: { skip?: number; path?: string },
   ): Promise<Outcome<{ commits: GitCommit[] }>>;
 
-  /** Folders stand for all that changed below them. */
+  /** Marks changes for the next commit. Folders stand for all that changed below them. */
   stage(root: string, paths: readonly string[]): Promise<GitActionOutcome<PathsTaken>>;
   unstage(root: string, paths: readonly string[]): Promise<GitActionOutcome<PathsTaken>>;
   /** Back to what is staged. What stood there lies in the system's trash. */
@@ -40,7 +40,7 @@ export interface GitOperations {
     options: { message: string; includeUntracked?: boolean },
   ): Promise<GitActionOutcome>;
   createWorktree(root: string, request: CreateWorktreeRequest): Promise<GitActionOutcome>;
-  /** Never one with changes in it. */
+  /** Removes a worktree, but never one with changes in it. */
   removeWorktree(root: string, path: string): Promise<GitActionOutcome>;
 }
 
@@ -71,12 +71,12 @@ export type StatusEntries = Record<
 >;
 
 export interface BranchMeta {
-  /** Null without one: a single commit is checked out. */
+  /** The branch at work; null without one, when a single commit is checked out. */
   branch: string | null;
   upstream: string | null;
   ahead: number;
   behind: number;
-  /** Null before the first commit. */
+  /** The commit that is checked out; null before the first one. */
   head: string | null;
   isDetached: boolean;
   /** The action of git that waits for the person to end it. */

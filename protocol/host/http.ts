@@ -4,7 +4,7 @@ export interface RetryConfig {
   maxRetries?: number;
   /** Milliseconds before the first retry. */
   retryDelay?: number;
-  /** Each further delay is this many times the last. */
+  /** By how much each delay is longer than the last, as a factor. */
   retryBackoff?: number;
   retryableStatuses?: number[];
 }

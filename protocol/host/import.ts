@@ -2,7 +2,7 @@
 export interface ImportOperations {
   detect(): Promise<{ sources: DetectedImportSource[] }>;
   scan(request: { source: ProgramId; since?: string }): Promise<ScannedSource>;
-  /** Begins the job; `status` tells how it goes. */
+  /** Begins to bring conversations over; `status` tells how it goes. */
   run(request: ImportJobRequest): Promise<void>;
   /** Null for a job that this host doesn't know, as after a restart. */
   status(request: { jobId: string }): Promise<ImportJobStatus | null>;
@@ -14,11 +14,11 @@ export interface ImportOperations {
   /** Keeps a conversation that somebody has sent. The same again takes its place. */
   keepReceived(request: ReceivedConversation): Promise<ExternalArchiveRef>;
   listArchives(organizationId: string): Promise<ExternalArchiveRef[]>;
-  /** Null when it isn't on this computer. */
+  /** Reads the copy of another program's conversation; null when it isn't on this computer. */
   getArchive(archive: ArchiveName): Promise<ExternalArchive | null>;
   /** Agents that answer in this session know the archive from now on. */
   bindOpenedSession(request: ArchiveName & { sessionId: string }): Promise<void>;
-  /** The other program keeps its own. */
+  /** Deletes Norvane's copy of a conversation; the other program keeps its own. */
   deleteArchive(archive: ArchiveName): Promise<{ deleted: number }>;
   deleteArchivesForWorkspace(request: {
     organizationId: string;
@@ -54,7 +54,7 @@ export interface ScannedExternalSession {
   updatedAt: string;
   /** Whether one agent has asked another in this conversation. */
   subagent: boolean;
-  /** Put away in the other program. */
+  /** Whether the conversation was put away in the other program. */
   archived: boolean;
 }
 
@@ -104,7 +104,7 @@ export interface ExternalArchiveRef {
   /** Where the other program worked; empty when it doesn't say. */
   cwd: string;
   workspaceId: string;
-  /** Conversations that go on from it, the newest last. */
+  /** Conversations in Norvane that go on from this one, the newest last. */
   openedSessionIds: string[];
 }
 
@@ -122,7 +122,7 @@ interface ExternalArchive {
   messages: ExternalArchiveMessage[];
 }
 
-/** Words of a stranger, whoever they are said to come from. */
+/** A message of a conversation from another program: words of a stranger, whoever they are said to come from. */
 export interface ExternalArchiveMessage {
   role: "user" | "assistant";
   /** What the person or the agent is called, for a task that was handed over. */

@@ -41,14 +41,14 @@ export interface LocalMcpOperations {
 
 /** What the bridge's script does with programs of connectors, which asks where no page can answer for the person. */
 export interface ConnectorProgramOperations {
-  /** All that a connector's program would start with. */
+  /** Reads all that a connector's program would start with. */
   read(id: string): Promise<string>;
-  /** Holds for exactly this. */
+  /** Allows a connector's program to start, with exactly these settings. */
   allow(id: string, launch: string): Promise<void>;
 }
 
 export interface SaveMcpConnectionRequest {
-  /** Missing for a new one. */
+  /** The connector to change; missing for a new one. */
   connectionId?: string;
   name: string;
   description?: string;

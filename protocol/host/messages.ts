@@ -64,6 +64,6 @@ export const HOST_PATHS = {
   UPLOAD: "/bridge/upload",
   /** Tells a person why this browser can't open the pages, and what to do. */
   REFUSED: "/refused",
-  /** POST: brings the window to the front. */
+  /** Brings the window to the front, by POST. */
   SHOW_WINDOW: "/window/show",
 } as const;

@@ -15,7 +15,7 @@ export interface PageScriptCall {
   viewId: string;
   /** The workspace in which the script is installed. */
   spaceId: string | undefined;
-  /** Null when it has just begun there. */
+  /** The call that the page makes; null when the page has just begun. */
   call: NimletCall | null;
   url: string;
 }

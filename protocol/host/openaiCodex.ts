@@ -7,7 +7,7 @@ import type { Unsubscribe } from "./envelope.ts";
 export interface OpenaiCodexOperations {
   getStatus(): Promise<CodexStatus>;
   onStatusChanged(listener: () => void): Unsubscribe;
-  /** Answers once the person's browser is open. */
+  /** Signs in with the browser. Answers once the person's browser is open. */
   loginBrowser(): Promise<void>;
   cancelLogin(): Promise<void>;
   /** Signs out on this computer; the service is told, if it can be reached. */

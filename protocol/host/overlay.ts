@@ -39,7 +39,7 @@ export interface OverlayOperations {
   onConfirmResult(listener: (result: ConfirmResult) => void): Unsubscribe;
   /** Resolves once the overlay listens, or is overdue. */
   whenReady(): Promise<void>;
-  /** Overlay window only. */
+  /** Hears what the main window sends; for the overlay window only. */
   subscribePush(listener: (message: OverlayMessage) => void): Unsubscribe;
   notifyReady(): Promise<void>;
   sendConfirmResult(result: ConfirmResult): Promise<void>;

@@ -37,7 +37,7 @@ export interface PtyOperations {
 
   onOutput(listener: (output: TerminalOutput) => void): Unsubscribe;
   onExit(listener: (exit: { sessionId: string; exitCode: number }) => void): Unsubscribe;
-  /** Another page uses the terminal now, in this size. */
+  /** Hears that another page uses the terminal now, in this size. */
   onUsedElsewhere(listener: (size: TerminalSize & { sessionId: string }) => void): Unsubscribe;
   onPaneStatus(listener: (change: TerminalStatusChange) => void): Unsubscribe;
   onAgentSessionCreated: SpaceSubscription<AgentSessionCreated>;
@@ -54,7 +54,7 @@ export interface TerminalAttachRequest extends TerminalSize {
   sessionId: string;
   /** Where a new shell begins. */
   cwd?: string;
-  /** The workspace for which it works. */
+  /** The workspace for which the terminal works. */
   spaceId?: string;
   /** How far a page that showed the terminal before has drawn it: it gets what came since. */
   position?: number;
@@ -105,7 +105,7 @@ export interface TerminalSessionInfo {
 
 export interface TerminalSnapshot extends TerminalSize {
   sessionId: string;
-  /** Screen and scrollback with their colours, as text. */
+  /** What the terminal shows and has shown, with its colours, as text. */
   ansiOutput: string;
   cwd: string;
   scrollbackLines: number;

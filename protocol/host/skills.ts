@@ -15,7 +15,7 @@ export interface SkillOperations {
   readContent(skill: SkillRef): Promise<{ content: string | null }>;
   /** The skills in the folder of a workspace, as somebody wrote them. */
   workspaceScan(workspace: { organizationId: string; workspaceId: string }): Promise<WorkspaceSkills>;
-  /** The person says yes to one of them as it stands now. */
+  /** Allows a skill as it stands now, by the person's word. */
   approve(skill: SkillRef): Promise<void>;
   /** What has changed in a skill since then; null when that isn't known. */
   changesSince(skill: SkillRef): Promise<SkillFileChange[] | null>;
@@ -25,12 +25,12 @@ export interface SkillOperations {
   /** Makes these of them the person's own, here and in the backend. */
   /** `known` has the keys of those that the person had before: these stay as they are. */
   keep(taken: KeepSkillsRequest): Promise<{ skills: SkillRecord[]; failed: FailedSkill[]; known: string[] }>;
-  /** The person doesn't want them. */
+  /** Drops skills that were laid aside, as the person doesn't want them. */
   leave(taken: { organizationId: string; id: string }): Promise<void>;
 
   /** Those of these skills that lie here and differ from every version. None is brought here to find that out. */
   changed(skills: { organizationId: string; skillKeys: string[] }): Promise<string[]>;
-  /** Those of these programs that this computer lacks. */
+  /** Which of these programs this computer lacks. */
   missingPrograms(programs: { names: string[] }): Promise<string[]>;
   files(skill: SkillRef): Promise<LocalSkill>;
   readFile(file: SkillRef & { path: string }): Promise<SkillFileContent>;
@@ -97,7 +97,7 @@ export interface TakenSkill {
   slug: string;
   name: string;
   description: string;
-  /** The number of its files. */
+  /** How many files the skill has. */
   files: number;
   bytes: number;
   /** What stays behind, and why. */
@@ -110,7 +110,7 @@ export interface SkillDoubt {
   kind: SkillDoubtKind;
   /** The file's path below the skill's folder. */
   path?: string;
-  /** Such as the name of the key, or the address. */
+  /** What the doubt is about, such as the name of the key, or the address. */
   detail?: string;
 }
 
@@ -127,7 +127,7 @@ export interface KeepSkillsRequest {
   organizationId: string;
   id: string;
   slugs: string[];
-  /** Gets them at once. */
+  /** The agent that gets the skills at once. */
   agentId?: string;
 }
 
@@ -142,7 +142,7 @@ export interface LocalSkill {
   canChange: boolean;
   /** The version that lies here; missing for what never came from the backend. */
   versionSeq?: number;
-  /** Something differs from that version. */
+  /** Whether something in the skill differs from that version. */
   isChanged: boolean;
 }
 

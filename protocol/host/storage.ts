@@ -1,6 +1,6 @@
 /** What Norvane keeps on this computer. */
 export interface StorageManagerOperations {
-  /** Looks through the whole data folder. */
+  /** Looks through the whole data folder for what takes room there. */
   measure(): Promise<DiskUse>;
   /** Clears storage, only what nobody has written or made. Answers what that brought. */
   clear(bucket: ClearableBucket): Promise<{ freedBytes: number }>;
@@ -18,7 +18,7 @@ export interface DiskUse {
 
 export interface BucketUse {
   bytes: number;
-  /** Conversations, folders, files: whatever one counts there. */
+  /** How many there are of what one counts there: conversations, folders, files. */
   count: number;
 }
 

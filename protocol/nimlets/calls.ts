@@ -20,7 +20,7 @@ export type NimletCallName = (typeof NIMLET_CALLS)[number];
 
 export type NimletWord = { answer: number; value?: unknown; error?: string } | { message: unknown };
 
-/** Null for whatever is no call. */
+/** Reads a message of a Nimlet's page as a call; null for whatever is none. */
 export function readNimletCall(data: unknown): NimletCall | null {
   const { nimlet, name, args } = (data ?? {}) as Partial<NimletCall>;
   const isCall = Number.isSafeInteger(nimlet) && NIMLET_CALLS.some((known) => known === name);

@@ -1,7 +1,7 @@
 /** Texts with separators between their cells, as all who read them understand them. */
 
 const SEPARATORS = [",", ";", "\t", "|"];
-/** Something that no line of a text holds. */
+/** A character that no line of a text holds, to stand for nothing. */
 const NOTHING = "\u001F";
 /** Enough to tell what separates the cells, without reading everything twice. */
 const LOOKED_AT = 100_000;

@@ -62,7 +62,7 @@ const READ: Partial<Record<string, (found: string) => string>> = {
   name: (found) => found.toUpperCase(),
 };
 
-/** No formula, whatever the cells hold. */
+/** Thrown for a text that is no formula, whatever the cells hold. */
 class Misspelt extends Error {}
 
 /** Reads and reckons in one go, from what binds least to what binds most. */
@@ -181,7 +181,7 @@ class Evaluation {
   }
 }
 
-/** Row by row; nothing for more than anybody should read. */
+/** The cells between two corners, row by row; nothing for more than anybody should read. */
 function cellsBetween(from: string, to: string): string[] | undefined {
   const [one, other] = [placeOf(from), placeOf(to)];
   const [top, bottom] = [Math.min(one.row, other.row), Math.max(one.row, other.row)];
@@ -236,7 +236,7 @@ function truthOf(value: Value): boolean | Fault | undefined {
   return typeof number === "number" ? number !== 0 : number;
 }
 
-/** Numbers come before texts, and these before TRUE and FALSE. */
+/** The order of values by kind: numbers come before texts, and these before TRUE and FALSE. */
 const ORDER = ["number", "string", "boolean"];
 
 function compare(sign: string, left: Value, right: Value): Value | undefined {
@@ -272,7 +272,7 @@ function reckon(sign: string, left: Value, right: Value): Value | undefined {
   return Number.isFinite(result) ? result : FAULT;
 }
 
-/** Each argument may be unknown: two functions don't mind. */
+/** Calls a function of the formula. Each argument may be unknown: two functions don't mind. */
 function call(name: string, given: Operand[]): Operand {
   const [first] = given;
   if (name === "IFERROR") {

@@ -5,7 +5,7 @@ const MEGABYTE = 1024 * 1024;
 /** What a skill may consist of. */
 export const SKILL_LIMITS = {
   files: 500,
-  /** Folders within folders. */
+  /** How deep folders may lie within folders. */
   depth: 8,
   textBytes: MEGABYTE,
   totalBytes: 20 * MEGABYTE,
@@ -43,7 +43,7 @@ const isSafeName = (name: string) =>
   !/[<>:"\\|?*\p{Cc}]|[. ]$/u.test(name) &&
   !/^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i.test(name);
 
-/** Two names that some systems take for one. */
+/** Finds two paths that some systems take for one. */
 export function findSamePath(paths: readonly string[]): string | undefined {
   const seen = new Set<string>();
   return paths.find((path) => {

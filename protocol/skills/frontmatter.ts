@@ -11,7 +11,7 @@ export interface SkillFrontmatter {
   version: string;
   /** What stands below the frontmatter. */
   body: string;
-  /** Nested keys, too; one that stands at the margin comes first. */
+  /** The keys as they are written, nested ones, too; one that stands at the margin comes first. */
   rawFrontmatter: Record<string, string>;
 }
 
@@ -51,7 +51,7 @@ export function listInFrontmatter(text: string, key: string): string[] {
   return items.map((item) => unquote(item.trim())).filter(Boolean);
 }
 
-/** Versions have numbers of their own, beside the text. */
+/** Takes the version out of a skill's text, as versions have numbers of their own beside it. */
 export function removeFrontmatterVersion(text: string): string {
   return edit(text, (lines) => {
     const parents: Entry[] = [];
@@ -76,7 +76,7 @@ export function setFrontmatterName(text: string, newName: string): string {
   });
 }
 
-/** Agents choose skills by their descriptions. */
+/** Gives a skill's text a description where it lacks one, as agents choose skills by it. */
 export function ensureFrontmatterDescription(text: string): string {
   const { description, displayName, name } = parseSkillFrontmatter(text);
   const words = displayName.trim() || humanizeSkillName(name) || name.trim();

@@ -11,7 +11,7 @@ export type SkillImportProblem =
   | "urlForbidden"
   | "generic";
 
-/** Codes hold no name of anybody's repository, as words may. */
+/** The problem that each code means. Codes hold no name of anybody's repository, as words may. */
 const BY_CODE: Partial<Record<string, SkillImportProblem>> = {
   NO_SKILL_MD: "noSkillMd",
   SKILL_TOO_LARGE: "tooLarge",

@@ -12,7 +12,7 @@ export function getSkillReadiness(
   { os_filter = [], requires = {}, install = [], primary_env }: Needs,
   { env = {}, credential_id }: SkillConfig = {},
   system?: string,
-  /** Whoever can look says which programs are there. */
+  /** Whether a program is there, for whoever can look; others go by the usual ones. */
   hasProgram: (name: string) => boolean = (name) => COMMON_PROGRAMS.includes(name),
 ): SkillReadiness {
   const isHere = (name: string) => (SYSTEMS[name.toLowerCase()] ?? name.toLowerCase()) === system;

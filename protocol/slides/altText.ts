@@ -5,7 +5,7 @@ import { isRecord } from "../values.ts";
  * Base64, behind a prefix that says what they are. Exported files keep it, so a prefix never changes.
  */
 
-/** Office programs cut longer texts. */
+/** The longest description of a picture, as office programs cut longer texts. */
 export const MAX_ALT_TEXT = 32_000;
 
 export function writeAltText(prefix: string, fields: object): string {

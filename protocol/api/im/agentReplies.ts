@@ -16,7 +16,7 @@ export type AgentStep = (typeof AGENT_STEPS)[number];
 
 export const AGENT_REPLY_FAILURES = [
   "device_offline",
-  /** Too many wait for it already. */
+  /** Too many messages wait for the agent already. */
   "busy",
   /** The person has asked too often. */
   "too_often",
@@ -46,7 +46,7 @@ export interface AgentReplyRecord {
   status: AgentReplyStatus;
   agent_progress: { stage: AgentReplyStage; index: number; summary: AgentStep | "" };
   can_retry: boolean;
-  /** Known once it has ended, well or badly. */
+  /** The message that holds the answer; known once it has ended, well or badly. */
   message_id: number | null;
   seq: number | null;
   source_message_id: number;

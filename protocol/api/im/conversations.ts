@@ -40,10 +40,10 @@ export const IM = {
 
   ADD_MEMBERS: (conversationId: string) =>
     post<AddedMembers, AddMembersRequest>`/im/conversations/${conversationId}/members`,
-  /** Another workspace for an agent that the person brought. */
+  /** Chooses another workspace for an agent that the person brought. */
   UPDATE_MEMBER: (conversationId: string, memberId: string) =>
     patch<MemberRecord, { workspace_id: string }>`/im/conversations/${conversationId}/members/${memberId}`,
-  /** Oneself: leaves. */
+  /** Puts a member out; oneself, it leaves. */
   REMOVE_MEMBER: (conversationId: string, memberId: string) =>
     remove`/im/conversations/${conversationId}/members/${memberId}`,
 
@@ -71,7 +71,7 @@ export const IM = {
   /** Who has read a message; only for one's own. */
   RECEIPTS: (conversationId: string, messageId: string) =>
     get<MessageReceipts>`/im/conversations/${conversationId}/messages/${messageId}/receipts`,
-  /** The thread of any message in it. */
+  /** The thread of any message that stands in it. */
   THREAD: (conversationId: string, messageId: string) =>
     get<MessageThread>`/im/conversations/${conversationId}/messages/${messageId}/thread`,
   /** The pinned messages; those pinned last come first. */
@@ -97,12 +97,12 @@ export const IM = {
     get<{ replies: AgentReplyRecord[] }>`/im/conversations/${conversationId}/agent-replies`,
   RETRY_AGENT_REPLY: (conversationId: string, messageRef: string) =>
     post<AgentReplyRecord>`/im/conversations/${conversationId}/agent-replies/${messageRef}/retry`,
-  /** By the host where the agent works: the whole text each time. */
+  /** An agent's answer as it grows, sent by the host where the agent works: the whole text each time. */
   AGENT_REPLY: (conversationId: string, messageRef: string) =>
     put<null, AgentReplyUpdate>`/im/conversations/${conversationId}/agent-replies/${messageRef}`,
   /** Who of these people, and of those in these conversations, can't open a resource; nobody for who couldn't change that. */
   CARD_ACCESS: post<{ user_ids: string[] }, CardAccessRequest>`/im/card-access`,
-  /** A task of one's own about a message and its thread. */
+  /** Begins a task of one's own about a message and its thread. */
   AGENT_TASK: (conversationId: string, messageId: string) =>
     post<
       AgentTaskOfMessage,
@@ -119,18 +119,18 @@ export interface CardAccessRequest {
 
 export const CONVERSATION_TYPE = { DIRECT: 1, GROUP: 2 } as const;
 
-/** Whoever has a higher one may put others out. */
+/** Roles in a conversation. Whoever has a higher one may put others out. */
 export const MEMBER_ROLE = { MEMBER: 1, ADMIN: 2, OWNER: 3 } as const;
 
 export const IM_LIMITS = {
   people: 500,
   agents: 20,
-  /** Characters of a message. */
+  /** Most characters of a message. */
   content: 10_000,
-  /** Kinds of them on one message. */
+  /** Most kinds of reactions on one message. */
   reactions: 20,
   pins: 50,
-  /** Characters. */
+  /** Most characters of a conversation's name. */
   name: 100,
   labelName: 30,
   labels: 50,
@@ -148,10 +148,10 @@ export const IM_LIMITS = {
 /** A conversation as the person who asks sees it. */
 export interface ConversationRecord {
   id: string;
-  /** Under which this person has it. */
+  /** The organisation under which this person has the conversation. */
   organization_id: string;
   participant_organization_id: string | null;
-  /** The project whose conversation it is. */
+  /** The project whose conversation it is, if any. */
   space_id: string | null;
   space_name: string;
   is_team_space_channel: boolean;
@@ -172,7 +172,7 @@ export interface ConversationRecord {
   /** Plain, without the sender's name; of a file or card its name. The type says what to put in front. */
   last_message_preview: string;
   last_message_type: number;
-  /** The kind of card that it brings. */
+  /** The kind of card that the last message brings. */
   last_message_card: string;
   last_message_reference: IMMessageReference | null;
   /** Who wrote the last message; empty when the system or nobody did. */
@@ -213,7 +213,7 @@ export interface MemberRecord {
   role: number;
   is_external: boolean;
   participant_organization_id: string | null;
-  /** For whom somebody from elsewhere speaks. */
+  /** The organisation for which a member from elsewhere speaks. */
   organization_name?: string;
   joined_at: string;
 
@@ -221,11 +221,11 @@ export interface MemberRecord {
   /** The person who brought the agent. */
   owner_user_id?: string;
   owner_display_name?: string;
-  /** Whether the device of its workspace listens. */
+  /** Whether the device of the agent's workspace listens. */
   is_execution_online?: boolean;
   workspace_id?: string | null;
   workspace_name?: string;
-  /** False when its workspace has gone. */
+  /** Whether the agent can work; false when its workspace has gone. */
   is_executable?: boolean;
   can_rebind?: boolean;
 }
@@ -234,14 +234,14 @@ export interface ConversationQuery {
   organization_id: string;
   /** The `last_message_at` of the last one known. Pinned ones all come with the first page. */
   before?: string | undefined;
-  /** 200 at most; 0 for the total alone. */
+  /** How many conversations to answer, 200 at most; 0 for the total alone. */
   limit?: number | undefined;
 }
 
 export interface ConversationPage {
   conversations: ConversationRecord[];
   has_more: boolean;
-  /** Over all conversations that aren't muted. */
+  /** How many messages are unread in all conversations that aren't muted. */
   total_unread: number;
 }
 
@@ -259,13 +259,13 @@ export interface AddMembersRequest {
 
 export interface AddedMembers {
   members: MemberRecord[];
-  /** Ids of those who were there, or can't be added. */
+  /** Ids of those who weren't added, as they were there or can't be. */
   skipped: string[];
 }
 
 export interface CreateGroupRequest {
   organization_id: string;
-  /** Windows show its people where it is empty. */
+  /** The group's name; where it is empty, windows show the group's people. */
   name?: string;
   member_ids?: string[];
   external_contact_ids?: string[];
@@ -295,7 +295,7 @@ export interface UpdateMineRequest {
 export interface LabelRecord {
   id: string;
   name: string;
-  /** Such as "#3b82f6". */
+  /** The label's colour, such as "#3b82f6". */
   color: string;
   is_system: boolean;
   conversation_count: number;

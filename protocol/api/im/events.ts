@@ -11,7 +11,7 @@ export interface ConversationEvents {
   "im.message.edited": MessageRecord;
   "im.message.pinned": MessageRecord;
   "im.message.unpinned": MessageChange;
-  /** The thread that it began has grown. */
+  /** The thread that a message began has grown. */
   "im.message.answered": ThreadGrowth;
   /** A message has changed that not everybody here may read: `since` brings it to those who may. */
   "im.message.changed": { conversation_id: string; revision: number };
@@ -72,7 +72,7 @@ export interface UnreadUpdate {
   organization_id: string;
   /** How much is unread for this person, also by conversations that were loaded before. */
   counted: number;
-  /** Only set after this person's own reading. */
+  /** How many messages the person has read; only set after their own reading. */
   read_counted?: number;
   /** The rest is missing when only the reading changed. */
   preview?: string;
@@ -113,9 +113,9 @@ export interface TaskSuggestion {
 
 export interface MembershipChange {
   conversation_id: string;
-  /** A person or an agent, the first of them. */
+  /** The first person or agent who came or went. */
   user_id: string;
-  /** All who came or went at once. */
+  /** All people and agents who came or went at once. */
   user_ids: string[];
   member_count: number;
 }

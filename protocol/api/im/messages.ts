@@ -10,7 +10,7 @@ export interface IMMessageReference {
 }
 
 export interface MessageRecord {
-  /** Counts from 1 in its conversation. */
+  /** The message's number, which counts from 1 in its conversation. */
   id: number;
   /** The message's number, the same as its id. */
   seq: number;
@@ -26,7 +26,7 @@ export interface MessageRecord {
   message_type: (typeof MESSAGE_TYPE)[keyof typeof MESSAGE_TYPE];
   reply_to_id: number | null;
   reply_to_ref: string | null;
-  /** Null also where the person may not read so far back. */
+  /** The beginning of the message that this one answers; null also where the person may not read so far back. */
   reply_to_preview: ReplyPreview | null;
   has_attachment: boolean;
   metadata: MessageMetadata;
@@ -127,10 +127,10 @@ interface ForwardedFrom {
 /** Why the system says something. The window has the words for it. */
 export interface SystemNote {
   event: "created" | "joined" | "left" | "removed" | "renamed" | "picture" | "handed_over";
-  /** The person who did it. */
+  /** The person who did what the note tells. */
   user_id: string;
   user_name: string;
-  /** Whom it is about: people and agents, the first ten of them. */
+  /** The people and agents whom the note is about, the first ten of them. */
   members?: { id: string; name: string }[];
   others?: number;
   /** The conversation's new name. */
@@ -150,11 +150,11 @@ export interface MessageQuery {
 }
 
 export interface MessagePage {
-  /** Oldest first; for `since` in the order of their changes. */
+  /** The messages, the oldest first; for `since` in the order of their changes. */
   messages: MessageRecord[];
   /** The revision of the conversation; for `since`, what is held once these are taken in. */
   revision: number;
-  /** Older ones; of `around`, also newer ones in `has_newer`. */
+  /** Whether there are older messages; for `around`, `has_newer` tells of newer ones. */
   has_more: boolean;
   has_newer?: boolean;
   /** False when more than 200 messages have changed since then: the newest page must replace the list. */
@@ -175,7 +175,7 @@ export interface SendMessageRequest {
   /** Chosen by the sender (`newId()`), and the message's `message_ref` from then on. */
   client_request_id: string;
   content?: string;
-  /** 1 without it; never the system's. */
+  /** The message's type: 1 without it, and never the system's. */
   message_type?: number;
   reply_to_id?: number | null;
   metadata?: SentMetadata;
@@ -219,7 +219,7 @@ export interface ReadAnswer {
 export interface MessageSearchQuery {
   organization_id: string;
   q: string;
-  /** Within one alone: then `messages` are 20 a page. */
+  /** The one conversation to search in: then `messages` are 20 a page. */
   conversation_id?: string | undefined;
   cursor?: string | undefined;
 }

@@ -8,7 +8,7 @@ import type {
 } from "../comment.ts";
 import { get, patch, post, remove } from "../path.ts";
 
-/** Whoever may read a table may comment on its records. */
+/** Comments on records. Whoever may read a table may comment on its records. */
 export const RECORD_COMMENT = {
   LIST: (tableId: string, recordId: string) =>
     get<CommentPage, CommentQuery>`/kivdata/tables/${tableId}/records/${recordId}/comments`,

@@ -27,7 +27,7 @@ export type RecordsAction =
   | "records.updated"
   | "records.deleted"
   | "records.reordered"
-  /** Several of these at once, or more than can be named. */
+  /** Several of the changes above at once, or more than can be named. */
   | "records.changed";
 
 export interface TableFieldPayload {

@@ -81,7 +81,7 @@ export interface ConversionResult {
   success: boolean;
   field: TableField;
   affected_records: number;
-  /** Cells that couldn't be converted and are empty now. */
+  /** How many cells couldn't be converted and are empty now. */
   cleared_count: number;
 }
 
@@ -100,7 +100,7 @@ export interface PreviewConversionRequest {
 
 export interface ConversionPreview extends ConversionCheck {
   field_name: string;
-  /** Percent of the filled cells. */
+  /** How many percent of the filled cells can be converted. */
   success_rate: number;
   cleared_count: number;
   samples: { record_id: string; before: CellValue | null; after: CellValue | null }[];

@@ -29,7 +29,7 @@ export const IMPORT_EXPORT = {
   PREVIEW_FILE: post<ImportPreview>`/kivdata/import/file-preview`,
   /** Exports a table; this and the next take an `ExportRequest` and answer the file. */
   EXPORT_CSV: path`/kivdata/export/csv`,
-  /** A list of records, each by the names of its fields. */
+  /** Exports a list of records, each by the names of its fields. */
   EXPORT_JSON: path`/kivdata/export/json`,
   EXPORT_EXCEL: path`/kivdata/export/excel`,
   /** Refuses more records than `TABLE_LIMITS.printed`. */
@@ -84,7 +84,7 @@ export interface ImportOptions {
   primary_key_field?: string;
   /** Whether columns that no field is like become new fields; they do unless this is false. */
   auto_create_missing_fields?: boolean;
-  /** The first one that isn't hidden without it. */
+  /** The sheet to import; without it, the first one that isn't hidden. */
   sheet_name?: string;
   /** The encoding of a text, as `TextDecoder` names it. Without it, its letters tell. */
   encoding?: string;
@@ -100,11 +100,11 @@ export interface ImportColumn {
   index: number;
   /** What stands above the column, or what it is called in its place. */
   name: string;
-  /** The field that it fills; null for a new one. */
+  /** The field that the column fills; null for a new one. */
   field_id: string | null;
   /** The type of a new field, as the column's cells suggest it. */
   field_type: FieldType;
-  /** Stays out. */
+  /** Whether the column stays out. */
   is_skipped: boolean;
   /** How its numbers or days are written, where that isn't plain. Goes back as it came. */
   writing?: CellWriting;
@@ -135,7 +135,7 @@ export interface ImportPreview {
 export type ImportIssueType =
   /** A value doesn't fit its field. */
   | "invalid_value"
-  /** Nobody and no record has this name, or several have. */
+  /** A name fits nobody and no record, or several. */
   | "unknown_name"
   /** The cell is empty by which records are known again, or its value stood in an earlier row. */
   | "missing_key"
@@ -147,7 +147,7 @@ export type ImportIssueType =
 
 export interface ImportIssue {
   type: ImportIssueType;
-  /** The row as the file's own program counts it, from 1. */
+  /** The row with the problem as the file's own program counts it, from 1. */
   row?: number;
   field_name?: string;
   /** What is wrong, in the person's language. */
@@ -159,7 +159,7 @@ export interface ImportResult {
   created_count: number;
   updated_count: number;
   skipped_count: number;
-  /** "" when nothing went wrong. */
+  /** What went wrong, in short; "" when nothing did. */
   error_summary: string;
   /** The first 1,000. */
   errors: ImportIssue[];

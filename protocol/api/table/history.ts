@@ -28,7 +28,7 @@ export const TABLE_VERSION = {
   UPDATE: (tableId: string, versionId: string) =>
     patch<SavedVersion, { name: string }>`/kivdata/tables/${tableId}/versions/${versionId}`,
   DELETE: (tableId: string, versionId: string) => remove`/kivdata/tables/${tableId}/versions/${versionId}`,
-  /** Writes what stood there then, as a change of its own. */
+  /** Brings back an older state of a table, as a change of its own. */
   RESTORE: (tableId: string) =>
     post<
       { changed_records: number; changed_fields: number },
@@ -40,7 +40,7 @@ export type HistoryQuery = {
   cursor?: string;
   /** How many changes to tell of what was done at once; 50 without it. */
   limit?: number;
-  /** Whether to tell what was taken back, too; true without it. */
+  /** Whether to tell of changes that were taken back, too; true without it. */
   include_undone?: boolean;
   only_my_operations?: boolean;
 };
@@ -60,7 +60,7 @@ export interface HistoryOperation {
   /** The record's title as it is now, or was at last. */
   record_title: string | null;
   created_at: string;
-  /** Shared by all that one person or agent did at once. */
+  /** The id shared by all changes that one person or agent made at once. */
   operation_group_id: string | null;
   /** How many records and fields that changed. */
   group_count: number;
@@ -109,7 +109,7 @@ export interface SavedVersion {
 
 export interface SaveVersionRequest {
   name: string;
-  /** Keeps that state in place of the present one. */
+  /** The entry of the history whose state to keep, in place of the present one. */
   history_id?: string;
 }
 
@@ -122,11 +122,11 @@ export interface UndoRequest {
 }
 
 export interface UndoAnswer extends WriteVersions {
-  /** False when there was nothing to take back. */
+  /** Whether something was taken back; false when there was nothing. */
   done: boolean;
   action: string | null;
   operation_group_id: string | null;
-  /** Cells that somebody has changed since, and that stayed. */
+  /** Cells that stayed, as somebody has changed them since. */
   skipped: { record_id: string; field_id: string }[];
   restorable_fields: string[];
   unrestorable_fields: string[];

@@ -39,7 +39,7 @@ export interface UpdateByFilterAnswer {
   matched_total: number;
   /** Some of the records, with their cells by the names of their fields. */
   sample_records: TableRecord[];
-  /** Begins with the number of records. */
+  /** What confirms the change once it was shown; begins with the number of records. */
   confirm_token?: string;
   /** Other records match than when the token was given. */
   drift_warning?: boolean;

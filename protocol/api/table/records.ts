@@ -40,7 +40,7 @@ export interface RecordListQuery {
   search?: string;
   sort_by?: string;
   sort_order?: "asc" | "desc";
-  /** Field ids with commas between them. */
+  /** Ids of the fields to answer, with commas between them. */
   fields?: string;
   field_key_type?: FieldKeyType;
   since_version?: number;
@@ -96,7 +96,7 @@ export interface BulkCreateRequest {
 }
 
 export interface BulkUpdateRequest {
-  /** Refused when the records are in another one. */
+  /** The table of the records; refused when they are in another one. */
   table_id?: string;
   updates: (SentCells & {
     record_id: string;
@@ -108,7 +108,7 @@ export interface BulkUpdateRequest {
 }
 
 export interface BulkDeleteRequest {
-  /** Refused when the records are in another one. */
+  /** The table of the records; refused when they are in another one. */
   table_id?: string;
   record_ids: string[];
   operation_group_id?: string;
@@ -119,7 +119,7 @@ export interface MoveRecordsRequest {
   record_ids: string[];
   anchor_record_id?: string;
   position?: "before" | "after";
-  /** Null: below none. Missing: below the same as before. */
+  /** The record below which they go. Null: below none. Missing: below the same as before. */
   parent_record_id?: string | null;
   parent_field_id?: string;
   operation_group_id?: string;
@@ -136,7 +136,7 @@ export interface BulkAnswer extends WriteVersions {
 
 /** Why nothing of a record was written. */
 export interface RecordRefusal {
-  /** Missing for a new one without an id. */
+  /** The refused record's id; missing for a new one without an id. */
   record_id?: string;
   /** The record's place in the request. */
   index: number;
@@ -256,7 +256,7 @@ type TableErrorCode =
   | "MAPPING_OUTDATED"
   | "NOTHING_TO_IMPORT"
   | "KEY_FIELD_MISSING"
-  /** More than can be printed. */
+  /** There are more records than can be printed. */
   | "EXPORT_TOO_LARGE"
   /** The document in which the table stands no longer gives a right to it. */
   | "EMBEDDED_ACCESS_UNAVAILABLE";

@@ -11,7 +11,7 @@ export const TABLE = {
   CREATE: post<TableInfo, CreateTableRequest>`/kivdata/tables`,
   DETAIL: (tableId: string) => get<TableInfo>`/kivdata/tables/${tableId}`,
   UPDATE: (tableId: string) => patch<TableInfo, UpdateTableRequest>`/kivdata/tables/${tableId}`,
-  /** Into the trash. */
+  /** Puts a table into the trash. */
   DELETE: (tableId: string) => remove`/kivdata/tables/${tableId}`,
   ARCHIVE: (tableId: string) => post`/kivdata/tables/${tableId}/archive`,
   RESTORE: (tableId: string) => post`/kivdata/tables/${tableId}/restore`,

@@ -23,7 +23,7 @@ export const VIEW = {
   CREATE: post<TableView, CreateViewRequest>`/kivdata/views`,
   UPDATE: (viewId: string) => patch<TableView, UpdateViewRequest>`/kivdata/views/${viewId}`,
   DELETE: (viewId: string) => remove`/kivdata/views/${viewId}`,
-  /** Merged into what stands, field by field. */
+  /** Changes how a view shows its columns, merged into what stands, field by field. */
   COLUMN_META: (viewId: string) =>
     patch<TableView, { column_meta: Record<string, ColumnMeta> }>`/kivdata/views/${viewId}/column-meta`,
   RECORDS: (viewId: string) => post<ViewRecordsResponse, ViewRecordsQuery>`/kivdata/views/${viewId}/records`,
@@ -72,7 +72,7 @@ export interface ViewRecordsQuery {
   filter_logic?: FilterLogic;
   groups?: SortRule[];
   sorts?: SortRule[];
-  /** Counts before the view's own. */
+  /** Filters and order for this request; they count before the view's own. */
   config?: PlacingSettings;
   search?: string;
   search_field_ids?: string | string[];
@@ -102,7 +102,7 @@ export interface ViewRecordsResponse {
   /** Whether only what has changed since the version asked for came; false when a full first page came instead. */
   delta: boolean;
   delta_total?: number;
-  /** Gone since, or no longer matching. */
+  /** Records that are gone since, or no longer match. */
   deleted_record_ids?: string[];
   /** Some have come since, or come back: others stand in other rows. */
   has_new_records?: boolean;
@@ -151,7 +151,7 @@ export interface KanbanGroup {
 }
 
 export interface TreePlace {
-  /** 0 for those that hang below nothing. */
+  /** How deep the record hangs in the tree; 0 for those below nothing. */
   depth: number;
   has_children: boolean;
   parent_id: string | null;
@@ -166,7 +166,7 @@ export interface CalendarOccurrence {
   occurrence_index: number;
   /** The end lay before the start. */
   dirty: boolean;
-  /** Longer than a calendar shows. */
+  /** Whether the record goes on for longer than a calendar shows. */
   truncated: boolean;
 }
 
