@@ -22,7 +22,7 @@ const organizationListeners = new Set<() => void>();
 
 export const accounts = (): AccountsPort => port;
 
-/** Each store gives the answers that are its own. */
+/** Hands in the answers about accounts; each store gives those that are its own. */
 export function fillAccountsPort(answers: Partial<AccountsPort>): void {
   Object.assign(port, answers);
   announceOrganizationChange();

@@ -41,7 +41,7 @@ const log = createLogger("API");
 let onTokenRefreshed: ((session: RenewedSession) => void) | undefined;
 let onForcedLogout: ((reason: LogoutReason) => void | Promise<void>) | undefined;
 
-/** Told after every renewal of the access token. */
+/** Names who hears of every renewal of the access token. */
 export function setTokenRefreshedHandler(handler: typeof onTokenRefreshed): void {
   onTokenRefreshed = handler;
 }

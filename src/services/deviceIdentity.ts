@@ -11,7 +11,7 @@ const log = createLogger("DeviceIdentity");
 let fingerprint: string | null = null;
 let reading: Promise<void> | undefined;
 
-/** Starts asking the host; nothing waits for it here. */
+/** Starts asking the host for the device's identity; nothing waits for it here. */
 export function initDeviceIdentity(): void {
   fingerprint = readStored();
   whenDeviceIdentityReady().catch((error) => log.warn("not readable yet:", error));

@@ -46,7 +46,7 @@ export function setStorageQuotaNotice(tell: typeof tellQuota): void {
 }
 
 export interface DirectUploadOptions {
-  /** Such as "im/attachments". */
+  /** The folder for the file in the storage, such as "im/attachments". */
   folder?: string;
   /** The feature that owns the file. */
   module?: string;
@@ -56,7 +56,7 @@ export interface DirectUploadOptions {
   /** The organisation whose storage the file takes; by default the one that the workbench is in. */
   organizationId?: string;
   isPublic?: boolean;
-  /** Asks first whether the backend holds the content already. */
+  /** Whether to ask first if the backend holds the content already. */
   enableInstantUpload?: boolean;
   maxRetries?: number;
   signal?: AbortSignal;

@@ -170,7 +170,7 @@ function keepPending(): void {
   pending = [];
 }
 
-/** Any answer counts as delivered. */
+/** Sends errors to the backend. Any answer counts as delivered. */
 async function send(events: ClientErrorEvent[], token: string | null): Promise<void> {
   const request = {
     url: joinApiUrl(API_CONFIG.baseURL, token ? CLIENT_ERRORS.REPORT : CLIENT_ERRORS.REPORT_ANONYMOUS),

@@ -29,7 +29,7 @@ export function formatTokens(tokens: number): string {
   return size >= 1_000 ? `${withDecimals(tokens / 1_000, 1)}K` : String(tokens);
 }
 
-/** Always so many of them, "1.50" or "1,50". */
+/** A number with always so many decimals, "1.50" or "1,50". */
 export const withDecimals = (value: number, digits: number): string =>
   value.toLocaleString(getCurrentLanguage(), {
     minimumFractionDigits: digits,
@@ -37,6 +37,6 @@ export const withDecimals = (value: number, digits: number): string =>
     useGrouping: false,
   });
 
-/** 0.44 as "44%", or "44 %" where people write it so. */
+/** A share in percent: 0.44 as "44%", or "44 %" where people write it so. */
 export const inPercent = (share: number): string =>
   share.toLocaleString(getCurrentLanguage(), { style: "percent" });

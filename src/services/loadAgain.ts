@@ -1,6 +1,6 @@
 import { delay } from "./flow.ts";
 
-/** Together as long as Norvane's host may take to start anew. */
+/** How long to wait before each new try; together as long as Norvane's host may take to start anew. */
 const WAITS_MS = [200, 600, 1_500, 3_000, 6_000];
 
 /** Loads code or texts, and tries again where the host may not give them at this moment. */

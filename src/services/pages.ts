@@ -1,7 +1,7 @@
 /** A long list that the server gives page by page. The window holds only what lies near the part in sight. */
 export interface Pages<Item> {
   subscribe(listener: () => void): () => void;
-  /** Another object whenever something in it has changed. */
+  /** The list as it is now: another object whenever something in it has changed. */
   list(): PagedList<Item>;
   /** Asks for what is missing between these two places, then between others that matter less. */
   see(first: number, last: number, ...others: (readonly [first: number, last: number])[]): void;
@@ -14,11 +14,11 @@ export interface Pages<Item> {
 }
 
 interface PagedList<Item> {
-  /** Unknown until the first page has come. */
+  /** How many items there are; unknown until the first page has come. */
   total: number | undefined;
   /** Why the last page didn't come. */
   error: unknown;
-  /** Nothing while it is on its way. */
+  /** The item in this place; nothing while it is on its way. */
   itemAt(place: number): Item | undefined;
 }
 

@@ -21,7 +21,7 @@ export interface KeyedPaneHost<Meta> {
 
 export interface PaneHost<Meta, Metrics> extends KeyedPaneHost<Meta> {
   metrics: Metrics | null;
-  /** 0 until there are any. */
+  /** When the metrics were last read; 0 until there are any. */
   metricsUpdatedAt: number;
 }
 
@@ -40,7 +40,7 @@ interface PaneRuntimeConfig<Meta, Metrics, Snapshot> extends HostConfig<Meta> {
   deriveSnapshot(hosts: readonly PaneHost<Meta, Metrics>[]): Snapshot | null;
 }
 
-/** Each pane has metrics of its own. */
+/** Keeps what is known of each pane; each has metrics of its own. */
 export function createPaneRuntimeRegistry<Meta, Metrics extends Timed, Snapshot>({
   deriveSnapshot,
   ...config
@@ -73,7 +73,7 @@ interface KeyedMetricsConfig<Meta, Metrics, Snapshot> extends HostConfig<Meta> {
     hosts: readonly KeyedPaneHost<Meta>[],
     metricsByKey: ReadonlyMap<string, KeyedMetrics<Metrics>>,
   ): Snapshot | null;
-  /** Nothing for a key that names nothing. */
+  /** A metric's key in its plain form; nothing for a key that names nothing. */
   normalizeMetricKey(key: string): string | undefined;
   getMetricKeyFromMeta(meta: Meta): string | undefined;
 }

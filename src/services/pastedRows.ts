@@ -7,7 +7,7 @@ export interface PastedCell {
 
 export type PastedRows = readonly (readonly PastedCell[])[];
 
-/** More than this nobody means to paste. */
+/** The longest text that is pasted as rows: more than this nobody means to paste. */
 const MOST_CHARACTERS = 20_000_000;
 
 /**
@@ -94,7 +94,7 @@ function rowsOfCsv(text: string): string[][] {
   return tables.find((rows) => rows.length > 1 && isTable(rows)) ?? [];
 }
 
-/** Read in a document that runs and loads nothing. */
+/** The cells of a table in HTML, read in a document that runs and loads nothing. */
 function rowsOfHtml(html: string): PastedCell[][] {
   if (!html.includes("<t")) return [];
   const table = new DOMParser().parseFromString(html, "text/html").querySelector("table");

@@ -6,7 +6,7 @@ import { createLogger } from "./log.ts";
 /** Where the backend is: found once, checked, and then the same for every request. */
 
 export interface RuntimeEndpointConfig {
-  /** Ends in "/api". */
+  /** The address of the backend's API; ends in "/api". */
   apiBaseUrl: string;
   /** The API base without its "/api". */
   apiOrigin: string;
@@ -122,7 +122,7 @@ function lookUp(key: string): string | undefined {
   return processEnvironment()[key] || (buildEnvironment as KeyTable)[key];
 }
 
-/** Pages have none; tests and scripts do. */
+/** The settings from the process. Pages have none; tests and scripts do. */
 function processEnvironment(): KeyTable {
   return (globalThis as { process?: { env?: KeyTable } }).process?.env ?? {};
 }
@@ -145,7 +145,7 @@ function checkPublicBase(given: string): string {
   throw new Error("Public invite links must use HTTPS web URLs outside localhost or a private LAN");
 }
 
-/** Whose addresses lead nowhere from another computer. */
+/** Whether a host is this computer itself; its addresses lead nowhere from another one. */
 export const isLoopbackHost = (host: string): boolean =>
   ["localhost", "127.0.0.1", "::1", "[::1]"].includes(host) || host.endsWith(".localhost");
 

@@ -35,7 +35,7 @@ export async function saveBlobWithDialog(blob: Blob, name: string): Promise<Save
   }
 }
 
-/** The browser's own download, into its usual folder. */
+/** Saves a file by the browser's own download, into its usual folder. */
 export function downloadBlob(blob: Blob, fileName: string): void {
   const link = document.createElement("a");
   link.href = URL.createObjectURL(blob);

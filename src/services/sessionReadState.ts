@@ -73,7 +73,7 @@ function mergeStates(a: SessionReadState | null, b: SessionReadState | null): Se
   };
 }
 
-/** Something has finished since the last look. */
+/** Whether something in a session has finished since the last look. */
 function isUnread(state: SessionReadState): boolean {
   return comparePositions(completedOf(state), lastReadOf(state)) > 0;
 }
@@ -88,7 +88,7 @@ function completedOf(state: SessionReadState): Position | null {
   return sequence === null || revision === null ? null : [sequence, revision];
 }
 
-/** No position is below any. */
+/** Compares how far two readers are. No position is below any. */
 function comparePositions(a: Position | null, b: Position | null): number {
   if (!a || !b) return Number(Boolean(a)) - Number(Boolean(b));
   return a[0] - b[0] || a[1] - b[1];

@@ -10,7 +10,7 @@ export { DEFAULT_LANGUAGE, SUPPORTED_LANGUAGES, type UiLanguage } from "#src/loc
 
 const log = createLogger("i18n");
 
-/** Each by its own name. */
+/** The languages, each by its own name. */
 export const LANGUAGE_NAMES: Record<UiLanguage, TextKey> = {
   "zh-CN": "auth:sidebar.language.zhCN",
   "zh-TW": "auth:sidebar.language.zhTW",

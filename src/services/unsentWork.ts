@@ -43,7 +43,7 @@ export function unsentWork(list: () => Promise<readonly UnsentWork[]>) {
 
 const bytesOf = (all: readonly UnsentWork[]) => all.reduce((sum, { bytes }) => sum + bytes, 0);
 
-/** Nothing that can't be read now. */
+/** A listing, or nothing where it can't be read now. */
 export async function orNothing<Item>(listing: Promise<Item[]>): Promise<Item[]> {
   try {
     return await listing;

@@ -16,7 +16,7 @@ type UploadStatus = "queued" | "uploading" | "failed" | "completed" | "cancelled
 interface NewUploadTask {
   id: string;
   fileName: string;
-  /** Bytes. */
+  /** The file's size in bytes. */
   fileSize: number;
   /** The backend held the content already. */
   instant?: boolean;

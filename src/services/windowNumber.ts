@@ -10,7 +10,7 @@ export const windowNumber = (): number => own;
 
 const KEPT = "number";
 const LOCK = "norvane:window-number:";
-/** A page that is reloaded may hold its lock a moment longer. */
+/** How long to wait for a number: a page that is reloaded may hold its lock a moment longer. */
 const PATIENCE_MS = 500;
 
 /** Called once, before anything asks for the number. */

@@ -2,7 +2,7 @@ export interface ThemeSnapshot {
   isDark: boolean;
   /** The names of the document's colours; empty: its own. */
   colorScheme?: string;
-  /** Colours of its own, which win over the scheme's. */
+  /** The theme's own colours, which win over the scheme's. */
   accent?: string;
   ring?: string;
   /** "small" or "large"; missing where text has its usual size. */

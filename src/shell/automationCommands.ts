@@ -2,7 +2,7 @@ export const AUTOMATION_PRESETS = ["manual", "hourly", "daily", "weekdays", "wee
 
 /** What somebody types into the search of the window to have something done again and again. */
 export interface AutomationDraft {
-  /** May be empty. */
+  /** The automation's name; may be empty. */
   name: string;
   preset: (typeof AUTOMATION_PRESETS)[number];
   /** "09:00", as it was typed. */
@@ -13,7 +13,7 @@ export interface AutomationCommands {
   /** Opens the form with it; nothing runs before the person has confirmed it. */
   create(draft: AutomationDraft): void;
   list(): void;
-  /** Shows one with its runs. */
+  /** Shows an automation with its runs. */
   open(trackerId: string): void;
 }
 

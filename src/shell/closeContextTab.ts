@@ -45,7 +45,7 @@ async function mayClose(ask: () => Promise<boolean>): Promise<boolean> {
   }
 }
 
-/** Whatever a type fails to put away, its tab closes. */
+/** Puts a tab's resources away. Whatever fails at that, the tab closes. */
 async function release(close: () => Promise<{ needsClose: boolean } | void>): Promise<boolean> {
   try {
     return (await close())?.needsClose ?? true;

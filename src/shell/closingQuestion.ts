@@ -6,7 +6,7 @@ const CLOSING_MS = 5_000;
 
 export interface ClosingQuestion {
   isAtWork(): boolean;
-  /** True when all that may end. */
+  /** Asks the person; true when all that may end. */
   ask(): Promise<boolean>;
 }
 

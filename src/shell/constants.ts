@@ -2,7 +2,7 @@
 export const LayoutConstraints = {
   sidebar: { minWidth: 180, maxWidth: 400, defaultWidth: 256 },
   settingsSidebar: { minWidth: 240, maxWidth: 360, defaultWidth: 280 },
-  /** The conversation, where it stands to the right of the tabs. */
+  /** The conversation's widths, where it stands to the right of the tabs. */
   chatSidePanel: { minWidth: 435, maxWidth: 800, defaultWidth: 685 },
   /** The tabs, where they stand to the right of the conversation. */
   canvasSidePanel: { minWidth: 360, defaultWidth: 560 },

@@ -24,7 +24,7 @@ export interface TabContext {
 }
 
 export interface PaneContext extends TabContext {
-  /** The group of panes in which it stands is the one in use. */
+  /** Whether the group of panes in which the tab stands is the one in use. */
   isGroupActive: boolean;
   isPaneActive: boolean;
   isVisible: boolean;

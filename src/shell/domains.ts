@@ -28,7 +28,7 @@ export interface Domain {
 }
 
 interface DomainPlace {
-  /** Can be written as JSON. */
+  /** Where the person is in the room, as something that can be written as JSON. */
   current(): unknown;
   subscribe(listener: () => void): () => void;
   isThere(place: unknown): boolean;

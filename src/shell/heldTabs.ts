@@ -13,7 +13,7 @@ export function holdTab(tabKey: string): () => void {
   };
 }
 
-/** Now, or as soon as nobody holds it. */
+/** Closes a tab now, or as soon as nobody holds it. */
 export function closeUnheld(tabKey: string, close: () => void): void {
   if (held.has(tabKey)) ended.set(tabKey, close);
   else close();

@@ -7,6 +7,6 @@ export function leaveField(): void {
   if (field?.matches("input, textarea")) field.dispatchEvent(new FocusEvent("focusout", { bubbles: true }));
 }
 
-/** Ahead of those who ask what is unsaved. */
+/** Leaves the field in which the person types when the window closes, ahead of those who ask what is unsaved. */
 export const leaveFieldAtClosing = (): void =>
   window.addEventListener("beforeunload", leaveField, { capture: true });

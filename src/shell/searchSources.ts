@@ -4,7 +4,7 @@ import type { TextKey } from "#src/locales/textKey.ts";
 /** Something that only this window or its computer can find, such as the files of the opened folders. */
 export interface SearchSource {
   id: string;
-  /** Stands above its hits. */
+  /** The heading above the source's hits. */
   label: TextKey;
   /** The best ones first. The signal ends with the next letter. */
   find(words: string, signal: AbortSignal): Promise<readonly SearchHit[]>;

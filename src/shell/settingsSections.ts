@@ -15,7 +15,7 @@ export interface SettingsSection {
   Panel: Preloadable;
   /** The service without which an organisation has no such entry. */
   service?: string;
-  /** Says nothing to somebody who is alone in their organisation. */
+  /** Whether the section says nothing to somebody who is alone in their organisation. */
   isForTeams?: boolean;
   /** The name by which the tour for new users finds the entry. */
   tourTarget?: string;

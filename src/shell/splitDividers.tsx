@@ -33,7 +33,7 @@ export function SplitDividers({ dividers, onMove, onCommit, onEvenOut }: SplitDi
 
 interface DividerHandleProps {
   divider: Divider;
-  /** Null at the end. */
+  /** The divider has moved; null at the end. */
   onMove: (sizes: readonly number[] | null) => void;
   onCommit: (sizes: readonly number[]) => void;
   onEvenOut?: () => void;

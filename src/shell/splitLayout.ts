@@ -15,7 +15,7 @@ export interface Pane extends Box {
 
 /** The line between two neighbours of a row or column. */
 export interface Divider extends Box {
-  /** Leads to the row or column, as `resize` takes it. */
+  /** The way to the divider's row or column, as `resize` takes it. */
   path: readonly number[];
   /** The index of the neighbour before the divider. */
   index: number;

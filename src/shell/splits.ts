@@ -88,7 +88,7 @@ export function resize(node: SplitNode, path: readonly number[], sizes: readonly
   return child ? { ...node, children: node.children.with(place, resize(child, rest, sizes)) } : node;
 }
 
-/** All parts of each row and column get the same room. */
+/** Gives all parts of each row and column the same room. */
 export const evenOut = (node: SplitNode): SplitNode =>
   isSplitGroup(node) ? evenGroup(node.direction, node.children.map(evenOut)) : node;
 

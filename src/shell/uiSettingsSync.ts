@@ -28,7 +28,7 @@ export function registerSyncedSetting<Value>(name: string, setting: SyncedSettin
   synced.set(name, setting);
 }
 
-/** The person has just chosen it. */
+/** Saves a setting that the person has just chosen. */
 export function saveUiSetting(name: string): void {
   const time = Date.now();
   keepTimes({ ...changeTimes(), [name]: time });

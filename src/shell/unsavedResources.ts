@@ -16,7 +16,7 @@ export interface UnsavedResource {
   /** The space with which the resource goes when that is deleted. */
   spaceId: string | null;
   status: SaveStatus;
-  /** Fails when something stays unsaved. */
+  /** Saves the resource. Fails when something stays unsaved. */
   save(): Promise<void>;
   /** The person doesn't want the changes: none of them may come back by itself. */
   discard?(): Promise<void>;
@@ -41,7 +41,7 @@ export function reportUnsaved(resource: UnsavedResource): void {
   }));
 }
 
-/** Nothing of it can be lost any more. */
+/** Notes that a resource is saved, and nothing of it can be lost any more. */
 export function reportSaved(resource: Pick<UnsavedResource, "type" | "id">): void {
   const saved = tabKeyOf(resource);
   useUnsavedStore.setState(({ byTabKey }) => ({ byTabKey: keepEntries(byTabKey, (key) => key !== saved) }));

@@ -15,7 +15,7 @@ interface SettingsSpaceState {
   setRoute(route: SettingsRoute): void;
   /** Shows the tasks instead. */
   closeSettings(): void;
-  /** Leads back to where the person came from. */
+  /** Leaves the settings, back to where the person came from. */
   leaveSettings(): void;
 }
 

@@ -400,7 +400,7 @@ registerResetAction("context-tabs", "spaceGone", (spaceId) =>
 
 let owner: string | null = null;
 
-/** Everybody comes back to their own tabs. */
+/** Shows everybody their own tabs when somebody else signs in. */
 function followAccount(): void {
   const userId = accounts().userId();
   if (userId === owner) return;

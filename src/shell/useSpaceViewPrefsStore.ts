@@ -45,7 +45,7 @@ interface SpaceViewPrefsState extends Kept {
   setRailOrder(order: readonly string[]): void;
   /** Notes that this window shows the scope from now on. */
   noteShown(scopeKey: string): void;
-  /** Null for the mode that the scope has by itself. */
+  /** Chooses how a scope shows its task; null for the mode that it has by itself. */
   setTaskViewMode(scopeKey: string, mode: TaskViewMode | null): void;
 }
 

@@ -4,7 +4,7 @@ import { useUnsavedQuestion } from "./useUnsavedQuestion.tsx";
 export interface WritingDialogProps extends DialogContentProps {
   open?: boolean;
   onClose: () => void;
-  /** Closing it now would cost what stands there. */
+  /** Whether something is written in the dialog that closing it now would cost. */
   isWritten: boolean;
   /** Whether what was written is on its way; the dialog stays open meanwhile. */
   isBusy?: boolean;

@@ -49,7 +49,7 @@ const ComposerPresetCard = late(() => import("./presets/presetCard.tsx"));
 export interface ComposerPlace {
   /** The place to which the text belongs: a conversation, or the new task of a space. */
   scopeKey: string;
-  /** Null for a new task. */
+  /** The conversation to write in; null for a new task. */
   sessionId: string | null;
   spaceId: string;
   organizationId: string;

@@ -20,7 +20,7 @@ import { HandedOverNotice } from "./notices/handedOverNotice.tsx";
 import { useContextSync } from "./useContextSync.ts";
 
 export interface ChatPanelProps {
-  /** The space whose conversation, or new task, it shows. */
+  /** The space whose conversation, or new task, the panel shows. */
   spaceId: string;
   organizationId: string;
   /** What stands in the line above the conversation. */

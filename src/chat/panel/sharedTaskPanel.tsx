@@ -39,7 +39,7 @@ interface SharedTaskPanelProps {
   tabScopeKey: string;
   /** Whether this person may speak to the agent. */
   canWrite: boolean;
-  /** Whose computer can't be reached, on which the agent works. */
+  /** The owner whose computer, on which the agent works, can't be reached. */
   awayOwner: string | undefined;
 }
 
@@ -79,7 +79,7 @@ export function SharedTaskPanel(props: SharedTaskPanelProps) {
   );
 }
 
-/** Words alone: mode, model and files are the owner's. */
+/** Where a colleague writes in a shared task: words alone, as mode, model and files are the owner's. */
 function SharedTaskComposer({ sessionId, shareId }: { sessionId: string; shareId: string }) {
   const { t } = useTranslation("chat");
   const scopeKey = conversationScopeKey(sessionId);

@@ -79,7 +79,7 @@ const answer = (
     getSessionController(sessionId).answerAskUser(interruptId, barrier ? atBarrier(barrier) : payload),
   );
 
-/** Sends one answer at a time. */
+/** Sends an answer to a question, one at a time. */
 async function settle(
   sessionId: string,
   send: (question: PendingAskUser) => Promise<InteractionAnswer>,

@@ -48,7 +48,7 @@ export function approvalLimitOf(workspaceId: string): ApprovalMode {
 
 interface ModePlace {
   workspaceId: string;
-  /** Null for a new task. */
+  /** The conversation whose mode it is; null for a new task. */
   sessionId: string | null;
 }
 

@@ -24,7 +24,7 @@ export function dismissCapabilityBanner(sessionId: string, banner: CapabilityBan
   );
 }
 
-/** Another model goes on; what has been said of that one holds. */
+/** Drops what was said of another model than this one, which goes on. */
 export function clearCapabilityBanners(sessionId: string, modelId: string): void {
   const banners = bannersOf(sessionId);
   const kept = banners.filter(({ model }) => model === modelId);

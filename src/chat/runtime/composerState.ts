@@ -128,7 +128,7 @@ export const attachmentsInWork = (): readonly ChatAttachment[] =>
     [content, ...content.returned].flatMap(({ attachments }) => attachments),
   );
 
-/** Wherever it stands by now. */
+/** Changes an attachment, wherever it stands by now. */
 export function changeAttachment(id: string, change: Partial<ChatAttachment>): void {
   const { byScope } = useComposerStore.getState();
   for (const scopeKey of Object.keys(byScope))

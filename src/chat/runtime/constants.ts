@@ -7,7 +7,7 @@ export const WATCH_PATIENCE_MS = 1_500;
 export const FIRST_WATCH_RETRY_MS = 250;
 export const LAST_WATCH_RETRY_MS = 5_000;
 
-/** Several callers may wonder at once how a run stands. */
+/** How often a run's state is asked for at most, as several callers may wonder at once. */
 export const RUN_CHECK_INTERVAL_MS = 5_000;
 
 /** How many attachments one message takes. */

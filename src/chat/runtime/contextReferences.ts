@@ -8,7 +8,7 @@ import type { ComposerContextRef } from "./types.ts";
  * ways which of the block's fields stands where.
  */
 interface Kind {
-  /** Names the thing; a block without it refers to nothing. */
+  /** The field of the block that names the thing; a block without it refers to nothing. */
   id: string;
   /** Fields of the block, by their names in the reference's `meta`. */
   meta?: Readonly<Record<string, string>>;
@@ -95,7 +95,7 @@ const VALUES: Partial<Record<string, (value: unknown) => boolean>> = {
   ppt_selection: isGiven,
 };
 
-/** Nothing for a kind that messages don't carry. */
+/** The block for something that a message refers to; nothing for a kind that messages don't carry. */
 export function blockFromContextRef(ref: ComposerContextRef): ContentBlock | null {
   const kind = KINDS[ref.type];
   if (!kind) return null;

@@ -24,7 +24,7 @@ import { useChatStore } from "./useChatStore.ts";
  */
 
 interface DeviceModelChoices {
-  /** Conversations that go on with one. */
+  /** The models of this device with which conversations go on. */
   bySession: ById<{ modelId: string; updatedAt: number }>;
   /** The device's model for new tasks, and for subagents, by organisation: it counts before what the server has. */
   main: ById<string>;

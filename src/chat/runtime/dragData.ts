@@ -30,7 +30,7 @@ export function writeContextDragData(transfer: Carrier, ref: ComposerContextRef 
   transfer.setData(CONTEXT_DRAG_TYPE, JSON.stringify(ref ?? null));
 }
 
-/** Null for what no message can carry. */
+/** Reads what is dragged; null for what no message can carry. */
 export const parseContextDragData = (transfer: Carried): ComposerContextRef | null =>
   referenceIn(parse(transfer.getData(CONTEXT_DRAG_TYPE)));
 
@@ -67,7 +67,7 @@ function storedFileIn(data: Record<string, unknown>): ChatAttachmentDragData | n
 export interface SelectionDragData {
   refs: ComposerContextRef[];
   files: ChatAttachmentDragData[];
-  /** No message can carry these. */
+  /** Whether folders are among the things, which no message can carry. */
   hasFolders: boolean;
 }
 
@@ -84,7 +84,7 @@ export function parseSelectionDragData(transfer: Carried): SelectionDragData {
   };
 }
 
-/** Browsers don't carry files that a page has made. */
+/** Lets a drawing be dragged, though browsers don't carry files that a page has made. */
 export function writeDrawingDragData(transfer: Carrier, name: string, svg: string): void {
   transfer.setData(DRAWING_DRAG_TYPE, JSON.stringify({ name, svg }));
 }

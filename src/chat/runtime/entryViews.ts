@@ -15,7 +15,7 @@ export interface EntryViewProps {
   isLive: boolean;
   /** What the person looks at now: the answer's latest change, and the step that it stands at. */
   isInFocus: boolean;
-  /** Something stands below it in the same answer. */
+  /** Whether something stands below the entry in the same answer. */
   isFollowed?: boolean;
 }
 

@@ -9,7 +9,7 @@ export interface Expert {
   name: string;
   tags: readonly string[];
   summary: string;
-  /** How people call it besides. */
+  /** Other names by which people look for the expert. */
   searchAliases?: readonly string[];
   skillKey: string;
   /** What somebody could ask the expert first. */
@@ -29,7 +29,7 @@ interface ExpertSource {
 
 let source: ExpertSource | undefined;
 
-/** Composers offer them from then on. */
+/** Adds experts; composers offer them from then on. */
 export const registerExperts = (own: ExpertSource): void => void (source = own);
 
 /** All experts, favourites first. */
@@ -63,7 +63,7 @@ export interface ExpertSelection {
 
 const SESSION = "expert.session";
 
-/** Tells the agent from which message on it works as whom. */
+/** The block that tells the agent from which message on it works as whom. */
 export const buildExpertSessionPresetBlock = ({ id, name, skillKey }: ExpertSelection): ContentBlock => ({
   type: "composer_preset",
   preset_id: SESSION,

@@ -64,7 +64,7 @@ export const textOfBlocks = (blocks: readonly ContentBlock[]): string =>
 
 const REASONS: readonly unknown[] = ["aborted", "stream_interrupted", "message_stop_fallback"];
 
-/** The turn itself says why it failed, in more than a word. */
+/** Whether an error says why, in more than a word; the turn then says it itself. */
 export const saysWhy = (error: MessageErrorInfo | undefined): boolean =>
   Boolean(error?.error_class && error.error_class !== "ABORT" && !error.aborted);
 

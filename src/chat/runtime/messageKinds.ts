@@ -8,7 +8,7 @@ import type { ChatMessage } from "./types.ts";
 export const isPushNotification = ({ role, metadata }: ChatMessage): boolean =>
   role !== "assistant" && metadata?.triggered_by === "push-notification";
 
-/** Older context was condensed here. */
+/** Whether older context was condensed in this message. */
 export const isCompactionSummary = ({ message_kind }: ChatMessage): boolean =>
   message_kind === "compaction_summary";
 

@@ -105,11 +105,11 @@ export interface PresetActivation {
   presetId: string;
   /** What brought the preset there; goes along with the message. */
   triggerContext?: TriggerContext;
-  /** Counts before the defaults. */
+  /** What the form begins with; counts before the defaults. */
   initialState?: PresetState;
 }
 
-/** Nothing for one that nobody has registered. */
+/** A form as it begins; nothing for one that nobody has registered. */
 export function newPreset({
   presetId,
   triggerContext,
@@ -155,7 +155,7 @@ export function withComingFiles(state: PresetState, own: PresetState): PresetSta
   return { ...state, ...Object.fromEntries(coming) };
 }
 
-/** Whether there is nothing in it but what it came with. */
+/** Whether a form has nothing in it but what it came with. */
 export function isUntouched({ form, state }: ComposerPresetEntry): boolean {
   const defaults = defaultsOf(form);
   return Object.entries(state).every(([key, value]) => !value || value === defaults[key]);
@@ -177,7 +177,7 @@ export function buildComposerPresetBlock(preset: ComposerPresetEntry, params: Pr
   };
 }
 
-/** Nothing for a block that brings no form. */
+/** The form that a block brings, if it brings one. */
 export function presetOfBlock(block: ContentBlock): ComposerPresetEntry | undefined {
   const { composer } = block as { composer?: unknown };
   if (!isPresetBlock(block) || !isRecord(composer)) return undefined;

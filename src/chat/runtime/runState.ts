@@ -80,5 +80,5 @@ export function applyRunUpdates(updates: readonly (readonly [sessionId: string, 
   return true;
 }
 
-/** Ids in the log are only to be told apart. */
+/** The beginning of an id, as ids in the log are only to be told apart. */
 const short = (id: string) => id.slice(0, 8);

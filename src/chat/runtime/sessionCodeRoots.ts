@@ -44,7 +44,7 @@ export const useSessionCodeRootStore = create<SessionCodeRootState>()((set, get)
 registerStoreReset("session-code-roots", useSessionCodeRootStore);
 
 const log = createLogger("SessionCodeRoot");
-/** Logs may be shown to others. */
+/** A session's name for the log, which may be shown to others. */
 const short = (sessionId: string) => `session=${sessionId.slice(0, 8)}…`;
 
 /** Has the agent of a conversation work in this folder from its next run on. Never fails: the answer says why not. */

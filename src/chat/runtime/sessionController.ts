@@ -49,7 +49,7 @@ export interface SessionController {
   ): ReturnType<AgentRunOperations["compactSession"]>;
   retryTool(toolName: string, input: Record<string, unknown>): ReturnType<AgentRunOperations["retryTool"]>;
   cancelActiveRun(options?: { withdraw?: boolean; entirely?: boolean }): Promise<AbortAnswer>;
-  /** Has one of the turns that wait go now. */
+  /** Has a waiting turn go now. */
   promoteRun(runId: string): ReturnType<AgentRunOperations["promoteRun"]>;
   cancelQueuedRun(runId: string): ReturnType<AgentRunOperations["cancelQueuedRun"]>;
 }

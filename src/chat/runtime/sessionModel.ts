@@ -55,7 +55,7 @@ export function switchModel(sessionId: string, modelId: string): Promise<void> {
   return choose(sessionId, chosen, tellServer, goBack);
 }
 
-/** The server hears nothing of it. */
+/** Goes on with a model of this device. The server hears nothing of it. */
 async function switchToDeviceModel(
   sessionId: string,
   modelId: string,

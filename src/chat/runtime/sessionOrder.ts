@@ -1,6 +1,6 @@
 import type { ChatSession } from "#protocol/api/chat.ts";
 
-/** Reading a time takes longer than comparing two. */
+/** A session with its time as a number, as reading a time takes longer than comparing two. */
 interface Dated {
   session: ChatSession;
   time: number;

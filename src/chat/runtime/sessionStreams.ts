@@ -35,7 +35,7 @@ interface SessionStreamHandle {
   sessionId: string;
   /** The share by which the session came to this person, if it did. */
   shareId?: string | undefined;
-  /** How many panels show it. */
+  /** How many panels show the session. */
   panels: number;
   lastHeard: number;
   /** The host is being asked to tell this window. */
@@ -146,7 +146,7 @@ function open(sessionId: string, shareId = guestShareOf(sessionId)): SessionStre
   return stream;
 }
 
-/** A run keeps its stream to its end, whoever looks on. */
+/** Ends a stream that nobody needs. A run keeps its stream to its end, whoever looks on. */
 function releaseUnused(stream: SessionStreamHandle): void {
   const isAtWork =
     projectionOf(stream.sessionId)?.runtimeBusy === true ||
@@ -235,7 +235,7 @@ function receiveFromElsewhere(message: EngineStreamMessage): void {
     queue.add(stream.sessionId, message.event);
 }
 
-/** Events were lost, perhaps also the last word of the run. */
+/** Reads a session anew after events were lost, perhaps also the last word of the run. */
 async function catchUp(stream: SessionStreamHandle): Promise<void> {
   const { sessionId } = stream;
   queue.flush();

@@ -11,7 +11,7 @@ export interface ThinkingControl {
 
 type Model = Pick<CatalogModel, "id" | "runtime_profile">;
 
-/** Nothing for a model that always thinks alike, or not at all. */
+/** How a model's thinking can be chosen; nothing for one that always thinks alike, or not at all. */
 export function getReasoningControl(model: Model | null | undefined): ThinkingControl | null {
   const thinking = model?.runtime_profile.thinking;
   if (!thinking?.supported) return null;

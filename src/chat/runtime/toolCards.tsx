@@ -36,11 +36,11 @@ export interface ToolCardDefinition {
   changesRecords?: boolean;
   /** Whether what the tool makes works on by itself, also once the conversation has gone back to before it. */
   outlastsRewind?: boolean;
-  /** The step opens by itself while the person follows it. */
+  /** Whether the step opens by itself while the person follows it. */
   isOpenFirst?: boolean;
   /** Whether the tool's View shows by itself, without the step's line, unless the call has failed. */
   standsAlone?: boolean;
-  /** The step is open until somebody closes it. */
+  /** Whether the step is open until somebody closes it. */
   staysOpen?: boolean;
 }
 
@@ -69,7 +69,7 @@ export interface ToolCall {
 }
 
 export type ToolPhase =
-  /** The agent still writes its arguments. */
+  /** The agent still writes the call's arguments. */
   | "calling"
   /** The call's turn comes when another one has ended, or the person has decided on it. */
   | "queued"
@@ -78,7 +78,7 @@ export type ToolPhase =
   | "running"
   | "done"
   | "failed"
-  /** The person stopped it, or its run ended before it did. */
+  /** The person stopped the call, or its run ended before it did. */
   | "dropped";
 
 const cards = new Map<string, ToolCardDefinition>();
@@ -98,7 +98,7 @@ export const ToolIcon = ({ toolName, ...rest }: LucideProps & { toolName: string
     ...rest,
   });
 
-/** A tool that nobody has named goes by its own name. */
+/** A tool's name for people. One that nobody has named goes by its own. */
 export function getToolDisplayName(toolName: string): string {
   const card = cards.get(toolName);
   return card ? i18n.t(card.labelKey) : (ofConnector(toolName) ?? toolName);

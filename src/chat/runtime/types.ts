@@ -59,7 +59,7 @@ export interface ToolEvent {
   phase: "start" | "end" | "error";
   runId?: string;
   input?: unknown;
-  /** Why the agent does it, in its own words. */
+  /** Why the agent uses the tool, in its own words. */
   intent?: string;
   presentation?: ToolPresentation;
   output?: unknown;
@@ -199,7 +199,7 @@ export interface ChatAttachment {
   size: number;
   type?: "image" | "video" | "file" | (string & {});
   status: "pending" | "uploading" | "ready" | "error";
-  /** 0 to 1. */
+  /** How much of the file is uploaded, from 0 to 1. */
   uploadProgress?: number;
   error?: string;
   fileId?: string;
@@ -243,7 +243,7 @@ export interface Turn {
   asker?: Asker;
   /** The conversation goes on in this mode once the agent has the message. */
   agentMode?: AgentMode;
-  /** The id of the message in whose place it goes. */
+  /** The id of the message in whose place this one goes. */
   rewrites?: string;
 }
 
@@ -266,7 +266,7 @@ export interface DraftMessage {
   modelId?: string;
   contextTierId?: string;
   modelParamOverrides?: ModelParamOverrides;
-  /** Rises with every change. */
+  /** The draft's version, which rises with every change. */
   revision: number;
   organizationId?: string;
   executionWorkspaceId?: string;

@@ -60,7 +60,7 @@ registerStoreReset("approval-modes", useApprovalModeStore);
 // else a window that still knows the old mode would set free again what another one has bound
 shareBetweenWindows(useApprovalModeStore);
 
-/** Needed while the store above comes back from storage. */
+/** Whether a text names a mode; needed while the store above comes back from storage. */
 function isMode(mode: unknown): mode is ApprovalMode {
   return APPROVAL_MODES.includes(mode as ApprovalMode);
 }

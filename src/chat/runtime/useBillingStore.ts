@@ -9,7 +9,7 @@ type MemberLimitReason = "member_monthly_limit" | "member_daily_limit";
 interface BillingState {
   /** The person's own budget in this organisation is used up. */
   memberLimit: { reason: MemberLimitReason; until: string } | null;
-  /** Messages say how many credits they have cost. */
+  /** Whether messages say how many credits they have cost. */
   showPerMessageCost: boolean;
   setMemberLimitReached(reached: false): void;
   setMemberLimitReached(reached: true, reason: MemberLimitReason, until: string): void;

@@ -51,7 +51,7 @@ export const modeHabit = (agentId: Id): AgentMode => useModesHere.getState()[age
 export const useModeHabit = (agentId: Id): AgentMode =>
   useModesHere((modes) => modes[agentId ?? ""] ?? USUAL_MODE);
 
-/** Whom an agent leads is chosen for each task anew. */
+/** Keeps an agent's mode for its next tasks. Whom an agent leads is chosen for each task anew. */
 export function keepModeHabit(agentId: string, mode: AgentMode): void {
   if (mode === "group") return;
   useModesHere.setState({ [agentId]: mode });

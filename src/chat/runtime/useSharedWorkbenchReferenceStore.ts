@@ -8,7 +8,7 @@ export type SharedWorkbenchReference = Pick<SharedResource, "id" | "title" | "ki
 
 interface ReferenceState {
   referencesByScope: ById<readonly SharedWorkbenchReference[]>;
-  /** False for one that is there already, or one too many. */
+  /** Adds something to refer to; false for one that is there already, or one too many. */
   addReference(scope: string, reference: SharedWorkbenchReference): boolean;
   removeReference(scope: string, id: string): void;
   clearReferences(scope: string): void;

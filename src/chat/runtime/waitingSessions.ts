@@ -15,7 +15,7 @@ export const waitingSessions = (): readonly string[] => sessionsIn(currentWaitin
 export const useWaitingSessions = (): readonly string[] =>
   useSyncExternalStore(onWaitingChange, waitingSessions);
 
-/** Calls back whenever the list is another one. */
+/** Calls back whenever other sessions wait for the person. */
 export function onWaitingChange(listener: () => void): () => void {
   let known = waitingSessions();
   const compare = () => {

@@ -101,7 +101,7 @@ function noteUnpressed(widgetId: string): void {
   unpressed.add(widgetId);
 }
 
-/** Each takes the place of the last one. */
+/** The notice about a widget's words; each takes the place of the last one. */
 const NOTICE = { id: "widget-prompt" };
 
 function tell(refusal: Refusal): void {

@@ -56,7 +56,7 @@ export async function archiveSessionWithUndo(session: ChatSession): Promise<void
 
 const shownSessionId = () => useChatStore.getState().currentSessionId;
 
-/** Says whether it is back. */
+/** Brings a session back, and says whether that worked. */
 export async function restoreWithNotice(spaceId: string, sessionId: string): Promise<boolean> {
   try {
     await restoreSession(spaceId, sessionId);

@@ -4,7 +4,7 @@ export const OLDER_PAGE = 30;
 
 /** Sessions of one workspace that come at once, and with each "load more": as many as the server gives of each. */
 export const LIST_PAGE = 50;
-/** A list that changes while it loads is asked for again. */
+/** How often a list is asked for that changes while it loads. */
 export const LIST_TRIES = 4;
 
 /** How long an archived session can be brought back with one click; as long, this window keeps its messages. */
@@ -24,5 +24,5 @@ export const WORDS_SAVED_MS = 10_000;
 
 /** The name of the page for imports among those of the tasks. */
 export const IMPORT_PAGE = "import";
-/** Enough to look first at what was brought back. */
+/** How long a step back can be undone with one click: enough to look first at what was brought back. */
 export const RESTORE_UNDO_MS = 15_000;

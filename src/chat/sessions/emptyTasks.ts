@@ -63,7 +63,7 @@ async function discardIfEmpty(sessionId: string): Promise<void> {
   }
 }
 
-/** Nobody has said anything in it, or named it. */
+/** Whether nobody has said anything in a session, or named it. */
 const isUntouched = (session: ChatSession): boolean =>
   session.message_count === 0 &&
   !(session.run_state && isActiveRun(session.run_state)) &&

@@ -23,7 +23,7 @@ export interface EnterOptions {
   /** What a toast says instead when the session is gone, or can't be opened. */
   sessionNotFoundMessage?: string;
   sessionFailureMessage?: string;
-  /** Comes into view. */
+  /** The message that comes into view. */
   messageId?: string | undefined;
   highlightMessage?: boolean;
   highlightTerms?: readonly string[];

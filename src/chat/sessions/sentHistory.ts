@@ -22,7 +22,7 @@ export function registerHistorySender(sender: NonNullable<typeof send>): void {
   send = sender;
 }
 
-/** Messages have a card for those of Codex. */
+/** Whether a conversation can be sent: messages have a card for those of Codex. */
 export const canSendHistory = ({ source }: ExternalArchiveRef): boolean =>
   source === "codex" && Boolean(send);
 
@@ -42,7 +42,7 @@ export const sendHistory = (organizationId: string, archive: ExternalArchiveRef,
   });
 
 export interface SentHistory extends Pick<HistoryToSend, "organizationId" | "id" | "name"> {
-  /** Whoever has sent it asked in it. */
+  /** The person who has sent it, and asked in it. */
   from: string;
   /** The name of the agent that answered there. */
   agent: string;

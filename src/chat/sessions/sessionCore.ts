@@ -145,7 +145,7 @@ function selectedAgentOf(organizationId: string): string | null {
   return selectedAgent?.organization_id === organizationId ? selectedAgent.id : null;
 }
 
-/** False once the workbench has gone to another space. */
+/** Answers a question that says whether the workbench is still in this space. */
 function watchSpace(): () => boolean {
   const selectedId = () => useSpaceStore.getState().selectedSpace?.id;
   const before = selectedId();

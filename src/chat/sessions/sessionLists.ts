@@ -169,7 +169,7 @@ function applyPages(pages: ReadonlyMap<string, readonly ChatSession[]>): void {
   for (const { id, run_state } of shown) if (run_state && isActiveRun(run_state)) void hearRun(id);
 }
 
-/** The last of a full page; what follows it is pinned. */
+/** The last session of a full page; what follows it is pinned. */
 const endOf = (sessions: readonly ChatSession[]): ChatSession | undefined => sessions[LIST_PAGE - 1];
 
 const isShown = ({ id }: ChatSession) => !isArchiving(id);

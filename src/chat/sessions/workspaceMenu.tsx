@@ -46,7 +46,7 @@ export function useWorkspaceEntries(
 interface WorkspaceMenuProps {
   organizationId: string;
   onChoose: (workspaceId: string) => void;
-  /** The button that opens it. */
+  /** The button that opens the menu. */
   children: ReactElement;
 }
 

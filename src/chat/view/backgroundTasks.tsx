@@ -151,7 +151,7 @@ interface TaskRowProps {
   onOpen: () => void;
   aside: ReactNode;
   isStopping: boolean;
-  /** Missing where nobody can. */
+  /** Stops the task; missing where nobody can. */
   onStop: (() => void) | undefined;
   children: ReactNode;
 }

@@ -8,7 +8,7 @@ export const KEPT_CHOICES = 500;
 export const QUOTE_LENGTH = 500;
 /** Characters of a list or table, which is parsed as a whole: beyond this it is data, and would hold up the page. */
 export const LONGEST_PART = 100_000;
-/** Characters of a single paragraph, item or cell. */
+/** Most characters of a single paragraph, item or cell. */
 export const LONGEST_PARSED = 30_000;
 /** Stars, underscores and brackets in one of these: the parser's time grows with their square. */
 export const MOST_MARKS = 3_000;
@@ -21,7 +21,7 @@ export const LONGEST_AT_ONCE = 4_000;
 export const CODE_LINES = { whole: 40, folded: 24, scrolled: 1_000 } as const;
 /** Beyond either, a person's message folds; more than a screen of one's own words is rarely read again. */
 export const LONG_MESSAGE = { lines: 16, characters: 2_000 } as const;
-/** Long enough to mark a few words and copy them. */
+/** How long a text stands still while words are marked: long enough to mark a few and copy them. */
 export const SELECTION_HOLD_MS = 3_000;
 /** An agent that shows no sign of life for so long. Models that think before they speak take half a minute. */
 export const STALLED_MS = { some: 30_000, long: 90_000 } as const;

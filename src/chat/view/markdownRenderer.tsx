@@ -20,7 +20,7 @@ export interface MarkdownRendererProps {
   text: string;
   /** Where links open. */
   tabScopeKey?: string | null;
-  /** More is to come. */
+  /** Whether more of the text is to come. */
   isStreaming?: boolean;
   className?: string;
 }
@@ -73,7 +73,7 @@ interface PartGroupProps {
   parts: readonly Part[];
   isFirst: boolean;
   notes: string;
-  /** More is to come at its end. */
+  /** Whether more is to come at the group's end. */
   isGrowing: boolean;
   isFar: boolean;
 }

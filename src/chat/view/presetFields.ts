@@ -17,7 +17,7 @@ export const asFormFields = (fields: readonly ComposerPresetField[] = []): FormF
     })),
   );
 
-/** All that can be filled in now. */
+/** All fields of a form that can be filled in now. */
 export const activeFields = ({ form, activeAddonKeys }: ComposerPresetEntry): FormField[] => [
   ...asFormFields(form.variables),
   ...asFormFields(form.fields),

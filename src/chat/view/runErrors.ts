@@ -7,11 +7,11 @@ import type { TextKey } from "#src/locales/textKey.ts";
 export interface ErrorClassInfo {
   titleKey: TextKey;
   suggestionKey: TextKey;
-  /** Asking the agent to go on may help. */
+  /** Whether asking the agent to go on may help. */
   retryable: boolean;
   /** Nothing is done once more: the agent takes up its answer where it ended. */
   isUnfinished?: boolean;
-  /** Nothing failed by itself. */
+  /** Whether the run was only interrupted, and nothing failed by itself. */
   isOnlyInterrupted?: boolean;
   /** What helps is done in the settings of the model services. */
   isInSettings?: boolean;
@@ -19,7 +19,7 @@ export interface ErrorClassInfo {
   isLimit?: boolean;
   /** Whether the error is about use: what was used, and how much is allowed, shows on a page of its own. */
   isAboutUse?: boolean;
-  /** More can be bought, where somebody sells any. */
+  /** Whether the failure is about credits; more can be bought, where somebody sells any. */
   isAboutCredits?: boolean;
 }
 

@@ -5,14 +5,14 @@ import type { ApiRequestConfig } from "./exchange.ts";
 import { isNetworkError } from "./refreshFailure.ts";
 import { apiTexts } from "./texts.ts";
 
-/** A GET takes its query, any other method its body. */
+/** What an endpoint takes: a GET its query, any other method its body. */
 type Taken<Method, Input> = [Input] extends [undefined]
   ? { query?: undefined; body?: undefined }
   : Method extends "GET"
     ? { query?: Input; body?: undefined }
     : { query?: undefined; body: Input };
 
-/** GET without a body and POST with one go without saying. */
+/** What must be said of a request: GET without a body and POST with one go without saying. */
 type Named<Method, Input> = Method extends "GET"
   ? { method?: Method }
   : Method extends "POST"
@@ -30,7 +30,7 @@ type CallRequest<Method, Input> = Named<Method, Input> &
     headers?: Readonly<Record<string, string>>;
   };
 
-/** A request may be left out when it would say nothing. */
+/** What a call is given; the request may be left out when it would say nothing. */
 export type CallArguments<Method, Input> =
   object extends CallRequest<Method, Input> ? [CallRequest<Method, Input>?] : [CallRequest<Method, Input>];
 

@@ -7,9 +7,9 @@ export class ApiError extends Error {
   override name = "ApiError";
   /** What the reason is called, such as "ALREADY_MEMBER"; empty when it has no name. */
   readonly code: string;
-  /** 0 when there was no answer. */
+  /** The status of the answer; 0 when there was none. */
   readonly status: number;
-  /** The body, as the backend sent it. */
+  /** The answer's body, as the backend sent it. */
   readonly data: unknown;
   readonly response: { status: number; data: unknown };
   /** Seconds to wait before another try, where the backend says so. */

@@ -3,7 +3,7 @@ type RefreshOutcome = "transient" | "rate-limited" | "network" | "rejected";
 
 interface RefreshError {
   authErrorCode?: string;
-  /** Absent when the host did not say. */
+  /** Whether trying again may help; absent when the host did not say. */
   isTransient?: boolean;
 }
 

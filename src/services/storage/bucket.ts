@@ -15,7 +15,7 @@ export interface StorageBucket {
   requiresConfirmation?: Confirmation;
   /** What is lost by clearing; required for "data". */
   warnings?: readonly string[];
-  /** Left out of listings unless asked for. */
+  /** Whether listings leave the bucket out unless asked for it. */
   hideFromList?: boolean;
 }
 

@@ -2,7 +2,7 @@
 export const MIN_HASHED_BYTES = 64 * 1024;
 /** Up to here the browser hashes a file at one go; larger ones are read in pieces. */
 export const WHOLE_HASH_LIMIT = 32 * 1024 * 1024;
-/** Small enough that hashing one never holds up typing. */
+/** How much is hashed in one go: small enough that it never holds up typing. */
 export const HASH_PIECE_BYTES = 1024 * 1024;
 
 /** A line slower than this counts as broken. */

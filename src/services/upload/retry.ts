@@ -13,7 +13,7 @@ import {
 } from "./errors.ts";
 
 export interface RetryOptions {
-  /** Further attempts after the first. */
+  /** How many further attempts follow the first. */
   retries: number;
   signal?: AbortSignal;
 }

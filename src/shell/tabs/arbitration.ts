@@ -15,7 +15,7 @@ export type ActiveKeyWriter =
 /** The last decision about a scope's active tab. */
 export interface NavigationIntent {
   writer: ActiveKeyWriter;
-  /** Nothing: no tab, but the scope's home. */
+  /** The tab to show; nothing stands for the scope's home. */
   targetKey: string | null;
   /** Grows with every decision that makes pending answers stale. */
   revision: number;

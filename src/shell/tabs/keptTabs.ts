@@ -51,7 +51,7 @@ export function keepScope(scopeKey: string, scope: TabScope): void {
   }
 }
 
-/** All scopes of the person who is here. */
+/** The kept tabs of all scopes of the person who is here. */
 export function readScopes(): Record<string, TabScope> {
   const own = keyOf("");
   const keys = Object.keys(localStorage).filter((key) => key.startsWith(own));

@@ -12,7 +12,7 @@ import {
 
 /** The tabs of one tab strip, and what happens to them. Whatever changes nothing answers the same scope. */
 export interface TabScope {
-  /** Nothing while the scope shows its home instead of a tab. */
+  /** The tab that shows; nothing while the scope shows its home instead. */
   activeKey: string | null;
   order: readonly string[];
   items: TabItems;
@@ -105,7 +105,7 @@ const nextTo = (place: number, remaining: readonly string[]) =>
 export const splitOf = ({ splits }: TabScope, tabKey: string) =>
   splits.find((split) => splitKeys(split).includes(tabKey));
 
-/** More panes than that leave no room to work in any of them. */
+/** Most panes beside each other: more leave no room to work in any of them. */
 export const MAX_SPLIT_TABS = 3;
 
 /** Shows the tab beside another one, or along all that show with it. The same scope when there is no room for it. */
@@ -134,7 +134,7 @@ export function withTabInPlace(scope: TabScope, tabKey: string, replacedKey: str
   return changed(alone, { splits: alone.splits.map((split) => renamePart(split, replacedKey, tabKey)) });
 }
 
-/** More than anybody remembers having closed. */
+/** How many closed tabs are remembered: more than anybody remembers having closed. */
 const MOST_CLOSED = 20;
 /** How many neighbours a closed tab remembers: one of those that stood to its left is likely to be there still. */
 const MOST_NEIGHBOURS = 10;
@@ -154,7 +154,7 @@ export function withClosedTab(scope: TabScope, tab: ContextTabItem, before: TabS
   return changed(scope, { closed: [...withoutClosed(scope.closed, tabKey), closed].slice(-MOST_CLOSED) });
 }
 
-/** The same list when the tab isn't among them. */
+/** The closed tabs without this one; the same list when it isn't among them. */
 export const withoutClosed = (closed: readonly ClosedTab[], tabKey: string): readonly ClosedTab[] =>
   closed.some((tab) => tab.tabKey === tabKey) ? closed.filter((tab) => tab.tabKey !== tabKey) : closed;
 
@@ -243,7 +243,7 @@ export function repaired(scope: TabScope, awaitedKey: string | null): TabScope {
   });
 }
 
-/** The tabs of the split stand where the first of them stands. */
+/** The order of the tabs with those of a split together, where the first of them stood. */
 function together(order: readonly string[], split: SplitNode): string[] {
   const keys = splitKeys(split);
   const first = order.findIndex((key) => keys.includes(key));

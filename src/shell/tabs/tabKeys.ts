@@ -1,7 +1,7 @@
 /** "table:t1" or "file:C:/notes.md": ids hold colons too, types don't. */
 export const buildTabKey = (type: string, id: string) => `${type}:${id}`;
 
-/** Nothing for a text that names no tab. */
+/** What the key of a tab names; nothing for a text that names no tab. */
 export function parseTabKey(tabKey: string): { type: string; id: string } | undefined {
   const [, type, id] = /^([^:\s]+):(.+)$/s.exec(tabKey) ?? [];
   return type && id ? { type, id } : undefined;

@@ -19,10 +19,10 @@ import type { WritingPlace } from "./turnModel.ts";
 const log = createLogger("AgentMode");
 const changes = keyedQueue();
 
-/** Shift makes another sign of the key on many keyboards. */
+/** The keys that change the agent's mode. Shift makes another sign of the key on many keyboards. */
 const KEYS = ["Mod+Shift+.", "Mod+Shift+>", "Mod+Shift+:"];
 
-/** Nobody leads a group alone. */
+/** The modes that a person may choose from here. Nobody leads a group alone. */
 export function offeredModes(agents = useAgentStore.getState().agents): readonly AgentMode[] {
   const hasOthers = agentsOf(accounts().organizationId(), agents).length > 1;
   return hasOthers ? AGENT_MODES : AGENT_MODES.filter((mode) => mode !== "group");
@@ -49,7 +49,7 @@ export function useAgentMode({ scopeKey, sessionId }: WritingPlace): AgentMode {
   return sessionId ? (ofSession ?? "agent") : (draft?.mode ?? usual);
 }
 
-/** Goes on to the next mode, and from the last to the first. */
+/** Chooses the next mode of the agent, and the first after the last. */
 export const stepAgentMode = (place: WritingPlace): Promise<void> => change(place, modeAfter);
 
 export const chooseAgentMode = (place: WritingPlace, mode: AgentMode): Promise<void> =>

@@ -43,7 +43,7 @@ const MODE_ICONS: Partial<Record<AgentMode, ReactNode>> = {
 export interface PermissionModeMenuProps {
   scopeKey: string;
   spaceId: string;
-  /** Null for a new task. */
+  /** The conversation whose mode it is; null for a new task. */
   sessionId: string | null;
 }
 

@@ -68,7 +68,7 @@ interface TeamProps {
 
 function Team({ sessionId, helpers, onSaved }: TeamProps) {
   const { t } = useTranslation("chat");
-  /** Nothing until it is known. */
+  /** The subagents that the person has chosen; nothing until that is known. */
   const [chosen, setChosen] = useState<readonly string[]>();
   const [isChanged, setChanged] = useState(false);
   const [isSaving, setSaving] = useState(false);

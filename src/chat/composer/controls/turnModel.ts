@@ -53,7 +53,7 @@ export function useTurnModel({ scopeKey, sessionId }: WritingPlace): TurnModel {
   };
 }
 
-/** The next new task with the same agent begins with it, too. */
+/** Chooses the model for the next messages. The next new task with the same agent begins with it, too. */
 export async function chooseModel(place: WritingPlace, modelId: string): Promise<void> {
   const { agentId, overrides } = chosenAt(place);
   if (place.sessionId) {

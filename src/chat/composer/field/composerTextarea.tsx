@@ -29,7 +29,7 @@ export interface ComposerTextareaProps {
   scopeKey: string;
   sessionId: string | null;
   spaceId: string;
-  /** Enter; with Shift it begins a new line. */
+  /** The person has pressed Enter; with Shift it begins a new line. */
   onEnter: () => void;
 }
 

@@ -52,7 +52,7 @@ export function buildPresetPayload(preset: ComposerPresetEntry): {
   };
 }
 
-/** A form with a look of its own may keep more than its fields. */
+/** What shows of a preset. A form with a look of its own may keep more than its fields. */
 function seenIn(preset: ComposerPresetEntry): FieldValues {
   const values = valuesIn(preset.state);
   return { ...values, ...valuesInSight(activeFields(preset), values) };

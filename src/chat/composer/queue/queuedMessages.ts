@@ -17,7 +17,7 @@ import { tellSendFailed } from "../send/refusal.ts";
 const log = createLogger("QueuedMessages");
 const promotions = singleFlight<void>();
 
-/** Goes now; the running turn is stopped for it. */
+/** Sends a waiting message now; the running turn is stopped for it. */
 export function interruptAndPromoteHostPending({ sessionId, runId }: HostPendingSend): Promise<void> {
   return promotions.run(sessionId, async () => {
     try {
@@ -47,7 +47,7 @@ export async function cancelHostPendingSend({ sessionId, runId }: HostPendingSen
   }
 }
 
-/** Back into the composer, where the person goes on writing. */
+/** Takes a waiting message back into the composer, where the person goes on writing. */
 export async function editHostPendingSend(send: HostPendingSend): Promise<void> {
   if (!(await cancelHostPendingSend(send))) return;
   takeIntoComposer(conversationScopeKey(send.sessionId), contentOfMessage(send.userMessage));

@@ -11,7 +11,7 @@ import { addContextRef, tellOnThisComputer, worksElsewhereFor } from "#src/chat/
 
 export interface DropPlace {
   scopeKey: string;
-  /** Null for a new task. */
+  /** The conversation to drop it in; null for a new task. */
   sessionId: string | null;
   spaceId: string;
 }

@@ -20,7 +20,7 @@ export function refusalOf({ isKnown, isHeldUp, question, route }: Circumstances)
   return route === "unavailable" ? "no_runtime" : null;
 }
 
-/** Whoever presses Enter again and again reads it once. */
+/** Says why a message can't be sent. Whoever presses Enter again and again reads it once. */
 export function notifySendBlocked(refusal: Refusal): void {
   const id = `chat-refusal:${refusal}`;
   if (refusal === "awaiting_approval")

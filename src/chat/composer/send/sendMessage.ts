@@ -99,7 +99,7 @@ export function canBeginIn(spaceId: string): boolean {
 
 const refused = (reason: string): SendResult => ({ accepted: false, reason });
 
-/** Unless the engine has told of it first. */
+/** Lists a sent message in its conversation, unless the engine has told of it first. */
 function listMessage(sessionId: string, outgoing: Outgoing): void {
   const { messagesBySessionId, upsertObservedUserMessage } = useChatStore.getState();
   const isListed = messagesBySessionId[sessionId]?.some(({ id }) => id === outgoing.messageId);

@@ -25,7 +25,7 @@ export function listSlashOptions(commands: readonly SlashOption[], query: string
     .map(({ command }) => command);
 }
 
-/** Shorter ones stand in half of all names. */
+/** From how many letters on a command is also found within a name: fewer stand in half of all names. */
 const SHORTEST_WITHIN = 3;
 
 function scoreSlashOption({ token, label, terms = [] }: SlashOption, sought: string): number | null {

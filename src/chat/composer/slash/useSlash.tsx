@@ -36,7 +36,7 @@ export function useSlash({ sessionId, text, word: { command, caret }, onSend }: 
   // whoever has typed it whole wants to go on
   const isWhole = found.length > 0 && found[0]!.token === `/${command?.query}`;
 
-  /** Chosen by Enter before anybody knew what there is. */
+  /** What was chosen by Enter before anybody knew which commands there are. */
   const chosen = useRef<Typed>(null);
   const isComplete = slashSources().every(([id]) => id in known);
   const complete = useEffectEvent(() => {
@@ -91,7 +91,7 @@ export function useSlash({ sessionId, text, word: { command, caret }, onSend }: 
   };
 }
 
-/** The person writes on behind it. */
+/** Puts a command in place of what was typed; the person writes on behind it. */
 function replaceBefore({ start, end }: Span, token: string): void {
   const field = document.activeElement;
   if (!(field instanceof HTMLTextAreaElement)) return;

@@ -143,7 +143,7 @@ const Heading = ({ ref, children }: { ref: (element: HTMLElement | null) => void
   </h3>
 );
 
-/** Read anew whenever the dialog opens. */
+/** What a conversation's model was sent, read anew whenever the dialog opens. */
 function useModelRequests(sessionId: string, subagentRunId?: string): readonly ModelRequestRecord[] {
   const organizationId = useChatStore((state) => state.getSessionById(sessionId)?.organization_id);
   const { data } = useQuery({

@@ -30,6 +30,6 @@ export function useSessionTodos(sessionId: string): readonly TodoItem[] {
   );
 }
 
-/** Results too: a call that failed has changed nothing. */
+/** Whether a block says something of the to-dos. Results count, too: a call that failed has changed nothing. */
 const concernsTodos = (block: ContentBlock) =>
   isBlock(block, "tool_result") || (isBlock(block, "tool_use") && block.name === "todo");

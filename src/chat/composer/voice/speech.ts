@@ -62,7 +62,7 @@ const missed = (language: string) => `${language} ${navigator.userAgent}`;
 export interface Hearing {
   /** What was said so far still comes. */
   stop(): void;
-  /** Nothing more comes. */
+  /** Stops listening; nothing more comes. */
   drop(): void;
 }
 

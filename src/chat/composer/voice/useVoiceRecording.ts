@@ -27,7 +27,7 @@ const BARS = 16;
 const IDLE: Recording = { state: "idle", levels: Array<number>(BARS).fill(0.05), seconds: 0 };
 export const LONGEST_SECONDS = 300;
 const QUIET = 0.05;
-/** Nobody thinks longer between two sentences. */
+/** How long a silence ends a recording. Nobody thinks longer between two sentences. */
 const SILENCE_MS = 4_000;
 const log = createLogger("VoiceRecording");
 

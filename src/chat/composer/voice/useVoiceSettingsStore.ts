@@ -65,7 +65,7 @@ export const mergedHotwords = (ofTheMoment: readonly string[]): string[] => [
   ...new Set([...useVoiceSettingsStore.getState().hotwords, ...PLATFORM_HOTWORDS, ...ofTheMoment]),
 ];
 
-/** Whatever another version or device has stored. */
+/** Settings as this version knows them, from whatever another version or device has stored. */
 function known(stored: unknown): VoiceSettings {
   if (!isRecord(stored)) return DEFAULTS;
   const { hotwords, rules } = stored;

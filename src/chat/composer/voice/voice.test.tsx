@@ -13,7 +13,7 @@ import { VoiceButton } from "./voiceButton.tsx";
 const stopLevels = vi.fn();
 vi.mock("./levels.ts", () => ({ followLevels: vi.fn(async () => stopLevels) }));
 
-/** A browser's, to which the test lends its voice. */
+/** A browser's recognition of speech, to which the test lends its voice. */
 class Recognition extends EventTarget {
   static last: Recognition;
   static state = "available";

@@ -62,7 +62,7 @@ function renamed(name: string, type: string): string {
 
 const HEADER_BYTES = 4_096;
 
-/** PNG and WebP say so near their beginning. */
+/** Whether a picture moves: PNG and WebP say so near their beginning. */
 function isAnimated(header: Uint8Array): boolean {
   const text = String.fromCharCode(...header);
   return text.startsWith("RIFF") ? text.includes("ANIM") : text.includes("acTL");

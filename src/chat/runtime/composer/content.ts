@@ -8,7 +8,7 @@ export interface MessageContent {
   contextRefs: readonly ComposerContextRef[];
   /** The message that this one answers. */
   replyTo?: ReplyTarget | undefined;
-  /** Filled in above the words. */
+  /** A form that the person has filled in above the words. */
   preset?: ComposerPresetEntry | undefined;
   /** The expert who takes over with this message, where that changes. */
   expert?: ExpertSelection | undefined;
@@ -76,7 +76,7 @@ export function withAttemptOut(content: ComposerContent): ComposerContent {
   return { ...withoutMessage(content, attempt.message), attempt: { ...attempt, isOut: true } };
 }
 
-/** The agent has it. */
+/** The content once the agent has the message. */
 export const withAttemptAccepted = (content: ComposerContent): ComposerContent => ({
   ...withAttemptOut(content),
   attempt: null,
@@ -207,7 +207,7 @@ export function withOwnWork(content: ComposerContent, own: ComposerContent): Com
   };
 }
 
-/** Two drafts become one; what was written first stands first. */
+/** Makes one draft of two; what was written first stands first. */
 export function joined(one: ComposerContent, other: ComposerContent): ComposerContent {
   // there is room for one
   const second = one.preset && other.preset && { ...EMPTY_MESSAGE, preset: other.preset };

@@ -57,7 +57,7 @@ export async function takeLeftComposers(): Promise<{ scopeKey: string; content: 
 const whole = (draft: Partial<ComposerContent> | null): ComposerContent =>
   draft ? { ...EMPTY_COMPOSER, ...draft } : EMPTY_COMPOSER;
 
-/** Nothing for a composer in which nobody has left anything. */
+/** What is kept of a composer; nothing where nobody has left anything in it. */
 function keptPartOf(content: ComposerContent): ComposerContent | null {
   const { attempt, returned, replyTo, rewrites, expert } = content;
   const kept = {
@@ -70,7 +70,7 @@ function keptPartOf(content: ComposerContent): ComposerContent | null {
   return isBlank(kept) && returned.length === 0 && !attempt?.isOut && !replyTo && !expert ? null : kept;
 }
 
-/** Files that are still on their way stay with their window. */
+/** What is kept of a message: files that are still on their way stay with their window. */
 function keptMessage(content: MessageContent): MessageContent {
   const { attachments, preset, ...others } = messageIn(content);
   return {

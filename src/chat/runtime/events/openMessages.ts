@@ -91,7 +91,7 @@ export function messageStop(sessionId: string, event: EngineEvents["agent.stream
   completeMessage(sessionId, event.message_id, { error: event.error_info });
 }
 
-/** Whatever a run has left open. */
+/** Closes whatever messages a run has left open. */
 export function closeOpenMessages(sessionId: string, cutBy: PartialReason): void {
   for (const messageId of Object.keys(runtimeState().openMessagesBySessionId[sessionId] ?? {}))
     completeMessage(sessionId, messageId, { cutBy });

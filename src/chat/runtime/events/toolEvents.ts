@@ -66,7 +66,7 @@ export function handleToolProgress(sessionId: string, notice: ToolProgressNotice
   });
 }
 
-/** Calls whose end nobody told, because their run is over. */
+/** Ends the calls whose end nobody told, because their run is over. */
 export function finalizeInFlightToolEventsForSession(sessionId: string): void {
   const now = Date.now();
   for (const event of toolEvents(sessionId).filter(({ phase }) => phase === "start")) {
@@ -89,7 +89,7 @@ export function forgetRunningTools(sessionId: string): void {
   if (ended.length < events.length) writeEvents(sessionId, ended);
 }
 
-/** Whichever changed last comes last. */
+/** Notes a change of a tool's call. Whichever call changed last comes last. */
 function upsertToolEventForSession(sessionId: string, event: ToolEvent): void {
   const others = toolEvents(sessionId).filter(({ id }) => id !== event.id);
   writeEvents(sessionId, [...others, event].slice(-KEPT_EVENTS));

@@ -3,7 +3,7 @@ import { askBeforeClosing } from "#src/shell/closingQuestion.ts";
 import { notify } from "#src/ui/notify.ts";
 import { agentsAtWork, namesOfTasks } from "../agentsAtWork.ts";
 
-/** Agents work on this computer, and end with the last window. */
+/** Asks before the last window closes, as agents work on this computer and end with it. */
 export function guardAgentsAtWork(): void {
   askBeforeClosing({
     isAtWork: () => agentsAtWork().length > 0,

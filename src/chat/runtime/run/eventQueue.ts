@@ -41,7 +41,7 @@ export function createEventQueue(applyAll: (events: readonly Queued[]) => void) 
     });
   }
 
-  /** Everything that has arrived, now. */
+  /** Hands on everything that has arrived, now. */
   function flush(): void {
     cancelFrame?.();
     cancelFrame = undefined;

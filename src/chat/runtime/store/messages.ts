@@ -5,12 +5,12 @@ import type { SliceAccess } from "./slice.ts";
 export interface MessagesSlice {
   /** A missing entry means not loaded yet, an empty list means loaded and empty. Oldest first. */
   messagesBySessionId: ById<readonly ChatMessage[]>;
-  /** Older messages exist on the server. */
+  /** Whether older messages of a session exist on the server. */
   hasMoreBySessionId: ById<boolean>;
   isLoadingMoreBySessionId: ById<boolean>;
 
   setSessionMessages(sessionId: string, messages: readonly ChatMessage[]): void;
-  /** Returning the given list changes nothing. */
+  /** Changes a session's messages. Returning the given list changes nothing. */
   updateSessionMessages(
     sessionId: string,
     change: (messages: readonly ChatMessage[]) => readonly ChatMessage[],

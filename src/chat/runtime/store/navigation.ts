@@ -4,7 +4,7 @@ import type { SliceAccess } from "./slice.ts";
 export interface NavigationSlice {
   scrollTargetMessageId: string | null;
   scrollTargetHighlight: boolean;
-  /** Words to mark inside of it. */
+  /** Words to mark inside of the message that comes into view. */
   scrollTargetHighlightTerms: readonly string[] | null;
 
   setScrollTarget(messageId: string, highlight?: boolean, terms?: readonly string[] | null): void;

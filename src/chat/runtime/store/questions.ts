@@ -5,7 +5,7 @@ import type { SliceAccess } from "./slice.ts";
 /** What waits for the person: one approval and one question a session at most. */
 interface QuestionMaps {
   pendingApprovalBySessionId: ById<PendingApproval>;
-  /** The answer is on its way. */
+  /** Sessions whose answer to the agent is on its way. */
   approvalSubmittingBySessionId: ById<boolean>;
   pendingAskUserBySessionId: ById<PendingAskUser>;
   askUserSubmittingBySessionId: ById<boolean>;

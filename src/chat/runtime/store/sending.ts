@@ -59,6 +59,6 @@ export function sendingSlice({ set }: SliceAccess): SendingSlice {
   };
 }
 
-/** Null takes the entry out. */
+/** The same map with another entry; null takes the entry out. */
 const withEntry = <Value>(map: ById<Value>, id: string, value: Value | null): ById<Value> =>
   value === null ? without(map, id) : { ...map, [id]: value };

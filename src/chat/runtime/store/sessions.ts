@@ -6,7 +6,7 @@ import type { SliceAccess } from "./slice.ts";
 
 interface SessionPage {
   sessions: readonly ChatSession[];
-  /** Older sessions exist than these. */
+  /** Whether older sessions exist than these. */
   hasMore: boolean;
 }
 
@@ -15,7 +15,7 @@ export interface SessionsSlice {
   sessions: readonly ChatSession[];
   /** A space that was never loaded has no entry. */
   sessionsBySpaceId: ById<readonly ChatSession[]>;
-  /** Older sessions exist than those that the space's list has. */
+  /** Whether older sessions exist than those that a space's list has. */
   hasMoreSessionsBySpaceId: ById<boolean>;
   /** The session on screen; null for a new task. */
   currentSessionId: string | null;

@@ -13,7 +13,7 @@ export function* textTurn(turn: Turn): TurnScript {
   yield* turn.end();
 }
 
-/** A file is deleted after the person has allowed it. */
+/** A turn in which a file is deleted after the person has allowed it. */
 export function* approvalTurn(turn: Turn): TurnScript {
   yield* turn.begin();
   yield* turn.startMessage();

@@ -113,7 +113,7 @@ export class Turn {
     yield this.event("agent.stream.message_delta", { ...this.content(), delta: { stop_reason }, usage });
   }
 
-  /** The tool runs, between the notices of its start and its end. */
+  /** Runs a tool, between the notices of its start and its end. */
   *runTool(id: string, output: ToolOutput): TurnScript {
     const { name: tool_name, input } = this.toolUse(id);
     const notice = { tool_name, tool_call_id: id, run_id: this.start.runId };

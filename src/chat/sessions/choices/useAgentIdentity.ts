@@ -14,7 +14,7 @@ export interface AgentPlace {
   spaceId: string;
   /** The scope of the conversation, or of the new task's draft. */
   scopeKey: string;
-  /** Null for a new task. */
+  /** The conversation in which the agent answers; null for a new task. */
   sessionId: string | null;
 }
 

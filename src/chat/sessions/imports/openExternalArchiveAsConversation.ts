@@ -32,7 +32,7 @@ export const openExternalArchiveAsConversation = (
     }
   });
 
-/** The person may have deleted it meanwhile. */
+/** The conversation that goes on from an archive, unless the person has deleted it meanwhile. */
 async function standingSession({ openedSessionIds }: ExternalArchiveRef): Promise<string | undefined> {
   for (const sessionId of openedSessionIds.toReversed()) {
     try {

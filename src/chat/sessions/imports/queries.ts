@@ -29,7 +29,7 @@ export function useForeignConversations(days?: number) {
   });
 }
 
-/** Whether there is anything: far quicker than reading it. */
+/** Whether other programs have conversations here: far quicker than reading them. */
 export function useExternalImportDetection(enabled: boolean): boolean {
   const { data } = useQuery({
     queryKey: ["foreign-programs"],

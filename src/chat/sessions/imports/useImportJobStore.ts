@@ -19,10 +19,10 @@ export interface ImportJobState {
   jobId: string | null;
   state: "idle" | "running" | "completed" | "cancelled" | "error";
   overall: { done: number; total: number };
-  /** Why it didn't even begin. */
+  /** Why the import didn't even begin. */
   error: string | null;
   report: ImportReport | null;
-  /** Whose conversations come over right now. */
+  /** The workspace whose conversations come over right now. */
   currentWorkspace: string | null;
   /** The workspaces into which conversations have come over. */
   seenWorkspaces: readonly string[];

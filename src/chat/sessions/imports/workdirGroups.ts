@@ -8,7 +8,7 @@ export interface ImportWorkdirGroup {
   /** The folder's path; empty for what has none any more. */
   cwd: string;
   isRepository: boolean;
-  /** Newest first. */
+  /** The conversations of the folder, the newest first. */
   sessions: readonly ScannedExternalSession[];
 }
 

@@ -12,7 +12,7 @@ export type SessionListItem =
   | { type: "workspaces_header"; isCollapsed: boolean }
   | { type: "space_header"; space: ListedSpace; isCollapsed: boolean; count: number; hasMore: boolean }
   | { type: "session"; session: ChatSession; isFork: boolean; forkBranch?: ForkBranch }
-  /** Brought over from another program, and not gone on with yet. */
+  /** A conversation brought over from another program, and not gone on with yet. */
   | { type: "archive"; archive: ExternalArchiveRef }
   /** A workspace without sessions. */
   | { type: "no_sessions"; spaceId: string }
@@ -164,7 +164,7 @@ interface HeaderPlace {
   header: SpaceHeader | null;
 }
 
-/** Once for each list: scrolling asks in every frame. */
+/** Where a list's headings stand, reckoned once for each list: scrolling asks in every frame. */
 export function placesOfHeaders(items: readonly SessionListItem[]): HeaderPlace[] {
   const places: HeaderPlace[] = [];
   let top = 0;

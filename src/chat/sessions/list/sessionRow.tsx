@@ -22,7 +22,7 @@ export interface SessionRowProps {
   session: ChatSession;
   /** Whether the session stands below the one that it was forked from. */
   isFork: boolean;
-  /** How many forks stand below it. */
+  /** How many forks stand below the session. */
   forkCount: number;
   areForksHidden: boolean;
   /** The list's own: to ask for it in each row costs a tenth of the time that scrolling takes. */

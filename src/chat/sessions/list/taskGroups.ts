@@ -31,7 +31,7 @@ export function groupByTask(
   return { groups: [...groups.values()], sessionsByGroupId };
 }
 
-/** Conversations of the first projects begin with it. */
+/** What names of conversations begin with that belong to tasks of the first projects. */
 const MARK = "[Task] ";
 
 const withoutMark = (title: string) => (title.startsWith(MARK) ? title.slice(MARK.length) : title);

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { ChatSession, RunState, SessionReadState } from "#protocol/api/chat.ts";
 import { mergeServerSessionList } from "./mergeServerSessionList.ts";
 
-/** Spoken in last at this hour. */
+/** A session in which somebody last spoke at this hour. */
 const session = (id: string, hour: number, more: Partial<ChatSession> = {}) =>
   ({
     id,

@@ -4,7 +4,7 @@ export interface SelectionState {
   /** The session that was last on screen in this space. */
   rememberedSessionId: string | null;
   isDraft: boolean;
-  /** Nothing while the list has never been loaded. */
+  /** Ids of the listed sessions; nothing while the list has never been loaded. */
   listedIds: readonly string[] | undefined;
   /** Somebody is on the way to a certain session of this space. */
   isEntering: boolean;

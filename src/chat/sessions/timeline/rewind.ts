@@ -78,7 +78,7 @@ export async function confirmRewindPreview(choice: ConfirmRewindOptions): Promis
   answer?.(await executeRewind(request, choice));
 }
 
-/** Taken back elsewhere, or never stored. */
+/** Says that a message can't be gone back to: it was taken back elsewhere, or never stored. */
 export function tellMissing(sessionId: string): false {
   toast.warning(
     i18n.t(
@@ -195,7 +195,7 @@ export async function unrevertSession(sessionId: string): Promise<void> {
     toast.success(i18n.t("chat:checkpoint.unrevertSuccess", "已撤销回退，对话已恢复"), { description });
 }
 
-/** So many names fit into a line or two. */
+/** How many names are listed: so many fit into a line or two. */
 const NAMED = 4;
 
 /** Names what somebody has changed meanwhile, or wanted to stay; nothing when all went back. */
@@ -257,7 +257,7 @@ export const rollbackAgentRun = (sessionId: string, request: TakeBackRequest): P
     else toast.info(i18n.t("chat:checkpoint.agentRunNoChanges", "此次 AI 操作无可回滚的资源变更"));
   });
 
-/** Possible at any time, from the history of rewinds. */
+/** Brings back what was taken back. Possible at any time, from the history of rewinds. */
 export const undoResourceRollback = (sessionId: string, rewindId: string): Promise<void> =>
   withRecords(sessionId, async () => {
     const { rewind } = await apiService.call(CHAT.UNDO_REWIND(sessionId, rewindId), { method: "DELETE" });

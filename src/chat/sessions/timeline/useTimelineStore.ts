@@ -15,18 +15,18 @@ export interface RewindPreviewRequest {
 export interface ConfirmRewindOptions {
   /** The preview that the person saw. */
   preview: RewindPreview;
-  /** Paths of files, and ids of records. */
+  /** What stays as it is: paths of files, and ids of records. */
   leave: string[];
-  /** False: the conversation alone. */
+  /** Whether files go back, too; otherwise the conversation alone does. */
   filesToo: boolean;
   /** Why, in their words, if they care to say: the notice and the history repeat it. */
   reason?: string;
 }
 
 interface TimelineState {
-  /** The person is being asked about it. */
+  /** What the person is being asked about before anything goes back. */
   rewindPreview: (RewindPreviewRequest & { preview?: RewindPreview }) | null;
-  /** Going back, or forward again. */
+  /** The session that goes back right now, or forward again. */
   restoringSessionId: string | null;
   /** The rewind of each session that the person has taken note of: its notice is a line from then on. */
   revertBannerCollapsedBySessionId: ById<string>;

@@ -41,7 +41,7 @@ export interface ApprovalActionRowProps {
   /** What the person has chosen for the action. Without it the row has no controls of its own. */
   choice: Choice | undefined;
   isDisabled: boolean;
-  /** False on another device than the agent's. */
+  /** Whether the person may allow it here; false on another device than the agent's. */
   canAllow: boolean;
   showPath: (path: string) => string;
   onChoose: (choice: Choice) => void;

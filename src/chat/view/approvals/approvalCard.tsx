@@ -212,7 +212,7 @@ export function ApprovalCard({
 
 interface MainButtonProps {
   isSubmitting: boolean;
-  /** All that would happen has been in sight. */
+  /** Whether all that would happen has been in sight. */
   isSeen: boolean;
   goOn: () => void;
   icon?: ReactNode;

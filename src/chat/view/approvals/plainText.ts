@@ -20,5 +20,5 @@ export function withoutGaps(text: string): (string | Gap)[] {
   });
 }
 
-/** Some empty lines part a script, and some blanks indent it. */
+/** Gaps in a text: some empty lines part a script, and some blanks indent it. */
 const GAP = /(\n(?:[\p{Zs}\t\u2800]*\r?\n){3,}|[\p{Zs}\t\u2800]{40,})/u;

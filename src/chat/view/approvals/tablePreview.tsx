@@ -14,14 +14,14 @@ import { labelled, listed } from "#src/services/phrases.ts";
 import { withoutDisguise } from "./plainText.ts";
 import type { ProposedRecord } from "./proposedRecords.ts";
 
-/** So many are read at a glance; the others show on a press. */
+/** How many records show at first: so many are read at a glance; the others show on a press. */
 const FIRST_RECORDS = 8;
 
-/** An earlier question may have changed it. */
+/** Has a table read anew for each question, as an earlier one may have changed it. */
 const AS_IT_IS_NOW = { gcTime: 0, staleTime: 0 } as const;
 
 interface RecordsPreviewProps {
-  /** Missing for a table that would only be made. */
+  /** The table of the records; missing for one that would only be made. */
   tableId: string | undefined;
   records: readonly ProposedRecord[];
 }
@@ -165,7 +165,7 @@ function RecordPreview({ record: { id, values }, fields }: { record: ProposedRec
   );
 }
 
-/** Agents write what a cell shall hold, or what people call it. */
+/** What a cell shall hold, in words: agents write its value, or what people call it. */
 function wantedText(field: TableField | undefined, value: unknown): string {
   if (value === null || value === undefined) return "";
   const items = Array.isArray(value) ? value : [value];

@@ -20,7 +20,7 @@ export interface ApprovalTierUpgradeButtonProps {
   /** “Allow all” stands beside it, which some languages say in the same words as full access. */
   isBesideAllowAll: boolean;
   disabled: boolean;
-  /** False while a press can't be meant. */
+  /** Whether a press can be meant; false right after the question came up. */
   isMeant: () => boolean;
   /** Allows what waits. */
   onAllow: () => void;

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 
-/** Less than a line. */
+/** How near to its end a text counts as read: less than a line. */
 const NEAR_END_PX = 8;
 /**
  * How far one step scrolls, as a share of the page: as much of the last one stays in sight as one needs to go on

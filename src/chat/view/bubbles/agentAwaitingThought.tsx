@@ -14,7 +14,7 @@ export interface AgentAwaitingThoughtProps {
   sessionId: string;
   /** What the agent did last; nothing while the model hasn't begun its next step. */
   activity: TailActivity | undefined;
-  /** Another one with every sign of life. */
+  /** Something that is another one with every sign of the agent's life. */
   sign: unknown;
 }
 

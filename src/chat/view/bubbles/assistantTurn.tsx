@@ -25,7 +25,7 @@ export interface AssistantTurnProps {
   isContinued: boolean;
   sessionId: string;
   tabScopeKey: string | null;
-  /** Nothing stands below it in the conversation. */
+  /** Whether nothing stands below the turn in the conversation. */
   isLast: boolean;
 }
 

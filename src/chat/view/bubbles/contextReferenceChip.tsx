@@ -13,7 +13,7 @@ import { ContextRefIcon } from "../contextRefIcon.tsx";
 import { openerOfReference } from "../openReference.ts";
 import { SlideSnapshot } from "../slideSnapshot.tsx";
 
-/** Whose beginning shows under the pointer. */
+/** Kinds of things whose beginning shows under the pointer. */
 const CARDS: Partial<Record<string, ResourceType>> = {
   table: "kivdata",
   table_selection: "kivdata",

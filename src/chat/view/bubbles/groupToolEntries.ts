@@ -13,7 +13,7 @@ export type TimelineGroup =
   | ({ kind: "entry" } & TurnEntry)
   /** The agent looked around: several steps in one line. */
   | { kind: "fold"; key: string; steps: readonly TurnEntry[] }
-  /** Work that was handed out together. */
+  /** Subagents to which work was handed out together. */
   | { kind: "subagents"; key: string; calls: readonly TurnEntry[] };
 
 /** What a line that stands for several steps counts. */

@@ -108,7 +108,7 @@ function TurnCost({ messages }: { messages: readonly ChatMessage[] }) {
   return <span className={ROOMY}>{t("turnFooter.cost", "{{credits}} credits", { credits })}</span>;
 }
 
-/** Shown where the line has room beside what one can do. */
+/** Classes of what shows only where the line has room beside what one can do. */
 const ROOMY = "hidden @2xl/footer:inline";
 
 /** A text that was cut off ends with why. */

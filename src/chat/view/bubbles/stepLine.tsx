@@ -3,9 +3,9 @@ import type { ReactNode } from "react";
 import { cx } from "#src/ui/className.ts";
 
 export interface StepLineProps {
-  /** 16 px; all steps' icons stand in one column. */
+  /** The step's icon, 16 px wide; all steps' icons stand in one column. */
   icon: ReactNode;
-  /** Grey; what the step was about is dark: `<StepSubject>`. */
+  /** The step's words in grey; what the step was about is dark: `<StepSubject>`. */
   children: ReactNode;
   /** How the step stands and what came of it, after the words and never cut. */
   aside?: ReactNode;

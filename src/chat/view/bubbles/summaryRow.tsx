@@ -79,7 +79,7 @@ const Lines = ({ lines }: { lines: readonly string[] }) => (
   </ul>
 );
 
-/** How much shorter it became. */
+/** How much shorter the conversation became when it was condensed. */
 function compactionDetail(stats: CompactionStats, t: TFunction<"chat">): string {
   const [before, after] = [stats.tokens_before, stats.tokens_after].map((tokens) =>
     Math.round(tokens / 1_000),

@@ -12,7 +12,7 @@ export interface TaskNews {
 const BLOCK =
   /<task-notification(?:\s+kind\s*=\s*(?:"([^"']*)"|'([^"']*)'))?\s*>([\s\S]*?)<\/task-notification>/g;
 
-/** Nothing for a text without such a block. */
+/** What a text tells of tasks that have ended; nothing for one without such a block. */
 export function parseTaskNotifications(content = ""): readonly TaskNews[] | null {
   const tasks = [...content.matchAll(BLOCK)].map(([, double, single, body = ""]) =>
     (double ?? single) === "subagent-completed" ? subagentNews(body) : commandNews(body),

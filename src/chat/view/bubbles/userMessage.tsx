@@ -102,7 +102,7 @@ export function UserMessageBubble({ message, sessionId, tabScopeKey }: UserMessa
   );
 }
 
-/** A long text shows its beginning. */
+/** A message of the person; a long text shows its beginning. */
 function CollapsibleMessage({ id, text, title }: { id: string; text: string; title?: string }) {
   const { t } = useTranslation("chat");
   const [isOpen, setOpen] = useKeptOpen(messageKey(id));

@@ -239,7 +239,7 @@ export function EmbeddedMessageTimeline({ sessionId, tabScopeKey = null }: Embed
   );
 }
 
-/** The agent is at work, and no row shows it yet. */
+/** The sign that the agent is at work while no row shows it yet. */
 function Awaited({ rows, sessionId }: { rows: readonly MessageRow[]; sessionId: string }) {
   if (rows.at(-1)?.kind === "turn") return null;
   const lastTurn = rows.findLastIndex(({ kind }) => kind === "turn");
@@ -297,7 +297,7 @@ interface MessageListRowProps {
   row: MessageRow;
   sessionId: string;
   tabScopeKey: string | null;
-  /** Nothing stands below it. */
+  /** Whether nothing stands below the row. */
   isLast: boolean;
   isContinued: boolean;
 }

@@ -35,7 +35,7 @@ export function buildMessageRows(
   const known = new Map(before.map((row) => [row.key, row]));
   let turn: ChatMessage[] | undefined;
   let earlier = NONE;
-  /** Something was told in the middle of the turn. */
+  /** Whether something was told in the middle of the turn. */
   let isCut = false;
   for (const message of messages) {
     if (!isShown(message) || message.subagent_run_id) continue;

@@ -12,7 +12,7 @@ export interface ChatCodeBlockProps {
   text: string;
   /** What stands behind the opening fence. */
   language: string;
-  /** More is to come. */
+  /** Whether more of the code is to come. */
   isOpen?: boolean;
 }
 

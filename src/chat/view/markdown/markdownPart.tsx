@@ -15,7 +15,7 @@ export interface MarkdownPartProps {
   text: string;
   /** The names of the answer's notes, line by line. */
   notes?: string;
-  /** Other parts stand above it. */
+  /** Whether other parts stand above this one. */
   isBelow?: boolean;
 }
 

@@ -13,7 +13,7 @@ export interface MarkdownPart {
  */
 export const splitMarkdown = (text: string): MarkdownPart[] => createSplitter()(text);
 
-/** The same for a text that grows, in time for its end alone. */
+/** Splits a growing text likewise, in time for its end alone. */
 export function createSplitter(): (text: string) => MarkdownPart[] {
   let known = "";
   let cuts: readonly Cut[] = [];
@@ -33,7 +33,7 @@ interface Cut {
   part: MarkdownPart;
   /** Where the piece begins in the text. */
   start: number;
-  /** Addresses that it gives to links anywhere in the text. */
+  /** Addresses that the part gives to links anywhere in the text. */
   links?: readonly string[];
   /** The part with all such addresses, so that it stays the same object. */
   linked?: { links: string; part: MarkdownPart };

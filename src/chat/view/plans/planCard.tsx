@@ -32,7 +32,7 @@ export function PlanResult({ payload, ...rest }: ResultViewProps) {
 
 export interface PlanProposalCardProps {
   plan: PlanProposal;
-  /** More is to come otherwise. */
+  /** Whether the plan is all there; more of it is to come otherwise. */
   isWhole?: boolean;
   sessionId: string;
   tabScopeKey: string | null;

@@ -6,7 +6,7 @@ export const OWN_WORDS = "__other__";
 
 export interface Given {
   chosen: readonly string[];
-  /** Kept also while another option is chosen. */
+  /** The person's own words, kept also while another option is chosen. */
   words: string;
 }
 

@@ -30,11 +30,11 @@ export interface FormField {
     max?: number;
     length?: number;
   };
-  /** Said in place of whatever is wrong. */
+  /** What is said in place of whatever is wrong. */
   errorMessage?: string;
   /** Another field's answer that brings this one up. */
   visibleWhen?: { key: string; value: unknown };
-  /** Fields with the same heading stand in one box. */
+  /** The field's heading; fields with the same one stand in one box. */
   heading?: string;
   /** How many of twelve columns the field takes, where there is room for them. */
   columns?: number;

@@ -14,7 +14,7 @@ export interface QuestionCardProps {
   question: PendingAskUser;
   title: ReactNode;
   icon?: ReactNode;
-  /** False while something is missing. */
+  /** Whether the answers can be sent; false while something is missing. */
   canSend: boolean;
   /** Something else than the answer is under way: a file that arrives. */
   busyText?: string | undefined;
@@ -80,7 +80,7 @@ export function QuestionCard({
   );
 }
 
-/** Enter sends from a choice as it does from a line of text. */
+/** Sends with Enter from a choice as from a line of text. */
 function sendFromChoice(event: KeyboardEvent<HTMLFormElement>): void {
   const isChoice = event.target instanceof Element && event.target.matches("[role=radio], [role=checkbox]");
   if (isChoice && typedKey(event) === "Enter" && !event.repeat) event.currentTarget.requestSubmit();

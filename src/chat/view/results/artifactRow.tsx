@@ -26,7 +26,7 @@ export interface ArtifactRowProps {
   tabScopeKey: string | null;
 }
 
-/** A press opens it; a menu has the other ways. */
+/** Something that the agent has made. A press opens it; a menu has the other ways. */
 export function ArtifactRow({ artifact, spaceId, folder, tabScopeKey }: ArtifactRowProps) {
   const { t } = useTranslation("chat");
   const subtitle = useArtifactSubtitle()(artifact);

@@ -13,7 +13,7 @@ export type ArtifactKind = "document" | "table" | "resource" | "file" | "storedF
 
 /** Something that a turn has made and that people open. */
 export interface TurnArtifact {
-  /** Whatever leads to the same place has the same one. */
+  /** A mark of the place to which it leads; whatever leads to the same place has the same one. */
   key: string;
   kind: ArtifactKind;
   title: string;
@@ -95,7 +95,7 @@ function addTurnArtifact(
   found.set(key, { ...artifact, ...found.get(key), key });
 }
 
-/** Package managers write them for themselves. */
+/** Names of files that package managers write for themselves. */
 const LOCK_FILE = /(?:^|[\\/])(?:package-lock\.json|pnpm-lock\.yaml|go\.sum|[^\\/]+\.lock)$/;
 
 const keyOfFile = (path: string, folder: string | undefined) =>
@@ -117,7 +117,7 @@ function collectToolUseArtifacts(
   return name === "agent" ? collectSubagentDeliverableArtifacts(result) : [];
 }
 
-/** Each subagent's answer ends with a list of what it has made. */
+/** What subagents have made: each one's answer ends with a list of it. */
 function collectSubagentDeliverableArtifacts({ content }: ToolResultBlock): (TurnArtifact | null)[] {
   if (!content.includes(DELIVERABLES)) return [];
   const answer = readJson(content);

@@ -11,7 +11,7 @@ interface Conversation {
   turns: readonly TurnArtifacts[];
 }
 
-/** Read once for all turns in sight. */
+/** What turns have made, read once for all turns in sight. */
 const known = new WeakMap<readonly ChatMessage[], Conversation>();
 
 function readConversation(messages: readonly ChatMessage[], folder: string | undefined): Conversation {

@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import { useTimelineStore } from "#src/chat/sessions/timeline.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 
-/** Most are back sooner: then nothing flashes. */
+/** From when on the progress shows. Most are back sooner: then nothing flashes. */
 const SHOWN_AFTER_MS = 400;
 const LONG_S = 15;
 

@@ -50,7 +50,7 @@ export function RewindRecords({ records, left, onToggle }: RewindRecordsProps) {
   );
 }
 
-/** Others may work on it, too: nobody is told that it was them. */
+/** Why a record stays. Others may work on it, too: nobody is told that it was them. */
 const REASONS = {
   changed_since: "chat:rewind.changedSince",
   changed_between: "chat:rewind.changedSince",

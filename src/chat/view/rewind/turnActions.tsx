@@ -21,10 +21,10 @@ import { useIsOwnSession } from "../useIsOwnSession.ts";
 
 export interface AnswerActionsProps {
   sessionId: string;
-  /** The last of its turn. */
+  /** The last message of its turn. */
   message: ChatMessage;
   blocks: readonly ContentBlockEntry[];
-  /** Nothing stands below it: there is nothing to take back. */
+  /** Whether nothing stands below the answer: then there is nothing to take back. */
   isLast: boolean;
 }
 

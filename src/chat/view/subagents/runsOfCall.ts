@@ -7,7 +7,7 @@ import { isStopped, readAnswer } from "../tools/useToolCall.ts";
 /** A subagent as one line of a group. */
 export type ShownSubagent = Omit<SubagentRun, "subagentRunId" | "status"> &
   Pick<LiveSubagent, "latest" | "isAsking"> & {
-    /** Nothing before it is known: it can't be opened yet. */
+    /** The subagent's run; nothing before it is known: it can't be opened yet. */
     subagentRunId?: string;
     /** "starting": its call has only just been made. */
     status: SubagentRun["status"] | "starting";

@@ -21,7 +21,7 @@ import { SubagentSign } from "./subagentSign.tsx";
 import { SubagentSkeleton } from "./subagentStates.tsx";
 import { formatClock, useLiveElapsedMs } from "./useLiveElapsedMs.ts";
 
-/** Messages within messages. */
+/** What a subagent does, loaded late: these are messages within messages. */
 const SubagentDetailPane = late(() => import("./subagentDetailPane.tsx"));
 
 export interface SubagentDispatchGroupProps {

@@ -67,7 +67,7 @@ export function terminalStatusFromPayload(answer: unknown): CommandEnd | undefin
   return ENDS[String(status)];
 }
 
-/** The person or the agent wanted its end. */
+/** Whether the person or the agent wanted the command's end. */
 export function wasStopped(answer: unknown): boolean {
   const reason = isRecord(answer) ? text(unwrapToolResult(answer)["killed_reason"]) : undefined;
   return reason !== undefined && !KILLED[reason];

@@ -45,7 +45,7 @@ interface DiffCardProps {
   hunks: readonly DiffHunk[];
   isGrowing: boolean;
   hasNumbers: boolean;
-  /** The change goes on where its lines end. */
+  /** Whether the change goes on where its lines end. */
   isCut: boolean;
   tabScopeKey: string | null;
 }

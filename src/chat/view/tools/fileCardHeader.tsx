@@ -62,5 +62,5 @@ export function OpenFileButton({ path, lines, tabScopeKey }: FileCardHeaderProps
 /** What the colours of code go by. */
 export const languageOf = (path: string): string | undefined => /\.(\w+)$/.exec(path)?.[1];
 
-/** Each line is a paragraph, which nobody reads sideways. */
+/** Whether each line of a file is a paragraph, which nobody reads sideways. */
 export const isProse = (path: string): boolean => /\.(md|markdown|mdx|txt|rst|adoc)$/i.test(path);

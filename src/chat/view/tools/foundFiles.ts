@@ -3,7 +3,7 @@ import { firstSet, numberOf, unwrapToolResult } from "./answers.ts";
 
 interface CodeSearchMatch {
   file: string;
-  /** 0 when none is known. */
+  /** The number of the line that matches; 0 when none is known. */
   line: number;
   text: string;
 }
@@ -16,7 +16,7 @@ export interface CodeSearchResult {
 /** Lines of a written answer that are read; nobody scrolls through more. */
 const READ_LINES = 100;
 const NOTHING = /^(?:No (?:matches|files) found\.|Found 0 total occurrences across 0 files\.)$/;
-/** Lines that speak of the list and aren't in it. */
+/** Lines of an answer that speak of the list and aren't in it. */
 const REMARK =
   /^\s*(?:$|\.\.\. truncated|\(Results are truncated|\(no matches in this page\)$|Found \d+ files?(?:\s|$))/;
 

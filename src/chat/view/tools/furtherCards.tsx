@@ -77,7 +77,7 @@ const deleting: ToolCardDefinition = {
   done: "chat:step.deletedRecords",
 };
 
-/** A resource goes by its title, where the link has one. */
+/** What a link is called: a resource goes by its title, where the link has one. */
 function nameOfLink(link: string): string | undefined {
   const { type, meta } = parseResourcePointer(link);
   return type ? text(meta?.["title"]) : shownPage(link);

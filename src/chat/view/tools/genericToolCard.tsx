@@ -62,7 +62,7 @@ const MediaView = late(async () => ({ default: (await import("./mediaViews.tsx")
 
 const WRITING = ["write_file", "edit_file", "create_document", "edit_document"];
 
-/** Rows are easier to read than their notation. */
+/** Whether an answer has a list: rows are easier to read than their notation. */
 const hasList = (answer: object) => Object.values(answer).some((value) => tableOf(value) !== null);
 
 const SCROLLING = "[&_pre]:max-h-60 [&_pre]:overflow-y-auto";

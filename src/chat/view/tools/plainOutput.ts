@@ -8,7 +8,7 @@ export function plainOutput(output: string): string {
     .trimEnd();
 }
 
-/** Colours, moves of the cursor, and titles of the window. */
+/** Signs in a command's output for colours, moves of the cursor, and titles of the window. */
 const CONTROLS =
   // oxlint-disable-next-line no-control-regex -- they are what is looked for
   /\u001b(?:\[[\d;:?<=>]*[ -/]*[@-~]|\][^\u0007\u001b]*(?:\u0007|\u001b\\)|[()][0-9A-B]|[=>78MDEHc])/g;

@@ -7,7 +7,7 @@ export interface SqlResult {
   total_rows: number;
 }
 
-/** Rows with names above them, as lists or as records. */
+/** The answer to a query: rows with names above them, as lists or as records. */
 export function decodeSqlResult(answer: unknown): SqlResult | null {
   if (!isRecord(answer)) return null;
   const { columns, rows, total_rows: total, data, result } = answer;
@@ -60,7 +60,7 @@ export function decodeRecordOp(answer: unknown): RecordOp | null {
   return typeof id === "string" || typeof id === "number" ? { record_id: String(id) } : null;
 }
 
-/** Nobody reads hundreds of them. */
+/** Names records by their ids, but not hundreds of them, which nobody reads. */
 const describeIds = (ids: readonly string[]) =>
   ids.length > 3 ? `${ids.slice(0, 3).join(", ")} … (${ids.length})` : ids.join(", ");
 

@@ -124,7 +124,7 @@ export function UpdateByFilterView(props: ToolCardProps) {
   );
 }
 
-/** Beyond these, the reasons mostly repeat. */
+/** How many failures show at first: beyond these, the reasons mostly repeat. */
 const FIRST_FAILURES = 5;
 
 function BulkUpdateErrorList({ id, failures }: { id: string; failures: [id: string, reason: string][] }) {

@@ -8,7 +8,7 @@ import { WebLink } from "./webLink.tsx";
 interface ResultListItem {
   title: string;
   icon?: ReactNode;
-  /** Small, behind the title: where it is, how old. */
+  /** Small words behind the title: where it is, how old. */
   details?: string;
   /** `<em>` marks in it what was found. */
   snippet?: string;
@@ -18,7 +18,7 @@ interface ResultListItem {
 }
 
 export interface ResultListViewProps {
-  /** Under which the window remembers whether all of them show. */
+  /** The name under which the window remembers whether all items show. */
   id: string;
   hits: readonly ResultListItem[];
   /** The number of results, with those that didn't come along. */

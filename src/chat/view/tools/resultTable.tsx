@@ -7,7 +7,7 @@ import { type CellType, CliCell, typeOfColumn } from "./dataCell.tsx";
 import { type SqlResult, writeCsv } from "./recordResults.ts";
 
 export interface ResultTableProps {
-  /** Under which the window remembers whether all rows show. */
+  /** The name under which the window remembers whether all rows show. */
   id: string;
   result: SqlResult;
   /** What stands in place of the number of rows. */

@@ -106,5 +106,5 @@ function OpenInTab({ result, terminalId, scopeKey }: OpenInTabProps) {
   );
 }
 
-/** About a line. */
+/** How near to its end a text counts as scrolled down: about a line. */
 const NEAR_END_PX = 20;

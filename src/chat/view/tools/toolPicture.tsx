@@ -6,9 +6,9 @@ import { formatFileSize } from "#src/services/fileSize.ts";
 
 export interface ToolPictureProps {
   name: string;
-  /** Tells it from all others. */
+  /** The picture's address, which tells it from all others. */
   address: readonly string[];
-  /** Fails, or answers nothing, for one that is gone. */
+  /** Loads the picture. Fails, or answers nothing, for one that is gone. */
   load: () => Promise<Blob | null | undefined>;
 }
 

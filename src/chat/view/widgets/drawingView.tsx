@@ -6,7 +6,7 @@ import { useWidgetLetters } from "#src/files/widgetLetters.ts";
 import { useIsDark } from "#src/ui/useIsDark.ts";
 
 interface DrawingViewProps {
-  /** An SVG, as far as it has come. */
+  /** The drawing as an SVG, as far as it has come. */
   code: string;
   title: string;
   onPress: (() => void) | undefined;

@@ -12,7 +12,7 @@ export interface Widget {
   /** What the agent says to whoever waits. */
   loadingMessage: string | undefined;
   isWritten: boolean;
-  /** Nobody writes on. */
+  /** Whether nobody writes on at the widget. */
   isStopped: boolean;
 }
 

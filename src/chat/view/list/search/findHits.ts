@@ -5,7 +5,7 @@ import type { ChatMessage } from "#src/chat/runtime/types.ts";
 /** One place where the words stand. */
 export interface Hit {
   messageId: string;
-  /** Counts those in the same message, from 0. */
+  /** Which of the hits in the same message it is, from 0. */
   place: number;
 }
 

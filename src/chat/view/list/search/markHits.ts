@@ -56,7 +56,7 @@ export function bringToMiddle(range: Range): void {
   scroller.scrollTop += (word.top + word.bottom - box.top - box.bottom) / 2;
 }
 
-/** Letter by letter, so that each stays in its place. */
+/** The text without accents and capitals, letter by letter, so that each stays in its place. */
 const foldEach = (text: string): string =>
   text
     .replace(/[^\0-\x7f]/g, (letter) => {

@@ -12,10 +12,10 @@ import "./search.css";
 
 export interface SearchBarProps {
   field: RefObject<HTMLInputElement | null>;
-  /** All that are shown; older ones may still come in. */
+  /** All messages that are shown; older ones may still come in. */
   messages: readonly ChatMessage[];
   isLoading: boolean;
-  /** The element that holds what is drawn of them. */
+  /** The element that holds what is drawn of the messages. */
   content: RefObject<HTMLElement | null>;
   /** Draws a message and brings it into sight. */
   onShow: (messageId: string) => void;
