@@ -13,7 +13,7 @@ export interface DocumentReveal {
 
 interface RevealState {
   pending: ById<DocumentReveal>;
-  /** The document shows this place as soon as it is open. */
+  /** Chooses a place that the document shows as soon as it is open. */
   setPendingReveal(documentId: string, reveal: DocumentReveal): void;
   /** Takes the place that a document's pane shall show: each is shown once. */
   takePendingReveal(documentId: string): DocumentReveal | undefined;

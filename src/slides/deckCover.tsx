@@ -11,7 +11,7 @@ import { themeFontVariables } from "./fonts/deckFonts.ts";
 
 interface DeckCoverProps {
   id: string;
-  /** Whoever changes a deck changes its cover. */
+  /** When the deck was changed last: whoever changes a deck changes its cover. */
   updatedAt: string;
   /** Shows for a deck that has no page, or can't be read. */
   fallback: ReactNode;

@@ -10,7 +10,7 @@ import { BlockHead } from "./blockHead.tsx";
 import { openResource } from "./openResource.ts";
 import { CanEdit } from "./paneState.ts";
 
-/** Leads to a whiteboard. */
+/** A block that leads to a whiteboard. */
 export function CanvasBlockView({ node, deleteNode }: ReactNodeViewProps) {
   const { t } = useTranslation("kivdoc");
   const canEdit = use(CanEdit);

@@ -14,14 +14,14 @@ export const KIVDATA_MAX_HEIGHT = 1_200;
 export const KIVDATA_DEFAULT_HEIGHT = DEFAULT_TABLE_HEIGHT;
 /** Anybody may have written the height: what stands below must stay in reach. */
 const TALLEST = 10_000;
-/** Pixels for each press of an arrow key. */
+/** How many pixels each press of an arrow key moves the edge. */
 const KIVDATA_KEYBOARD_STEP = 20;
 
 interface ResizeHandleOptions {
   initialHeight: number;
   minHeight?: number;
   maxHeight?: number;
-  /** Once for each drag and each key. */
+  /** Called with the new height, once for each drag and each key. */
   onHeightChange(height: number): void;
 }
 

@@ -73,7 +73,7 @@ export const setCommentDecorationThreads = (
   activeId: string | null,
 ) => change(editor, { threads, activeId });
 
-/** Looks once more for those whose words were gone. */
+/** Looks once more for those threads whose words were gone. */
 export function showAgain(editor: Editor): void {
   const { threads, ranges } = key.getState(editor.state) ?? NOTHING;
   if (threads.some(({ id, scope }) => scope !== "document" && !ranges.has(id))) change(editor, {});
@@ -108,7 +108,7 @@ export function threadAt(state: EditorState, place: number): string | undefined 
   return around.sort(([, one], [, other]) => one.to - one.from - (other.to - other.from))[0]?.[0];
 }
 
-/** Nothing is looked for anew that stands where it stood. */
+/** The marks in the text. Nothing is looked for anew that stands where it stood. */
 function withMarks(doc: Node, marks: CommentMarks, state: EditorState): CommentMarks {
   const before = new Map(key.getState(state)?.threads.map(({ id, anchor }) => [id, JSON.stringify(anchor)]));
   const ranges = new Map<string, TextRange>();

@@ -66,7 +66,7 @@ const whole = ({ nodeSize }: Node, position: number): TextRange => ({
 
 // ---- Words
 
-/** Other words may stand there by now: then it isn't the place. */
+/** Finds the words by their place in their block, unless other words stand there by now. */
 function resolveByBlockOffset(doc: Node, anchor: CommentAnchor): TextRange | null {
   const { block_ids = [], start_offset, end_offset, selected_text = "" } = anchor;
   const [first, last] = [findBlock(doc, block_ids[0]), findBlock(doc, block_ids.at(-1))];

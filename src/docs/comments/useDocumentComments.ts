@@ -43,7 +43,7 @@ export function useDocumentComments(
   const [activeId, setActiveId] = useState<string | null>(null);
   const [highlightedId, setHighlightedId] = useState<string | null>(null);
   const [place, setPlace] = useNewPlace(documentId);
-  /** Another one each time that the person wants to write there. */
+  /** Another object each time that the person wants to write a comment. */
   const [focusRequest, setFocusRequest] = useState<{ field: "new" | "answer" } | null>(null);
   const [mentionQuery, setMentionQuery] = useState("");
 
@@ -146,7 +146,7 @@ export function useDocumentComments(
     },
     /** What every field needs in which somebody writes a comment. */
     writing: { candidates, onMentionQuery: setMentionQuery, files },
-    /** About `place`, or the whole document. */
+    /** Adds a comment about `place`, or the whole document. */
     async create(comment: CreateCommentRequest, about: CommentPlace | null): Promise<void> {
       // others may have written around the words meanwhile
       const range = about && placeOfThread(editor.state, NEW_THREAD);

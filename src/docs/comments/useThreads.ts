@@ -58,7 +58,7 @@ export function useThreads(documentId: string) {
     error: error && failureText(error, t("comments.loadFailed", "评论加载失败")),
     reload,
     work,
-    /** Answers the thread's id once it shows. */
+    /** Begins a thread, and answers its id once it shows. */
     async create(place: CommentPlace, comment: CreateCommentRequest): Promise<string> {
       const body = { ...comment, ...place };
       const { thread } = await apiService.call(DOCUMENT_COMMENT.CREATE_THREAD(documentId), { body });

@@ -74,7 +74,7 @@ interface Named {
   position: number;
 }
 
-/** Blocks at the top, and the pictures in them. */
+/** The blocks that have ids: those at the top, and the pictures in them. */
 function namedIn(doc: Node, from: number, to: number): Named[] {
   const named: Named[] = [];
   const add = (node: Node, position: number) => named.push({ id: node.attrs.blockId, node, position });

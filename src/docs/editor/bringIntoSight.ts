@@ -14,7 +14,7 @@ export function bringIntoSight(
   scroller.scrollTop += top - around.top - scroller.clientHeight / 3;
 }
 
-/** Wide tables and long lines of code scroll by themselves. */
+/** Scrolls within wide tables and long lines of code, which scroll by themselves. */
 function showInWideBlocks(view: Editor["view"], from: number, to: number): void {
   const { node } = view.domAtPos(from);
   let element = node instanceof Element ? node : node.parentElement;

@@ -1,7 +1,7 @@
 import type { Node } from "@tiptap/pm/model";
 
 export interface ChangedBlocks {
-  /** Index of the first. */
+  /** Index of the first block that has changed. */
   from: number;
   /** Where the changed blocks end, in the document as it was and as it is. */
   toBefore: number;

@@ -69,7 +69,7 @@ type Highlighter = Awaited<ReturnType<typeof loadHighlighter>>;
 /** The grammars come after the first editor; until then code has one colour. */
 let highlight: Highlighter | undefined;
 const key = new PluginKey<DecorationSet>("kivdocCodeColors");
-/** Colouring more than this would hold up whoever writes in it. */
+/** The longest code that gets colours: more would hold up whoever writes in it. */
 const LONGEST_COLOURED = 50_000;
 
 /** The colours of code. Only blocks that have changed are coloured anew. */

@@ -37,7 +37,7 @@ const LANGUAGES: Record<string, string> = {
   yaml: "YAML",
 };
 
-/** Short forms, as Markdown has them. */
+/** Short names of languages, as Markdown has them. */
 const ALIASES: Record<string, string> = {
   cs: "csharp",
   html: "xml",

@@ -3,12 +3,12 @@ import { useEffect, useRef } from "react";
 
 /** What the pane around an editor does for it. The editor lives longer than its panes, and may be shown by several. */
 export interface PaneActions {
-  /** Mod+S. */
+  /** Saves the document, with Mod+S. */
   save?(): void;
-  /** Mod+Shift+S. */
+  /** Keeps a version of the document, with Mod+Shift+S. */
   saveVersion?: (() => void) | undefined;
   openLink?(address: string): void;
-  /** Mod+F. */
+  /** Opens the search in the text, with Mod+F. */
   find?(): void;
   /** Asks the person for a picture, which then stands at this place. */
   pickImage?(position: number): void;
@@ -18,12 +18,12 @@ export interface PaneActions {
   pickTable?(): void;
   /** Pictures that were pasted. They take the place of what is selected, one behind the other. */
   addImages?(files: readonly File[], position: number): void;
-  /** A formula to write or to change, at its place. */
+  /** Opens the field for a formula, to write or to change one at its place. */
   editFormula?(formula: { latex: string; position: number | null }): void;
   /** An open menu of the text takes the keys that are meant for it. */
   readMenuKey?(event: KeyboardEvent): boolean;
   openBlockMenu?(): void;
-  /** Mod+Shift+K: the field for an address. */
+  /** Opens the field for a link's address, with Mod+Shift+K. */
   openLinkField?(): void;
   /** Mod+Alt+M: about what is selected, or in the thread at the caret. Left out where nobody comments. */
   startComment?: (() => void) | undefined;

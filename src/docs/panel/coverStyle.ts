@@ -6,7 +6,7 @@ export interface CoverPlace {
   /** Where the picture stands from its left and upper edge, as parts of what doesn't fit. */
   positionX: number;
   positionY: number;
-  /** 1 fills the cover. */
+  /** How large the picture is drawn; 1 fills the cover. */
   scale: number;
 }
 

@@ -42,7 +42,7 @@ export interface DocumentPageProps extends WantedComment {
   session: DocumentSession;
   isReadonly: boolean;
   focusTitle: boolean;
-  /** Somebody came to see what it was. */
+  /** Whether the history shows at once, as somebody came to see what the document was. */
   showHistory: boolean;
 }
 

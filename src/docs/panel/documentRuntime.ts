@@ -22,7 +22,7 @@ export interface DocRuntimeMetrics {
   readonly wordCount: number;
   /** The text travels live; else by requests. */
   isCollaborating: boolean;
-  /** Others in the document, and the agents among them. */
+  /** How many others are in the document, and the agents among them. */
   peerCount: number;
   activeEditorCount: number;
   isAgentEditing: boolean;

@@ -93,7 +93,7 @@ function createTitleSaver(session: DocumentSession) {
   };
 }
 
-/** Up from the first line of the text, as if both were one. */
+/** Leads up from the first line of the text to the title, as if both were one. */
 export function useWayToTitle(editor: Editor, titleRef: RefObject<HTMLTextAreaElement | null>): void {
   useEffect(() => {
     const { dom } = editor.view;

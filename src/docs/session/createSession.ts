@@ -41,12 +41,12 @@ export interface DocumentSession {
   settled(ms: number): Promise<void>;
   /** Title, icon, cover and the like: shown at once, saved one after the other. */
   update(fields: UpdateDocumentRequest): Promise<void>;
-  /** Tries again, for the button beside a failure. */
+  /** Tries again to open the document, for the button beside a failure. */
   retry(): void;
 }
 
 export interface LiveSession extends DocumentSession {
-  /** Settles once what it held is in safety. */
+  /** Ends the session. Settles once what it held is in safety. */
   end(): Promise<void>;
 }
 

@@ -13,7 +13,7 @@ interface Listeners {
   onEditors(editors: readonly Participant[]): void;
   onSaved(save: DocumentSavePayload): void;
   onResource(event: ResourceEvent): void;
-  /** Something may have happened without a word. */
+  /** Called when something may have happened without a word. */
   onMissed(): void;
 }
 
@@ -51,7 +51,7 @@ export function followEvents(documentId: string, listeners: Listeners): () => vo
   };
 }
 
-/** The same list when the event changes nothing in it. */
+/** Who edits the document after this event; the same list when it changes nothing in that. */
 export function afterEditorEvent(
   editors: readonly Participant[],
   { editor_type, editor_id: id = "", editor_name, action }: Partial<DocumentEditorPayload>,

@@ -10,13 +10,13 @@ interface FieldSaverOptions {
   /** The fields that the server lacks. */
   waiting: ReturnType<typeof holdFields>;
   send(fields: UpdateDocumentRequest): Promise<unknown>;
-  /** Others wait now, or none. */
+  /** Called when other fields wait to be saved, or none. */
   onWaiting(): void;
   /** What shows isn't what the server has. */
   onRefused(): void;
 }
 
-/** Between two tries. */
+/** How long to wait between two tries to save. */
 const RETRY_MS = 5_000;
 
 /** Brings a document's title, icon and the like to the server, or else later, once it can be asked. */
@@ -47,7 +47,7 @@ export function createFieldSaver({ waiting, send, onWaiting, onRefused }: FieldS
 
   return {
     sendWaiting,
-    /** Fails when the server doesn't want them. */
+    /** Saves fields of the document. Fails when the server doesn't want them. */
     async save(fields: UpdateDocumentRequest): Promise<void> {
       // whether it is archived, the server alone can say; all else may outlast this window
       const isHeld = !fields.status;

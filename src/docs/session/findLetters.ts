@@ -10,7 +10,7 @@ const STRETCH = 100;
 const NEW_LETTER = 20;
 /** Somebody has gone on writing in the middle of a word. */
 const CHANGED_WORD = 60;
-/** So many comparisons take a tenth of a second. */
+/** Most comparisons of letters: so many take a tenth of a second. */
 const MOST = 5_000_000;
 
 /** Finds words with the space behind them. In writing without spaces each sign is a word. */

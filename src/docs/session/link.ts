@@ -3,7 +3,7 @@ import { type Followed, carryWords } from "./carryWords.ts";
 import { recentEdits } from "./recentEdits.ts";
 import { dropWrittenTwice } from "./writtenTwice.ts";
 
-/** The browser ends a word a little after it says so. */
+/** How long to wait after a composed word: the browser ends it a little after it says so. */
 const AFTER_COMPOSITION_MS = 60;
 /** Whoever has pressed a key within this time is typing. */
 const TYPING_MS = 250;

@@ -16,7 +16,7 @@ interface Owner {
   documentId: string;
   text(): DocumentText | undefined;
   version(): number;
-  /** What the document is called: it may be open in no pane. */
+  /** The document's name: it may be open in no pane. */
   title(): string;
   /** Shows the text that has come. `isNew`: what the editor holds must not flow into it. */
   showText(shared: Doc, people: CollabProvider, isNew: boolean): void;

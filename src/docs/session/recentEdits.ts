@@ -50,7 +50,7 @@ export function recentEdits(isOnTheWay: () => boolean) {
     wasDeleted: (id: ID) => isDeleted(now.deleted, id) || isDeleted(before.deleted, id),
     /** Whether a letter stands in a line that this person has written anew. */
     wasRewritten: (id: ID) => isDeleted(now.rewritten, id) || isDeleted(before.rewritten, id),
-    /** Lines were rewritten with it: it may stand elsewhere now. */
+    /** Whether lines were rewritten with this letter, so that it may stand elsewhere now. */
     wasMoved: (id: ID) => isDeleted(now.moved, id) || isDeleted(before.moved, id),
   };
 }

@@ -19,7 +19,7 @@ import { type DocumentText, draftOf } from "./text.ts";
 
 const log = createLogger("KivDoc");
 
-/** Between two tries to read what the server has. */
+/** How long to wait between two tries to read what the server has. */
 const RETRY_MS = 5_000;
 /** A window that ends without a word loses no more than this. */
 const KEEP_DRAFT_MS = 500;
@@ -37,9 +37,9 @@ interface Road {
 }
 
 interface Beginning {
-  /** Words are in the editor that the server doesn't have. */
+  /** Whether words are in the editor that the server doesn't have. */
   hasUnsentEdits: boolean;
-  /** The text when the server last had all of it. */
+  /** The text as it was when the server last had all of it. */
   confirmed: Node | undefined;
   /** The version of that. */
   version: number;
@@ -225,7 +225,7 @@ export function takeSavedRoad(road: Road, { hasUnsentEdits, confirmed, version }
       const detail = await getDocument(documentId);
       if (!isOver && !controller.isDirty()) apply(detail);
     },
-    /** Fails when something stays unsaved. */
+    /** Saves the text. Fails when something stays unsaved. */
     async save(): Promise<void> {
       await controller.flush();
       if (controller.isDirty()) throw controller.getLastError() ?? new Error("not everything was saved");

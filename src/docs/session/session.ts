@@ -43,7 +43,7 @@ export function openDocument(
   return { session: entry.session, release };
 }
 
-/** Nothing while no pane shows it, or has until a moment ago. */
+/** The open document of this id; nothing unless a pane shows it, or has until a moment ago. */
 export const findOpenDocument = (documentId: string): DocumentSession | undefined =>
   open.get(documentId)?.session;
 

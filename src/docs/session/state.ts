@@ -15,7 +15,7 @@ export interface DocumentState {
    * words that are nowhere else.
    */
   status: "loading" | "ready" | "denied" | "refused" | "gone" | "failed";
-  /** Why it isn't open, in words. */
+  /** Why the document isn't open, in words. */
   failure: string;
   /** "saved": the text travels by requests while the live connection is closed. */
   link: "live" | "saved";
@@ -29,7 +29,7 @@ export interface DocumentState {
   /** How saving goes, in words for the bar above the text. */
   saveMessage: string;
   recoveryState: RecoveryState | null;
-  /** Others in the document. */
+  /** The other people in the document. */
   people: readonly Participant[];
   isAgentEditing: boolean;
   /** Another version of Norvane has written what this one doesn't know: it shows, and can't be changed here. */

@@ -30,7 +30,7 @@ function openTwo(...texts: string[]) {
   return { here: here!, there: there!, shared };
 }
 
-/** Each hears of the others when they `meet`. */
+/** Opens a document several times. Each hears of the others when they `meet`. */
 function openApart(count: number, ...texts: string[]) {
   const shared = Array.from({ length: count }, () => new Doc());
   const windows = shared.map((one) => openText({ element: document.createElement("div"), shared: one }));

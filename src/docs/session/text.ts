@@ -31,7 +31,7 @@ export interface DocumentText {
 }
 
 interface TextOptions {
-  /** The element for the editor. What it held before goes. */
+  /** The element for the editor. What the element held before goes. */
   element: HTMLElement;
   scope?: DocumentScope;
   shared?: Doc | undefined;

@@ -38,7 +38,7 @@ export async function exportUnsentWords() {
   };
 }
 
-/** Nothing that can't be read now. */
+/** Lists what is unsent, without what can't be read now. */
 async function list(): Promise<UnsentWords[]> {
   const [drafts, copies] = await Promise.all([orNothing(listDrafts()), orNothing(listCopies())]);
   return [...drafts, ...copies];

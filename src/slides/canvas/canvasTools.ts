@@ -11,7 +11,7 @@ import type { Guide } from "./geometry/snap.ts";
 /** What shows only while the person moves something, and to them alone. */
 export interface CanvasLive {
   drafts: Drafts | null;
-  /** The frame around what is turned, which turns with it. */
+  /** The frame around the elements that are being turned, which turns with them. */
   held: TurnedBox | null;
   guides: readonly Guide[];
   /** Where the pointer can take hold of the page. */

@@ -2,7 +2,7 @@
 export interface SlidePeer {
   userId: string;
   userName: string;
-  /** Missing: that of their avatar. */
+  /** The person's colour; missing, it is that of their avatar. */
   userColor?: string;
   userType: "user" | "agent";
   pageId: string;

@@ -37,7 +37,7 @@ function caretIn(viewport: HTMLElement | null): DOMRect | undefined {
   );
 }
 
-/** How far it lies outside; below 0 at the beginning. */
+/** How far something lies outside of what shows; below 0 at the beginning. */
 function beyond(start: number, end: number, from: number, to: number): number {
   if (start < from + ROOM) return start - from - ROOM;
   return Math.max(0, end - to + ROOM);

@@ -75,10 +75,10 @@ async function readAsData(address: string): Promise<string | undefined> {
 }
 
 const MARK = "#2f6fde";
-/** Readable also where the picture is shown a third as large. */
+/** The size of the elements' numbers, readable also where the picture is shown a third as large. */
 const NUMBER_PX = 40;
 
-/** Over the page, so that nothing in it moves. */
+/** Numbers elements, in a layer over the page, so that nothing in it moves. */
 function mark(elementIds: readonly string[]): void {
   for (const [at, id] of elementIds.entries()) {
     const element = document.querySelector(`[data-element-id="${CSS.escape(id)}"]`);

@@ -3,7 +3,7 @@ import { groundOfElement, isVisible } from "#protocol/slides/inks.ts";
 import type { Presentation, SlidePage, SlideTheme } from "#protocol/slides/model.ts";
 import { normalizeHexColor } from "#protocol/slides/themeColors.ts";
 
-/** Rounding, and shadows of letters. */
+/** By how much words may stand over without being a fault: rounding, and shadows of letters. */
 const TOLERATED_PX = 2;
 const WORDS = ".kivslide-text-content, .kivslide-shape-text";
 

@@ -6,7 +6,7 @@ export type AssetAddress = (src: string) => string | undefined;
 
 export const STORED_ASSET = "norvane-file://asset/";
 
-/** Data stands for itself. */
+/** The address of a picture whose source is its data: that stands for itself. */
 export const dataAddress: AssetAddress = (src) => (/^(?:data:image\/|blob:)/i.test(src) ? src : undefined);
 
 export type FormerPicture = Pick<SlideImageElement, "src" | "clip" | "altText">;
@@ -17,7 +17,7 @@ export type FormerPicture = Pick<SlideImageElement, "src" | "clip" | "altText">;
  */
 export type UploadPicture = (file: File, instead?: FormerPicture) => Promise<string>;
 
-/** The canvas hands it to what it draws. */
+/** The way to upload pictures, which the canvas hands to what it draws. */
 export const PictureUpload = createContext<UploadPicture | undefined>(undefined);
 
 /** `DeckScope` fills it in for the window, the hidden page for itself. */

@@ -17,9 +17,9 @@ import { TextElementEditor } from "./writing.ts";
 export interface ElementContentProps {
   element: SlideElement;
   mode: ElementMode;
-  /** Held by itself, on the canvas. */
+  /** Whether the element is selected by itself, on the canvas. */
   isSelected?: boolean;
-  /** Somebody writes in it, or chooses what shows of it. */
+  /** Whether somebody writes in the element, or chooses what shows of it. */
   isEditing?: boolean;
 }
 

@@ -11,7 +11,7 @@ export interface ElementToolbarProps {
   /** The element to which the toolbar belongs. */
   anchorRef: RefObject<Element | null>;
   label: string;
-  /** Each in a `ToolbarItem`. */
+  /** The tools, each in a `ToolbarItem`. */
   children: ReactNode;
 }
 

@@ -21,7 +21,7 @@ export const frameStyle = (element: SlideElement, zIndex?: number): CSSPropertie
   contain: "layout style",
 });
 
-/** A level line may have none of its own. */
+/** How high the frame of a line is; a level line may have no height of its own. */
 function lineFrameHeight({ height, start, end }: SlideLineElement): number {
   return Number.isFinite(height) && height > 0 ? height : Math.max(1, Math.abs(end[1] - start[1]));
 }

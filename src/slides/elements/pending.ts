@@ -8,7 +8,7 @@ export function keepPending<Result>(work: Promise<Result>): Promise<Result> {
   return work;
 }
 
-/** Longer than pictures are waited for: see `usePicture`. */
+/** How long drawing may take, longer than pictures are waited for: see `usePicture`. */
 const LONGEST_MS = 12_000;
 
 /** Charts, formulas, pictures and fonts are there, or won't come. */

@@ -38,5 +38,5 @@ export function PrintedPages({ presentation, numbers, elsewhere = [] }: PrintedP
   );
 }
 
-/** Links within the deck lead here. */
+/** The name of a page's place, to which links within the deck lead. */
 const placeOfPage = (number: number) => `page-${number}`;

@@ -51,5 +51,5 @@ function EditedElement({ element, zIndex, mode }: SlideElementViewProps) {
   );
 }
 
-/** Whoever writes sees all of it. */
+/** A place in front of all other elements, as whoever writes sees all of it. */
 const IN_FRONT = 10_000;

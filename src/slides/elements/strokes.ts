@@ -15,7 +15,7 @@ export function dashArray(style: LineStyle, width: number, dot: number): string 
   return lengths[style]?.join(" ");
 }
 
-/** Dots are round. */
+/** How a line's strokes end: dots are round. */
 export const lineCapOf = (style: LineStyle, lineCap: SlideOutline["lineCap"]) =>
   lineCap ?? (/dot/i.test(style) ? "round" : undefined);
 
@@ -34,7 +34,7 @@ export function outlineStroke(outline: SlideOutline | undefined): SVGProps<SVGPa
   };
 }
 
-/** Around a box; CSS knows only one kind of dashes. */
+/** The border around a box; CSS knows only one kind of dashes. */
 export const outlineBorder = (outline: Pick<SlideOutline, "style" | "width" | "color">): string => {
   const { width, style, color } = outline;
   const drawn = style === "solid" || style === "dotted" ? style : "dashed";

@@ -72,7 +72,7 @@ export async function exportOpenDeck(deck: OpenedDeck, format: SlideExportFormat
   });
 }
 
-/** Nothing when it was printed instead. */
+/** Makes a file of the deck; answers nothing when it was printed instead. */
 async function makeFile(deck: OpenedDeck, format: SlideExportFormat): Promise<MadeFile | undefined> {
   const { session } = deck;
   const isOnServer = await session.settled(SETTLE_MS).then(

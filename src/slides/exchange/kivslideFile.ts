@@ -42,7 +42,7 @@ export function downloadKivslideFile(presentation: Presentation, fileName?: stri
   downloadBlob(new Blob([text], { type: "application/json" }), name);
 }
 
-/** Never fails: what is wrong stands in the answer. */
+/** Reads a deck's file. Never fails: what is wrong stands in the answer. */
 export function parseKivslideFile(text: string): KivslideParseResult {
   const warnings: string[] = [];
   try {

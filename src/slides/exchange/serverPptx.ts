@@ -11,7 +11,7 @@ import { warningTexts } from "./warnings.ts";
 
 const log = createLogger("SlideEditorHost");
 
-/** Such a file may be large, and another one is read before it. */
+/** How long reading a file may take: it may be large, and another one is read before it. */
 const LONGEST_MS = 150_000;
 
 const uint8ArrayToBase64 = toBase64;

@@ -7,7 +7,7 @@ export interface FontPickerProps extends Pick<
   ComboboxSelectProps<string>,
   "aria-label" | "size" | "variant" | "disabled" | "className"
 > {
-  /** "" for none of its own. */
+  /** The chosen font; "" for none of its own. */
   value: string;
   onChange: (family: string) => void;
   placeholder?: string;

@@ -10,7 +10,7 @@ export interface FontSceneElement extends FontChoice {
   content?: string | FontTextNode;
 }
 interface FontChoice {
-  /** A file of its own; without one the family is looked up. */
+  /** The address of the font's own file; without one the family is looked up. */
   fontUrl?: string;
   fontFamily?: string;
   fontWeight?: "bold" | number;

@@ -12,7 +12,7 @@ export interface FontRegistryEntry {
   weights: readonly number[];
   /** The address of the font's file; "{weight}" in it stands for the weight. */
   urlPattern: string;
-  /** Made for Chinese, Japanese or Korean text. */
+  /** Whether the font is made for Chinese, Japanese or Korean text. */
   cjk?: boolean;
 }
 export type FontCategory = "chinese" | "sansSerif" | "serif" | "monospace";
@@ -36,7 +36,7 @@ export function resetRegistry(): void {
   registerFonts(BUILT_IN);
 }
 
-/** A known family stays as it is, unless `override` is set. */
+/** Adds a font. A known family stays as it is, unless `override` is set. */
 export function registerFont(entry: FontRegistryEntry, override = false): void {
   const key = entry.family.toLowerCase();
   if (override || !entries.has(key)) entries.set(key, entry);
@@ -69,5 +69,5 @@ export function resolveFontFamily(
 const CJK =
   /[\u4E00-\u9FFF\u3400-\u4DBF\u{20000}-\u{2A6DF}\u{2A700}-\u{2B73F}\u{2B740}-\u{2B81F}\u{2B820}-\u{2CEAF}\u{2CEB0}-\u{2EBEF}\u{30000}-\u{3134F}\u3000-\u303F\u3040-\u309F\u30A0-\u30FF\uFF00-\uFFEF]/u;
 
-/** Whether it has signs of Chinese, Japanese or Korean text. */
+/** Whether a text has signs of Chinese, Japanese or Korean. */
 export const containsCjk = (text: string): boolean => CJK.test(text);

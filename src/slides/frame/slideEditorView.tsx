@@ -31,7 +31,7 @@ export interface SlideEditorViewProps extends Pick<
   topBarActions?: ReactNode;
   /** Lies over the canvas, where the panel covers it in a narrow pane. */
   overCanvas?: ReactNode;
-  /** Others who have the deck open. */
+  /** The others who have the deck open. */
   remotePeers?: readonly CollabPeer[];
   /** Options of the show, such as the screen on which it appears. */
   fullscreenOptions?: FullscreenOptions;
@@ -129,7 +129,7 @@ export function SlideEditorView({
   );
 }
 
-/** Draws the editor no more often than without it. */
+/** The show of a deck. Draws the editor no more often than without it. */
 function DeckShow({
   tabKey,
   ...props

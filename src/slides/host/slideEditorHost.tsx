@@ -44,9 +44,9 @@ export interface SlideEditorHostProps {
   /** The deck's organisation; by default the one in which the workbench acts. */
   organizationId?: string | undefined;
   isPaneActive?: boolean;
-  /** False while another tab lies over it. */
+  /** Whether the editor shows; false while another tab lies over it. */
   isVisible?: boolean;
-  /** Somebody came to see what it was. */
+  /** Whether the history shows at once, as somebody came to see what the deck was. */
   showHistory?: boolean;
 }
 

@@ -93,13 +93,13 @@ interface SlideVersionPageCardProps {
   theme: SlideTheme;
   canvasWidth: number;
   canvasHeight: number;
-  /** 0 until it is known. */
+  /** The width of a column; 0 until it is known. */
   colWidth: number;
   label: string;
   elementCountLabel: string;
 }
 
-/** A page is drawn when it comes into sight. */
+/** A page of an older version, drawn when it comes into sight. */
 function SlideVersionPageCard({
   page,
   theme,

@@ -15,7 +15,7 @@ export interface NumberComboFieldProps extends Pick<
   "min" | "max" | "step" | "placeholder" | "aria-label" | "boxClassName"
 > {
   value: number | undefined;
-  /** Nothing when the person has emptied the field. */
+  /** Called with the new number; with nothing when the person has emptied the field. */
   onChange: (value: number | undefined) => void;
   presets: readonly NumberPreset[];
   /** The number's unit. */

@@ -22,7 +22,7 @@ type Pages = readonly SlidePage[];
 interface Step {
   effects: readonly SlideAnimation[];
   length: number;
-  /** Begins with a click; the others follow by themselves. */
+  /** Whether the step begins with a click; the others follow by themselves. */
   waits: boolean;
 }
 
@@ -58,7 +58,7 @@ export function goOn(pages: Pages, place: ShowPlace): ShowPlace {
   return next < 0 ? { ...still(place), moment: "ended" } : arrive(pages, next, "next", place);
 }
 
-/** -1 behind the last one. */
+/** The page that comes after this one; -1 behind the last one. */
 export const pageAfter = (pages: Pages, at: number): number =>
   pages.findIndex((page, index) => index > at && !isPassedOver(page));
 

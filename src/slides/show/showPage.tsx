@@ -7,9 +7,9 @@ import { ShowElement } from "./showElement.tsx";
 export interface ShowPageProps extends Pick<Presentation, "theme" | "canvasWidth" | "canvasHeight"> {
   page: SlidePage;
   scale: number;
-  /** How many of its steps have begun. */
+  /** How many of the page's steps have begun. */
   begun: number;
-  /** The last of them is playing. */
+  /** Whether the last of these steps is playing. */
   isPlaying?: boolean;
   /** Whether the page stands ready beside the one that shows. */
   isWaiting?: boolean;

@@ -250,7 +250,7 @@ function useFullscreen(
   return { isFull, begin };
 }
 
-/** True once nobody has moved the pointer for a while. */
+/** Whether nobody has moved the pointer for a while. */
 function useIdle(): [isIdle: boolean, wake: () => void] {
   const [isIdle, setIdle] = useState(true);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);

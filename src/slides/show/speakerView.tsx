@@ -13,7 +13,7 @@ export interface SpeakerViewProps {
   view: Window;
   presentation: Presentation;
   index: number;
-  /** Nothing behind the last one. */
+  /** The next page; nothing behind the last one. */
   next: SlidePage | undefined;
   /** The fonts of the deck. */
   style: CSSProperties | undefined;

@@ -2,7 +2,7 @@
 export const SHOW_COLORS = {
   backdrop: "#000",
   foreground: "#fff",
-  /** What lies over the page: its end, buttons, hints. */
+  /** Colours of what lies over the page: its end, buttons, hints. */
   overlay: {
     bright: "rgba(255,255,255,0.6)",
     faint: "rgba(255,255,255,0.15)",
@@ -14,6 +14,6 @@ export const SHOW_COLORS = {
 export const PAGE_CHANGE_MS = 600;
 export const PAGE_CHANGE_EASING = "cubic-bezier(0.4, 0, 0.2, 1)";
 
-/** So long without a movement, and the buttons leave. */
+/** How long nobody moves the pointer before the buttons leave. */
 export const CONTROLS_LEAVE_MS = 3_000;
 export const HINT_LEAVES_MS = 3_500;

@@ -8,7 +8,7 @@ import { fontsFor, projectFonts } from "../fonts/deckFonts.ts";
 
 /** What something that was copied needs of its deck to look the same in another one. */
 export interface CopiedFrom {
-  /** Missing where nobody has said it. */
+  /** The deck from which it was copied; missing where nobody has said it. */
   deckId?: string | undefined;
   theme: SlideTheme;
   fonts: SlideFont[];
@@ -32,7 +32,7 @@ export const readCopiedFrom = ({
 interface CopiedPage {
   page: SlidePage | null;
   from: CopiedFrom | null;
-  /** Tells it from what was copied in another window. */
+  /** The copy's id, which tells it from what was copied in another window. */
   id: string;
 }
 

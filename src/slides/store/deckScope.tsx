@@ -16,7 +16,7 @@ let used: Deck = createDeck();
 export const markDeckUsed = (deck: Deck) => void (used = deck);
 export const isDeckUsed = (deck: Deck) => used === deck;
 
-/** Components below it read this deck. */
+/** Gives the components below it this deck to read. */
 export function DeckScope({ deck, children }: { deck: Deck; children: ReactNode }) {
   const addresses = useOwnPictures((state) => state.addresses);
   const addressOf = useMemo<AssetAddress>(

@@ -12,7 +12,7 @@ interface CollabHistory {
   redo(): void;
   canUndo(): boolean;
   canRedo(): boolean;
-  /** The next change is a step of its own. */
+  /** Makes the next change a step of its own. */
   beginStep?(): void;
   /** The next change belongs to the last step. */
   joinStep?(): void;

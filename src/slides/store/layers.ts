@@ -140,7 +140,7 @@ export function wholeGroups(elements: readonly SlideElement[], ids: readonly str
   );
 }
 
-/** A group of which one member is locked stays where it is. */
+/** The elements that can be moved: a group of which one member is locked stays where it is. */
 export function movable(elements: readonly SlideElement[], ids: ReadonlySet<string>): Set<string> {
   const fixed = new Set(elements.filter(({ locked }) => locked).map(({ id, groupId }) => groupId ?? id));
   return new Set(

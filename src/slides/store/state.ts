@@ -21,7 +21,7 @@ export interface SlideEditorConfig {
   snapToGrid: boolean;
   gridSize: number;
   snapToGuides: boolean;
-  /** Pixels of the screen. */
+  /** How near things snap to each other, in pixels of the screen. */
   snapThreshold: number;
   showRuler: boolean;
   showGrid: boolean;

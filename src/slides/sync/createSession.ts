@@ -26,9 +26,9 @@ export interface SlideSession {
   settled(ms: number): Promise<void>;
   /** The window ends. */
   saveAtLeaving(): Promise<void>;
-  /** Tries again, for the button beside a failure. */
+  /** Tries again to open the deck, for the button beside a failure. */
   retry(): void;
-  /** Something may have happened without a word. */
+  /** Reads the deck anew, as something may have happened without a word. */
   catchUp(): void;
   end(): Promise<void>;
   /** Nothing that is written into its document gets anywhere any more. */
@@ -55,7 +55,7 @@ export function createSession(
   const change = (state: Partial<SlideSessionState>) => store.setState(state);
   let live: LiveRoad | undefined;
   let saved: SavedRoad | undefined;
-  /** The deck when the server last had all of it. */
+  /** The deck as it was when the server last had all of it. */
   let confirmed: Presentation | null = null;
   let isOver = false;
   let hasEdited = false;
@@ -262,7 +262,7 @@ export function createSession(
   };
 }
 
-/** Once the person has changed something. */
+/** Says how saving goes, once the person has changed something. */
 function describeSaving({
   status,
   storeFailed,

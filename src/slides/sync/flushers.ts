@@ -35,7 +35,7 @@ export function ensureSlideFlushListener(): () => void {
   return end;
 }
 
-/** Never fails, and takes 3 seconds at most. */
+/** Saves all open decks. Never fails, and takes 3 seconds at most. */
 export async function flushSlides(): Promise<void> {
   const all = [...flushers.values()].map((flusher) => withTimeout(start(flusher), LIMIT_MS, undefined));
   await Promise.allSettled(all);

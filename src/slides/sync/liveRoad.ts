@@ -16,7 +16,7 @@ interface Owner {
   giveWay(hadLeft: boolean): void;
   /** The server has all that the panes show. */
   confirmed(): void;
-  /** Pages with words that didn't last. */
+  /** Keeps pages with words that didn't last. */
   keepLost(pages: readonly SlidePage[]): void;
   /** Keeps what this person did before they heard that they may only read. */
   keepRefused(): Promise<void>;

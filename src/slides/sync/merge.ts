@@ -59,7 +59,7 @@ function inOrder<Part>(
 
 interface MergedPage {
   page: SlidePage;
-  /** Something of one's own had to give way. */
+  /** Whether something of one's own had to give way. */
   isLost: boolean;
 }
 

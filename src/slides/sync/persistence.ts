@@ -116,7 +116,7 @@ export async function saveSlidePresentation(
   }
 }
 
-/** No other attempt would end otherwise. */
+/** Whether an error is final: no other attempt would end otherwise. */
 const isFinal = (error: unknown) => isConflict(error) || (error instanceof ApiError && error.status === 403);
 
 async function saveMeta(

@@ -47,7 +47,7 @@ const upload = async (projectId: string, file: File): Promise<string> => {
   return STORED_ASSET + fileId;
 };
 
-/** Answers at once under which address the deck shows it. */
+/** Adds a picture, and answers at once under which address the deck shows it. */
 export function addPicture(session: SlideSession, file: File, instead?: FormerPicture): string {
   const id = keepPicture(session.projectId, file, instead);
   showOwnPicture(id, file);

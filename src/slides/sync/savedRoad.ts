@@ -23,7 +23,7 @@ import type { SlideSessionState } from "./state.ts";
 
 const log = createLogger("SlideEditorHost");
 
-/** Between two tries to read what the server has. */
+/** How long to wait between two tries to read what the server has. */
 const RETRY_MS = 5_000;
 /** A window that ends without a word loses no more than this. */
 const LEAVE_MS = 500;
@@ -167,7 +167,7 @@ export function takeSavedRoad(
     void keepInHistory(projectId, left);
   }
 
-  /** Something was done here that the server lacks. */
+  /** Whether something was done here that the server lacks. */
   function isAhead(): boolean {
     const own = road.shown();
     if (!own || !context.baseline) return false;
@@ -200,7 +200,7 @@ export function takeSavedRoad(
       if (!hasBegun || saving.isSaving() || saving.isDirty()) return;
       merge(await apiService.call(SLIDE.DETAIL(projectId)));
     },
-    /** Fails when something stays unsaved. */
+    /** Saves the deck. Fails when something stays unsaved. */
     async save(): Promise<void> {
       await saving.flush();
       // somebody else was first, and by now the deck holds what they did

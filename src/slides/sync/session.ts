@@ -29,7 +29,7 @@ const RELEASE_DELAY_MS = 30_000;
 const sessions = new Map<string, { session: SlideSession; panes: Set<string> }>();
 const panes = new Map<string, Pane>();
 
-/** The pane gives it back by the returned function. */
+/** Opens a deck in a pane, which gives it back by the returned function. */
 export function openDeck(paneKey: string, projectId: string, organizationId: string): () => void {
   const pane = panes.get(paneKey) ?? open(paneKey, projectId, organizationId);
   panes.set(paneKey, pane);
@@ -44,7 +44,7 @@ export function openDeck(paneKey: string, projectId: string, organizationId: str
   };
 }
 
-/** Nothing until it is opened. */
+/** The open deck of a pane; nothing until it is opened. */
 export const findDeck = (paneKey: string): OpenDeck | undefined => panes.get(paneKey);
 
 function open(paneKey: string, projectId: string, organizationId: string): Pane {

@@ -6,7 +6,7 @@ import type { SlideSaveStatus } from "../store/state.ts";
 export interface SlideSessionState {
   /** How the deck stands. There are pages from "ready" on; the others after it keep what was shown. */
   status: "loading" | "ready" | "denied" | "refused" | "gone" | "failed";
-  /** Why it isn't open, in words. */
+  /** Why the deck isn't open, in words. */
   failure: string;
   /** The document in which the deck is edited; another one after a reload. */
   document: Doc | null;
@@ -18,7 +18,7 @@ export interface SlideSessionState {
   saveStatus: SlideSaveStatus;
   /** What went wrong, or where the edits wait. */
   saveMessage: string;
-  /** Others who have it open. */
+  /** The others who have the deck open. */
   people: readonly Participant[];
 }
 

@@ -2,7 +2,7 @@ import type { Editor } from "@tiptap/core";
 
 /** What the toolbar does with the selected words and their paragraphs. */
 
-/** Fields of the words' style; null takes one away. */
+/** Sets fields of the words' style; null takes one away. */
 export const styleWords = (editor: Editor, styles: Readonly<Record<string, string | null>>): boolean =>
   editor.chain().focus().setMark("textStyle", styles).run();
 

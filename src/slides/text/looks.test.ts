@@ -23,7 +23,7 @@ const VALUES: Record<string, string> = {
   "list-style-type": "square",
   "line-height": "1.5",
 };
-/** Written as tags. */
+/** Styles that are written as tags. */
 const TAGGED = ["font-style", "text-decoration", "text-decoration-line", "vertical-align"];
 
 it.each(SLIDE_TEXT_STYLES.filter((name) => !TAGGED.includes(name)))(

@@ -116,7 +116,7 @@ const themeColorKey: Record<string, Attribute> = {
   } satisfies Partial<Attribute> as Attribute,
 };
 
-/** Pages of former times. Their sizes count from 1 to 7. */
+/** Reads the style of font tags in pages of former times. Their sizes count from 1 to 7. */
 function fontTag(element: HTMLElement) {
   const [color, face, size] = ["color", "face", "size"].map((name) => element.getAttribute(name));
   const points = size ? [7.5, 10, 12, 13.5, 18, 24, 36][Number(size) - 1] : undefined;

@@ -30,7 +30,7 @@ interface SlideRichTextProfile {
 
 export interface SlideRichTextOptions {
   profile?: Partial<SlideRichTextProfile>;
-  /** Undo is then the caller's. */
+  /** Whether undo is the caller's, and not the editor's. */
   disableHistory?: boolean;
   disableMarkdown?: boolean;
   enableLinkAutolink?: boolean;

@@ -16,11 +16,11 @@ const QUIET_MS = 600;
 export interface TextEditingOptions {
   /** What the deck has. */
   content: string;
-  /** The same as the editor begins with it. */
+  /** The text with which the editor begins. */
   initial: string;
   /** Puts the words into the deck; they are a step to undo already. */
   save: (html: string) => void;
-  /** What is written there, for those who hear it. */
+  /** What is written there, as screen readers say it. */
   label: string;
   /** Whether the first letter takes the place of all that stands there. */
   isReplaced?: boolean;

@@ -6,7 +6,7 @@ import { type CellWords, compactCellValue, formatCellDisplayText, type ShownFiel
 
 /** What has become of one cell, or of a field itself, after all that was done to it at once. */
 export interface FieldChange {
-  /** Null for a change that concerns no record. */
+  /** The changed record; null for a change that concerns none. */
   recordId: string | null;
   fieldId: string;
   fieldName: string | null;
@@ -45,7 +45,7 @@ export function groupOperations(operations: readonly HistoryOperation[]): Operat
     .filter(({ action, changes }) => action !== "update" || changes.length > 0);
 }
 
-/** Many changes of one action have the same time. */
+/** Orders changes by time, as many changes of one action have the same. */
 const inTime = (one: HistoryOperation, other: HistoryOperation) =>
   Date.parse(one.created_at) - Date.parse(other.created_at) || (one.id < other.id ? -1 : 1);
 

@@ -17,7 +17,7 @@ const own = ({ store }: TableSession, place: RecordPlace | undefined): RecordPla
     ? { ...place, groupValues: withoutOthers(place.groupValues, store.getState().fields) }
     : place;
 
-/** Several calls with one `step` go back together. */
+/** Changes cells. Several calls with one `step` go back together. */
 export const editCells = (
   session: TableSession,
   edits: readonly CellEdit[],

@@ -79,7 +79,7 @@ export async function trackMutationLatency<Answer>(operation: () => Promise<Answ
   }
 }
 
-/** Something could not be painted. */
+/** Notes that something could not be painted. */
 export function reportRendererError(): void {
   counts.runtimeErrors++;
   publish();

@@ -13,7 +13,7 @@ import { toast } from "#src/ui/toast.tsx";
 
 const CONFLICT_MS = 6_000;
 const SHOWN_LETTERS = 300;
-/** No sign can stand at the cell. */
+/** Refusals for which no sign can stand at the cell, as it has gone. */
 const GONE = new Set<string>(["RECORD_GONE", "FIELD_GONE"]);
 
 /** Somebody has deleted the record or the field meanwhile. Says what would have come to stand there. */

@@ -11,7 +11,7 @@ import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 export interface PickedOption {
   value: string;
   label: string;
-  /** How it shows, instead of its plain name. */
+  /** How the option shows, instead of its plain name. */
   view?: ReactNode;
 }
 
@@ -19,7 +19,7 @@ interface OptionPickerProps {
   options: readonly PickedOption[];
   values: readonly string[];
   onChange: (values: string[]) => void;
-  /** Several can be chosen; the list then stays open. */
+  /** Whether several options can be chosen; the list then stays open. */
   isMultiple: boolean;
   placeholder: string;
   disabled?: boolean;

@@ -11,7 +11,7 @@ const warnedOf = new WeakMap<TableSession, string>();
 
 const WARNING_MS = 3_000;
 
-/** Null when they have left this surface. */
+/** Tells the others at which cell the person is; null when they have left this surface. */
 export function broadcastCellFocus({ id, session }: TableSurface, place: OwnPlace | null): void {
   const { server } = insideOf(session);
   if (place) {

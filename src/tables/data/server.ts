@@ -56,7 +56,7 @@ export interface TableServer {
   views(): Promise<TableView[]>;
   createView(view: Omit<CreateViewRequest, "table_id">): Promise<TableView>;
   updateView(viewId: string, changes: UpdateViewRequest): Promise<TableView>;
-  /** Merged into what stands, field by field. */
+  /** Changes how columns show, merged into what stands, field by field. */
   updateColumns(viewId: string, columns: Record<string, ColumnMeta>): Promise<TableView>;
   deleteView(viewId: string): Promise<void>;
   reorderViews(viewIds: string[]): Promise<void>;
@@ -84,7 +84,7 @@ export interface TableServer {
   noteStep?(): void;
   /** Whether the person looks at the table: one that is only held here shows nobody. */
   attend?(isThere: boolean): void;
-  /** Others see where the person is; null for nowhere. */
+  /** Shows others where the person is; null for nowhere. */
   showPlace?(place: OwnPlace | null): void;
   /** The person doesn't want to wait for the connection. */
   retry?(): void;

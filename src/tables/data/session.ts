@@ -84,7 +84,7 @@ export function holdUnsaved(session: TableSession, work: UnsavedWork): () => voi
   };
 }
 
-/** Nothing for a table that isn't shown there. */
+/** A surface of an open table; nothing for a table that isn't shown there. */
 export function peekSurface(tableId: string, id = "pane"): TableSurface | undefined {
   for (const { session } of entries.values()) {
     const surface = session.tableId === tableId && session.surfaces.get(id);

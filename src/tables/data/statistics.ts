@@ -9,7 +9,7 @@ import type { TableSurface } from "./types.ts";
 
 export { isSilence } from "./session/outbox.ts";
 
-/** Over all records of the view, not only those that were read. */
+/** Sums and the like over all records of the view, not only those that were read. */
 export const readStatistics = (
   { session }: TableSurface,
   viewId: string,

@@ -4,7 +4,7 @@ import { PERSIST_KEY_ALIASES, PERSIST_KEYS } from "#src/services/persist.ts";
 export interface TableAppearance {
   style: (typeof FONT_STYLES)[number];
   weight: (typeof FONT_WEIGHTS)[number];
-  /** Pixels. */
+  /** The size of letters, in pixels. */
   size: (typeof FONT_SIZES)[number];
 }
 
@@ -55,7 +55,7 @@ export function tableFontVariables({ style, weight, size }: TableAppearance) {
   };
 }
 
-/** Older versions had one font for all tables. */
+/** The font that older versions had for all tables. */
 export function readLegacyTableFontPrefs(): TableAppearance {
   const keys = [PERSIST_KEYS.ui, ...Object.keys(PERSIST_KEY_ALIASES)];
   for (const key of keys.filter(

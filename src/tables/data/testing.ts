@@ -13,7 +13,7 @@ import type { TableSession } from "./types.ts";
 export interface TestServer extends TableServer {
   /** Every request waits so long. */
   delayMs: number;
-  /** Nothing answers. */
+  /** Whether the server answers nothing. */
   isSilent: boolean;
   /** What was asked of the server, in its order: "page", "update", … */
   readonly requests: string[];

@@ -31,7 +31,7 @@ export function previewTableFile(
   return apiService.call(IMPORT_EXPORT.IMPORT_PREVIEW, { body: form, timeoutMs: LONGEST_IMPORT_MS });
 }
 
-/** Answers also when nothing could be written: see `hasFailed`. */
+/** Imports a file. Answers also when nothing could be written: see `hasFailed`. */
 export function importTableFile(
   file: File,
   tableId: string,

@@ -25,9 +25,9 @@ export interface TableSession {
   redo(): Promise<UndoAnswer>;
   /** Something was changed by a request of its own, which undo takes back, too. */
   noteStep(): void;
-  /** Tries at once to reach the others again. */
+  /** Tries at once to reach the others in the table again. */
   reconnect(): void;
-  /** Reads everything anew. What isn't saved yet stays. */
+  /** Reads the whole table anew. What isn't saved yet stays. */
   rebuild(): Promise<void>;
 }
 
@@ -36,7 +36,7 @@ export interface TableState {
   status: "loading" | "ready" | "kept" | "refused" | "gone" | "failed";
   /** Set when the table went to the trash while it was open: then it is "gone", and what showed stays in sight. */
   trashed: { mayRestore: boolean } | null;
-  /** Others' changes arrive at once. */
+  /** Whether others' changes arrive at once. */
   isOnline: boolean;
   /** The version of the records; every write raises it. */
   version: number;
@@ -109,7 +109,7 @@ export interface PersonalView extends Partial<ViewRules> {
 
 export interface TableSearch {
   text: string;
-  /** Null: in all fields. */
+  /** The field to search in; null for all of them. */
   fieldId: string | null;
   /** Whether only rows show in which the words were found. */
   hidesOthers: boolean;
@@ -127,7 +127,7 @@ export interface SurfaceMemory {
 
 /** The records that this window knows, with what was changed here on top. */
 export interface RecordCache {
-  /** The same object until one of its cells changes. */
+  /** A record by its id; the same object until one of its cells changes. */
   get(id: string): TableRecord | undefined;
   /** Tells which records have changed or gone. */
   subscribe(listener: (ids: ReadonlySet<string>) => void): () => void;
@@ -138,11 +138,11 @@ export interface ViewRows {
   readonly count: number;
   /** Whether the rows are those that are asked for by now. */
   readonly isAnswered: boolean;
-  /** Null when the view has no groups. */
+  /** The view's groups; null when it has none. */
   readonly groups: GroupNodes | null;
-  /** Null when its records hang below none. */
+  /** How records hang below each other; null when they don't. */
   readonly tree: TreeData | null;
-  /** Nothing for a row that is on its way. */
+  /** The id of a row's record; nothing for one that is on its way. */
   idAt(row: number): string | undefined;
   indexOf(id: string): number | undefined;
   /** Asks for what is missing between these rows, both included. */
@@ -161,14 +161,14 @@ export interface ViewRows {
 
 export interface GroupNodes {
   fields: readonly SortRule[];
-  /** Each before the groups within it. */
+  /** The groups, each before those within it. */
   nodes: readonly GroupRow[];
 }
 
 export interface GroupRow {
   /** The group's name, as in `folded`. */
   path: string;
-  /** 0 for the outermost. */
+  /** How deep the group lies; 0 for the outermost. */
   depth: number;
   value: CellValue | null;
   /** The values of this group and those around it, by field id: what a record gets that is made here. */
@@ -176,22 +176,22 @@ export interface GroupRow {
   /** The number of all records in the group, shown or not. */
   count: number;
   isFolded: boolean;
-  /** A group around it is folded. */
+  /** Whether a group around this one is folded. */
   isHidden: boolean;
-  /** The row where it begins, and how many of its records show. */
+  /** The row where the group begins, and how many of its records show. */
   firstRow: number;
   rowCount: number;
 }
 
 export interface TreeData {
-  /** Nothing for a row that is on its way. */
+  /** Where a record hangs; nothing for one whose row is on its way. */
   placeOf(id: string): TreeRow | undefined;
-  /** All that match, also below records that are closed. */
+  /** How many records match, also below those that are closed. */
   recordCount: number;
 }
 
 export interface TreeRow {
-  /** 0 for those that hang below nothing. */
+  /** How deep the record hangs; 0 for those below nothing. */
   depth: number;
   hasChildren: boolean;
   isOpen: boolean;
@@ -214,7 +214,7 @@ export interface ViewBoard {
 }
 
 export interface KanbanColumn {
-  /** Names it among the others. */
+  /** The column's key, which names it among the others. */
   key: string;
   /** What the cards' cells hold. */
   value: CellValue | null;
@@ -238,7 +238,7 @@ export interface ViewCalendar {
 export interface CalendarContent {
   ids: readonly string[];
   range: string;
-  /** More than `ids` where there are thousands. */
+  /** How many records there are; more than `ids` where there are thousands. */
   total: number;
   metadata: ViewRecordsMetadata;
 }
@@ -247,7 +247,7 @@ export interface CalendarContent {
 
 /** What the person did and the server hasn't taken yet. */
 export interface PendingChanges {
-  /** Changes that would be lost with the window. */
+  /** How many changes would be lost with the window. */
   readonly count: number;
   /** Why a cell wasn't taken; it shows its old value. */
   problems(): readonly CellProblem[];
@@ -271,7 +271,7 @@ export interface CellProblem {
 
 /** Such as the form of a record, whose fields are saved together. */
 export interface UnsavedWork {
-  /** Fails when something stays unsaved. */
+  /** Saves the work. Fails when something stays unsaved. */
   save(): Promise<void>;
   discard(): void;
 }
@@ -286,14 +286,14 @@ export interface LostCell {
 export interface CellEdit {
   recordId: string;
   fieldId: string;
-  /** Null empties the cell. */
+  /** The cell's new value; null empties it. */
   value: CellValue | null;
   /** The cell as it was when the person began: somebody else's word since then is told as a conflict. */
   base?: CellValue | null;
 }
 
 export interface NewRecord {
-  /** Made by the page (`newId`). */
+  /** The new record's id, made by the page (`newId`). */
   id: string;
   fields: Readonly<Record<string, CellValue | null>>;
 }

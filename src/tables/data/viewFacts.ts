@@ -42,7 +42,7 @@ export function viewFacts(surface: TableSurface): Record<string, unknown> {
   };
 }
 
-/** Nothing for a field that this person doesn't see. */
+/** A filter in words; nothing for a field that this person doesn't see. */
 function inWords({ field_id, operator, value }: FilterRule, fields: readonly TableField[]) {
   const field = fields.find(({ id }) => id === field_id);
   if (!field) return undefined;

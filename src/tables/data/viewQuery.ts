@@ -104,7 +104,7 @@ export const finishedRules = (rules: readonly FilterRule[], fields: readonly Tab
     return fieldClass === "select" || fieldClass === "checkbox" || !isEmptyValue(value);
   });
 
-/** Null when nothing differs from the view. */
+/** What differs from the saved view; null when nothing does. */
 export function withoutSaved(view: TableView | undefined, draft: ViewDraft | null): ViewDraft | null {
   if (!draft) return null;
   const saved = rulesOf(view, { personal: null, draft: null });

@@ -104,7 +104,7 @@ export function toggleGroupCollapse(surface: TableSurface, path: string): void {
   foldGroups(surface, isFolded ? folded.filter((other) => other !== path) : [...folded, path]);
 }
 
-/** The rows of these groups don't show, those of all others do. */
+/** Folds these groups, and opens all others. */
 export const foldGroups = (surface: TableSurface, folded: readonly string[]): void =>
   insideOfSurface(surface).change({ folded });
 
@@ -174,7 +174,7 @@ export function discardDraft(surface: TableSurface): void {
   insideOfSurface(surface).change({ draft: null, personal: personal && {} });
 }
 
-/** Into the view, for everybody. */
+/** Saves the query into the view, for everybody. */
 export async function saveDraft(surface: TableSurface): Promise<void> {
   const view = viewOf(surface);
   const begun = surface.store.getState().draft;
@@ -219,7 +219,7 @@ export async function saveDraftAsView(surface: TableSurface, name: string): Prom
   return made;
 }
 
-/** Null switches it off; what the person had set there goes. */
+/** Changes the person's own view. Null switches it off; what they had set there goes. */
 export const changePersonalView = (surface: TableSurface, personal: PersonalView | null): void =>
   insideOfSurface(surface).change({ personal, draft: null });
 

@@ -12,7 +12,7 @@ export interface GridViewHostProps {
   isPaneActive: boolean;
   /** The record to which a link led. */
   recordId?: string | undefined;
-  /** Another one each time that a link leads here. */
+  /** Another value each time that a link leads to the table. */
   openedAt?: string | undefined;
   /** Whether the table shows without its bar. */
   isEmbedded?: boolean;

@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { Button } from "#src/ui/button.tsx";
 
-/** Nobody needs to hear of a connection that is back at once. */
+/** How many seconds a connection is away before anybody hears of it. */
 const SHORT_CUT_S = 3;
 const RESTORED_MS = 3_000;
 

@@ -12,7 +12,7 @@ import { ruleFor } from "./query/filterRules.ts";
 
 /** What can be done with a field from its column and from the list of all; each tells its own failure. */
 
-/** The same settings beside it, without its cells. */
+/** Adds a field with the same settings beside this one, without its cells. */
 export async function duplicateField(surface: TableSurface, field: TableField): Promise<void> {
   const { fields } = surface.session.store.getState();
   const { symmetricFieldId: _, ...options } = field.options;
@@ -51,7 +51,7 @@ export function filterByField(surface: TableSurface, field: TableField): void {
   changeQuery(surface, { filters: [...filters, ruleFor(newRuleId(), field)] });
 }
 
-/** Within the groups that there are. */
+/** Groups by a field, within the groups that there are. */
 export function groupByField(surface: TableSurface, field: TableField, most: number): void {
   const { groups } = rulesOf(viewOf(surface), surface.store.getState());
   if (groups.some(({ field_id }) => field_id === field.id)) return;

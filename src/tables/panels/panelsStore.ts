@@ -22,7 +22,7 @@ export type FieldSettingsRequest =
     };
 
 interface PanelsState {
-  /** Null while the form is closed. */
+  /** What the form was opened for; null while it is closed. */
   request: (FieldSettingsRequest & { at: Point | undefined }) | null;
   isFilterOpen: boolean;
 }

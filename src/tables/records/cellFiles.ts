@@ -17,7 +17,7 @@ interface FileCell {
   fieldId: string;
 }
 
-/** Dropped on a cell, or pasted into it. */
+/** Puts files into a cell that were dropped on it, or pasted into it. */
 export function putFilesInto(session: TableSession, cell: FileCell, carried: DataTransfer): void {
   const { tableId } = session;
   takeCarriedFiles(
@@ -43,5 +43,5 @@ export function filesComingTo({ tableId }: TableSession, cell: FileCell): readon
   return uploads.filter((one) => one.key === key && one.status !== "error");
 }
 
-/** Tells each step of any of them. */
+/** Tells each step of any files on their way. */
 export const followComingFiles = useTableAttachmentUploadStore.subscribe;

@@ -13,7 +13,7 @@ import { openRecord } from "./openRecord.ts";
 type Counts = Readonly<Record<string, number>>;
 
 interface CommentCounts {
-  /** Open threads by record id; none for a record without any. */
+  /** How many threads are open, by record id; none for a record without any. */
   read(): Counts;
   /** Tells that a record shows: its number is asked for once. */
   see(recordId: string): void;
@@ -23,7 +23,7 @@ interface CommentCounts {
 const log = createLogger("CommentCounts");
 /** How many records one request takes. */
 const CHUNK = 200;
-/** Rows come into sight one after the other. */
+/** How long records are gathered before they are asked about: rows come into sight one after the other. */
 const GATHERING_MS = 100;
 
 const known = new WeakMap<TableSession, CommentCounts>();

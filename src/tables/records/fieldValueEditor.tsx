@@ -28,7 +28,7 @@ export interface FieldValueEditorProps {
   disabled?: boolean;
   /** "bare": looks like a text to read until somebody goes there. */
   look?: "boxed" | "bare";
-  /** Whom a field of people can name. */
+  /** The people whom a field of people can name. */
   people: readonly TablePerson[];
   words: CellWords;
   /** Other words than the choices' become one, with the record that holds them. */

@@ -55,11 +55,11 @@ export function openLedRecord(surface: TableSurface, recordId: string): void {
 export const openNewRecord = (surface: TableSurface, options: NewRecordOptions = {}): void =>
   open.write(surface, [{ kind: "new", ...options, fields: cellsOfNewRecord(surface, options.fields) }]);
 
-/** Over what is open already. */
+/** Opens a linked record over what is open already. */
 export const openLinkedRecord = (surface: TableSurface, otherTableId: string, recordId: string): void =>
   open.write(surface, [...open.read(surface), { kind: "record", otherTableId, recordId }]);
 
-/** Nothing when the person closes the form. */
+/** Opens a form for a linked record; answers nothing when the person closes it. */
 export function createLinkedRecord(
   surface: TableSurface,
   otherTableId: string,
@@ -81,7 +81,7 @@ export function closeRecord(surface: TableSurface, closed: OpenRecord): void {
   if (closed.kind === "new") closed.onClosed?.();
 }
 
-/** Instead of the one that was shown: the next of its view. */
+/** Shows another record instead of the one that was shown: the next of its view. */
 export const goToRecord = (surface: TableSurface, from: OpenRecord, recordId: string): void =>
   open.write(
     surface,

@@ -15,7 +15,7 @@ import { ViewBody } from "./pane/viewBody.tsx";
 
 export interface TableEmbedProps {
   tableId: string;
-  /** Nothing: the table's first one. */
+  /** The view to show; nothing for the table's first one. */
   viewId: string | null;
   title: string;
   /** The height of the table below its line; follows the person's hand. */
@@ -24,11 +24,11 @@ export interface TableEmbedProps {
   /** Missing for whoever may not change the document, like `onUpdateAttributes`. */
   onDelete?: (() => void) | undefined;
   onUpdateAttributes?: ((attributes: Record<string, unknown>) => void) | undefined;
-  /** Keeps two blocks of the same table apart. */
+  /** The block's id, which keeps two blocks of the same table apart. */
   surfaceId: string;
-  /** Whether it may take what the person types. */
+  /** Whether the table may take what the person types. */
   isSurfaceActive: boolean;
-  /** Whoever may read the document reads its tables, too. */
+  /** The document around the table: whoever may read it reads its tables, too. */
   parentDocumentId: string | null;
 }
 

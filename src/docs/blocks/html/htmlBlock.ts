@@ -24,7 +24,7 @@ const untitled = () => i18n.t("kivdoc:htmlBlock.untitled", "未命名 HTML");
 
 const htmlTitleFromFileName = (name: string): string => name.replace(/\.html?$/i, "").trim() || untitled();
 
-/** A new one, of what is known of its page. */
+/** A new HTML block, of what is known of its page. */
 const newHtmlBlock = (
   schema: Schema,
   { height, title, ...attributes }: Pick<HtmlBlockAttributes, "fileId"> & Partial<HtmlBlockAttributes>,

@@ -83,7 +83,7 @@ export function nameStored(scope: DocumentScope, id: string): boolean {
   return fileId !== undefined;
 }
 
-/** Answers whether it is on the server. */
+/** Sends a picture, and answers whether it is on the server. */
 async function sendPicture(scope: DocumentScope, id: string, file: File): Promise<boolean> {
   if (underWay.has(id) || isResting(id)) return false;
   underWay.add(id);

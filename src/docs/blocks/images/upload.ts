@@ -71,6 +71,6 @@ export const largestSize = (verdict: UploadVerdict): string | undefined => {
   return megabytes && `${megabytes} MB`;
 };
 
-/** As any system can write it to its disk. */
+/** A file's name as any system can write it to its disk. */
 // oxlint-disable-next-line no-control-regex
 const storedName = ({ name }: File) => name.replace(/[\\/:*?"<>|\u0000-\u001f]/g, "_").slice(-200) || "file";

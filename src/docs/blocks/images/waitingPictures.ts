@@ -35,7 +35,7 @@ export function keepPicture(documentId: string, file: File, instead?: unknown): 
   return id;
 }
 
-/** Nothing when somebody put it in on another computer. */
+/** A picture that waits to be sent; nothing when somebody put it in on another computer. */
 export const readWaitingPicture = async (id: string): Promise<File | undefined> =>
   (await readKeptPicture(id))?.file;
 

@@ -2,7 +2,7 @@ const MIN_WIDTH = 48;
 
 interface WidthHandleOptions {
   picture: HTMLImageElement;
-  /** Once for each drag. */
+  /** Called with the new width, once for each drag. */
   onCommit(width: number): void;
 }
 

@@ -93,7 +93,7 @@ function Frame({ height, children }: { height: number; children: ReactNode }) {
   );
 }
 
-/** Anybody may have written them. */
+/** The block's settings, checked: anybody may have written them. */
 function readAttributes({ tableId, viewId, title, maxHeight, blockId }: Record<string, unknown>) {
   return {
     tableId: typeof tableId === "string" ? tableId : "",

@@ -161,7 +161,7 @@ function isWithinSelection({ state }: Editor, { from, to }: BlockRange): boolean
   return selected !== null && selected.from <= from && selected.to >= to;
 }
 
-/** The middle of its first line, from the top of the window. */
+/** The middle of a block's first line, from the top of the window. */
 function firstLineOf(element: HTMLElement): number {
   const { top } = element.getBoundingClientRect();
   const { lineHeight, paddingTop } = getComputedStyle(element);

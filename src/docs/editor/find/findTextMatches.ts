@@ -33,7 +33,7 @@ export function findTextMatches(doc: Node, query: string): FindMatch[] {
 interface Readable {
   /** The letters, in small ones. */
   letters: string;
-  /** For each of the letters where it stands in its block. */
+  /** For each letter of the text where it stands in its block. */
   offsets: number[];
 }
 

@@ -9,7 +9,7 @@ import { findMathNodeAtEvent, isFormula } from "./nodes.ts";
 
 interface Edited {
   latex: string;
-  /** Null for a new one at the caret. */
+  /** The formula's place; null for a new one at the caret. */
   position: number | null;
 }
 

@@ -4,7 +4,7 @@ import { type KatexOptions, renderToString } from "katex";
 /** A formula of a stranger may neither load anything nor cover the page. */
 const WITHIN_LIMITS: KatexOptions = { trust: false, strict: "ignore", maxSize: 40, maxExpand: 1_000 };
 
-/** Mistakes show in the formula itself. */
+/** Draws a formula. Mistakes show in the formula itself. */
 export function typeset(latex: string, isDisplay: boolean, options: KatexOptions = {}): string {
   return renderToString(latex, {
     ...options,

@@ -42,7 +42,7 @@ function headingsIn(block: Node): readonly Heading[] {
   return found;
 }
 
-/** So long after the last letter the outline follows. */
+/** How long after the last letter the outline follows. */
 const AFTER_TYPING_MS = 200;
 
 export function useHeadings(editor: Editor): readonly OutlineHeading[] {

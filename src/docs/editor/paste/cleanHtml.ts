@@ -26,7 +26,7 @@ interface Item {
   list: string;
   level: number;
   isNumbered: boolean;
-  /** Which point of the list it is, as far as its sign tells. */
+  /** Which point of the list the item is, as far as its sign tells. */
   number: number;
 }
 
@@ -105,7 +105,7 @@ function readCheck(item: Element): { isChecked: boolean; sign: ChildNode | null 
 
 const WRITTEN_BOX = /^\s*\[([ xX])\]\s+/;
 
-/** A drawn formula has what was written with it. */
+/** Makes formulas of drawn ones, which have with them what was written. */
 function makeFormulas(body: HTMLElement): void {
   for (const source of body.querySelectorAll('annotation[encoding="application/x-tex"]')) {
     const display = source.closest(".katex-display, math[display=block]");

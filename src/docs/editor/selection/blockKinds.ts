@@ -109,7 +109,7 @@ function turnInto(
   change(chain.clearNodes()).run();
 }
 
-/** Points that become others keep their levels. */
+/** Makes a list of the chosen lines. Points that become others keep their levels. */
 function makeList(
   editor: Editor,
   name: "bulletList" | "orderedList" | "taskList",
@@ -208,7 +208,7 @@ function linesIn(block: Node): string[] {
   return block.children.flatMap(linesIn);
 }
 
-/** A formula leaves its TeX, a picture its name. */
+/** The lines of a block as text. A formula leaves its TeX, a picture its name. */
 const linesOf = (block: Node, end = block.content.size) =>
   block.textBetween(0, end, "\n", ({ type, attrs }) =>
     type.name === "hardBreak" ? "\n" : String(attrs["latex"] ?? attrs["alt"] ?? attrs["name"] ?? ""),

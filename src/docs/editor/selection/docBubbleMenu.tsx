@@ -26,7 +26,7 @@ export interface DocBubbleMenuProps {
   /** Whether one of the menu's tools has a menu of its own open. */
   open: boolean;
   onOpenChange: (open: boolean) => void;
-  /** The menu stays within it, and scrolls with it. */
+  /** The element within which the menu stays, and with which it scrolls. */
   boundaryRef?: RefObject<HTMLElement | null>;
   /** The tools. */
   children: ReactNode;

@@ -13,7 +13,7 @@ const MARKS = [
   { mark: "code", nameKey: "kivdoc:text.code", icon: Code, shortcut: "Mod+E" },
 ] as const;
 
-/** Bold, italic, underlined, struck through, code. */
+/** Buttons that make text bold, italic, underlined, struck through, or code. */
 export function TextButtons({ editor }: { editor: Editor }) {
   const { t } = useTranslation("kivdoc");
   const active = useEditorState({

@@ -7,7 +7,7 @@ export type TableLine = "row" | "col";
 /** A place between two rows or columns, or before the first. */
 export interface TableInsertionTarget {
   kind: TableLine;
-  /** -1 before the first. */
+  /** The line after which the new one goes; -1 before the first. */
   afterIndex: number;
   count: number;
   placement: "before-first" | "middle" | "at-end";

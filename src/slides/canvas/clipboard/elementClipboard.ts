@@ -39,7 +39,7 @@ interface SlideClipboard {
   pasteOffset: number;
   /** Tells this content from what other programs have copied since. */
   id: string;
-  /** Missing where nobody has said it. */
+  /** The place from which it was copied; missing where nobody has said it. */
   from?: Origin | undefined;
   setItems: (items: readonly SlideElement[], isCutting?: boolean, from?: Origin) => void;
   incrementPasteOffset: (by: number) => void;

@@ -48,7 +48,7 @@ export function pasteText(deck: Deck, html: string, text: string): boolean {
   return true;
 }
 
-/** False for one that is too large for a page. */
+/** Pastes rows as a table; false for one that is too large for a page. */
 function pasteTable(deck: Deck, rows: readonly string[][], headerRow: boolean): boolean {
   const { presentation, currentPage } = deck.store.getState();
   const page = currentPage();
@@ -69,7 +69,7 @@ function pasteTable(deck: Deck, rows: readonly string[][], headerRow: boolean): 
   return true;
 }
 
-/** Each line is a paragraph. */
+/** A plain text as HTML, where each line is a paragraph. */
 export const plainTextToHtml = (text: string): string =>
   text
     .replace(/\r\n?/g, "\n")

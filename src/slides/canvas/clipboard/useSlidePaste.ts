@@ -116,7 +116,7 @@ async function once(tools: CanvasTools, paste: () => Promise<boolean>): Promise<
   return paste().finally(() => busy.delete(tools));
 }
 
-/** Whose menu copies: that has the keyboard while it is open. */
+/** The deck whose menu copies: that has the keyboard while the menu is open. */
 let asked: { tools: CanvasTools; what: "selection" | "page" } | undefined;
 
 /** Copies or cuts the selection from menus and the like, as the keys do it. */

@@ -151,7 +151,7 @@ const distributeHorizontally = (elements: readonly SlideElement[]): Alignment[] 
 const distributeVertically = (elements: readonly SlideElement[]): Alignment[] =>
   distribute(elements, "y", "height");
 
-/** Gaps of one size; the first and the last one stay. */
+/** Makes the gaps between elements equal; the first and the last element stay. */
 function distribute(elements: readonly SlideElement[], axis: "x" | "y", size: "width" | "height") {
   const units = buildAlignUnits(elements).sort((a, b) => a.bounds[axis] - b.bounds[axis]);
   if (units.length < 3) return [];
@@ -166,7 +166,7 @@ function distribute(elements: readonly SlideElement[], axis: "x" | "y", size: "w
   });
 }
 
-/** Rows and columns, roughly where things lie already. */
+/** Orders elements in rows and columns, roughly where they lie already. */
 function tidyUpUnits(elements: readonly SlideElement[]): Alignment[] {
   const units = buildAlignUnits(elements);
   if (units.length < 2) return [];

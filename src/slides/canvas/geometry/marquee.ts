@@ -8,7 +8,7 @@ export interface MarqueeQuestion {
   /** The rectangle that was drawn, on the page. */
   selectionInCanvas: Box;
   prevSelectedIds: readonly string[];
-  /** Adds to what is selected, and takes away what was. */
+  /** Whether the frame adds to what is selected, and takes away what was. */
   appendMode: boolean;
 }
 

@@ -26,7 +26,7 @@ export interface ResizeWishes {
 
 type Size = Pick<Box, "width" | "height">;
 
-/** Small enough for a bullet, large enough to be caught again. */
+/** The least size of an element: small enough for a bullet, large enough to be caught again. */
 const LEAST = 4;
 
 /** How large a box becomes when one of its handles is moved. */

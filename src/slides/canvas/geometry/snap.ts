@@ -9,9 +9,9 @@ export interface Stop {
 
 /** The lines at which moved things stop, in their order. */
 export interface Stops {
-  /** Upright lines. */
+  /** Upright lines to which elements snap. */
   x: Stop[];
-  /** Level lines. */
+  /** Level lines to which elements snap. */
   y: Stop[];
 }
 
@@ -29,7 +29,7 @@ export interface SnapRules {
 
 const SAME = 0.05;
 
-/** Worked out once, when a gesture begins. */
+/** The lines to which elements snap, worked out once when a gesture begins. */
 export const stopsOf = (boxes: readonly Box[]): Stops => ({
   x: merged(
     boxes.flatMap(({ x, width, y, height }) =>

@@ -16,7 +16,7 @@ export interface Gesture {
   /** Called for a movement, at most once a frame, also when only a key has changed. */
   move: (state: DragState) => void;
   end: () => void;
-  /** Escape: all is as before. */
+  /** Ends the gesture at Escape: all is as before. */
   cancel: () => void;
 }
 
@@ -110,7 +110,7 @@ export const isAppending = ({
 const EDGE = 16;
 const SPEED = 0.3;
 
-/** True while there is more of the page in that direction. */
+/** Moves the page at an edge; true while there is more of the page in that direction. */
 function panAtEdge(tools: CanvasTools, { clientX, clientY }: MouseEvent, room: DOMRect): boolean {
   const beyond = (at: number, from: number, to: number) =>
     Math.max(0, from + EDGE - at) - Math.max(0, at - to + EDGE);

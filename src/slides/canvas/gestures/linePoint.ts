@@ -98,7 +98,7 @@ function withBend(line: SlideLineElement, handle: LineHandle, { x, y }: Point): 
   return normalizeLineBox({ ...plain, ...(bends[handle] ?? { [handle]: to }) });
 }
 
-/** Level, upright, and each 15° between. */
+/** The line at the nearest angle: level, upright, and each 15° between. */
 function inSteps(line: SlideLineElement, end: "start" | "end", at: Point): Point {
   const ends = lineEnds(line);
   const from = end === "start" ? ends.end : ends.start;

@@ -52,6 +52,6 @@ const alongAxis = ({ x, y }: Point, isHeld: boolean): Point => {
   return Math.abs(x) > Math.abs(y) ? { x, y: 0 } : { x: 0, y };
 };
 
-/** Nobody wants to read that something lies at 100.384. */
+/** How far a move goes to end at a whole number: nobody wants to read that something lies at 100.384. */
 const roundedWay = (from: number, way: number, snap: number): number =>
   snap === 0 ? Math.round(from + way) - from : way + snap;

@@ -24,7 +24,7 @@ export function pressElement(tools: CanvasTools, event: MouseEvent, element: Sli
   });
 }
 
-/** Takes hold of the page itself. */
+/** Moves the page itself under the pointer. */
 export function panPage(tools: CanvasTools, press: MouseEvent): void {
   const from = withinReach(pagePlace(tools), tools.viewport().getBoundingClientRect());
   const begin = (): Gesture => ({

@@ -29,7 +29,7 @@ function createMarquee(store: Deck["store"], setRect: (rect: Box | null) => void
       setRect(drawn);
     });
   };
-  /** Nothing is chosen by it. */
+  /** Ends the frame; nothing is chosen by it. */
   const cancelSelection = () => {
     press = undefined;
     show(null);

@@ -2,7 +2,7 @@ import { createElementId } from "#protocol/slides/ids.ts";
 import type { SlideImageElement } from "#protocol/slides/model.ts";
 
 const LOAD_TIMEOUT_MS = 15_000;
-/** A new picture leaves room for something beside it. */
+/** The size of a new picture, which leaves room for something beside it. */
 const BOX = { width: 640, height: 480 };
 const SHARE = 0.8;
 

@@ -19,7 +19,7 @@ let registrations: readonly Registration[] = [];
  */
 const KeyboardShortcutManager = {
   OVERLAY,
-  /** The function it returns takes the handler back. */
+  /** Adds a handler of keys; the function it returns takes the handler back. */
   register(priority: number, handler: KeyHandler): () => void {
     const added = { priority, handler };
     if (registrations.length === 0) window.addEventListener("keydown", tellHandlers, true);

@@ -14,7 +14,7 @@ import { lineHolds, moveLinePoint } from "../gestures/linePoint.ts";
 import { heldBox, resizeSelection } from "../gestures/resize.ts";
 import { turnSelection } from "../gestures/turn.ts";
 
-/** More than these nobody tells apart. */
+/** Most outlines that are drawn: more than these nobody tells apart. */
 const MOST_OUTLINES = 60;
 
 /** Around what is selected, in pixels of the screen: handles keep their size however small the page is. */
@@ -100,7 +100,7 @@ const ALONG: readonly Handle[] = [
   { x: 1, y: 0 },
   { x: -1, y: 0 },
 ];
-/** A side needs this much room for a handle in its middle. */
+/** The shortest side, in pixels, that has room for a handle in its middle. */
 const ROOMY = 36;
 
 function BoxHandles({ box, zoom }: { box: TurnedBox; zoom: number }) {

@@ -213,12 +213,12 @@ const TITLE_HEIGHT = 28;
 const ROUND_SHARE = 0.7;
 /** The room above and below a radar chart, and between it and the names at its sides. */
 const [NAMES_HEIGHT, NAMES_GAP] = [28, 15];
-/** Around a pie, and as a share of a small one. */
+/** How high values stand around a pie, and the share of a small one that they may take. */
 const [VALUES_HEIGHT, MOST_FOR_VALUES] = [14, 1 / 16];
 /** How long the line is from a pie to its words. */
 const LINE_LENGTH = 14;
 
-/** Nothing where none shows. */
+/** How much room the legend takes; nothing where none shows. */
 function roomOfLegend(element: SlideChartElement) {
   if (!showsLegend(element)) return undefined;
   const { chartType, data, width, options } = element;

@@ -8,7 +8,7 @@ const [LETTER, WIDE_LETTER] = [6.6, 12];
  * How much of the chart's width a legend takes: longer names go on in a second line, and only a long word takes more.
  */
 const [USUAL_SHARE, LARGEST_SHARE] = [0.4, 0.5];
-/** Chinese and Japanese go on in a new line behind each sign. */
+/** Where a line may break. Chinese and Japanese go on in a new line behind each sign. */
 const WORD_ENDS = /\s+|(?<=[\u2e80-\uffef])/;
 
 /** About how wide words are in a chart. */

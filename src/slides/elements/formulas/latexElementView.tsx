@@ -55,7 +55,7 @@ function substitute({ path, viewBox, color, strokeWidth, latex, width, height }:
 const drawings = new Map<string, string>();
 const MOST = 500;
 
-/** Nothing while it is being drawn. */
+/** The drawn formula; nothing while it is being drawn. */
 function useDrawing(latex: string): string | undefined {
   const [, setDrawn] = useState("");
   const known = drawings.get(latex);

@@ -33,7 +33,7 @@ const STROKE = {
   [STROKE_MARK]: "1",
 };
 
-/** "" for what is no SVG. */
+/** An SVG without what could do harm; "" for what is none. */
 export function sanitizeSvg(svg: string): string {
   const root = parseSvg(svg);
   if (!root) return "";

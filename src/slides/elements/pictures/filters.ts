@@ -12,7 +12,7 @@ const FUNCTIONS: Readonly<Record<ImageFilter, [name: string, neutral: number, un
 };
 const NOTHING = 0.001;
 
-/** "" when none of them changes anything. */
+/** The picture's filters as CSS; "" when none of them changes anything. */
 export function imageFilterCss(filters: Partial<Record<ImageFilter, number>> | undefined): string {
   return Object.entries(FUNCTIONS)
     .flatMap(([filter, [name, neutral, unit]]) => {

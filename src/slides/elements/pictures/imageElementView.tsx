@@ -16,7 +16,7 @@ import { allowPicture, usePicture } from "./usePicture.ts";
 export interface ImageElementViewProps {
   element: SlideImageElement;
   mode: ElementMode;
-  /** Somebody chooses what shows of it. */
+  /** Whether somebody chooses what shows of the picture. */
   isEditing?: boolean;
 }
 

@@ -19,7 +19,7 @@ function watchAllowed(listener: () => void): () => void {
 }
 
 export interface ShownPicture {
-  /** Nothing for a picture that mustn't load by itself. */
+  /** The picture's address; nothing for one that mustn't load by itself. */
   address: string | undefined;
   /** The site that would have to be asked. */
   site: string | undefined;

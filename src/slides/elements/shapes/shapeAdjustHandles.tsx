@@ -12,7 +12,7 @@ import { adjustedValue, anchorOf, handlePlace } from "./adjust.ts";
 export interface ShapeAdjustHandlesProps {
   /** The shape as it is drawn, also in the middle of a gesture. */
   element: SlideShapeElement;
-  /** Nothing when the gesture has ended. */
+  /** Called with the shape's new points; with nothing when the gesture has ended. */
   onDraft: (keypoints: number[] | undefined) => void;
 }
 

@@ -4,7 +4,7 @@ import type { SlideTableCell } from "#protocol/slides/model.ts";
 export type CellPosition = [row: number, column: number];
 type Rows = readonly (readonly SlideTableCell[])[];
 
-/** Cells beneath a merged one aren't there for people. */
+/** Whether a cell shows. Cells beneath a merged one aren't there for people. */
 export const isOpenCell = (cell: SlideTableCell | undefined): cell is SlideTableCell =>
   cell !== undefined && (cell.colspan ?? 1) > 0 && (cell.rowspan ?? 1) > 0;
 

@@ -12,7 +12,7 @@ export type TableChange = Partial<
   Pick<SlideTableElement, "data" | "colWidths" | "rowHeights" | "width" | "height">
 >;
 
-/** Nothing where it can't be done. */
+/** A change of a table; answers nothing where it can't be done. */
 export type TableEdit = (table: SlideTableElement) => TableChange | undefined;
 
 /** A range of cells. Both corners belong to it. */
@@ -74,7 +74,7 @@ export function pasteCells(
   return { data, colWidths, width: wide, height: high, ...(rowHeights && { rowHeights }) };
 }
 
-/** Nothing when no row would be left. */
+/** Deletes rows; answers nothing when none would be left. */
 export function deleteRows(table: SlideTableElement, { top, bottom }: CellRange): TableChange | undefined {
   const heights = heightsOf(table);
   const count = bottom - top + 1;

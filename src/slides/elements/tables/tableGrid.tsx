@@ -150,5 +150,5 @@ function cellStyle(
   };
 }
 
-/** Tables within words have lines by themselves. */
+/** The border of a cell's side. Tables within words have lines by themselves. */
 const borderOf = (side: BorderSide | undefined) => (side && side.width > 0 ? outlineBorder(side) : "none");

@@ -32,7 +32,7 @@ export function TextElementView({ element, boxRef }: TextElementViewProps) {
 }
 
 const LEAST_SCALE = 0.25;
-/** Each halves how far the size may be from the best one. */
+/** How often a size is tried. Each try halves how far it may be from the best one. */
 const TRIES = 6;
 
 /** Draws words that are too long for their box smaller, all alike, and as large as they still fit. */

@@ -6,7 +6,7 @@ import { attributeOf, elementIn, elementsIn, hasElement, innerOf, tagOf, wholeNu
 import { type ColorMap, resolveSchemeColor, type ThemeFontNames } from "./theme.ts";
 
 export interface DefaultTextStyle {
-  /** Pixels. */
+  /** The size of letters in pixels, where none is given. */
   defaultFontSize?: number;
   defaultColor?: string;
   defaultFontName?: string;
@@ -59,7 +59,7 @@ const ALIGNS: Readonly<Record<string, string>> = {
   dist: "justify",
 };
 
-/** "" where there are no words. */
+/** Paragraphs as HTML; "" where there are no words. */
 export function paragraphsToHtml(markup: string, colors: ColorMap): string {
   const paragraphs = elementsIn(markup, "a:p");
   if (paragraphs.length === 0) {

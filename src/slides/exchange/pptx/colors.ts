@@ -68,7 +68,7 @@ export function cssColorToHex(text: string | undefined): string | undefined {
 export const toTransparency = (alpha: number): number | undefined =>
   alpha < 1 ? Math.round((1 - Math.max(0, alpha)) * 100) : undefined;
 
-/** Nothing for what covers nothing, or is no colour. */
+/** A fill with its transparency; nothing for what covers nothing, or is no colour. */
 export function fillWithAlpha(color: string | undefined): Fill | undefined {
   if (!color || /^(?:transparent|none)$/i.test(color.trim())) return undefined;
   if (!digitsOf(color) && !functionalOf(color)) return undefined;

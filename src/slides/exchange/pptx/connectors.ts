@@ -4,7 +4,7 @@ import type { SlideLineElement, SlidePoint } from "#protocol/slides/model.ts";
 import { pxToInch } from "#protocol/slides/units.ts";
 import type { Geometry, Place } from "./writer/settings.ts";
 
-/** Half of what one can see. */
+/** Whether two places lie less apart than one can see. */
 const isNear = (one: number, other: number) => Math.abs(one - other) < 0.5;
 /** Along the other axis: what office programs turn by 270 degrees and mirror. */
 const across = ({ x, y }: Point): Point => ({ x: y, y: x });

@@ -116,7 +116,7 @@ async function exportWhiteboard(
   return exportImageElement(slide, { ...board, ...picture, type: "image", src: thumbnail }, context);
 }
 
-/** Nothing where a picture lies there. */
+/** The colour of the page's background; nothing where a picture lies there. */
 function paperOf({ background }: SlidePage, { theme }: Presentation): string | undefined {
   switch (background?.type) {
     case "theme":

@@ -32,7 +32,7 @@ const PIXELS: Readonly<Record<string, number>> = {
   "xx-large": 32,
 };
 const OF_PAGE = 12;
-/** Files know only bold letters and others. */
+/** From which weight on letters count as bold: files know only bold letters and others. */
 const SEMIBOLD = 600;
 
 /** Sizes in points, and colours by their digits: people who write HTML have many other words for both. */

@@ -68,7 +68,7 @@ const EXTENSIONS: Readonly<Record<string, string>> = {
   "audio/ogg": "ogg",
 };
 
-/** Nothing for a source that names no file. */
+/** The file of a film or sound; nothing for a source that names none. */
 async function mediaSourceFor(
   { src, ext, type }: SlideVideoElement | SlideAudioElement,
   options: PptxExportOptions,

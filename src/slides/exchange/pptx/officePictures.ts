@@ -47,7 +47,7 @@ interface Paper {
   /** The paper's width for its height. */
   ratio: number;
   color: string;
-  /** The picture shows whole; else it covers all of it. */
+  /** Whether the picture shows whole; else it covers all of the paper. */
   isWhole: boolean;
 }
 

@@ -5,7 +5,7 @@ import { parseXml, writeXml, xml, type XmlElement } from "./xml.ts";
 
 export const OFFICE = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
 const RELATIONSHIPS = "http://schemas.openxmlformats.org/package/2006/relationships";
-/** Files that are packed already. */
+/** Files that are packed already, by their endings. */
 const PACKED = /\.(?:png|jpe?g|gif|mp4|m4[av]|mov|webm|mp3|ogg|xlsx)$/i;
 
 /** A file of parts, as office programs keep theirs. */

@@ -19,7 +19,7 @@ import type { SlidePart } from "./writer/slidePart.ts";
 /** The colour of a pattern, until its picture takes its place. */
 const PATTERN_COLOR = "D9D9D9";
 const WHITE = "FFFFFF";
-/** Points: top, right, bottom, left. */
+/** The room around a shape's words, in points: top, right, bottom, left. */
 const TEXT_MARGIN = [4, 8, 4, 8] as const;
 
 export async function exportShapeElement(
@@ -74,7 +74,7 @@ export async function exportShapeElement(
   });
 }
 
-/** An outline of our own leaves words all of its box. */
+/** The room around words. An outline of our own leaves words all of its box. */
 function marginOf(
   { pathFormula, keypoints, width, height }: SlideShapeElement,
   { margin }: SlideShapeText,
@@ -145,7 +145,7 @@ function prefersCustomGeometry(shape: SlideShapeElement): boolean {
 }
 
 const LINE = 1.3;
-/** About, in widths of a Chinese letter. */
+/** How long a line is, in widths of a Chinese letter, about. */
 const lettersIn = (line: string) => [...line].reduce((sum, letter) => sum + (letter > "\u2e80" ? 1 : 0.6), 0);
 
 function shapeCustomGeometryPoints(shape: SlideShapeElement): GeometryPoint[] | undefined {

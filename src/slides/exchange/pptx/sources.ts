@@ -45,7 +45,7 @@ export const extensionOf = (source: string, { extensionOf: known }: PptxExportOp
 export const addressOf = (source: string, options: PptxExportOptions): string | undefined =>
   options.addressOf?.(source) ?? (/^(?:data:|blob:)/i.test(source) ? source : undefined);
 
-/** Fails for what can't be loaded. */
+/** Loads a file's bytes. Fails for what can't be loaded. */
 export async function loadBytes(source: string, options: PptxExportOptions): Promise<Uint8Array> {
   const data = /^data:/i.test(source) ? parseDataUri(source) : undefined;
   if (data) return fromBase64(data.base64);
@@ -57,7 +57,7 @@ export async function loadBytes(source: string, options: PptxExportOptions): Pro
 
 const IMAGE_WAITS_MS = 10_000;
 
-/** Ready to be drawn. Fails for what the browser can't show. */
+/** Loads a picture, ready to be drawn. Fails for what the browser can't show. */
 export async function loadImage(source: string, options: PptxExportOptions): Promise<HTMLImageElement> {
   const address = addressOf(source, options);
   if (!address) throw new Error(`The picture can't be loaded: ${source.slice(0, 100)}`);

@@ -119,7 +119,7 @@ export function exportTableElement(
   finishElementExport(slide, table, context);
 }
 
-/** Each line of the words is a line of the cell. */
+/** A cell's words. Each line of them is a line of the cell. */
 const plainRuns = (text: string): TextRun[] =>
   text
     .split(/\r\n?|\n/)

@@ -94,7 +94,7 @@ export function textRunsFromHtml(
   });
 }
 
-/** Whatever the run says itself counts, also when that is "no". */
+/** A run's settings with defaults. Whatever the run says itself counts, also when that is "no". */
 function withDefaults(own: RunOptions, defaults: RunOptions): RunOptions {
   const said = Object.entries(own).filter(([, value]) => value !== undefined);
   return { ...defaults, ...Object.fromEntries(said) };
@@ -140,7 +140,7 @@ const itemsOf = (list: Element): HTMLElement[] =>
 
 /** How far lists are moved in on the page, as a share of the letters' size. */
 const LIST_INDENT = 1.5;
-/** And as far as a bullet stands before its words. */
+/** And as far as a bullet stands before its words, as a share of the letters' size. */
 const BULLET_ROOM = 0.75;
 
 function listPlace(list: HTMLElement, outer: ListPlace, { defaultFontSize }: TextDefaults): ListPlace {
@@ -290,7 +290,7 @@ interface Style {
   themeKey?: string | undefined;
   color?: string | undefined;
   face?: string;
-  /** Pixels. */
+  /** Room between letters, in pixels. */
   spacing?: number;
   link?: Hyperlink;
   /** The colour was chosen within the link. */

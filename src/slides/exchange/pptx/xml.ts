@@ -19,7 +19,7 @@ export const NAMESPACES = {
 type Value = string | number | undefined | false;
 type Child = XmlElement | string | undefined | false | readonly (XmlElement | undefined | false)[];
 
-/** Attributes and children that are nothing stay away. */
+/** An element of XML. Attributes and children that are nothing stay away. */
 export function xml(name: string, attributes: Record<string, Value> = {}, ...children: Child[]): XmlElement {
   const given = Object.entries(attributes).filter(([, value]) => value !== undefined && value !== false);
   return {

@@ -29,7 +29,7 @@ const THUMB_HEIGHT = 84;
 /** How wide the small copies of decks get that are far wider than a screen. */
 const MAX_THUMB_WIDTH = 220;
 const [PADDING, GAP] = [6, 4];
-/** Pages drawn beyond either edge. */
+/** How many pages are drawn beyond either edge of what shows. */
 const OVERSCAN = 3;
 const FOLDED = "slides:pagesFolded";
 

@@ -20,7 +20,7 @@ export interface PageThumbnailProps {
   /** Nothing where there are no notes to read, and none can be written. */
   onRemarkClick?: ((index: number) => void) | undefined;
   onContextMenu: (index: number, event: MouseEvent) => void;
-  /** Nothing where pages stay where they are. */
+  /** How the page is dragged; nothing where pages stay where they are. */
   drag?: PageDrag | undefined;
   /** On which side of the page the dragged one would get in. */
   dragOverPosition?: "before" | "after" | undefined;

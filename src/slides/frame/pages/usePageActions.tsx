@@ -23,7 +23,7 @@ import { hasContent } from "./hasContent.ts";
 interface PageActionsOptions {
   canEdit: boolean;
   openNotes: (index: number) => void;
-  /** Answers nothing: the person may think twice. */
+  /** Asks whether to delete a page. Answers nothing: the person may think twice. */
   askToDelete: (pageId: string) => void;
 }
 
@@ -55,7 +55,7 @@ export function usePageActions({ canEdit, openNotes, askToDelete }: PageActionsO
     : {};
   return {
     addAfter,
-    /** True when the key meant something. */
+    /** Does what a key means in the list of pages; true when it meant something. */
     runKey({ nativeEvent }: KeyboardEvent, index: number): boolean {
       const found = Object.keys(keys).find((combination) => matchesKeys(nativeEvent, combination));
       if (found) keys[found]!(index);

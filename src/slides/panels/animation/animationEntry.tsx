@@ -15,7 +15,7 @@ interface AnimationEntryProps extends Pick<AnimationOptionRowProps, "onUpdate"> 
   /** The id by which the list knows what is dragged. */
   id: string;
   animation: SlideAnimation;
-  /** Nothing when somebody has deleted it. */
+  /** The element that moves; nothing when somebody has deleted it. */
   element: SlideElement | undefined;
   /** The click at which the animation plays. */
   click: number;

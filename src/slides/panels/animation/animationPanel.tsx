@@ -24,7 +24,7 @@ export function AnimationPanel() {
   const effectLabel = useEffectLabel();
   const page = useSlideEditorStore((state) => state.currentPage());
   const selected = useSelectionInPanels();
-  /** Whose settings show. */
+  /** The effect whose settings show. */
   const [openId, setOpenId] = useState<string>();
   const animations = page?.animations ?? [];
   const clicks = clicksOf(animations);

@@ -20,7 +20,7 @@ import { SettingSection } from "./settings.tsx";
 
 type Commands = readonly (readonly [AlignCommand, LucideIcon])[];
 
-/** Lucide names its signs after the line on which things stand. */
+/** Ways to align things. Lucide names its signs after the line on which things stand. */
 const ALIGNMENTS = [
   ["left", AlignStartVertical],
   ["horizontalCenter", AlignCenterVertical],

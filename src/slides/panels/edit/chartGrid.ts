@@ -6,7 +6,7 @@ import { normalizeChartData } from "./chartData.ts";
 /** What people write: names of the series in the first row, labels in the first column. */
 export type DataGrid = string[][];
 
-/** More than any chart can show. */
+/** Most rows and columns that are read: more than any chart can show. */
 const [MOST_ROWS, MOST_COLUMNS] = [500, 30];
 
 export const gridOf = ({ labels, legends, series }: SlideChartData): DataGrid => [

@@ -6,7 +6,7 @@ import { ColorSetting, NumberSetting, OpacitySetting, Setting, SettingSection } 
 
 interface OutlineEditorProps {
   outline: SlideOutline | undefined;
-  /** Nothing takes it away. */
+  /** Called with the new outline; nothing takes it away. */
   onChange: (outline: SlideOutline | undefined) => void;
 }
 

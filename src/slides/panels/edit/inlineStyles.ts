@@ -1,8 +1,8 @@
 export interface InlineStyleRule {
-  /** Text without it holds nothing to remove, and isn't read. */
+  /** What a text must hold to be read: without it there is nothing to remove. */
   quickPattern: RegExp;
   styleProps: readonly string[];
-  /** Attributes that say the same. */
+  /** Attributes that say the same as the style. */
   attrs?: readonly string[];
 }
 

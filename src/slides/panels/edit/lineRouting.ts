@@ -9,7 +9,7 @@ const BENDS = ["broken", "broken2", "curve", "cubic"] as const;
 export const routingOf = (line: SlideLineElement): LineRouting =>
   BENDS.find((bend) => line[bend] !== undefined) ?? "straight";
 
-/** A line that already has such a bend keeps it. */
+/** Changes a line's way. One that already has such a bend keeps it. */
 export function setLineRouting(line: SlideLineElement, routing: LineRouting): SlideElementUpdate {
   const { start, end } = line;
   const [x, y]: SlidePoint = [(start[0] + end[0]) / 2, (start[1] + end[1]) / 2];

@@ -14,7 +14,7 @@ interface LinkSettingProps {
 export function LinkSetting({ link, onChange }: LinkSettingProps) {
   const { t } = useTranslation("kivslide");
   const label = t("toolbar.link");
-  /** Nothing while nobody is typing. */
+  /** What the person types; nothing while nobody is typing. */
   const [typed, setTyped] = useState<string>();
   const next = typed?.trim() ? linkFromHref(typed) : undefined;
   const isWrong = Boolean(typed?.trim()) && !next;

@@ -67,7 +67,7 @@ const SIZES = FONT_SIZES.map((value) => ({ value, label: String(value) }));
 
 interface FontSizeSettingProps {
   points: number | undefined;
-  /** Nothing when the person has emptied the field. */
+  /** Called with the new size; with nothing when the person has emptied the field. */
   onChange: (points: number | undefined) => void;
 }
 
@@ -91,7 +91,7 @@ export function FontSizeSetting({ points, onChange }: FontSizeSettingProps) {
   );
 }
 
-/** How much of it is seen, in percent. */
+/** Chooses how much of an element is seen, in percent. */
 export const OpacitySetting = (props: {
   label: string;
   value: number;

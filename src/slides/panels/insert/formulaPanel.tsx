@@ -9,7 +9,7 @@ import { svgAddress } from "../../elements/formulas/latexSvg.ts";
 import { renderLatexToSvg } from "../../elements/formulas/renderLatex.ts";
 
 export interface FormulaPanelProps {
-  /** The panel waits for it, and says why it failed. */
+  /** Inserts the formula. The panel waits for it, and says why it failed. */
   onInsert: (formula: { latex: string; color: string }) => Promise<void>;
 }
 

@@ -145,7 +145,7 @@ export function InsertPanel({
 interface KindButtonProps {
   label: string;
   icon: LucideIcon;
-  /** Whether the kind shows what there is of it. */
+  /** Whether the button is open and shows what there is of its kind. */
   isOpen?: boolean;
   onClick: () => void;
 }

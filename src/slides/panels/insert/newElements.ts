@@ -64,7 +64,7 @@ export const createTextElement = (words: string, { theme, canvasWidth }: Deck): 
   autoFit: "resize",
 });
 
-/** Shapes in the menu are as large as their pictures there. */
+/** How much larger than their pictures in the menu new shapes are. */
 const SHAPE_SCALE = 1.5;
 
 export function createShapeElement(

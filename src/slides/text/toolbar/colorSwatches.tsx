@@ -9,7 +9,7 @@ import { usedColors } from "./usedColors.ts";
 export interface SwatchesProps {
   title: string;
   colors: readonly NamedColor[];
-  /** "" when there is none. */
+  /** The chosen colour; "" when there is none. */
   chosen: string;
   onChoose: (color: string) => void;
 }
@@ -61,7 +61,7 @@ export function ThemeSwatches({ chosen, onChoose }: ThemeSwatchesProps) {
   );
 }
 
-/** Two rows of them. */
+/** How many used colours show: two rows of them. */
 const MOST_USED = 16;
 
 /** The colours that somebody has already taken in this deck, as it was when the choice opened. */

@@ -3,7 +3,7 @@ import type { TextKey } from "#src/locales/textKey.ts";
 
 export interface NamedColor {
   name: TextKey;
-  /** "" takes the colour away. */
+  /** The colour's value; "" takes the colour away. */
   color: string;
 }
 

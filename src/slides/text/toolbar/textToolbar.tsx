@@ -34,7 +34,7 @@ import { ToolbarDropdown } from "./toolbarDropdown.tsx";
 /** How words look that say nothing of their own. */
 export interface TextDefaults {
   fontName?: string | undefined;
-  /** Points. */
+  /** The size of letters, in points. */
   fontSize?: number | undefined;
   isBold?: boolean;
   align?: string | undefined;
@@ -44,7 +44,7 @@ export interface TextToolbarProps {
   editor: Editor;
   anchorRef: RefObject<Element | null>;
   defaults: TextDefaults;
-  /** Further tools, of what the words stand in. */
+  /** Further tools, for what the words stand in. */
   children?: ReactNode;
 }
 

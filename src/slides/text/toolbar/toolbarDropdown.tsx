@@ -16,7 +16,7 @@ import { ToolbarItem } from "#src/ui/toolbar.tsx";
 export interface ToolbarDropdownItem {
   value: string;
   label: string;
-  /** A heading above those that share it. */
+  /** The heading above the items that share it. */
   group?: string | undefined;
 }
 
@@ -81,7 +81,7 @@ export function ToolbarDropdown({
 const lastGroupBefore = (items: readonly ToolbarDropdownItem[], at: number) =>
   items.slice(0, at).findLast(({ group }) => group)?.group;
 
-/** Short lists aren't squeezed, long ones are scrolled. */
+/** How high a list is: short ones aren't squeezed, long ones are scrolled. */
 function listHeight(items: readonly ToolbarDropdownItem[]): number {
   const groups = new Set(items.flatMap(({ group }) => group || []));
   return Math.min(300, Math.max(84, items.length * 30 + groups.size * 18 + 10));

@@ -21,6 +21,6 @@ export function hasArrived(
   );
 }
 
-/** Addresses of files are made anew for each reader. */
+/** A value as text to compare, without addresses of files, which are made anew for each reader. */
 const contentOf = (value: unknown) =>
   JSON.stringify(value, (key, part: unknown) => (key === "url" ? undefined : part));

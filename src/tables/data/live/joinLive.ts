@@ -21,7 +21,7 @@ interface JoinOptions {
     version: number;
     mayWrite: boolean;
   };
-  /** Nothing once everything is on a disk. */
+  /** Called with what is unsent; with nothing once everything is on a disk. */
   onUnsent(work: UnsavedWork | null): void;
 }
 
@@ -163,7 +163,7 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
 
   /** Queues the steps: until the server has answered, nobody knows which one is the last. */
   const inTurn = keyedQueue();
-  /** Such changes are the server's to take back. */
+  /** Changes fields by a request. Such changes are the server's to take back. */
   const changeFields = <Answer>(send: () => Promise<Answer>): Promise<Answer> =>
     inTurn("steps", async () => {
       const answer = await send();
@@ -309,7 +309,7 @@ export function joinLive(requests: TableServer, { tableId, look, onUnsent }: Joi
   };
 }
 
-/** The person may no longer read it, or it has gone. */
+/** Whether an error says that the person may no longer read the table, or that it has gone. */
 const isTakenAway = (error: unknown) => error instanceof ApiError && [403, 404, 410].includes(error.status);
 
 /** The step to which a change belongs. One cell is a step of its own, everything else what the person did at once. */

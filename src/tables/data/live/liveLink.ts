@@ -65,7 +65,7 @@ export interface LiveLinkOptions {
   /** Requests are under way whose answers belong to the time before the document, or it lacks what they have written. */
   isBusy(document: Doc): boolean;
   listener: ServerListener;
-  /** Edits are on no disk yet, neither here nor with the server. */
+  /** Called when edits are on no disk yet, neither here nor with the server, and when they are. */
   onUnsent(isUnsent: boolean): void;
 }
 
@@ -224,12 +224,12 @@ export function openLiveLink({
     if (isLevel && !lease.provider.hasUnsyncedEdits()) confirmed();
   }
 
-  /** Others of the person's windows may have ended meanwhile. */
+  /** Joins what is kept here: others of the person's windows may have ended meanwhile. */
   async function comeTogether(shared: Doc): Promise<void> {
     copy = (await takeLeft(liveName, user!.id, shared)) ?? copy;
   }
 
-  /** Everything is there: from now on the document answers. */
+  /** Has the document answer from now on, as everything is there. */
   function takeOver(): void {
     const { ydoc } = lease!.provider.getState();
     if (isBusy(ydoc)) return later(() => lease && follow(lease.provider.getState()), BUSY_MS);
@@ -416,7 +416,7 @@ export function openLiveLink({
       isThere = next;
       people?.attend(next);
     },
-    /** Everything is with the server, or the connection says no. */
+    /** Settles when everything is with the server, or the connection says no. */
     async settled() {
       const provider = lease?.provider;
       while (provider?.mustStayOpen() && !hasEnded) await delay(BUSY_MS);

@@ -128,7 +128,7 @@ export function createLiveTable(document: Doc, firstVersion: number, scene: Live
     return snapshot;
   }
 
-  /** New fields bring cells that nobody here has read yet. */
+  /** Reads the fields anew: new ones bring cells that nobody here has read yet. */
   function refreshFields(): void {
     if (fieldIds.fields === scene.fields()) return;
     fieldIds = readFieldIds();
@@ -200,7 +200,7 @@ export function createLiveTable(document: Doc, firstVersion: number, scene: Live
     };
   }
 
-  /** A refused cell refuses its record, as with the server. */
+  /** Checks cells. A refused one refuses its record, as with the server. */
   function check(cells: Readonly<Record<string, unknown>>, record_id: string, index: number) {
     const checked = new Map<TableField, CellValue | null>();
     const errors: RecordRefusal[] = [];

@@ -7,7 +7,7 @@ import { COLLAB, createUndoMarkerStack, type UndoMarkerStack } from "./undoMarke
 
 /** Marks what the person does in this window, and alone can take back. */
 export const LOCAL = "local";
-/** Steps that go back, or come again. */
+/** What marks a change of the document as a step that goes back, or comes again. */
 const STEP = "step";
 
 interface Shared {
@@ -28,7 +28,7 @@ type Step = ReadonlyMap<string, { before: Content | null; after: Content | null 
 
 const managers = new Map<Doc, Shared>();
 
-/** Edits of one cell within half a second are one step, too. */
+/** How soon after each other edits of one cell are one step, too. */
 const ONE_STEP_MS = 500;
 
 /** The history of a shared table for undoing: one for all who show the document in this window. */
@@ -128,7 +128,7 @@ function stepIn(
   return step;
 }
 
-/** What a deleted map held: by itself it says that it is empty. */
+/** What a deleted map held, which by itself says that it is empty. */
 const deletedContent = (map: SharedMap<unknown>, { deleteSet }: Transaction): Content =>
   Object.fromEntries(
     [...map._map].flatMap(([key, item]) =>

@@ -165,7 +165,7 @@ function cellsOf({ kind, request }: LiveWrite): LostCell[] {
 export interface ReturnOutcome {
   /** Somebody else's value stands there now. */
   overwritten: LostCell[];
-  /** Cells that are as the person left them. */
+  /** How many cells are as the person left them. */
   kept: number;
   inDeletedRecords: LostCell[];
   inDeletedFields: LostCell[];

@@ -163,7 +163,7 @@ function buildLocalKanbanRecords(table: LocalTable, view: TableView, query: View
   };
 }
 
-/** Lists of people and choices read as the names in them. */
+/** A value in words, by which columns are named: lists of people and choices read as the names in them. */
 function columnLabel({ userDisplayNameById }: LocalTable, field: TableField, value: string): string {
   const fieldClass = classOfField(field.field_type);
   if (fieldClass !== "user" && fieldClass !== "multi_select") return value;

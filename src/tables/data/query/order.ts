@@ -12,7 +12,7 @@ export interface SortColumn {
   direction: SortRule["direction"];
 }
 
-/** Sorts records. What is alike stays as it stands. */
+/** Sorts records. Those that are alike stay as they stand. */
 export function sortIds(ids: readonly string[], columns: readonly SortColumn[]): readonly string[] {
   if (columns.length === 0) return ids;
   return ids.toSorted((one, other) => {

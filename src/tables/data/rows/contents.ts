@@ -11,13 +11,13 @@ export interface Contents<Content> {
   readonly content: Content | undefined;
   /** The query may be another one now. */
   refresh(): void;
-  /** Something else answers now. What shows stays until it has. */
+  /** Reads everything anew, as something else answers now. What shows stays until it has. */
   startOver(): void;
-  /** Records came, went or stand elsewhere. */
+  /** Reads again, as records came, went or stand elsewhere. */
   readAgain(): void;
-  /** Records were made, moved or changed here. */
+  /** Reads again, as records were made, moved or changed here. */
   placed(): void;
-  /** The version of the table when it was read. */
+  /** The table's version when the content was read. */
   readonly version: number;
   /** Has nothing else move while somebody carries a card, until the returned function is called. */
   hold(): () => void;
@@ -33,7 +33,7 @@ export interface ReadContent<Content> extends Pick<ViewRecordsResponse, "latest_
 /** What contents are made of, of all that a session knows. */
 export interface ContentSource {
   page(viewId: string, query: ViewRecordsQuery): Promise<ViewRecordsResponse>;
-  /** Null while the view shows something else. */
+  /** What to ask for; null while the view shows something else. */
   query(): RowsQuery | null;
   records: Records;
   placements(): readonly Placement[];
@@ -55,7 +55,7 @@ interface Reading<Content> extends ReadContent<Content> {
 }
 
 const READ_AGAIN_MS = 500;
-/** When nobody answered. */
+/** How long to wait for the next try when nobody answered. */
 const RETRY_MS = 5_000;
 
 export function createContents<Content>(options: ContentsOptions<Content>): Contents<Content> {
@@ -72,7 +72,7 @@ export function createContents<Content>(options: ContentsOptions<Content>): Cont
   let isTelling = false;
   const holds = createHolds(() => isDue && readAgain());
 
-  /** Many changes arrive in one turn. */
+  /** Tells once that the content has changed, as many changes arrive in one turn. */
   function changed(): void {
     if (isTelling) return;
     isTelling = true;

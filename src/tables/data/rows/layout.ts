@@ -4,9 +4,9 @@
  */
 export interface RowLayout {
   readonly count: number;
-  /** Nothing beyond the last row. */
+  /** What stands in this row; nothing beyond the last one. */
   at(row: number): { place: number } | { id: string } | undefined;
-  /** Nothing for a place that doesn't show. */
+  /** The row of a place; nothing for one that doesn't show. */
   rowOf(place: number): number | undefined;
   /** How many rows show before a place; those that end what lies before it belong to that. */
   rowsBefore(place: number): number;
@@ -55,7 +55,7 @@ export function layRows({ places, hidden, inserted }: LayoutRules): RowLayout {
   const gaps = hidden.filter(([from, to]) => to > from).sort(([one], [other]) => one - other);
   let gap = 0;
   let next = 0;
-  /** Up to a place, which doesn't come along. */
+  /** Adds rows up to a place, which doesn't come along. */
   const addPlaces = (until: number) => {
     while (next < until) {
       const [from, to] = gaps[gap] ?? [places, places];

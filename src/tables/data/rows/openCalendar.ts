@@ -12,7 +12,7 @@ import { type Contents, type ContentSource, createContents, type ReadContent } f
 type OpenCalendar = ViewCalendar & Omit<Contents<CalendarContent>, "content">;
 
 export function openCalendar({ page, placements, query, ...source }: ContentSource): OpenCalendar {
-  /** Nobody looks yet. */
+  /** The days in sight; empty while nobody looks. */
   let range = "";
   let content: CalendarContent | undefined;
   const contents = createContents<CalendarContent>({

@@ -18,13 +18,13 @@ import { type InsertedRows, layRows, type RowLayout } from "./layout.ts";
 
 /** The rows of a view that the server evaluates, page by page. */
 export interface ServerRows extends ViewRows {
-  /** The query or what shows of it may be another one now. */
+  /** Reads again, as the query or what shows of it may be another one now. */
   refresh(): void;
-  /** Something else answers now. What shows stays until it has. */
+  /** Reads everything anew, as something else answers now. What shows stays until it has. */
   startOver(): void;
   /** Records came, went or stand elsewhere. What shows stays until the answer has come. */
   readAgain(): void;
-  /** Records were made, moved or removed here. */
+  /** Reads again, as records were made, moved or removed here. */
   placed(): void;
   /** The version of the table when the rows were read. */
   readonly version: number;
@@ -40,12 +40,12 @@ export interface RowsQuery {
 
 interface ServerRowsOptions {
   page(viewId: string, query: ViewRecordsQuery): Promise<ViewRecordsResponse>;
-  /** Null until the view is known. */
+  /** What the view asks for; null until the view is known. */
   query(): RowsQuery | null;
   records: Records;
   placements(): readonly Placement[];
   shown(): Pick<SurfaceState, "folded" | "openRows">;
-  /** Groups and rows that were hidden show. */
+  /** Shows groups and rows that were hidden. */
   open(folded: readonly string[], openRows: ReadonlySet<string>): void;
   onStatus(status: SurfaceState["status"]): void;
   onRead(): void;
@@ -69,7 +69,7 @@ interface Reading extends RowsQuery {
   treePlaces: Map<string, TreePlace & { root: number }>;
   groups: { tree: GroupTree; places: GroupPlace[] } | null;
   isTree: boolean;
-  /** Records that match, wherever they hang. */
+  /** How many records match, wherever they hang. */
   matching: number;
   version: number;
   /** Records made here that the server counts among the last ones, but whose page hasn't come. */
@@ -80,17 +80,17 @@ interface Reading extends RowsQuery {
 const PAGE = 100;
 const KEPT_PAGES = 100;
 const PAGES_AT_ONCE = 3;
-/** Whoever drags the scroll bar passes by thousands of rows. */
+/** How long the view rests before rows are read: whoever drags the scroll bar passes by thousands of them. */
 const REST_MS = 60;
 const READ_AGAIN_MS = 500;
-/** When a page found no answer. */
+/** How long to wait for the next try when a page found no answer. */
 const RETRY_MS = 5_000;
 
 export function createServerRows(options: ServerRowsOptions): ServerRows {
   const { records, placements, shown } = options;
   const listeners = new Set<() => void>();
   let current: Reading | undefined;
-  /** Takes its place with the first answer. */
+  /** The next reading, which takes its place with the first answer. */
   let next: Reading | undefined;
   let layout: RowLayout | undefined;
   let groups: GroupNodes | null | undefined;
@@ -102,7 +102,7 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
   let isTelling = false;
   const holds = createHolds(() => isDue && readAgain());
 
-  /** Many pages and changes arrive in one turn. */
+  /** Tells once that rows have changed, as many pages and changes arrive in one turn. */
   function changed(): void {
     layout = undefined;
     groups = undefined;

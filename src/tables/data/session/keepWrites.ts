@@ -87,7 +87,7 @@ export function keepWrites({ tableId, store, pending }: OpenSession) {
     }),
   ];
   return {
-    /** Another window may have ended since. */
+    /** Takes up what was kept, as another window may have ended since. */
     resume: () => void (store.getState().status === "ready" && takeLeft().catch(warn)),
     /** Ends the keeping. What the session still holds stays for the next one. */
     end() {

@@ -258,7 +258,7 @@ export function openSession(
     return answer.latest_version;
   }
 
-  /** Rows are read again where the change may have moved some. */
+  /** Reads rows again where the change may have moved some. */
   function place(changed: RecordChanges, isMoving: boolean): void {
     for (const surface of surfaces.values()) {
       const fieldIds = fieldsThatPlace(surface);
@@ -323,7 +323,7 @@ export function openSession(
     place(changed, kind !== "update");
   }
 
-  /** Rows that were read know of what was made before. */
+  /** Forgets what was made before the rows in sight were read: they know of it. */
   function forgetMade(): void {
     const versions = [...surfaces.values()]
       .map((surface) => surface.version)

@@ -42,17 +42,17 @@ export interface Outbox extends PendingChanges {
   overlay(id: string, stored?: TableRecord): TableRecord | undefined;
   /** Records that came, went or moved here, until the rows that were read know of it. */
   readonly placements: readonly Placement[];
-  /** Rows that show know everything up to this version. */
+  /** Forgets places of records up to this version: rows that show know everything up to it. */
   forgetPlacements(version: number): void;
   /** Another answers for the table from now on, and counts otherwise: what it says next knows of all that is settled. */
   recountPlacements(version: number): void;
-  /** Everything that would be lost with the window. */
+  /** Every change that would be lost with the window. */
   writes(): Write[];
   /** What an earlier window had not sent, or sent without hearing an answer. */
   restore(writes: readonly Write[]): Promise<ChangeAnswer>;
   /** Sends what waits. */
   flush(): void;
-  /** Settles when nothing is under way. */
+  /** Settles when no change is under way. */
   idle(): Promise<void>;
   discardAll(): void;
   /** Rejects cells that were written, and didn't last: each keeps a sign with what had stood there. */
@@ -60,7 +60,7 @@ export interface Outbox extends PendingChanges {
 }
 
 export interface MovePlace extends RecordPlace {
-  /** Null: below none. Missing: below the same as before. */
+  /** The record below which it goes. Null: below none. Missing: below the same as before. */
   parentId?: string | null;
   parentFieldId?: string;
 }
@@ -104,11 +104,11 @@ interface OutboxOptions {
   /** Tells that these records look different now. */
   onTouch(ids: ReadonlySet<string>): void;
   onRefusal(error: unknown): void;
-  /** Nothing was judged: somebody should call `flush` later. */
+  /** Called when nothing was judged: somebody should call `flush` later. */
   onSilence(error: unknown): void;
 }
 
-/** Records for each request. */
+/** Most records in each request. */
 const CHUNK = 1_000;
 const AT_ONCE = 4;
 
@@ -168,7 +168,7 @@ export function createOutbox({
     if (!keepsPlace) placements = placements.filter((placement) => placement !== operation);
   }
 
-  /** Still here, so that others can be added to it. */
+  /** The new record's creation, if it is still here, so that others can be added to it. */
   const unsentCreation = (id: string) =>
     byRecord
       .get(id)
@@ -358,7 +358,7 @@ export function createOutbox({
     tell(operation.ids);
   }
 
-  /** Nothing of it was written. */
+  /** Ends a change of which nothing was written. */
   function refuse(operation: Operation, error: unknown): void {
     const message = error instanceof Error ? error.message : String(error);
     const [first] = operation.ids;

@@ -8,11 +8,11 @@ export interface Records extends RecordCache {
   /** Keeps those that somebody shows, unless they are older than the held ones. Answers what has changed. */
   take(records: readonly TableRecord[]): RecordChanges;
   remove(ids: readonly string[]): void;
-  /** Whatever comes next counts as newer. */
+  /** Forgets versions, so that whatever comes next counts as newer. */
   forgetVersions(): void;
-  /** What was changed here has become another for these. */
+  /** Tells that these records look different, as something was changed here. */
   touch(ids: Iterable<string>): void;
-  /** Whoever shows records keeps them here. */
+  /** Keeps records for whoever shows them. */
   hold(): RecordHold;
   clear(): void;
 }

@@ -27,11 +27,11 @@ export interface OpenSurface extends TableSurface {
   viewsChanged(): void;
   /** Tells the surface that its fields have changed. */
   fieldsChanged(): void;
-  /** Something else answers now. What shows stays until it has. */
+  /** Reads everything anew, as something else answers now. What shows stays until it has. */
   startOver(): void;
-  /** Records came, went or stand elsewhere. */
+  /** Reads again, as records came, went or stand elsewhere. */
   readAgain(): void;
-  /** Records were made, moved, removed or changed here. */
+  /** Reads again, as records were made, moved, removed or changed here. */
   placed(): void;
   /** The version of the table when what shows was read. */
   readonly version: number;

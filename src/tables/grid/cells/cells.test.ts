@@ -5,7 +5,7 @@ import { resolveColour, tintForTheme } from "./colours.ts";
 import { rendererForKind } from "./renderers.ts";
 import { clipText, forgetTextWidths, wrapText } from "./text.ts";
 
-/** Each character is 10 wide, a sign of Chinese 20. */
+/** Measures text for the tests: each character is 10 wide, a sign of Chinese 20. */
 beforeEach(() => {
   forgetTextWidths();
   const measureText = (text: string) => ({

@@ -75,7 +75,7 @@ function choiceAt(cell: SelectCell, pointer: CellPointer): CellAction {
 
 // ---- People
 
-/** A face alone still tells who it is. */
+/** How people look in cells. A face alone still tells who it is. */
 const PERSON = { padding: 0, lead: CHIP_HEIGHT + 6, least: CHIP_HEIGHT };
 
 const peopleChips: Layout<UserCell> = (cell, room) => {

@@ -21,7 +21,7 @@ interface ChipStyle {
   padding: number;
   /** The room for a face before the words. */
   lead: number;
-  /** Less of a chip tells nothing. */
+  /** The least width of a chip: less of it tells nothing. */
   least: number;
 }
 

@@ -13,7 +13,7 @@ export class IconSpriteCache {
     this.icons = icons;
   }
 
-  /** Draws nothing for a name that it doesn't know. */
+  /** Draws an icon, or nothing for a name that it doesn't know. */
   drawSprite(
     ctx: CanvasRenderingContext2D,
     { sprite, x, y, size, color, fill, alpha = 1 }: SpriteOptions,
@@ -80,7 +80,7 @@ function strokeIcon(
   ctx.stroke(shape);
 }
 
-/** Lines in a square of 24, in the manner of the kit's icons. */
+/** Drawings of icons: lines in a square of 24, in the manner of the kit's icons. */
 const DRAWINGS = {
   Add: "M5 12h14M12 5v14",
   Close: "M18 6 6 18M6 6l12 12",

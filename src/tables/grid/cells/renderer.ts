@@ -20,7 +20,7 @@ export interface CellRoom {
 
 export interface CellSize {
   width: number;
-  /** Grown to the content, up to a limit. */
+  /** The cell's height, grown to the content, up to a limit. */
   height: number;
   /** The height of all the content. */
   totalHeight: number;
@@ -59,7 +59,7 @@ export interface GridFonts {
   cell: string;
   /** The font of chips, and of what stands below the rows. */
   chip: string;
-  /** Numbers of rows and of comments. */
+  /** The small font, for the numbers of rows and of comments. */
   small: string;
   header: string;
   /** People: the letter on their colour, their name at a cell. */

@@ -159,7 +159,7 @@ export function paintPicture(ctx: Ctx, picture: ImageBitmap, { x, y, width, heig
 
 export interface Chart {
   values: readonly number[];
-  /** Shown for the value under the pointer. */
+  /** The texts that show for the value under the pointer. */
   displayValues: readonly string[];
   color: string;
   axisColor: string;

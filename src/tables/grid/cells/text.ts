@@ -234,7 +234,7 @@ function piecesOf(text: string, { isPlain }: Script): string[] {
   segmenter ??= new Intl.Segmenter();
   return Array.from(segmenter.segment(text), ({ segment }) => (segment === "\r\n" ? "\n" : segment));
 }
-/** The first one of a window costs it some 50 ms. */
+/** What divides texts into letters. The first one of a window costs it some 50 ms. */
 let segmenter: Intl.Segmenter | undefined;
 
 // ---- What was measured
@@ -252,7 +252,7 @@ interface FontMeasures {
 }
 
 const fonts = new Map<string, FontMeasures>();
-/** Several screens full. */
+/** How many laid out texts are kept: several screens full. */
 const MAX_LAYOUTS = 8000;
 
 function measuresOf(font: string): FontMeasures {
@@ -312,7 +312,7 @@ const baselineWithin = ({ ascent, descent }: FontMeasures, lineHeight: number): 
 /** All equally wide, so that the numbers of a column stand below each other. */
 export const CELL_DIGITS = "tabular-nums";
 
-/** When a font has arrived, all widths are others. */
+/** Forgets how wide texts are: when a font has arrived, all widths are others. */
 export const forgetTextWidths = (): void => fonts.clear();
 
 /** Loads the fonts of the grid before its first frame, so that no text moves when they arrive. */

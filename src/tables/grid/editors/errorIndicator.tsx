@@ -10,7 +10,7 @@ import { BesideElement } from "./besideElement.tsx";
 import { boxInSight } from "./boxInSight.ts";
 
 export interface PlacedCellError extends Pick<CellError, "errorMsg" | "typed" | "onRetry" | "onDismiss"> {
-  /** Column and linear row. */
+  /** The cell by its column and linear row. */
   cellItem: CellAddress;
   /** The sign stands at the cell's beginning: a number whose last digits are hidden reads as another one. */
   isAtStart?: boolean;

@@ -13,7 +13,7 @@ interface PrefillingRowFrameProps extends PrefillingRow {
 }
 
 const TAB_HEIGHT = 32;
-/** Menus and dialogs of its cells open elsewhere in the page. */
+/** Menus and dialogs of the row's cells, which open elsewhere in the page. */
 const FLOATING = "[data-radix-popper-content-wrapper], [role=dialog], [role=alertdialog], [role=menu]";
 
 /** Around a new record that is being filled in. A press elsewhere ends that. */

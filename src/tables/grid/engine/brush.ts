@@ -92,7 +92,7 @@ export function rowsInSight({ frame, visibleRegion, snap }: Brush): (RowPlace & 
 }
 
 export interface RowPlace {
-  /** Linear. */
+  /** The row's linear index. */
   index: number;
   y: number;
   height: number;

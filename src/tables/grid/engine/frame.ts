@@ -33,7 +33,7 @@ export interface GridFrameInputs
   coordInstance: GridGeometry;
   /** The height of the whole grid, with the summary below the rows. */
   height: number;
-  /** Rows without a record are on their way. */
+  /** The rows; those without a record are on their way. */
   rows: Pick<GridProps["rows"], "idAt" | "indexOf">;
   isFillEnabled: boolean;
   imageManager: CellImageCache;
@@ -43,13 +43,13 @@ export interface GridFrameInputs
 
 /** What the grid says by itself, in the person's language. */
 export interface GridTexts {
-  /** Under the pointer, below a column without a summary. */
+  /** The words that show under the pointer, below a column without a summary. */
   summary: string;
   /** The text of the line that adds a record. */
   addRow: string;
 }
 
-/** Over these the pointer's row counts as hovered. */
+/** Parts of the grid over which the pointer's row counts as hovered. */
 export const HOVER_REGION_KINDS: ReadonlySet<HitRegionKind> = new Set<HitRegionKind>([
   "Cell",
   "ActiveCell",

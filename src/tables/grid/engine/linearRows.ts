@@ -7,19 +7,19 @@ export interface LinearRows {
   /** The number of data rows, also of those in folded groups. */
   readonly pureRowCount: number;
   getLinearRow(index: number): LinearRow | undefined;
-  /** Nothing for a data row in a folded group. */
+  /** The linear row of a data row; nothing for one in a folded group. */
   real2RowIndex(realIndex: number): number | undefined;
   /** Rows of one kind and height that follow each other, so that a long table costs as little as a short one. */
   readonly runs: readonly RowRun[];
 }
 
 interface RowRun {
-  /** Linear index of its first row. */
+  /** Linear index of the run's first row. */
   first: number;
   count: number;
   /** The height of each row; data rows have the table's. */
   height: number | null;
-  /** Data index of its first row. */
+  /** Data index of the run's first row. */
   realIndex: number;
   /** The row itself, for all but data rows. */
   row: LinearRow | null;

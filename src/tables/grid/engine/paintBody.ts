@@ -86,7 +86,7 @@ function paintCell(
   paintCellContent(brush, column, { cell, real, box, isActive: false });
 }
 
-/** A record that is on its way has a quiet bar in each cell. */
+/** Paints a record that is on its way: a quiet bar in each cell. */
 function paintWaiting({ ctx }: Brush, { theme }: FrameColumn, { x, y, width }: Box): void {
   const bar = {
     x: x + CELL_PADDING,
@@ -233,7 +233,7 @@ function drawContent(cell: GridCell, place: CellPlace): void {
   }
 }
 
-/** Kept free at the right of a cell with comments. */
+/** The room that is kept free at the right of a cell with comments. */
 const COMMENT_ROOM = 44;
 
 export const treeIndent = (tree: RowTreeData | undefined) => (tree ? (tree.treeDepth + 1) * TREE_INDENT : 0);

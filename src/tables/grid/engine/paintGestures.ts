@@ -118,7 +118,7 @@ export function paintRowDragIndicator({ ctx, frame }: Brush): void {
   if (x > 0) paintBox(ctx, { x: x - 2.5, y: y - 2.5, width: 5, height: 5 }, { fill, radius: 2.5 });
 }
 
-/** The frozen edge, and where it would go. */
+/** Paints the edge of the frozen columns, and where it would go. */
 export function paintColumnFreezeGrip({ ctx, frame }: Brush): void {
   const { columnFreezeState, mouseState, coordInstance, scrollState, theme } = frame;
   const { isFreezing, targetIndex } = columnFreezeState;

@@ -70,7 +70,7 @@ const NAME_LEFT = HEADER_PADDING + SMALL_ICON + 6;
 /** How much room a sign takes at the header's end. */
 const SIGN_ROOM = HEADER_MENU_GAP / 2 + SMALL_ICON;
 
-/** Up to the signs at the header's end. */
+/** The room for a column's name, up to the signs at the header's end. */
 function nameRoom(
   { description }: CanvasColumn,
   width: number,
@@ -200,7 +200,7 @@ interface SummaryCell {
   y: number;
   height: number;
   text: string | undefined;
-  /** Over which it counts as hovered. */
+  /** The part of the grid over which the summary counts as hovered. */
   region: "ColumnStatistic" | "GroupStatistic" | null;
   showAlways: boolean;
 }

@@ -73,7 +73,7 @@ export function paintSearchCursor(brush: Brush): void {
   if (box) paintFrame(brush, partOf(brush, column), box, frame.theme.iconFgHighlight);
 }
 
-/** Around several cells at once. */
+/** Paints the frame around several cells at once. */
 export function paintSelectionFrame(brush: Brush): void {
   const { frame, line } = brush;
   const { selection, theme, coordInstance, scrollState } = frame;
@@ -177,7 +177,7 @@ export function paintRowHoverIcons(brush: Brush): void {
   });
 }
 
-/** The editor, or a cell grown over the rows around it. */
+/** Whether a place lies under the editor, or under a cell grown over the rows around it. */
 function isUnderActiveCell({ frame }: Brush, real: number, { y }: Box): boolean {
   const { activeCellBound: bound, isEditing } = frame;
   const active = bound?.columnIndex === 0 ? activeCellBox(frame) : undefined;

@@ -23,7 +23,7 @@ interface ActiveCellPlace {
   real2RowIndex(realIndex: number): number | undefined;
 }
 
-/** Grown to its content; nothing for one in a folded group. */
+/** The active cell's box, grown to its content; nothing for one in a folded group. */
 export function activeCellBox({
   coordInstance: geometry,
   scrollState,
@@ -45,7 +45,7 @@ export function activeCellBox({
 
 // ---- Within a row's first cell. In high rows they stand at its top.
 
-/** Kept free at the cell's right end. */
+/** The room that is kept free at the cell's right end. */
 const BADGE_ROOM = 44;
 const BADGE_WIDTH = 36;
 const BADGE_HEIGHT = 20;

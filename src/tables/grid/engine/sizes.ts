@@ -5,10 +5,10 @@ export const ROW_HEIGHT = 32;
 export const GROUP_HEIGHT = 36;
 export const ADD_ROW_HEIGHT = 32;
 export const SUMMARY_BAR_HEIGHT = 32;
-/** Room for the grip and the box. */
+/** The width of a row's header, with room for the grip and the box. */
 export const ROW_HEADER_WIDTH = 64;
 export const APPEND_COLUMN_WIDTH = 32;
-/** Each level of records below others. */
+/** How far each level of records below others is moved in. */
 export const TREE_INDENT = 20;
 
 export const SMALL_ICON = 16;
@@ -20,7 +20,7 @@ export const CELL_PADDING = 8;
 /** How far a cell's first line lies below its upper edge. */
 export const TEXT_TOP = 6;
 export const LINE_HEIGHT = 20;
-/** How far an active cell grows to show its text. */
+/** How many lines high an active cell grows to show its text. */
 export const GROWN_LINES = 8;
 
 export const FILL_HANDLE_SIZE = 8;
@@ -34,6 +34,6 @@ export const FROZEN_SHARE = 0.6;
 /** The greatest height that a browser scrolls is a little more. */
 export const MAX_SCROLL_HEIGHT = 30_000_000;
 
-/** Chips, faces and pictures in cells. */
+/** The height of chips, faces and pictures in cells. */
 export const CHIP_HEIGHT = 20;
 export const CHIP_GAP = 4;

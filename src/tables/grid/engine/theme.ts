@@ -26,7 +26,7 @@ export function readCanvasTheme(
 /** `read` answers a custom property, or an empty text. */
 export function canvasTheme(themeKey: CanvasTheme["themeKey"], read: (name: string) => string): CanvasTheme {
   const isDark = themeKey === "dark";
-  /** Colours are HSL triplets; some bring an alpha of their own. */
+  /** Reads a colour of the page. Colours are HSL triplets; some bring an alpha of their own. */
   const color = (name: string, alpha?: number) => {
     const triplet = read(name) || FALLBACKS[name]![isDark ? 1 : 0];
     return alpha === undefined ? `hsl(${triplet})` : `hsl(${triplet} / ${alpha})`;
@@ -97,7 +97,7 @@ export function canvasTheme(themeKey: CanvasTheme["themeKey"], read: (name: stri
 
 const FONT_FAMILY = 'Inter, -apple-system, BlinkMacSystemFont, "Segoe UI", sans-serif';
 
-/** Light and dark, for a page without the look's own colours. */
+/** Colours, light and dark, for a page without the look's own ones. */
 const FALLBACKS: Readonly<Record<string, readonly [light: string, dark: string]>> = {
   "--surface": ["40 60% 99%", "24 6% 12%"],
   "--sunken": ["38 26% 96%", "26 8% 9%"],

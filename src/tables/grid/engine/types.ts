@@ -9,7 +9,7 @@
 export type LinearRow =
   | {
       kind: "Row";
-      /** Shown beside it; begins anew in each group. */
+      /** The number that shows beside the row; begins anew in each group. */
       displayIndex: number;
       realIndex: number;
     }
@@ -48,12 +48,12 @@ export type GroupPoint =
       loadedCount?: number;
       countLabel?: string;
     }
-  /** So many data rows. */
+  /** So many data rows of a group. */
   | { type: "Row"; count: number }
   | { type: "Append"; groupPath?: string; groupValues?: Readonly<Record<string, unknown>> };
 
 export interface RowTreeData {
-  /** 0 for those that hang below nothing. */
+  /** How deep the record hangs; 0 for those below nothing. */
   treeDepth: number;
   treeHasChildren: boolean;
   treeExpanded: boolean;
@@ -77,7 +77,7 @@ export interface CanvasColumn {
 }
 
 interface CellBase {
-  /** Record and field, with a hyphen between. */
+  /** The cell's id: record and field, with a hyphen between. */
   id?: string;
   readonly?: boolean;
   hidden?: boolean;
@@ -88,7 +88,7 @@ export interface TextCell extends CellBase {
   type: "Text";
   data: string;
   displayData: string;
-  /** Edited in several lines. */
+  /** Whether the text is edited in several lines. */
   isWrap?: boolean;
   /** An address: a press on its words opens it, while the cell is active. */
   isLink?: boolean;
@@ -183,7 +183,7 @@ export type GridCell =
   | ChartCell;
 export type CellKind = GridCell["type"];
 
-/** Column, then data row. */
+/** A cell's place: its column, then its data row. */
 export type CellAddress = readonly [column: number, row: number];
 export type IndexRange = readonly [start: number, end: number];
 
@@ -242,7 +242,7 @@ export interface ActiveCellBound {
   columnIndex: number;
   rowIndex: number;
   width: number;
-  /** Grown to its content, up to a limit. */
+  /** The active cell's height, grown to its content, up to a limit. */
   height: number;
   totalHeight: number;
   scrollTop: number;
@@ -300,7 +300,7 @@ export type HitRegion = { type: HitRegionKind; rowIndex?: number; columnIndex?: 
 
 export interface MouseState {
   type: HitRegionKind;
-  /** Linear; -1 is the header, minus infinity above the grid. */
+  /** The linear row under the pointer; -1 is the header, minus infinity above the grid. */
   rowIndex: number;
   /** -1 are the row headers, -2 is "add column", minus infinity left of the grid. */
   columnIndex: number;
@@ -321,7 +321,7 @@ export interface DragState {
 
 export interface ColumnResizeState {
   x: number;
-  /** -1 when none is resized. */
+  /** The column that is resized; -1 when none is. */
   columnIndex: number;
   width: number;
 }
@@ -400,10 +400,10 @@ export interface CanvasTheme {
 export interface GridHandle {
   /** Sets all properties. What isn't among them has gone, such as a right. */
   set(props: GridProps): void;
-  /** Cells of these records have other values. */
+  /** Paints anew, as cells of these records have other values. */
   changed(recordIds: ReadonlySet<string>): void;
   reveal(recordId: string, fieldId?: string): void;
-  /** No cell takes what is typed now. */
+  /** Leaves the active cell, so that none takes what is typed. */
   leave(): void;
   /** Opens the editor of the active cell. */
   edit(): void;
@@ -508,7 +508,7 @@ export type CellEditor = { base: unknown } & (
   /** Ticked and rated where they stand, by press and key. Gives the cell's new data. */
   | { kind: "boolean"; value: boolean }
   | { kind: "rating"; value: number; max: number }
-  /** Links and files: what opens is the host's. */
+  /** Editors of links and files: what opens is the host's. */
   | {
       kind: "open";
       /** `typed`: what somebody has begun to write there. */
@@ -533,7 +533,7 @@ interface GridCollaborator {
   clientId: number;
   name: string;
   color: string;
-  /** Record and field, with a hyphen between. */
+  /** The cell where the person is: record and field, with a hyphen between. */
   cellId: string;
   isEditing: boolean;
 }
@@ -603,17 +603,17 @@ interface GridEvents {
   /** Whether what is carried over a cell may be dropped there. */
   mayDrop?(cell: CellAddress, carried: DataTransfer): boolean;
   onDrop?(cell: CellAddress, carried: DataTransfer): void;
-  /** Backspace or Delete. */
+  /** Called with the cells to empty, at Backspace or Delete. */
   onClear?(selection: SelectionValue): void;
 }
 
 // ---- What the person is doing
 
-/** Input keeps it, painting reads it. */
+/** What the person does in the grid. Input keeps it, painting reads it. */
 export interface GridInputState {
   readonly scrollState: ScrollState;
   readonly mouseState: MouseState;
-  /** Within the hovered cell, for renderers that ask for it. */
+  /** The pointer's place within the hovered cell, for renderers that ask for it. */
   readonly hoverCellPosition: { x: number; y: number } | null;
   readonly activeCell: CellAddress | null;
   readonly activeCellBound: ActiveCellBound | null;

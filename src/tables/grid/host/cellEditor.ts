@@ -9,7 +9,7 @@ import type { CellEditor } from "../engine/types.ts";
 interface EditorScene {
   people: readonly TablePerson[];
   mayAddChoices: boolean;
-  /** Links and files have editors of their own. */
+  /** Opens the editor of the host: links and files have editors of their own. */
   open(record: TableRecord, field: TableField, typed?: string): void;
 }
 

@@ -14,7 +14,7 @@ import { MenuEntries } from "#src/ui/menuEntries.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 
 interface GridSearchProps {
-  /** Null when nothing is searched. */
+  /** Called with what was found; with null when nothing is searched. */
   onFound: (found: FoundCells | null) => void;
 }
 

@@ -85,9 +85,9 @@ export interface GridViewBodyHandle {
 
 interface GridViewBodyProps {
   ref?: Ref<GridViewBodyHandle>;
-  /** Gets the keyboard, wherever it stands. */
+  /** The record that gets the keyboard, wherever it stands. */
   recordId?: string | undefined;
-  /** Another one each time that a link leads here. */
+  /** Another value each time that a link leads to the table. */
   openedAt?: string | undefined;
   /** The cells that the search has found. */
   found: FoundCells | null;
@@ -123,7 +123,7 @@ export function GridViewBody({ ref, recordId, openedAt, found, onSelectionChange
   /** Rows stay where they are while a cell is edited, or the pointer drags something. */
   const hold = useRef<(() => void) | null>(null);
   const pressHold = useRef<(() => void) | null>(null);
-  /** Nobody follows thousands of chosen rows one by one. */
+  /** Keeps the chosen rows, as nobody follows thousands of them one by one. */
   const chosenHold = useRef<(() => void) | null>(null);
   useEffect(
     () => () => {
@@ -154,7 +154,7 @@ export function GridViewBody({ ref, recordId, openedAt, found, onSelectionChange
   const place: GridPlace = { surface, fields, contentOf, personNamed };
   const howChanged = howViewChanges(surface);
   const mayLayOut = howChanged !== "draft";
-  /** Elsewhere rows stand where their values put them. */
+  /** Whether rows stand in their own order; elsewhere their values place them. */
   const isInOrder = !rows.groups && view?.sorts.length === 0;
   const warn = (error: unknown) =>
     toast.error(failureText(error, t("view:changeFailed", "视图更改失败，请稍后重试")));

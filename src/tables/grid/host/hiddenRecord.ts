@@ -52,7 +52,7 @@ export const tellFiltered = (
   );
 };
 
-/** Offers to show the first of them. */
+/** Says that records are hidden, and offers to show the first of them. */
 function tellHidden(surface: TableSurface, ids: readonly string[], show: (id: string) => void): void {
   const [id] = ids;
   if (id === undefined) return;

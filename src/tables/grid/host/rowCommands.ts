@@ -49,7 +49,7 @@ export function placeInGroup(
   return { groupValues: Object.fromEntries(groupValues) };
 }
 
-/** The first of them gets the keyboard. */
+/** Inserts records; the first of them gets the keyboard. */
 export function insertRecords(
   surface: TableSurface,
   place: RecordPlace,
@@ -63,7 +63,7 @@ export function insertRecords(
   tellFiltered(surface, made, show);
 }
 
-/** The original keeps all that it has. */
+/** Copies a record; the original keeps all that it has. */
 export function duplicateRecord(surface: TableSurface, record: TableRecord): string {
   const id = newId();
   const copied = surface.session.store.getState().fields.filter(canBeCopied);

@@ -4,7 +4,7 @@ export interface SelectedCells {
   /** The rows from the first to the last chosen one, ends included. */
   rows: IndexRange;
   columns: IndexRange;
-  /** Whole columns, or everything. */
+  /** Whether whole columns are chosen, or everything. */
   isWhole: boolean;
 }
 

@@ -4,7 +4,7 @@ import { openTestTable } from "#src/tables/data/testing.ts";
 import { changePersonalView } from "#src/tables/data/views.ts";
 import { insertSubRecord, stayInPlace, subRecordMovePlan } from "./subRecords.ts";
 
-/** a > b > c > d, and e. */
+/** The records of the tests: a > b > c > d, and e. */
 const tree: Record<string, { parentId: string | null; depth: number }> = {
   a: { parentId: null, depth: 0 },
   b: { parentId: "a", depth: 1 },

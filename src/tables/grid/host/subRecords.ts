@@ -21,7 +21,7 @@ interface RowDrop {
 
 export interface SubRecordMove {
   recordId: string;
-  /** Null: below none. */
+  /** The record below which they go; null for none. */
   newParentId: string | null;
   depthExceeded: boolean;
 }

@@ -13,7 +13,7 @@ import { mayHideNewRecord, placeInGroup } from "./rowCommands.ts";
 
 interface NewRowsOptions {
   fields: readonly TableField[];
-  /** False where rows stand by their values. */
+  /** Whether rows stand in their own order; false where their values place them. */
   isInOrder: boolean;
   /** Gives a record the keyboard as soon as it has a row. */
   show: (id: string, fieldId?: string) => void;
@@ -110,7 +110,7 @@ export function useNewRows({ fields, isInOrder, show }: NewRowsOptions) {
 
 type GroupValues = NonNullable<RecordPlace["groupValues"]>;
 
-/** Nobody can write into a row that doesn't show. */
+/** Opens the group of a new row: nobody can write into one that doesn't show. */
 function unfoldGroup(surface: TableSurface, values: GroupValues, isHeldBack: boolean): void {
   const { groups } = surface.rows;
   if (!groups) return;

@@ -11,7 +11,7 @@ import type { ColumnStatistics } from "../engine/types.ts";
 
 /** How long after a change by others the sums are read again. */
 const READ_AGAIN_MS = 2_000;
-/** When the server is silent. */
+/** How long to wait for the next try when the server is silent. */
 const RETRY_MS = 5_000;
 const log = createLogger("GridStatistics");
 

@@ -29,7 +29,7 @@ export const IDLE_MOUSE: MouseState = {
 /** How cells measure themselves and answer presses. */
 interface CellKinds {
   pointerHandling(kind: GridCell["type"]): CellPointerHandling | undefined;
-  /** How far the active cell grows to show its content. */
+  /** How large the active cell grows to show its content. */
   measure(
     cell: GridCell,
     room: { width: number; height: number },
@@ -38,7 +38,7 @@ interface CellKinds {
 
 interface GridOutside {
   kinds: CellKinds;
-  /** Asks for a frame. */
+  /** Asks for the grid to be painted with the next frame. */
   paint(): void;
   /** Where the grid stands in the window. */
   place(): { left: number; top: number };
@@ -198,7 +198,7 @@ export class GridCore implements GridInputState {
     this.selecting.setSelection(selection);
   }
 
-  /** The cell alone, as if it had been pressed. */
+  /** Selects a cell alone, as if it had been pressed. */
   select(cell: CellAddress) {
     this.setActiveCell(cell);
     this.setSelection(new GridSelection("Cells", [cell, cell]));
@@ -272,7 +272,7 @@ export class GridCore implements GridInputState {
     };
   }
 
-  /** Scrolls as little as it takes. */
+  /** Brings a cell into sight, and scrolls as little as it takes. */
   revealCell([columnIndex, realRow]: CellAddress) {
     const row = this.real2RowIndex(realRow);
     if (row === undefined) return;

@@ -137,7 +137,7 @@ export function createGrid(
 
   // ---- Painting
 
-  /** Nothing marked, nothing painted. */
+  /** Paints the grid with the next frame, where something is marked as changed. */
   function paintSoon() {
     if (!endings.signal.aborted) frame ||= requestAnimationFrame(paint);
   }
@@ -233,7 +233,7 @@ export function createGrid(
     readScroll();
   }
 
-  /** Painted at once, so that editors and cells move together. */
+  /** Reads how far the grid has scrolled, and paints at once, so that editors and cells move together. */
   function readScroll() {
     if (scroller.clientHeight === 0) return;
     const scrollTop = scroller.scrollTop * scale();

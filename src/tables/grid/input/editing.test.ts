@@ -44,7 +44,7 @@ function openGrid(ids: string[], more: Partial<GridProps> = {}) {
     core,
     onCellDataChange,
     onHiddenCellChange,
-    /** Behind what is there. */
+    /** Types a letter behind what is there. */
     write(letter: string) {
       textarea.value += letter;
       editing.onTyped(false);

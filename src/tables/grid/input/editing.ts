@@ -135,7 +135,7 @@ export class CellEditing {
     this.outside.onChanged();
   }
 
-  /** Rows and columns may have moved, or be gone. */
+  /** Follows the edited cell: rows and columns may have moved, or be gone. */
   follow() {
     const { session } = this;
     if (!session) return;
@@ -197,7 +197,7 @@ function textOf(editor: CellEditor): string {
   return "";
 }
 
-/** Nothing when the cell keeps what it has. */
+/** What was typed, as a value; nothing when the cell keeps what it has. */
 export function typedValue(
   { editor, initialText }: Pick<EditSession, "editor" | "initialText">,
   typed: string,

@@ -59,12 +59,12 @@ export interface HitInputs
   /** The height of the grid with the summary below the rows. */
   height: number;
   getLinearRow(index: number): LinearRow | undefined;
-  /** Nothing for a row in a folded group. */
+  /** The linear row of a data row; nothing for one in a folded group. */
   real2RowIndex(realIndex: number): number | undefined;
   isFillEnabled: boolean;
   x: number;
   y: number;
-  /** Linear; -1 in the header, minus infinity above the grid. */
+  /** The linear row under the pointer; -1 in the header, minus infinity above the grid. */
   rowIndex: number;
   /** -1 in the row headers, -2 where columns are added, minus infinity left of the grid. */
   columnIndex: number;
@@ -87,7 +87,7 @@ export function findHitRegion(inputs: HitInputs): HitRegion {
   return EMPTY_REGION;
 }
 
-/** A gesture keeps its region, wherever the pointer goes. */
+/** What lies under the pointer in a gesture, which keeps its region wherever the pointer goes. */
 const hitGesture: HitTest = ({ columnFreezeState, columnResizeState, isFilling }) => {
   if (columnFreezeState.isFreezing) return { ...EMPTY_REGION, type: "ColumnFreezeHandler" };
   if (columnResizeState.columnIndex >= 0) return { ...EMPTY_REGION, type: "ColumnResizeHandler" };

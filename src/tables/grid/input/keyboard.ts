@@ -15,7 +15,7 @@ import {
 export class GridKeyboard {
   private readonly grid: GridCore;
   private readonly editing: CellEditing;
-  /** Two digits soon after each other are one rating. */
+  /** When a digit was typed last: two soon after each other are one rating. */
   private lastDigitAt = -Infinity;
 
   constructor(grid: GridCore, editing: CellEditing) {
@@ -182,7 +182,7 @@ export class GridKeyboard {
     else this.goTo(target(activeCell ?? this.firstCell()));
   }
 
-  /** Rows of folded groups are passed over. */
+  /** The cell beside this one. Rows of folded groups are passed over. */
   private cellBeside(from: CellAddress, direction: ArrowDirection, isMod: boolean): CellAddress {
     const { grid } = this;
     const { columnCount, pureRowCount } = grid.coordInstance;
@@ -287,5 +287,5 @@ export function ratingAfterDigit(
   return candidate === current || candidate === 0 ? null : Math.min(candidate, max);
 }
 
-/** Elsewhere than on a Mac the control key. */
+/** Whether the key for commands is held: elsewhere than on a Mac the control key. */
 export const isMod = ({ metaKey, ctrlKey }: Pick<KeyboardEvent, "metaKey" | "ctrlKey">) => metaKey || ctrlKey;

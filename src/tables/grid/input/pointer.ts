@@ -170,7 +170,7 @@ export class GridPointer {
     this.outside.paint();
   }
 
-  /** The grid has scrolled below it. */
+  /** Looks anew at what lies below the pointer, as the grid has scrolled. */
   stay() {
     if (!this.isPressed && this.grid.mouseState !== IDLE_MOUSE) this.resolve(this.at);
   }
@@ -270,7 +270,7 @@ export class GridPointer {
       grid.selecting.onSelectionContextMenu(mouse, (selection) => props.onGridContextMenu?.(selection, at));
   }
 
-  /** Null beside the cells. */
+  /** The cell at a point; null beside the cells. */
   cellAt(point: Point): CellAddress | null {
     const mouse = this.resolve(point);
     return mouse.type === "Cell" || mouse.type === "ActiveCell" ? this.addressOf(mouse) : null;
@@ -545,7 +545,7 @@ export class GridPointer {
   }
 }
 
-/** Signs that do something at a press. */
+/** Signs in the grid that do something at a press. */
 const POINTED_AT: ReadonlySet<HitRegionKind> = new Set<HitRegionKind>([
   "AppendColumn",
   "GroupStatistic",

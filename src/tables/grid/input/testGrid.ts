@@ -2,7 +2,7 @@ import { createGeometry } from "../engine/geometry.ts";
 import { buildLinearRows } from "../engine/linearRows.ts";
 import type { GroupPoint } from "../engine/types.ts";
 
-/** Six columns of 150 px, the first one frozen, rows of 32 px. */
+/** The grid of the tests: six columns of 150 px, the first one frozen, rows of 32 px. */
 export function testGeometry(points: readonly GroupPoint[] = [{ type: "Row", count: 20 }]) {
   const rows = buildLinearRows(points, true);
   const coordInstance = createGeometry({

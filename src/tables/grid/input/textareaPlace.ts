@@ -5,7 +5,7 @@ import { CELL_PADDING, LINE_HEIGHT, TEXT_TOP } from "../engine/sizes.ts";
 import type { GridCore } from "./core.ts";
 import type { CellEditing } from "./editing.ts";
 
-/** Around the cell's own line. */
+/** The width of the line around the cell. */
 const FRAME = 2;
 const MAX_SHARE_OF_GRID = 0.6;
 

@@ -122,7 +122,7 @@ function Literal({ draft: { type, options }, value, onChange }: LiteralProps) {
   }
 }
 
-/** Kept as it was typed until it means something in this field. */
+/** The field for a text, which is kept as it was typed until it means something in this field. */
 function Text({
   label,
   type,

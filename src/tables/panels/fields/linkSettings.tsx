@@ -11,7 +11,7 @@ import { Select } from "#src/ui/select.tsx";
 
 interface LinkSettingsProps {
   options: FieldOptions;
-  /** A saved field keeps its table and its counterpart there. */
+  /** Whether the field is new: a saved one keeps its table and its counterpart there. */
   isNew: boolean;
   problem: string | undefined;
   onChange: (options: FieldOptions) => void;

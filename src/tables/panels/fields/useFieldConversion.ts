@@ -40,7 +40,7 @@ export function useFieldConversion({ onSuccess }: { onSuccess: (result: Conversi
   return {
     plan,
     previewOpen: plan !== null,
-    /** Null while it is on its way. */
+    /** What the conversion would do; null while the answer is on its way. */
     preview,
     converting,
     cancelPreview,

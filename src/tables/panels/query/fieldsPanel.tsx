@@ -27,11 +27,11 @@ interface FieldsPanelProps {
   /** The fields that the view shows. */
   shown: readonly TableField[];
   view: TableView;
-  /** False in a view that the person can't change. */
+  /** Whether the person can change how the view shows fields. */
   canLayOut: boolean;
   onChange: (layout: Layout) => void;
   onDelete: (field: TableField) => void;
-  /** Something else opens in its place. */
+  /** Called when something else opens in the panel's place. */
   onClose: () => void;
 }
 

@@ -8,7 +8,7 @@ import { readCellText } from "#src/tables/data/readCellText.ts";
 
 type FilteredField = Pick<TableField, "id" | "field_type"> & Partial<Pick<TableField, "options">>;
 
-/** A period says as much as these two, and more plainly. */
+/** Comparisons of dates that a period replaces: it says as much as these two, and more plainly. */
 const REPLACED_BY_PERIODS = new Set(["greater_than_or_equals", "less_than_or_equals"]);
 
 /** The operators of a field in the order in which they are offered. One that a rule has stays among them. */
@@ -57,7 +57,7 @@ export function textOfNumber(type: FieldType, value: unknown): string {
   return typeof value === "number" ? exactNumber(type, value, getCurrentLanguage()) : String(value ?? "");
 }
 
-/** The text itself as long as it is no number. */
+/** The number in a text; the text itself as long as it is none. */
 export function numberIn(type: FieldType, text: string): number | string {
   const field_type = type === "percent" ? type : "number";
   const read = readCellText({ field_type, options: {}, validation_rules: null }, text);

@@ -97,7 +97,7 @@ const periodIn = (value: unknown) =>
 const valuesOf = (value: unknown): string[] =>
   Array.isArray(value) ? value.map(String) : value === null || value === undefined ? [] : [String(value)];
 
-/** Members; those who have left keep their names. */
+/** Chooses members; those who have left keep their names. */
 export function PersonPicker(props: Omit<ComponentProps<typeof OptionPicker>, "options">) {
   const { people, userDisplayNameById } = useTableMemberDisplayNames();
   const options = people.map((person) => ({
@@ -127,7 +127,7 @@ interface DebouncedFilterInputProps extends Omit<ComponentProps<typeof Input>, "
 }
 
 function DebouncedFilterInput({ value, normalize = String, onSettled, ...rest }: DebouncedFilterInputProps) {
-  /** Null while nobody is typing. */
+  /** What the person types; null while nobody is typing. */
   const [typed, setTyped] = useState<string | null>(null);
   const [known, setKnown] = useState(value);
   const isComposing = useRef(false);

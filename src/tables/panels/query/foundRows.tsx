@@ -5,7 +5,7 @@ import { countRecords } from "#src/tables/data/rowCount.ts";
 import { useSurface, useTableSurface } from "#src/tables/data/scope.tsx";
 import { Spoken } from "#src/ui/spoken.tsx";
 
-/** Whoever writes a rule changes it with each key. */
+/** How long a rule rests before rows are looked for: whoever writes one changes it with each key. */
 const QUIET_MS = 700;
 
 /** Says how many rows are left after somebody has filtered or searched. Their own new rows are no such news. */

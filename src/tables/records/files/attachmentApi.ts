@@ -15,7 +15,7 @@ export interface AttachmentPlace {
 
 /** Addresses of parts are good for longer than any of them takes. */
 const ADDRESS_LIFETIME_MS = 30 * 60_000;
-/** Further attempts after the first. */
+/** How many further attempts follow the first. */
 const RETRIES = 2;
 
 interface PartOptions {
@@ -65,7 +65,7 @@ export const AttachmentApiService = {
     await apiService.call(ATTACHMENT.ABORT_UPLOAD(taskId, itemId), { method: "POST" });
   },
 
-  /** Another reference to a file that is stored already. */
+  /** Makes another reference to a file that is stored already. */
   reuseAttachment: ({ tableId, fieldId }: AttachmentPlace, fileId: string): Promise<AttachmentReference> =>
     apiService.call(ATTACHMENT.REUSE, { body: { file_id: fileId, table_id: tableId, field_id: fieldId } }),
 

@@ -37,7 +37,7 @@ export async function downloadAttachmentsBatch(
   await downloadBlobWithToasts(new Blob([archive], { type: "application/zip" }), archiveName);
 }
 
-/** Two files of one cell may have the same name. */
+/** A name that no other file of the cell has: two may come with the same one. */
 function freeName(name: string, taken: object): string {
   const safe = name.replaceAll(/[/\\]/g, "_") || "file";
   const [, stem = safe, ending = ""] = /^(.+?)(\.[^.]*)?$/.exec(safe) ?? [];

@@ -98,14 +98,14 @@ export function PersonSelect({
 
 interface ListSelectProps {
   options: readonly { id: string; words: string; content: ReactNode }[];
-  /** What is chosen, as the closed control shows it. */
+  /** What is chosen, as the closed list shows it. */
   shown: readonly ReactNode[];
   value: readonly string[];
   isMultiple: boolean;
   onChange: (value: string[]) => void;
   searchLabel: string;
   noResults: string;
-  /** Offers what was typed as a new option, which is its own id. */
+  /** The label that offers what was typed as a new option, which is its own id. */
   addLabel?: string | undefined;
   className?: string | undefined;
 }

@@ -27,9 +27,9 @@ export interface RecordForm {
   isRefused(fieldId: string): boolean;
   isChanged: boolean;
   isSaving: boolean;
-  /** False when something stays unsaved; the fields say why. */
+  /** Saves the record. False when something stays unsaved; the fields say why. */
   save(): Promise<boolean>;
-  /** Back to what the record holds. */
+  /** Puts the fields back to what the record holds. */
   reset(): void;
 }
 
@@ -39,7 +39,7 @@ export interface RecordFormOptions {
   stored: Cells;
   /** What a new record begins with. */
   initial?: Readonly<Record<string, unknown>>;
-  /** Fails with why nothing was written. */
+  /** Writes the cells. Fails with why nothing was written. */
   submit(cells: readonly EnteredCell[]): Promise<unknown>;
 }
 

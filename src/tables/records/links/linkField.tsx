@@ -12,7 +12,7 @@ import { LinkedRecordsTable } from "./linkedRecordsTable.tsx";
 
 interface LinkFieldProps {
   tableId: string;
-  /** Nothing for a new record. */
+  /** The record's id; nothing for a new one. */
   recordId?: string | undefined;
   field: TableField;
   value: unknown;

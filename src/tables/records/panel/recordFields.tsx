@@ -18,7 +18,7 @@ import { useRecordWords } from "#src/tables/data/useRecordWords.ts";
 
 interface RecordFieldsProps {
   form: RecordForm;
-  /** A new one will have it. */
+  /** The record's id; a new one will have it. */
   recordId: string;
   isNew: boolean;
   disabled: boolean;

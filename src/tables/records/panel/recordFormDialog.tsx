@@ -349,13 +349,13 @@ function useLeaving(form: RecordForm, ref: LeavingRef): void {
 
 interface RecordFrameProps {
   isNew?: boolean;
-  /** What the dialog is called; without it as the table. */
+  /** The dialog's title; without it, the table's name. */
   title?: string;
   /** The person came to say something. */
   beginsWithComment?: boolean;
   leavingRef: LeavingRef;
   onClose: () => void;
-  /** Says which record it is. */
+  /** Words that say which record it is. */
   place: ReactNode;
   actions?: ReactNode;
   aside?: ReactNode;
@@ -446,7 +446,7 @@ function Neighbours({ recordId, onGo }: { recordId: string; onGo: (recordId: str
 
 // ---- Saving
 
-/** Longer than the server takes when there is a connection. */
+/** How long to wait for an answer: longer than the server takes when there is a connection. */
 const PATIENCE_MS = 6_000;
 
 /**

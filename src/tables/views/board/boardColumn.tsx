@@ -19,7 +19,7 @@ interface BoardColumnProps {
   isFolded: boolean;
   /** The card before which the carried one would go. */
   landing: number | undefined;
-  /** The order of the view decides where in the column it lands. */
+  /** Whether the order of the view decides where in the column a card lands. */
   isSorted: boolean;
   carriedId: string | undefined;
   mayCarry: boolean;

@@ -7,12 +7,12 @@ import type { CardPlace } from "./moveCard.ts";
 
 interface CarriedCard {
   id: string;
-  /** Nothing while the pointer is beside the columns. */
+  /** Where the card would go; nothing while the pointer is beside the columns. */
   place: CardPlace | null;
   byKeys: boolean;
 }
 
-/** Longer than it takes until others' answer has come. */
+/** How long a card that was moved by keys is followed: longer than it takes until others' answer has come. */
 const FOLLOWED_MS = 3_000;
 
 interface CarryOptions {
@@ -21,7 +21,7 @@ interface CarryOptions {
   /** Keys of columns that show no cards. */
   folded: readonly string[];
   mayCarry: boolean;
-  /** Cards of one column stand in an order of their own. */
+  /** Whether cards of one column stand in an order of their own. */
   isSorted: boolean;
   nameOf: (column: KanbanColumn) => string;
   /** Has nothing else move while a card is carried. */
@@ -133,7 +133,7 @@ export function useCarriedCard({
     spoken,
     dnd,
     readKey,
-    /** Whoever goes elsewhere with the focus has let go of it. */
+    /** Puts the carried card down, as whoever goes elsewhere with the focus has let go of it. */
     letGo: () => carried?.byKeys && end(false),
   };
 }

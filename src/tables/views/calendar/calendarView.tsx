@@ -215,7 +215,7 @@ function MonthGrid({ weeks, month, today, content, scene, start, end }: MonthGri
   );
 }
 
-/** Lines of days don't shine through. */
+/** The look of a plain bar, through which the lines of days don't shine. */
 const PLAIN = {
   background: "linear-gradient(hsl(var(--selected)) 0 0), hsl(var(--surface))",
   color: "hsl(var(--foreground))",
@@ -310,7 +310,7 @@ const EVENT = "shrink-0 rounded-[4px] px-1.5 text-left text-xs hover:brightness-
 const ONE_LINE = "h-5 truncate leading-5";
 const TWO_LINES = "line-clamp-2 py-0.5 leading-4 break-words";
 
-/** Open at the ends where it goes on. */
+/** A record's bar, open at the ends where the record goes on. */
 function Bar({ bar, title, colors, open }: DrawnEvent & { bar: WeekBar }) {
   const { column, days, lane, isBefore, isAfter } = bar;
   const [left, right] = [isBefore ? 0 : 4, isAfter ? 0 : 5];

@@ -6,10 +6,10 @@ import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 import type { DrawnEvent } from "./calendarView.tsx";
 
 interface CalendarDayMorePopoverProps {
-  /** The day as it is called. */
+  /** The day's name. */
   day: string;
   hiddenCount: number;
-  /** All of the day. */
+  /** All records of the day. */
   events: readonly (DrawnEvent & { id: string })[];
 }
 

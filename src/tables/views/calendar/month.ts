@@ -6,7 +6,7 @@ import { isEmptyValue } from "#protocol/tables/rules.ts";
 
 export interface Month {
   year: number;
-  /** 1 to 12. */
+  /** The month's number, from 1 to 12. */
   month: number;
 }
 
@@ -77,7 +77,7 @@ export interface WeekBar {
   /** The column of the week, from 0. */
   column: number;
   days: number;
-  /** Rows below each other, from 0. */
+  /** The row of the bar among those below each other, from 0. */
   lane: number;
   /** Whether the bar comes from the week before, or goes on in the next. */
   isBefore: boolean;
@@ -90,7 +90,7 @@ export interface WeekLayout {
   singles: CalendarEvent[][];
 }
 
-/** Each bar in the first row that is free on all its days. */
+/** Places a week's bars, each in the first row that is free on all its days. */
 export function layWeek(days: readonly string[], events: readonly CalendarEvent[]): WeekLayout {
   const [monday, sunday] = [days[0]!, days.at(-1)!];
   const lanes: string[] = [];
@@ -121,7 +121,7 @@ export function layWeek(days: readonly string[], events: readonly CalendarEvent[
 }
 
 export interface ShownDay {
-  /** Rows that bars take above the others. */
+  /** How many rows the bars take above the others. */
   lanes: number;
   shown: CalendarEvent[];
   hidden: number;

@@ -1,10 +1,10 @@
 import { closestCenter, type CollisionDetection, pointerWithin } from "@dnd-kit/core";
 
-/** What the form asks for, and the list of what it doesn't. */
+/** Names of the places for fields: what the form asks for, and the list of what it doesn't. */
 export const CANVAS = "form-canvas";
 export const SIDEBAR = "form-sidebar";
 
-/** Between two fields. */
+/** The gap between two fields, in pixels. */
 const GAP_PX = 12;
 
 /** A field counts before the list in which it stands, also just beside it. */

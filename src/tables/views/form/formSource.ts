@@ -10,7 +10,7 @@ export interface FormSource {
   /** Fails with a `FormRefusal`, or with whatever has kept the answer away. */
   submit(fields: Readonly<Record<string, unknown>>): Promise<FormSubmitAnswer>;
   upload(file: File, options: UploadOptions): Promise<FormFileRecord>;
-  /** Whom a field of people can name. */
+  /** The people whom a field of people can name. */
   people(): Promise<readonly TablePerson[]>;
   /** What a link field can lead to. */
   loadRecords(fieldId: string): LoadRecords;
@@ -22,11 +22,11 @@ interface UploadOptions {
   onProgress: (fraction: number) => void;
 }
 
-/** The server has read it and doesn't take it. */
+/** Thrown when the server has read a filled-in form and doesn't take it. */
 export class FormRefusal extends Error {
   /** The one that is to blame. */
   readonly fieldId: string | undefined;
-  /** Nobody can fill the form in any more. */
+  /** Whether nobody can fill the form in any more. */
   readonly isGone: boolean;
 
   constructor(

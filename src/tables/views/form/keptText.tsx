@@ -32,7 +32,7 @@ export function KeptText({
   isLine = false,
   className,
 }: KeptTextProps) {
-  /** Null while nothing is unsaved: what others write shows then. */
+  /** What the person types; null while nothing is unsaved: what others write shows then. */
   const [typed, setTyped] = useState<string | null>(null);
   const [failures, setFailures] = useState(0);
   const isInside = useRef(false);

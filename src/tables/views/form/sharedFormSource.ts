@@ -27,7 +27,7 @@ export interface AskOptions {
 
 const PAGE = 50;
 
-/** Null for one that isn't there any more. */
+/** Reads a shared form; null for one that isn't there any more. */
 export const readSharedForm = (ask: AskForm, shareId: string): Promise<SharedForm | null> =>
   ask(FORM.DETAIL(shareId)).catch((error: unknown) => {
     if (error instanceof FormRefusal && error.isGone) return null;

@@ -24,7 +24,7 @@ export interface FormViewController extends FormFields {
     fieldId: string,
     patch: { description?: string; required?: boolean },
   ) => Promise<SaveOutcome>;
-  /** Exactly these fields, in this order. */
+  /** Puts exactly these fields on the form, in this order. */
   setFields: (fieldIds: readonly string[]) => Promise<SaveOutcome>;
   /** Adds fields where they stood before they were taken off the form. */
   addFields: (fieldIds: readonly string[]) => Promise<SaveOutcome>;
@@ -75,7 +75,7 @@ export function useFormView(): FormViewController | undefined {
   };
 }
 
-/** Addresses of stored files end. */
+/** How long a picture's address counts as fresh, as addresses of stored files end. */
 const FRESH_MS = 10 * 60_000;
 
 function usePictureUrl(fileId: string | null | undefined): string | null {

@@ -44,7 +44,7 @@ export interface TablePaneViewProps {
   recordId?: string | undefined;
   /** The comment on that record. */
   commentId?: string | undefined;
-  /** Another one each time that somebody comes for it. */
+  /** Another value each time that somebody comes for the table. */
   openedAt?: string | undefined;
   isPaneActive: boolean;
   isVisible: boolean;

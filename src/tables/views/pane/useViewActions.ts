@@ -123,7 +123,7 @@ export function orderAfterDrop(
   return others.toSpliced(at, 0, id);
 }
 
-/** What belongs to one view alone: its copy has its own. */
+/** Fields of a view that belong to it alone: its copy has its own. */
 const OWN = new Set(["id", "table_id", "order", "is_locked", "is_shared", "created_at", "updated_at"]);
 
 const copied = (view: Partial<TableView>): Partial<TableView> =>

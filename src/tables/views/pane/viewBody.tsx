@@ -13,7 +13,7 @@ export interface ViewBodyProps {
   isPaneActive: boolean;
   /** The record to which a link led. */
   recordId?: string | undefined;
-  /** Another one each time that a link leads here. */
+  /** Another value each time that a link leads to the view. */
   openedAt?: string | undefined;
   /** Whether the view is in a document, whose block has the view's bar in its own line. */
   isEmbedded?: boolean;

@@ -112,7 +112,7 @@ export function ViewEditor({ view, onClose }: { view: TableView; onClose: () => 
   );
 }
 
-/** Others may have changed the rest meanwhile. */
+/** The settings that a person has changed, as others may have changed the rest meanwhile. */
 const changesOf = (before: ViewConfig, after: ViewConfig): ViewConfig =>
   Object.fromEntries(Object.entries(after).filter(([key, value]) => value !== before[key]));
 

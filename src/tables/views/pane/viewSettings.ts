@@ -18,11 +18,11 @@ export type ViewSetting = { key: string; label: TextKey } & (
       prefers?: (field: TableField) => boolean;
       /** The choice of no field; without it the view can't do without one. */
       none?: TextKey;
-      /** Taken without asking although the view could do without it. */
+      /** Whether the setting is taken without asking although the view could do without it. */
       isWanted?: true;
       /** Whether the records' own titles serve without such a field. */
       isTitle?: true;
-      /** Says which fields would do, where the table has none. */
+      /** Words that say which fields would do, where the table has none. */
       hint?: TextKey;
     }
   | { kind: "choice"; initial: string; values: readonly { value: string; label: TextKey }[] }
@@ -162,7 +162,7 @@ const SETTINGS: Partial<Record<ViewType, readonly ViewSetting[]>> = {
   ],
 };
 
-/** A form has its own in its designer, a grid none. */
+/** The settings of a type of view. A form has its own in its designer, a grid none. */
 export const settingsOf = (type: ViewType): readonly ViewSetting[] => SETTINGS[type] ?? [];
 
 /** The fields that a setting can be given. */

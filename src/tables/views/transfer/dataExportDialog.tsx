@@ -31,7 +31,7 @@ import {
 } from "./exportState.ts";
 
 interface DataExportDialogProps {
-  /** Whose records and fields are offered first. */
+  /** The view whose records and fields are offered first. */
   view: TableView;
   onClose: () => void;
 }
@@ -185,7 +185,7 @@ function useCounts(tableId: string, selection: ExportSelection) {
   return data;
 }
 
-/** All chosen rows, also those that nobody has scrolled to. */
+/** All chosen rows, also those to which nobody has scrolled. */
 async function selectionOf(
   range: ExportRange,
   { rows, memory }: TableSurface,

@@ -11,7 +11,7 @@ export interface ExportState {
   range: ExportRange;
   /** The fields as they were ticked; in their own order after all were ticked at once. */
   selectedFields: readonly string[];
-  /** New fields are ticked, too. */
+  /** Whether all fields are chosen, new ones, too. */
   selectAllFields: boolean;
   includeHeaders: boolean;
   sheetName: string;

@@ -21,7 +21,7 @@ export function animateGroups(
   return { groups: kept, slideAnimations: joined };
 }
 
-/** Nothing when some of these elements move without the others. */
+/** Joins effects of groups; nothing when some of these elements move without the others. */
 function joinRuns(
   animations: readonly AnimationPatch[],
   ids: ReadonlySet<string>,

@@ -143,7 +143,7 @@ const buildAnimEffect = (
     xml("p:cBhvr", {}, node({ dur: Math.max(1, Math.round(duration)) }), target(shapeId)),
   );
 
-/** Grows by a tenth, and comes back. */
+/** An effect in which a shape grows by a tenth, and comes back. */
 const buildPulseScale = (shapeId: string, node: TimeNode, duration: number) =>
   xml(
     "p:animScale",

@@ -106,7 +106,7 @@ function normalizeGradientStops({ colors }: Pick<SlideGradient, "colors">): { po
 export interface KeptPicture {
   /** The picture's path as pages name it. */
   target: string;
-  /** How wide it is for its height, where that is known. */
+  /** How wide the picture is for its height, where that is known. */
   ratio: number | undefined;
 }
 

@@ -19,7 +19,7 @@ const SLOTS: Readonly<Record<string, string>> = {
   bolditalic: "p:boldItalic",
 };
 const BEHIND_FONTS = ["p:custShowLst", "p:photoAlbum", "p:custDataLst", "p:kinsoku", "p:defaultTextStyle"];
-/** Nothing shorter is a font. */
+/** The least size of a font's file: nothing shorter is one. */
 const LEAST_BYTES = 32;
 
 /** Puts the deck's own fonts into the file, as far as office programs take them. */

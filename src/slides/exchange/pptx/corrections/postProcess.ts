@@ -93,7 +93,7 @@ async function correct(
   file.write(part, slide);
 }
 
-/** Keeps each picture of a pattern once. */
+/** Keeps the pictures of patterns, each once. */
 function patternKeeper(file: OfficePackage, options: PptxExportOptions): KeepPicture {
   const kept = new Map<string, Promise<KeptPicture | undefined>>();
   const keep = async (pattern: string): Promise<KeptPicture> => {
@@ -115,7 +115,7 @@ function patternKeeper(file: OfficePackage, options: PptxExportOptions): KeepPic
   };
 }
 
-/** Files may only bring along what their texts are written in. */
+/** The fonts that texts use: files may only bring along those. */
 function usedFonts(presentation: Presentation, fonts: readonly EmbeddedFont[]): EmbeddedFont[] {
   const { fontName, headingFontName } = presentation.theme;
   const used = new Set(

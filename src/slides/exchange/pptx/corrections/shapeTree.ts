@@ -7,7 +7,7 @@ const TOLERANCE = 5_000;
 
 export const nameOf = (shape: XmlElement): XmlElement | undefined => firstIn(shape, "p:cNvPr");
 
-/** Nothing for a shape that doesn't say where it lies. */
+/** Where a shape lies; nothing for one that doesn't say it. */
 export function readShapeBox(shape: XmlElement): ShapeBox | undefined {
   const transform = firstIn(shape, "a:xfrm") ?? firstIn(shape, "p:xfrm");
   const [offset, extent] = [firstIn(transform, "a:off"), firstIn(transform, "a:ext")];

@@ -17,12 +17,12 @@ export interface ChartSettings {
   barDirection: "col" | "bar";
   barGrouping: "clustered" | "stacked";
   isSmooth: boolean;
-  /** Lines over bars are measured on the other side. */
+  /** Whether the chart's lines lie over bars, and are measured on the other side. */
   hasLineAxis?: boolean;
   radarStyle: "marker" | "filled";
   fill?: string | undefined;
   outline?: Line | undefined;
-  /** Points. */
+  /** The size of letters, in points. */
   fontSize?: number | undefined;
   textColor?: string | undefined;
   gridColor?: string | undefined;
@@ -117,7 +117,7 @@ function titleElement(title: string, size: number, color: string): XmlElement {
 
 const hasLines = ({ series }: ChartSettings) => series.some(({ isLine }) => isLine);
 
-/** Over the bars of the others. */
+/** The lines of a chart that lie over its bars. */
 function linesElement(chart: ChartSettings): XmlElement {
   const asLines = { ...chart, type: "line" } as const;
   const [across, up] = chart.hasLineAxis ? [LINE_CATEGORIES, LINE_VALUES] : [CATEGORIES, VALUES];

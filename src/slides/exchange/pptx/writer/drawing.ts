@@ -11,7 +11,7 @@ export const emuOfPoints = (points: number): number => Math.round(points * EMU_P
 /** A share from 0 to 1 as the file writes it. */
 export const partsOf = (share: number): number => Math.round(share * WHOLE);
 const angleOf = (degrees: number): number => Math.round(degrees * 60_000);
-/** Within one turn. */
+/** An angle within one turn. */
 const turnOf = (degrees: number) => angleOf(((degrees % TURN) + TURN) % TURN) % angleOf(TURN);
 
 export function transform(

@@ -18,7 +18,7 @@ export interface PresentationProperties {
   author: string;
   company: string;
   subject: string;
-  /** Inches. */
+  /** The width of the pages, in inches. */
   width: number;
   height: number;
 }
@@ -26,7 +26,7 @@ export interface PresentationProperties {
 const TYPE = "application/vnd.openxmlformats-officedocument";
 const MAIN = `${TYPE}.presentationml`;
 const PACKAGE = "http://schemas.openxmlformats.org/package/2006";
-/** Masters and layouts count together, from here on. */
+/** The first id of masters and layouts, which count together from here on. */
 const FIRST_MASTER_ID = 2_147_483_648;
 const FIRST_SLIDE_ID = 256;
 

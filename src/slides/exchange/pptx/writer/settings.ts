@@ -3,7 +3,7 @@
  * points, turns in degrees, and what shines through in percent.
  */
 
-/** Six digits, or a place in the theme. */
+/** A colour as six digits, or a place in the theme. */
 export type Ink = string | { scheme: string };
 
 export interface Place {
@@ -47,7 +47,7 @@ export interface ObjectSettings extends Place {
   altText?: string | undefined;
   isHidden?: boolean | undefined;
   hyperlink?: Hyperlink | undefined;
-  /** How much all of the object lets through, beside its colours. */
+  /** How much the whole object lets through, beside its colours. */
   transparency?: number | undefined;
 }
 
@@ -70,14 +70,14 @@ export interface ShapeSettings extends ObjectSettings {
 }
 
 export interface TextBoxSettings extends ShapeSettings {
-  /** Points: top, right, bottom, left. */
+  /** The room around the words, in points: top, right, bottom, left. */
   margin: readonly [number, number, number, number];
   anchor: "top" | "middle" | "bottom";
   fit?: "shrink" | "resize" | undefined;
   /** How small letters are that were shrunk to fit, from 0 to 1. */
   scale?: number | undefined;
   isVertical?: boolean | undefined;
-  /** Inches between them. */
+  /** The number of columns, and the inches between them. */
   columns?: { count: number; gap: number } | undefined;
   /** What the text is on its page, for outlines and people who can't see it. */
   placeholder?: "title" | undefined;
@@ -107,7 +107,7 @@ export interface RunOptions {
   align?: "left" | "center" | "right" | "justify" | undefined;
   /** A multiple. */
   lineSpacingMultiple?: number | undefined;
-  /** Points. */
+  /** The room between lines, in points. */
   lineSpacing?: number | undefined;
   spaceBefore?: number | undefined;
   spaceAfter?: number | undefined;
@@ -130,7 +130,7 @@ export interface TextRun {
   options: RunOptions;
   /** A new line within the paragraph, in place of words. */
   isLineBreak?: boolean;
-  /** Programs write the number of the page there. */
+  /** Whether programs write the number of the page there. */
   isPageNumber?: boolean;
 }
 
@@ -140,7 +140,7 @@ export interface TableCellSettings {
   rowspan: number;
   fill?: Fill | undefined;
   anchor: "top" | "middle" | "bottom";
-  /** Points: top, right, bottom, left. */
+  /** The room around the cell's words, in points: top, right, bottom, left. */
   margin: readonly [number, number, number, number];
   /** The same sides; nothing for no line. */
   borders: readonly (Line | undefined)[];

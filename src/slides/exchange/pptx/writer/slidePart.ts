@@ -47,7 +47,7 @@ export interface PictureSettings extends Omit<ShapeSettings, "fill"> {
 
 export interface TableSettings extends ObjectSettings {
   rows: readonly (readonly (TableCellSettings | undefined)[])[];
-  /** Inches. */
+  /** The widths of the columns, in inches. */
   colWidths: readonly number[];
   rowHeights: readonly number[];
 }
@@ -283,7 +283,7 @@ export class SlidePart {
       properties.children.push(this.link(link));
   }
 
-  /** Whole, as a page or a layout. */
+  /** The whole part of the file, as a page or a layout. */
   write(root: "p:sld" | "p:sldLayout", name = ""): XmlElement {
     const group = xml(
       "p:nvGrpSpPr",

@@ -8,7 +8,7 @@ type CopiedText = (field: TableField, record: TableRecord) => string;
 interface CopiedCells {
   fields: readonly TableField[];
   records: readonly TableRecord[];
-  /** Whole columns take their names along. */
+  /** Whether the columns' names come along, as they do with whole columns. */
   hasHeader: boolean;
   /** Whether the cells were cut: they are emptied where they stand now. */
   isCut?: boolean;
@@ -36,7 +36,7 @@ export function copiedCells({ fields, records, hasHeader, isCut = false, textOf 
 }
 
 const CUT = "data-norvane-cut";
-/** Nobody else has what these cells held. */
+/** Whether the cells were cut, so that nobody else has what they held. */
 export const wasCut = (html: string): boolean => html.includes(CUT);
 
 /** Files and links tell their table: elsewhere files have to be copied, and links may lead nowhere. */

@@ -14,11 +14,11 @@ export interface PastePlan {
   /** The cells of new records, one below the other. */
   creates: Record<string, CellValue | null>[];
   skipped: {
-    /** Cells that the table fills by itself. */
+    /** How many cells were left out, as the table fills them by itself. */
     readonly: number;
     /** The number of cells that the field can't hold, or for which there is none. */
     invalid: number;
-    /** Rows for which there was no place. */
+    /** How many rows had no place. */
     rows: number;
   };
 }
