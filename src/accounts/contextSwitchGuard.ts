@@ -7,7 +7,7 @@ import { toast } from "#src/ui/toast.tsx";
 /** What runs agents on this machine. */
 export interface LocalAgentRuns {
   listBusySessionIds(): Promise<string[]>;
-  /** False when nobody could be asked to stop it. */
+  /** Stops an agent; false when nobody could be asked to stop it. */
   abort(sessionId: string): Promise<boolean>;
 }
 

@@ -36,7 +36,7 @@ export function stopDeviceHeartbeat(): void {
   accessToken = null;
 }
 
-/** Needs no answer, so that it can be a page's last word. */
+/** Says that this device goes. Needs no answer, so that it can be a page's last word. */
 export function reportThisDeviceOffline(token: string | null): void {
   const fingerprint = getDeviceFingerprint();
   if (fingerprint && token) DeviceApi.reportOfflineSync(fingerprint, token);

@@ -52,7 +52,7 @@ export const useDeviceStore = create<DeviceState>()((set, get, store) => ({
   initGlobalWsListener: () => startDeviceListener(store),
 }));
 
-/** A device keeps its place in the list; a new one comes first. */
+/** The list with this device. A known one keeps its place; a new one comes first. */
 function withDevice(devices: readonly Device[], device: Device): Device[] {
   const isKnown = devices.some(({ id }) => id === device.id);
   return isKnown ? devices.map((other) => (other.id === device.id ? device : other)) : [device, ...devices];

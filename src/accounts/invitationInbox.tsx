@@ -17,7 +17,7 @@ const InvitationResponseDialog = late(async () => ({
   default: (await import("./invitations/responseDialog.tsx")).InvitationResponseDialog,
 }));
 
-/** Long enough to finish a sentence first. */
+/** How long the notice about an invitation stays: long enough to finish a sentence first. */
 const RECEIVED_TOAST_MS = 10_000;
 
 const inbox = () => useInvitationInboxStore.getState();

@@ -10,7 +10,7 @@ export interface MembershipNotice {
 
 let keep: ((notice: MembershipNotice) => void) | undefined;
 
-/** The notifications keep them. */
+/** Names who keeps the notices about memberships: the notifications do. */
 export function setMembershipNoticeKeeper(next: typeof keep): void {
   keep = next;
 }

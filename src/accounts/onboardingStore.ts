@@ -10,13 +10,13 @@ type UserId = string | number | null | undefined;
 interface OnboardingState {
   /** The user whom the tour leads. */
   activeUserId: string | null;
-  /** Nothing while there is no tour to show. */
+  /** The step of the tour that shows; nothing while there is none. */
   step: OnboardingStep | null;
   skippedOrganization: boolean;
   completed: boolean;
   /** A newcomer, whose tour begins once an agent has answered them. */
   isAwaited: boolean;
-  /** Waits for whoever has just made their account. */
+  /** Has the tour wait for whoever has just made their account. */
   awaitUser(userId: UserId): void;
   /** Begins the tour, or goes on with it. */
   startForUser(userId: UserId): void;

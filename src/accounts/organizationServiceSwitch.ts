@@ -6,7 +6,7 @@ import { queryClient } from "#src/services/queryClient.ts";
 
 export interface ServiceSwitch {
   enabled: boolean;
-  /** Why it is off, in the server's words; may be empty. */
+  /** Why the service is off, in the server's words; may be empty. */
   reason: string;
 }
 
@@ -43,7 +43,7 @@ export function useOfferedServices(
   };
 }
 
-/** The same at this moment, as far as it is known. */
+/** Whether the service is on at this moment, as far as it is known. */
 export const isServiceOn = (organizationId: OrganizationId, serviceKey: string): boolean =>
   queryClient.getQueryData<Services>(keyOf(organizationId))?.[serviceKey]?.enabled === true;
 

@@ -10,7 +10,7 @@ import { useInvitationLinkStore } from "./invitationLink.ts";
 import { AuthForms } from "./signIn/authForms.tsx";
 import { type AuthMode, resolveInitialAuthEntry } from "./signIn/authEntry.ts";
 
-/** Few come with an invitation link. */
+/** The hint about an invitation, loaded late, as few people come with a link. */
 const InvitationSignInHint = late(() => import("./invitations/signInHint.tsx"));
 
 /** All that a signed-out person needs: who this is, one form at a time, and below it the frame's own footer. */

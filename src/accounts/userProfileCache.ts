@@ -22,7 +22,7 @@ interface UserProfileCache {
   askedIds: ReadonlySet<string>;
   /** Has these people's profiles loaded. What one turn of the page asks for goes to the server together. */
   ensureProfiles(userIds: readonly string[]): void;
-  /** Asks for everybody again. */
+  /** Asks for everybody's profile again. */
   refreshProfiles(): void;
   /** What the server says, now or in a message. */
   upsertProfile(profile: ProfileFields): void;
@@ -43,7 +43,7 @@ const log = createLogger("UserProfileCache");
 /** An answer from before a refresh or reset is an old one. */
 const generations = latestOnly();
 const waiting = new Set<string>();
-/** Asked for while the server could not be reached. */
+/** People who were asked for while the server could not be reached. */
 const unanswered = new Set<string>();
 let flushTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -108,7 +108,7 @@ export const useUserProfileCache = create<UserProfileCache>()((set, get) => ({
 export const useUserProfile = (userId: string | null | undefined): UserProfile | undefined =>
   useUserProfileCache(({ profiles }) => (userId ? profiles[userId] : undefined));
 
-/** Nothing for a moment while the server is being asked. */
+/** A person's name; nothing for a moment while the server is being asked. */
 export function useDisplayName(userId: string | null | undefined): string {
   useEffect(() => {
     if (userId) useUserProfileCache.getState().ensureProfiles([userId]);

@@ -74,7 +74,7 @@ export function start(): void {
 const GATHERED_MS = 200;
 let refreshing: ReturnType<typeof setTimeout> | undefined;
 
-/** Many may be due at the same minute. */
+/** Reads the automations once for all that happens now: many may be due at the same minute. */
 function refreshSoon(): void {
   refreshing ??= setTimeout(() => {
     refreshing = undefined;

@@ -68,10 +68,10 @@ export function useUnconfirmed(trackers: readonly TrackerRecord[]): ReadonlySet<
   );
 }
 
-/** Something has happened to them, here or elsewhere. */
+/** Reads the automations anew, as something has happened to them, here or elsewhere. */
 export const refreshAutomations = (): Promise<void> => queryClient.invalidateQueries({ queryKey: [KEY] });
 
-/** The person has read what it says. */
+/** Notes that the person has read what an automation says. */
 export async function confirmHere(tracker: TrackerRecord): Promise<boolean> {
   const automation = confirmedOf(tracker);
   const isTaken = automation !== null && (await confirmAutomation(automation));
@@ -117,7 +117,7 @@ export function missedRunsNotice({
   return isWanted && typeof lastAt === "string" && lastAt ? { count, lastAt } : null;
 }
 
-/** Once it has run again, what was missed before is history. */
+/** The runs that were missed since the last one. Once it has run again, what was missed before is history. */
 export function missedSinceLastRun(tracker: TrackerRecord): ReturnType<typeof missedRunsNotice> {
   const missed = missedRunsNotice(tracker);
   return missed && missed.lastAt > (tracker.last_run_at ?? "") ? missed : null;
@@ -130,7 +130,7 @@ export const lacksPlace = ({ agent_id, workspace_id }: TrackerRecord): boolean =
 export const wasUnanswered = (run: Pick<TrackerRun, "error_class"> | null): boolean =>
   run?.error_class === "UNANSWERED";
 
-/** Why somebody should look at it. */
+/** Why somebody should look at an automation. */
 export const needsAttention = (tracker: TrackerRecord): boolean =>
   tracker.last_run?.is_waiting === true ||
   tracker.last_run?.status === "failed" ||

@@ -23,7 +23,7 @@ interface BrowserPreferences {
   homepageUrl: string;
 }
 
-/** Bing answers in every language, and wherever our users live. */
+/** What people have who chose nothing: Bing answers in every language, and wherever our users live. */
 const DEFAULTS: BrowserPreferences = { searchEngine: "bing", homepageUrl: "" };
 const SETTING = "browser";
 
@@ -40,7 +40,7 @@ export function changeBrowserPreferences(change: Partial<BrowserPreferences>): v
   saveUiSetting(SETTING);
 }
 
-/** Whatever another version or device has stored. */
+/** The settings as this version knows them, from whatever another version or device has stored. */
 function known(stored: unknown): BrowserPreferences {
   const { searchEngine, homepageUrl } = isRecord(stored) ? stored : {};
   const home = text(homepageUrl) ?? "";

@@ -14,7 +14,7 @@ export interface CodeFieldProps {
   text: string;
   /** Called when the text changes; without it, it is only there to be read. */
   onChange?: ((text: string) => void) | undefined;
-  /** Mod+S. */
+  /** Saves the text, with Mod+S. */
   onSave?: (() => void) | undefined;
 }
 

@@ -22,7 +22,7 @@ export function useSpaceFolders(
   );
 }
 
-/** The folder itself stays as it is, and so does an open tab. */
+/** Takes a folder off the list. The folder itself stays as it is, and so does an open tab. */
 export function removeFromFolders(folderId: string): void {
   const { folders, userFolders } = useContextFolderStore.getState();
   const removed = folders[folderId] ?? userFolders[folderId];

@@ -18,7 +18,7 @@ export interface ContextFolderEntry {
   scopeKey?: string;
   readOnly?: false;
   updatedAt: number;
-  /** Another one tells the folder's panes to read it again. */
+  /** With another number, the folder's panes read it again. */
   refreshToken: number;
 }
 
@@ -53,7 +53,7 @@ interface ContextFolderState {
   reconcileBoundDirs(scopeKey: string, directories: readonly string[]): void;
   removeFolder(folderId: string): void;
   removeUserFolder(folderId: string): void;
-  /** Null for an id that isn't known. */
+  /** Gives a folder another place; null for an id that isn't known. */
   relocateUserFolder(folderId: string, rootPath: string, title?: string): RelocatedFolder | null;
   refreshFolder(folderId: string): void;
   setGitFlowHidden(rootPath: string, isHidden: boolean): void;

@@ -15,7 +15,7 @@ export type FolderChange = Omit<FileSystemWatchEvent, "watchId">;
 
 type OnBatch = (rootId: string, changes: readonly FolderChange[]) => void;
 
-/** So long nothing more has happened when a batch is told. */
+/** How long nothing more must happen before a batch of changes is told. */
 const QUIET_MS = 200;
 /** Where something is written without a pause. */
 const LONGEST_WAIT_MS = 1_000;

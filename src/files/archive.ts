@@ -15,7 +15,7 @@ export interface Budget {
  */
 export const UNPACKS_TO_TOO_MUCH = "The file unpacks to too much.";
 
-/** Fails for what is no whole archive. */
+/** Lists the files of an archive. Fails for what is no whole one. */
 export function listArchive(archive: Uint8Array<ArrayBuffer>): PackedFile[] {
   try {
     return readList(archive);
@@ -50,7 +50,7 @@ function readList(archive: Uint8Array<ArrayBuffer>): PackedFile[] {
   return files;
 }
 
-/** A comment may stand behind it. */
+/** Finds the end of an archive, behind which a comment may stand. */
 function findEnd(view: DataView): number {
   const last = view.byteLength - 22;
   for (let at = last; at >= Math.max(0, last - 0xffff); at--)

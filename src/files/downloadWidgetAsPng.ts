@@ -32,5 +32,5 @@ export async function downloadWidgetAsPng({ name, format, code, imageUrl }: Ligh
   }
 }
 
-/** Sharp on every screen. */
+/** How much larger the picture is drawn, so that it is sharp on every screen. */
 const SCALE = 2;

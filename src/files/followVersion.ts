@@ -4,7 +4,7 @@ import { isSamePath } from "#src/services/paths.ts";
 
 /** An agent's change is on the screen before one looks there; asking costs next to nothing. */
 const LOOK_AGAIN_MS = 1_000;
-/** Whoever waits so long for a drive wants to know what for. */
+/** How long a drive may be silent before people are told what they wait for. */
 const SILENT_MS = 5_000;
 
 const log = createLogger("Files");

@@ -7,7 +7,7 @@ export interface LocalPictureProps {
   address: string;
   alt: string;
   className: string;
-  /** Shows in place of a picture that isn't there, or is none. */
+  /** What shows in place of a picture that isn't there, or is none. */
   fallback: ReactNode;
 }
 

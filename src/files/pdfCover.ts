@@ -1,6 +1,6 @@
 import { openPdf } from "./viewers/pdf/usePdf.ts";
 
-/** A hostile file may hold up its reader for ever. */
+/** How long reading a PDF may take, as a hostile file may hold up its reader for ever. */
 const MAX_MS = 10_000;
 
 let last: Promise<unknown> = Promise.resolve();

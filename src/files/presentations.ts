@@ -10,7 +10,7 @@ export interface ReadPresentation {
   warnings: readonly string[];
   /** Stands around all pages, and brings their fonts and pictures. */
   Surroundings: ComponentType<{ children: ReactNode }>;
-  /** Counted from 0. */
+  /** Draws a page, counted from 0. */
   renderPage(at: number, scale: number): ReactNode;
 }
 

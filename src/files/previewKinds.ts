@@ -79,7 +79,7 @@ export function resolvePreviewRoute(hints: PreviewHints): PreviewRoute {
  */
 const PAGES = new Set<PreviewKind>(["image", "txt", "json", "md", "csv"]);
 
-/** Loading it tells somebody outside Norvane who looks at what. */
+/** Whether an address leads elsewhere: loading it tells somebody outside Norvane who looks at what. */
 export function isElsewhere(url: string): boolean {
   return /^https?:/i.test(url) && URL.parse(url)?.origin !== URL.parse(API_CONFIG.baseURL)?.origin;
 }

@@ -1,7 +1,7 @@
 interface Read {
   bytes: Promise<Bytes>;
   controller: AbortController;
-  /** How many wait for it. */
+  /** How many wait for the file. */
   waiting: number;
 }
 
@@ -18,7 +18,7 @@ export interface ReadRequest {
 /** A file that was refused, and will be again if it is asked for at once. */
 export class RefusedFile extends Error {}
 
-/** Whoever presses again after this long wants to know anew. */
+/** How long a refusal counts: whoever presses again after this wants to know anew. */
 const REFUSED_MS = 10_000;
 
 /** Reads files once for all who want the same one at a time; the last ones are kept, up to so many bytes. */

@@ -6,11 +6,11 @@ export interface TextEditorProps {
   /** The path of a file on this computer, with slashes. */
   path: string;
   name: string;
-  /** Comes into sight; from 1. */
+  /** The line that comes into sight; counted from 1. */
   line?: number | undefined;
-  /** Comes while the text is open. */
+  /** What somebody asks of the text while it is open. */
   request?: TextRequest | undefined;
-  /** Under which the editor remembers where somebody was. */
+  /** The name under which the editor remembers where somebody was. */
   place: string;
   spaceId: string | null;
   tabScopeKey: string;
@@ -41,7 +41,7 @@ export interface FindRequest {
   query: string;
   /** The same key again, and nothing is searched anew. */
   key: string;
-  /** Wins over `caseMode`. */
+  /** Whether capital letters count; wins over `caseMode`. */
   caseSensitive?: boolean;
   /** "smart": only a query with a capital letter tells them apart. */
   caseMode?: "sensitive" | "insensitive" | "smart";

@@ -1,7 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { type AttachmentToRead, fetchAttachmentBuffer } from "./attachmentBuffer.ts";
 
-/** Whoever goes back and forth between files waits once. */
+/** How long a file's content is kept: whoever goes back and forth between files waits once. */
 const KEPT_MS = 60_000;
 
 /** What is in a file, for whoever draws it. Who leaves stops waiting. */

@@ -10,7 +10,7 @@ export { resourceFromAttachment } from "./lightbox/messageResources.ts";
 
 /** One of the things that the lightbox shows, one after the other. */
 export interface LightboxResource {
-  /** Unique among them. */
+  /** The thing's id, unique among those that show. */
   id: string;
   kind: PreviewKind | "widget";
   /** The thing's address; empty for a widget that has only its code. */
@@ -18,7 +18,7 @@ export interface LightboxResource {
   /** The thing's name, also that of the file as which it is saved. */
   name: string;
   mimeType?: string | undefined;
-  /** Bytes. */
+  /** The file's size in bytes. */
   size?: number | undefined;
   sourceMessageId?: string | undefined;
   /** The id of a stored file, whose addresses hold for a while only. */
@@ -35,14 +35,14 @@ export interface ResourceLightboxState {
   isOpen: boolean;
   resources: readonly LightboxResource[];
   currentIndex: number;
-  /** The conversation that holds them, if one does. */
+  /** The conversation that holds the things, if one does. */
   sessionId: string | null;
   /** The number of this opening, one higher with each, so that late answers never change a later one. */
   generation: number;
-  /** Says which one of them shows, and where they come from. */
+  /** Whether it says which of the things shows, and where they come from. */
   showNavMeta: boolean;
 
-  /** False for an empty list. */
+  /** Shows these things in large; false for an empty list. */
   open(
     resources: readonly LightboxResource[],
     startIndex?: number,
@@ -61,7 +61,7 @@ export interface ResourceLightboxState {
     fallbackMessageId?: string,
   ): void;
   patchResourceUrl(messageId: string, url: string, generation: number): void;
-  /** Never the last ones. */
+  /** Takes a thing out, but never the last ones. */
   removeResource(messageId: string, generation: number): void;
   close(): void;
   next(): void;

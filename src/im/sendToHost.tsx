@@ -12,9 +12,9 @@ import { useLastGiven } from "#src/ui/useLastGiven.ts";
 export interface CardToSend {
   organizationId: string;
   title: string;
-  /** Nothing for what conversations have no card for. */
+  /** The card to send; nothing for what conversations have no card for. */
   card: MessageCard | undefined;
-  /** Each conversation gets one of its own. */
+  /** Makes the file to send; each conversation gets one of its own. */
   file?: () => Promise<File>;
 }
 
@@ -26,7 +26,7 @@ const useSendTo = create<{ sent: CardToSend | null }>()(() => ({ sent: null }));
 
 registerStoreReset("im-send-to", useSendTo);
 
-/** Asks to whom, and sends it there. */
+/** Asks to whom something shall go, and sends it there. */
 export const openSendTo = (sent: CardToSend): void => useSendTo.setState({ sent });
 
 export const openSendResourceTo = ({
@@ -41,7 +41,7 @@ export const openSendResourceTo = ({
     card: resourceCard(resourceType, resourceId, resourceTitle),
   });
 
-/** Conversations have cards for these. */
+/** Whether a thing can be sent: conversations have cards for these types. */
 export const canBeSent = (type: ResourceType): boolean => type === "kivdoc" || type === "kivdata";
 
 /** Stands in the window's frame, since lists and panes open it alike. */

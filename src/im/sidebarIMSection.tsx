@@ -14,7 +14,7 @@ import { focusFirstRow } from "./sidebar/rowKeys.ts";
 import { SearchResults } from "./sidebar/searchResults.tsx";
 import { useIMStore } from "./useIMStore.ts";
 
-/** Left of a conversation: all of them, and what finds one. */
+/** What stands left of a conversation: all of them, and what finds one. */
 export function SidebarIMSection() {
   const organizationId = useOrganizationStore((state) => state.selectedOrganization?.id);
   // a search ends with its organisation

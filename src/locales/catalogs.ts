@@ -5,7 +5,7 @@ import { partOf } from "./languages.ts";
 
 export const CATALOG_NAMESPACES: readonly string[] = namespaces;
 
-/** Nothing when there is no such catalog. */
+/** Loads the texts of a language; nothing when there is no such catalog. */
 export async function loadCatalog(
   language: string,
   namespace: string,

@@ -38,7 +38,7 @@ export const notificationEmitter = {
     });
   },
 
-  /** Whoever said them has recalled or changed them. */
+  /** Takes a notice back, as whoever said its words has recalled or changed them. */
   lastWordsAreGone(conversationId: string): void {
     useNotificationStore.getState().withdraw(MESSAGE, conversationId);
   },

@@ -23,7 +23,7 @@ export interface LocalNotification {
 }
 
 interface NotificationState {
-  /** Newest first. */
+  /** The notifications, the newest first. */
   notifications: readonly LocalNotification[];
   /** Takes in notices from the server, which may name some again. */
   takeIn(records: readonly NotificationItem[]): void;

@@ -11,7 +11,7 @@ export const MEMBERSHIP_GRACE_MS = 2_000;
 /** Between the reconnects that should make the gateway see an organisation. */
 export const membershipReconnectDelays = [1_000, 4_000];
 
-/** Waking up, the network needs longer than the program. */
+/** How long this device waits after waking up before it reports: the network needs longer than the program. */
 export const HEARTBEAT_AFTER_WAKE_MS = 5_000;
 
 /** A page that comes back from the system's file dialog is busy with the chosen files first. */

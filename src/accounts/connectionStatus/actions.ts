@@ -17,7 +17,7 @@ export async function reconnectByHand(): Promise<void> {
   await connectAll(async () => gateway.isConnected() || gateway.forceReconnect());
 }
 
-/** True when the window is signed in again. */
+/** Renews the sign-in; true when the window is signed in again. */
 export async function renewSignIn(): Promise<boolean> {
   if (!(await apiService.tryRefreshTokens())) return false;
   await connectAll(() => getGateway().forceReconnect());

@@ -152,7 +152,7 @@ function collabNotice({ collab }: ConnectionInputs, t: TFunction): Selected {
   return notice ? passing(notice.tone, notice.message) : undefined;
 }
 
-/** Goes by itself. */
+/** A notice that goes by itself. */
 function passing(tone: NoticeTone, message: string) {
   return { kind: "informational", tone, pulse: true, message } as const;
 }

@@ -3,7 +3,7 @@ import { cx } from "#src/ui/className.ts";
 
 export interface StatusDotProps {
   tone: CollabServiceTone;
-  /** Something is under way. */
+  /** Whether the dot moves, as something is under way. */
   pulse?: boolean;
   className?: string;
 }

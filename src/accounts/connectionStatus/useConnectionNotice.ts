@@ -67,7 +67,7 @@ function useActions() {
   };
 }
 
-/** True from the first time on. */
+/** Whether something has ever been so; true from the first time on. */
 function useHasBeen(condition: boolean): boolean {
   const [hasBeen, setHasBeen] = useState(condition);
   if (condition && !hasBeen) setHasBeen(true);

@@ -27,7 +27,7 @@ export function greetOtherWindows(): void {
 
 export const isLastWindow = (): boolean => others.size === 0;
 
-/** Says goodbye; true when nobody else is left. */
+/** Says goodbye to the other windows; true when nobody else is left. */
 export function leaveOtherWindows(): boolean {
   say("gone");
   return isLastWindow();

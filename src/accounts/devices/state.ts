@@ -9,7 +9,7 @@ export interface DeviceState extends KnownDevices {
   registered: boolean;
   /** The mark that identifies this installation to the server; empty until it is registered. */
   getCurrentFingerprint(): string;
-  /** Never fails: what is known stays until the server answers. */
+  /** Loads the devices. Never fails: what is known stays until the server answers. */
   loadDevices(organizationId?: string): Promise<void>;
   /** Makes this installation a device of the signed-in user. False when it didn't work now. */
   registerDevice(): Promise<boolean>;

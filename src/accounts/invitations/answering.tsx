@@ -37,7 +37,7 @@ export function useAnswer(log: Logger): AnswerRun {
   };
 }
 
-/** Trying once more can't help. */
+/** Whether an invitation is over, so that trying once more can't help. */
 export const isInvitationOver = (error: unknown): boolean =>
   OVER.has(getInvitationErrorDetails(error).errorCode);
 

@@ -14,7 +14,7 @@ interface InvitationInboxState {
   activeInvitation: OrganizationInvitation | null;
   listOpen: boolean;
   isLoading: boolean;
-  /** Whoever came from the list goes back to it. */
+  /** Whether the person came from the list, to which they then go back. */
   cameFromList: boolean;
   /** The new list, or the old one when it could not be loaded. Never fails. */
   refreshPending(): Promise<readonly OrganizationInvitation[]>;
@@ -24,7 +24,7 @@ interface InvitationInboxState {
   openFromNotification(notification: { target: { id: string } }): Promise<void>;
   closeResponse(): void;
   closeList(): void;
-  /** The active invitation has its answer. */
+  /** Called when the active invitation has its answer. */
   onResponded(): void;
 }
 

@@ -8,7 +8,7 @@ const NICKNAME_LENGTH = 50;
 
 export type NicknameProblem = "required" | "length";
 
-/** Nothing for a name that can be carried in an organisation. */
+/** What is wrong with a name; nothing for one that can be carried in an organisation. */
 function validateInvitationNickname(text: string): NicknameProblem | undefined {
   const { length } = text.trim();
   if (length === 0) return "required";

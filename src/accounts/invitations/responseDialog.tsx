@@ -9,7 +9,7 @@ import { InvitationOffer } from "./offer.tsx";
 export interface InvitationResponseDialogProps {
   invitation: OrganizationInvitation;
   onClose: () => void;
-  /** The invitation has its answer, or takes none any more. */
+  /** Called when the invitation has its answer, or takes none any more. */
   onResponded: () => void;
 }
 

@@ -25,7 +25,7 @@ import {
 import { findOrganization } from "../organization/rules.ts";
 import { useOrganizationStore } from "../organizationStore.ts";
 
-/** Time to read why, before the sign-in screen comes. */
+/** How long the reason shows before the sign-in screen comes. */
 const SIGN_OUT_DELAY_MS = 4_000;
 
 const organizations = () => useOrganizationStore.getState();

@@ -4,7 +4,7 @@ import { ONBOARDING_STEPS, type OnboardingStep } from "./steps.ts";
 
 /** How far a user came in the tour, kept on this machine. */
 export interface OnboardingRecord {
-  /** Nothing once the tour is over. */
+  /** The step of the tour; nothing once it is over. */
   step?: OnboardingStep | undefined;
   skippedOrganization: boolean;
   completed: boolean;
@@ -30,7 +30,7 @@ export function readOnboardingRecord(userId: string): Partial<OnboardingRecord> 
   }
 }
 
-/** Changes the given fields; one given as undefined goes. */
+/** Changes the given fields of the record; one given as undefined goes. */
 export function writeOnboardingRecord(userId: string, changes: Partial<OnboardingRecord>): void {
   const record = { ...readOnboardingRecord(userId), ...changes, updatedAt: Date.now() };
   try {

@@ -3,7 +3,7 @@ import { createLogger } from "#src/services/log.ts";
 
 export const log = createLogger("Organization");
 
-/** Counts selections: only the newest may write its outcome. */
+/** Counts selections of an organisation: only the newest may write its outcome. */
 export const selections = latestOnly();
 
 export function messageOf(error: unknown, fallback: string): string {

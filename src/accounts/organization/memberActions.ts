@@ -70,7 +70,7 @@ export function memberActions(store: OrganizationStore): MemberActions {
         throw error;
       }
 
-      /** The request may have worked although its answer got lost. */
+      /** Whether a member is gone although the request failed: it may have worked, and its answer got lost. */
       async function isGoneAfterAll(userId: string): Promise<boolean> {
         try {
           const { members } = await MemberApiService.getMembers(organizationId);

@@ -6,7 +6,7 @@ export type Organization = OrganizationRecord;
 
 const UNTITLED = "Untitled Organization";
 
-/** Nothing for a record that names no organisation. */
+/** An organisation from the server's record; nothing for one that names none. */
 export function normalizeOrganization(value: unknown): Organization | null {
   if (!isRecord(value)) return null;
   const id = textOf(value["id"]);

@@ -61,7 +61,7 @@ export const enteredAhead = (target: Organization): Partial<OrganizationValues> 
   currentUserRole: roleOf(accounts().userId(), target, []),
 });
 
-/** Puts the fresh record wherever the old one stands. */
+/** Puts an organisation's fresh record wherever the old one stands. */
 export function replaced(fresh: Organization) {
   return ({ organizations, selectedOrganization }: OrganizationValues): Partial<OrganizationValues> => ({
     organizations: organizations.map((organization) => (organization.id === fresh.id ? fresh : organization)),

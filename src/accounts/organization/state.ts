@@ -15,7 +15,7 @@ export interface OrganizationValues {
   selectedOrganization: Organization | null;
   /** The one a switch leads to, until the workbench has followed into one of its spaces. */
   pendingOrganizationId: string | null;
-  /** Outlives signing out and restarts. */
+  /** The organisation that was opened last; outlives signing out and restarts. */
   lastOpenedOrganizationId: string | null;
   /** The user's role in the selected organisation. */
   currentUserRole: OrganizationRole | null;
@@ -25,7 +25,7 @@ export interface OrganizationValues {
   isSelecting: boolean;
   isMutating: boolean;
   isLoadingMembers: boolean;
-  /** Any of the four. */
+  /** Whether any of the four above is under way. */
   isLoading: boolean;
   error: string | null;
   /** List loads that have failed since the last one that worked. */
@@ -69,7 +69,7 @@ export interface ChangeActions {
 }
 
 export interface MemberActions {
-  /** Never fails: a failure stands in `error`. */
+  /** Loads an organisation's members. Never fails: a failure stands in `error`. */
   loadMembers(organizationId: string): Promise<void>;
   addMember(organizationId: string, userId: string, role: OrganizationRole): Promise<void>;
   updateMemberRole(organizationId: string, userId: string, role: OrganizationRole): Promise<void>;

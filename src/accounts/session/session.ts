@@ -84,7 +84,7 @@ function syncImProfileCache({ id, nickname, username, avatar, avatar_version, re
   useUserProfileCache.getState().learnAccount({ id, nickname, username, avatar, avatar_version, revision });
 }
 
-/** Takes over what the user has chosen on another machine. */
+/** Takes over the language that the user has chosen on another machine. */
 export async function syncLanguage(): Promise<void> {
   try {
     await useLanguagePreferenceStore.getState().syncFromServer();

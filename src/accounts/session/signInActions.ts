@@ -66,7 +66,7 @@ async function applyLoginResult(store: AuthStore, result: LoginResult, remember:
   log.info("Auth phase → authenticated:", user.id);
 }
 
-/** The host has opened this account in a window of its own. */
+/** Leaves the sign-in, as the host has opened this account in a window of its own. */
 function leaveToTestWindow(store: AuthStore): void {
   apiService.setAuthToken(null);
   store.setState({ ...SIGNED_OUT, error: null, isLoading: false });

@@ -18,7 +18,7 @@ type AuthPhase = "restoring" | "authenticated" | "unauthenticated";
 export interface AuthValues {
   authPhase: AuthPhase;
   user: AccountUser | null;
-  /** Copies: the host keeps the tokens. */
+  /** Copies of the tokens, which the host keeps. */
   accessToken: string | null;
   refreshToken: string | null;
   /** A sign-in or a change of the profile is under way. */
@@ -29,7 +29,7 @@ export interface AuthValues {
   logoutReason: LogoutReason | null;
 }
 
-/** Each records its failure in `error` and fails with it. */
+/** Ways to sign in. Each records its failure in `error` and fails with it. */
 export interface SignInActions {
   login(request: LoginRequest): Promise<void>;
   loginWithVerificationCode(request: CodeLoginRequest): Promise<void>;

@@ -8,7 +8,7 @@ const CJK_IDEOGRAPH = /[\u3400-\u4DBF\u4E00-\u9FFF\uF900-\uFAFF]/;
 const UPPER_CASE = /[A-Z]/;
 const LOWER_CASE = /[a-z]/;
 const DIGIT = /[0-9]/;
-/** Neither a letter nor a number of any script. */
+/** A special sign in a password: neither a letter nor a number of any script. */
 const SPECIAL = /[^\p{L}\p{N}\s]/u;
 
 export const containsCjkIdeograph = (text: string): boolean => CJK_IDEOGRAPH.test(text);

@@ -7,9 +7,9 @@ export interface TextFieldProps extends Omit<InputProps, "value" | "onChange" | 
   value: string;
   onValueChange: (typed: string) => void;
   error?: string;
-  /** Shown until there is an error. */
+  /** Words below the field, shown until there is an error. */
   hint?: ReactNode;
-  /** False drops the word that an input method has just composed. */
+  /** Whether to take the word that an input method has just composed; false drops it. */
   acceptsWord?: (typed: string) => boolean;
 }
 

@@ -8,7 +8,7 @@ interface CodeRequest {
   send: () => Promise<{ message?: string } | void>;
   onSent: (message: FormMessage) => void;
   onFailed: (error: unknown) => void;
-  /** Shown unless the server says something of its own. */
+  /** The words that say that a code was sent, unless the server says something of its own. */
   successKey: TextKey;
 }
 

@@ -8,7 +8,7 @@ export function useCountdown(seconds = RESEND_SECONDS) {
   const [countdown, setCountdown] = useState(0);
   const timer = useRef<ReturnType<typeof setInterval>>(undefined);
 
-  /** Stops it where it is. */
+  /** Stops the countdown where it is. */
   const clear = useCallback(() => clearInterval(timer.current), []);
   const start = useCallback(
     (from = seconds) => {

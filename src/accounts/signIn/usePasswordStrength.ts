@@ -27,7 +27,7 @@ export function usePasswordStrength(password: string, isNeeded: boolean) {
   return { strength, checking: Boolean(password) && evaluate === undefined };
 }
 
-/** Advice is no reason to lose a form. */
+/** A password's rating, or none where that fails: advice is no reason to lose a form. */
 function rated(evaluate: Evaluate, password: string): PasswordStrength | null {
   try {
     return evaluate(password);

@@ -27,7 +27,7 @@ export type RegisterField = "phone" | "password" | "confirmPassword" | "verifica
 export interface RegisterFormOptions {
   register: (request: RegisterRequest) => Promise<unknown>;
   sendVerificationCode: (request: SendCodeRequest) => Promise<{ message?: string } | void>;
-  /** The auth store's own, which it sets when registering fails. */
+  /** The auth store's own error, which it sets when registering fails. */
   error: string | null;
   setError: (error: string | null) => void;
   translate: Translate;

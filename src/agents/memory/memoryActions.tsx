@@ -16,7 +16,7 @@ interface MemoryActionBarProps {
   onForget: () => void;
 }
 
-/** Shows under the pointer and for the keyboard. */
+/** What can be done with a note; shows under the pointer and for the keyboard. */
 export function MemoryActionBar({ memo, busy, onUseful, onEdit, onForget }: MemoryActionBarProps) {
   const { t } = useTranslation("agentMemory");
   const { session_id: sessionId, message_id: messageId } = memo;

@@ -8,7 +8,7 @@ import { Field, Textarea } from "#src/ui/input.tsx";
 interface PortraitHintInputProps {
   agentId: string;
   agentName: string;
-  /** Fails when nothing was taken: what was typed stays then. */
+  /** Sends the hint. Fails when nothing was taken: what was typed stays then. */
   onSubmit: (text: string) => Promise<void>;
   disabled: boolean;
 }

@@ -16,7 +16,7 @@ const UserPortraitApi = {
   triggerDistill: ({ agentId }: MemoryScope) => apiService.call(MEMORY.DISTILL(agentId), { method: "POST" }),
 };
 
-/** Two presses are one wish. */
+/** Portraits that are being written: two presses are one wish. */
 const distillations = singleFlight<Awaited<ReturnType<typeof UserPortraitApi.triggerDistill>>>();
 
 /** What an agent thinks of who its person is. The server says when a new one is there. */

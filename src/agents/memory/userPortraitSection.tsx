@@ -21,7 +21,7 @@ interface Notice {
   text: string;
 }
 
-/** Long enough to read two lines. */
+/** How long the notice stays: long enough to read two lines. */
 const NOTICE_MS = 6_000;
 
 /** What an agent thinks of who its person is, who can have it made anew and say what is wrong. */

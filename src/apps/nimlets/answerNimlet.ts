@@ -85,7 +85,7 @@ const CALLS: Record<NimletCallName, (call: Call) => unknown> = {
   send: ({ instance, args: [message], from }) => sendToOthers(instance, structuredClone(message), from),
 };
 
-/** Never fails: whatever goes wrong is the answer. */
+/** Answers a Nimlet's call. Never fails: whatever goes wrong is the answer. */
 export async function answerNimlet(
   instanceId: string,
   { nimlet: answer, name, args }: NimletCall,

@@ -16,7 +16,7 @@ const LIMITS: Record<NimletCallName, { most: number; within: number }> = {
 /** The moments at which Nimlets have asked for something. */
 export type AskedBefore = readonly { instanceId: string; name: NimletCallName; at: number }[];
 
-/** Null when this is too often. */
+/** Counts a Nimlet's call; null when there are too many. */
 export function countCall(before: AskedBefore, call: AskedBefore[number]): AskedBefore | null {
   const lasting = before.filter(({ name, at }) => call.at - at < LIMITS[name].within);
   const same = lasting.filter(({ instanceId, name }) => instanceId === call.instanceId && name === call.name);

@@ -12,7 +12,7 @@ export interface NimletQuestion {
 }
 
 interface NimletState {
-  /** Whose panel shows, by the workspace. */
+  /** The Nimlet whose panel shows, by the workspace. */
   selected: Readonly<Record<string, string | undefined>>;
   /** Workspaces whose panel is open somewhere: their Nimlets work. */
   openPanels: readonly string[];

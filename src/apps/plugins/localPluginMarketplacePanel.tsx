@@ -53,7 +53,7 @@ export function LocalPluginMarketplacePanel({ organizationId, catalog }: LocalPl
     .map(toOfferedPluginCard);
   const requestOf = ({ id }: PersonalPluginCardModel): PluginRequest => ({ organizationId, pluginId: id });
 
-  /** Whatever goes wrong is told in the words of that action. */
+  /** Does something with a plugin. Whatever goes wrong is told in the words of that action. */
   const attempt = async (work: () => Promise<string>, failed: (message: string) => string) => {
     try {
       toast.success(await work());

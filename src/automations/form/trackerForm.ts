@@ -188,7 +188,7 @@ export type FormProblem =
   | "onceAtRequired"
   | "onceAtMustBeFuture";
 
-/** The first thing that keeps it from being saved. */
+/** The first thing that keeps an automation from being saved. */
 export function problemIn(form: TrackerFormState, now = Date.now()): FormProblem | undefined {
   if (!form.name.trim()) return "nameRequired";
   if (!form.instructions.trim()) return "instructionsRequired";
@@ -201,7 +201,7 @@ export function problemIn(form: TrackerFormState, now = Date.now()): FormProblem
   return Date.parse(form.onceAt) >= now - 1000 ? undefined : "onceAtMustBeFuture";
 }
 
-/** What is sent. Only a new one says how it came about. */
+/** What is sent to save an automation. Only a new one says how it came about. */
 export function requestOf(form: TrackerFormState, isNew: boolean): TrackerRequest {
   const values = {
     name: form.name.trim(),

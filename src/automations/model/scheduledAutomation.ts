@@ -7,7 +7,7 @@ const SCHEDULED = ["cron", "interval", "at"];
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
 const DAY_MS = 24 * HOUR_MS;
-/** Beyond it a day says more than a count of hours. */
+/** Up to when a time is told in hours; beyond it, a day says more. */
 const RELATIVE_MS = 72 * HOUR_MS;
 
 const isScheduledTriggerType = (type: string): boolean => SCHEDULED.includes(type);

@@ -17,7 +17,7 @@ const SWITCHES = { activate: TRACKER.ACTIVATE, resume: TRACKER.RESUME, pause: TR
 export const switchAction = ({ status }: Pick<TrackerRecord, "status">): TrackerAction =>
   status === "active" ? "pause" : status === "draft" ? "activate" : "resume";
 
-/** Says how it went. Never fails. */
+/** Does something with an automation and says how it went. Never fails. */
 export async function performTrackerAction(tracker: TrackerRecord, action: TrackerAction): Promise<void> {
   if (action === "trigger" && tracker.has_active_run) return;
   try {

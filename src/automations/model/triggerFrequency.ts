@@ -1,7 +1,7 @@
 import type { TFunction } from "i18next";
 import { formatScheduleTime } from "./scheduledAutomation.ts";
 
-/** More often than this it costs more than people expect. */
+/** The shortest time between two runs without a warning: more often, they cost more than people expect. */
 const HIGH_FREQUENCY_INTERVAL_SECONDS = 1800;
 const HOUR_SECONDS = 3600;
 const DAY_SECONDS = 24 * HOUR_SECONDS;
@@ -12,7 +12,7 @@ interface Frequency {
   isHighFrequency: boolean;
 }
 
-/** When something runs, in one line. */
+/** When an automation runs, in one line. */
 export function describeTriggerFrequency(
   type: string,
   config: Readonly<Record<string, unknown>>,

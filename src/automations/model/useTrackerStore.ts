@@ -12,7 +12,7 @@ const VIEW_MODE_KEY = "norvane:tracker:viewMode";
 
 interface TrackerState {
   viewMode: TrackerViewMode;
-  /** Whose runs the page shows, in the place of all automations. */
+  /** The automation whose runs the page shows, in the place of all automations. */
   openId: string | null;
   /** The form, for a new one or for one that stands. */
   dialogState: { editTask?: TrackerRecord; initial?: TrackerInitialValues } | null;

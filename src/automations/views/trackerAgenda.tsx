@@ -65,7 +65,7 @@ function ByDate({ trackers }: { trackers: readonly TrackerRecord[] }) {
   });
 }
 
-/** A week ends with its Sunday. */
+/** The part of the agenda for a time. A week ends with its Sunday. */
 function agendaGroupOf(next: string | null, now: Date): AgendaGroup {
   if (!next) return "noSchedule";
   const days = daysBetween(now, new Date(next));

@@ -62,7 +62,7 @@ export function NextRun({ tracker }: { tracker: TrackerRecord }) {
   );
 }
 
-/** Alive, waiting for somebody, failed, or simply there. */
+/** The sign of an automation: alive, waiting for somebody, failed, or simply there. */
 export function TrackerSign({ tracker }: { tracker: TrackerRecord }) {
   const { last_run: run } = tracker;
   const sign = "shrink-0";

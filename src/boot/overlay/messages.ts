@@ -7,7 +7,7 @@ export interface Question extends ConfirmOptions {
   requestId: string;
 }
 
-/** Questions wait for each other: one dialog at a time. */
+/** Questions for the person, which wait for each other: one dialog at a time. */
 export const useQuestions = create<{ questions: readonly Question[] }>()(() => ({ questions: [] }));
 
 /** Takes a message that the main page pushed. */
@@ -22,7 +22,7 @@ export function receive(message: OverlayMessage): void {
   }
 }
 
-/** Counts once: a dialog that was confirmed closes as well. */
+/** Answers a question, once: a dialog that was confirmed closes as well. */
 export function answer(requestId: string, confirmed: boolean): void {
   const { questions } = useQuestions.getState();
   const open = questions.filter((question) => question.requestId !== requestId);

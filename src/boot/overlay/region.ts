@@ -3,7 +3,7 @@ import { heedInput } from "#src/ui/lastInput.ts";
 
 /** The part of the window in which the overlay shows and takes clicks; everywhere else the main page does. */
 
-/** Leaves the shadow its place. */
+/** How much room the shadow around a message has. */
 const MARGIN = 24;
 
 const frame = window.frameElement as HTMLElement | null;

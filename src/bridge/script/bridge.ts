@@ -128,7 +128,7 @@ function channelsOf(wanted: OperationClass): ReadonlySet<string> {
 
 interface TableLine {
   owner: string;
-  /** Nothing for top-level operations. */
+  /** The operation's name in its group; nothing for top-level operations. */
   member?: string;
   channel: string;
   kind: OperationClass;

@@ -12,7 +12,7 @@ export interface CallRecord {
   duration_ms: number;
   args_summary: string;
   result_summary?: string;
-  /** Start of the call, milliseconds since 1970. */
+  /** When the call began, in milliseconds since 1970. */
   timestamp: number;
 }
 

@@ -13,10 +13,10 @@ interface Waiting {
 }
 
 interface ConnectionOptions {
-  /** Shown to the host with all that this page asks for. */
+  /** The page's key, shown to the host with all that this page asks for. */
   pageKey?: () => string;
   createSocket?: (url: string) => WebSocket;
-  /** Nobody has answered for a while; told again and again. */
+  /** Called when nobody has answered for a while, again and again. */
   onSilence?: () => void;
 }
 

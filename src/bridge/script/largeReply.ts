@@ -30,7 +30,7 @@ export async function fetchLargeReply(key: string, pageKey: string): Promise<unk
 async function* readFrames(reader: ReadableStreamDefaultReader<Uint8Array<ArrayBuffer>>) {
   let chunks: Uint8Array<ArrayBuffer>[] = [];
   let available = 0;
-  /** Nothing at the end. */
+  /** Reads on in the answer; nothing at its end. */
   const read = async (length: number) => {
     while (available < length) {
       const { value } = await reader.read();

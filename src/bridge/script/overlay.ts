@@ -23,7 +23,7 @@ export function createOverlay(page: Window): Partial<OverlayOperations> {
   return main ? overlaySide(page, main) : mainSide(page);
 }
 
-/** More than the overlay could show. */
+/** How many messages wait for the overlay: more than it could show. */
 const MAX_EARLY = 20;
 /**
  * How long the overlay may take: it comes right after the first screen, and without it, questions are asked in another

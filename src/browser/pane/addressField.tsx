@@ -11,7 +11,7 @@ export interface AddressFieldProps {
   url: string;
   inputRef: RefObject<HTMLInputElement | null>;
   onGo: (url: string) => void;
-  /** Back to the page. */
+  /** Called when the person goes back to the page. */
   onLeave: () => void;
 }
 

@@ -14,7 +14,7 @@ export interface PageConnectionOptions {
   request: WebPageRequest;
   onState(state: WebPageState): void;
   onNotice(notice: WebPageNotice): void;
-  /** No browser can be started. */
+  /** Called when no browser can be started. */
   onFailure(code: string | undefined): void;
   draw(picture: ImageBitmap): void;
 }

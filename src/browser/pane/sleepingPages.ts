@@ -12,5 +12,5 @@ export function followSleepingPages(): void {
   norvane()?.browserView?.onAsleep?.(({ viewId }) => useSleepingPages.setState({ [viewId]: true }));
 }
 
-/** Somebody looks at it, and it loads anew. */
+/** Wakes a page, which loads anew, as somebody looks at it. */
 export const wakePage = (viewId: string): void => useSleepingPages.setState({ [viewId]: undefined });

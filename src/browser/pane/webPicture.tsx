@@ -10,7 +10,7 @@ export interface WebPictureProps {
   title: string;
   cursor: string;
   onInput: (input: WebPageInput) => void;
-  /** True when the key was one of ours. */
+  /** Takes a key; true when it was one of ours. */
   onKey: (event: KeyboardEvent) => boolean;
   onZoom: (step: 1 | -1) => void;
   /** The marked text, for the clipboard. */

@@ -37,7 +37,7 @@ interface Holder {
 
 const holders = new Map<string, Set<Holder>>();
 const followers = new Map<string, () => void>();
-/** Reading, and what it leads to, never crosses a save. */
+/** Has a file read or saved, one after the other: reading, and what it leads to, never crosses a save. */
 const inTurn = keyedQueue();
 
 /** Opens the file, and follows it on the disk until the returned function is called. */
@@ -66,10 +66,10 @@ export const lookAtFile = (path: string): Promise<void> => inTurn(path, async ()
 /** Whether a file can be saved: what has gone from the disk can come back by that. */
 export const canBeSaved = ({ isUnsaved, file }: FileDocument): boolean => isUnsaved || file.version === null;
 
-/** Fails when something stays unsaved; the document says why. */
+/** Saves a file. Fails when something stays unsaved; the document says why. */
 export const saveDocument = (path: string): Promise<void> => inTurn(path, () => save(path));
 
-/** Back to what the file holds. Undo brings the words again. */
+/** Puts the text back to what the file holds. Undo brings the words again. */
 export function discardChanges(path: string): Promise<void> {
   return inTurn(path, async () => {
     const document = fileDocument(path);
@@ -118,7 +118,7 @@ export async function saveAsUtf8(path: string): Promise<void> {
 
 interface TextChange {
   transaction: Transaction;
-  /** The view in which it happened, and which has it already. */
+  /** The view in which the text was changed, and which has the change already. */
   from?: unknown;
   /** The view that undid or redid something: its caret goes there. */
   asker?: unknown;
@@ -353,7 +353,7 @@ function report(path: string): void {
 const statusOf = ({ step, trouble }: FileDocument): SaveStatus =>
   step === "saving" ? "saving" : trouble?.kind === "unsaveable" ? "error" : "dirty";
 
-/** A file that several spaces show stays when one of them goes. */
+/** The one space that shows a file; one that several show stays when one of them goes. */
 function spaceOf(path: string): string | null {
   const spaces = new Set([...(holders.get(path) ?? [])].map(({ spaceId }) => spaceId));
   return spaces.size === 1 ? [...spaces][0]! : null;

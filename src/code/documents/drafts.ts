@@ -25,7 +25,7 @@ const DRAFTS = "drafts";
 const windowId = crypto.randomUUID();
 const LOCK = "norvane:file-drafts:";
 
-/** Stays known while the account is being left. */
+/** Whose drafts these are; stays known while the account is being left. */
 let owner = "";
 const account = () => (owner = accounts().userId() ?? owner);
 

@@ -25,11 +25,11 @@ export interface FileDocument {
 }
 
 export interface FileFacts extends TextForm {
-  /** Null while there is no such file. */
+  /** The version of the file; null while there is no such file. */
   version: string | null;
   isWritable: boolean;
   hasMixedLineEnds?: true;
-  /** Git keeps where it leads, and not this text. */
+  /** Whether the file is a link: git keeps where it leads, and not this text. */
   isLink?: true;
 }
 
@@ -46,7 +46,7 @@ export interface OpenFile {
   document?: FileDocument;
   /** Why there is no document. */
   failure?: Omit<FailedOutcome, "success"> | undefined;
-  /** The drive on which it lies doesn't answer. */
+  /** Whether the drive on which the file lies doesn't answer. */
   isSilent?: boolean;
 }
 

@@ -151,7 +151,7 @@ function FileRemark({ isWritable, hasMixedLineEnds }: FileRemarkProps) {
   );
 }
 
-/** The agent reads more of it in the file itself. */
+/** The longest text that is quoted to the agent; it reads more in the file itself. */
 const LONGEST_QUOTE = 10_000;
 
 function addSelectionToChat(

@@ -152,7 +152,7 @@ export function FindBar({ view, state, asked }: FindBarProps) {
   );
 }
 
-/** What is looked for; not what takes its place. */
+/** What is looked for in a text; not what takes its place. */
 const termsOf = ({ search, caseSensitive, regexp, wholeWord }: SearchQuery) =>
   JSON.stringify([search, caseSensitive, regexp, wholeWord]);
 

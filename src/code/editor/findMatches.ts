@@ -77,7 +77,7 @@ export class FindMatchHighlighter {
     this.view = view;
   }
 
-  /** False when there is no text to search in yet. */
+  /** Marks what is found; false when there is no text to search in yet. */
   apply(request: FindRequest): boolean {
     const query = request.query.trim();
     if (!query) {

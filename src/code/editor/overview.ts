@@ -3,7 +3,7 @@ import { type EditorView, ViewPlugin, type ViewUpdate } from "@codemirror/view";
 import { foundIn } from "./findMatches.ts";
 import { lineChangesOf } from "./lineChanges.ts";
 
-/** So many marks tell a place apart in any window. */
+/** How many places the strip tells apart: enough for any window. */
 const STEPS = 400;
 
 /** A strip beside the scrollbar, which shows where in the whole text the changes and matches are. */
@@ -58,7 +58,7 @@ export const overview = ViewPlugin.fromClass(
   },
 );
 
-/** Each once: a place in the strip and what is there. */
+/** The marks in the strip, each once: a place and what is there. */
 function marksOf(state: EditorState): string[] {
   const stepOf = (line: number) => Math.floor(((line - 1) / state.doc.lines) * STEPS);
   const changes = lineChangesOf(state).map(({ lineNumber, kind }) => `${stepOf(lineNumber)} ${kind}`);

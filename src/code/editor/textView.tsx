@@ -48,9 +48,9 @@ export interface TextViewProps {
   /** The path of a document that is open. */
   path: string;
   name: string;
-  /** Under which the view remembers where somebody was. */
+  /** The name under which the view remembers where somebody was. */
   place: string;
-  /** Comes into sight, marked; from 1. */
+  /** The line that comes into sight, marked; counted from 1. */
   line?: number | undefined;
   /** What a search has found here, or other lines that somebody wants to see. */
   request?: TextRequest | undefined;
@@ -58,7 +58,7 @@ export interface TextViewProps {
   baseline?: Text | undefined;
   /** Shows what is different in another version of the text. */
   compared?: Text | undefined;
-  /** Between the two, piece by piece. */
+  /** Whether the person chooses between the two texts, piece by piece. */
   hasChoices?: boolean;
   isReadOnly?: boolean;
   onAddToChat?: ((selection: SelectionSnapshot) => void) | undefined;
@@ -200,7 +200,7 @@ const comparison = new Compartment();
 const language = new Compartment();
 const access = new Compartment();
 
-/** Keys still scroll it, and its text can be selected. */
+/** Settings for a text that is only read: keys still scroll it, and its text can be selected. */
 export const withReadOnlyOptions = (): Extension => [
   EditorState.readOnly.of(true),
   EditorView.editable.of(false),

@@ -11,11 +11,11 @@ export interface CodeViewProps {
   spaceId: string | null;
   /** The folder's id in `useContextFolderStore`. */
   resourceId: string;
-  /** Something in the folder to show first. */
+  /** The path of something in the folder to show first. */
   revealPath: string | undefined;
-  /** Off, the folder shows without git. */
+  /** The switch for git; off, the folder shows without it. */
   gitFlowSwitch: GitFlowSwitch | undefined;
-  /** Known before git has answered. */
+  /** Says that the folder has a repository, as is known before git has answered. */
   assumeGitRepo: true;
   isPaneActive: boolean;
   tabScopeKey: string;

@@ -17,7 +17,7 @@ export interface KivFolderPaneProps {
   rootPath: string;
   kind: "user" | "sandbox";
   title: string;
-  /** Something in the folder to show first. */
+  /** The path of something in the folder to show first. */
   revealPath: string | undefined;
   /** The file that shows beside the tree. */
   shownFile: string | undefined;

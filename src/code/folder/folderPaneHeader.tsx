@@ -30,12 +30,12 @@ export interface FolderPaneHeaderProps {
   searchActive: boolean;
   onToggleSearch: () => void;
   sidebarCollapsed: boolean;
-  /** Missing while only the files show. */
+  /** Shows or hides the sidebar; missing while only the files show. */
   onToggleSidebar: (() => void) | undefined;
   gitFlowSwitch: GitFlowSwitch | undefined;
 }
 
-/** Which folder it is, and what can be done with it. */
+/** The head of a folder's pane: which folder it is, and what can be done with it. */
 export function FolderPaneHeader({
   rootPath,
   kind,

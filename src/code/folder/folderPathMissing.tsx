@@ -92,7 +92,7 @@ export function FolderPathMissingState({
   );
 }
 
-/** Nothing when the person changed their mind. */
+/** Asks for another folder; answers nothing when the person changed their mind. */
 async function chooseAgain(
   mode: FolderPathMissingStateProps["relocateMode"],
   spaceId: string | null,

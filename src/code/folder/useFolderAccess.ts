@@ -6,11 +6,11 @@ import { useFolderHealth } from "#src/spaces/workingDirHealth.ts";
 const log = createLogger("KivFolder");
 
 export type FolderAccess = {
-  /** Looks or asks again. */
+  /** Looks again whether the folder can be read, or asks again. */
   retry: () => void;
 } & (
   | { state: "checking" | "ready" | "missing" }
-  /** The person hasn't allowed it. */
+  /** The person hasn't allowed the folder. */
   | { state: "refused"; error: Error }
 );
 
@@ -44,7 +44,7 @@ export function useFolderAccess(rootPath: string, spaceId: string | null): Folde
   return { state: "checking", retry };
 }
 
-/** Two panes of one folder ask once. */
+/** Questions about folders that wait for an answer: two panes of one folder ask once. */
 const questions = new Map<string, Promise<void>>();
 
 function askFor(path: string, spaceId: string | null): Promise<void> {

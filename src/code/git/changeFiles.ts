@@ -66,7 +66,7 @@ function newPathOf(path: string): string {
   return unquoted(path.slice(path.indexOf(" => ") < 0 ? 0 : path.indexOf(" => ") + 4));
 }
 
-/** Git writes names with line ends, tabs or quotes as C does. */
+/** A file's name as git means it: names with line ends, tabs or quotes are written as C does. */
 export function unquoted(name: string): string {
   if (!/^".*"$/s.test(name)) return name;
   const bytes = name
@@ -81,7 +81,7 @@ export function unquoted(name: string): string {
 
 const ESCAPES: Record<string, string> = { n: "\n", t: "\t", r: "\r", a: "\x07", b: "\b", v: "\v", f: "\f" };
 
-/** Sorted by path. */
+/** The changed files, sorted by path. */
 export function buildGitChangeFiles(
   entries: StatusEntries,
   head: ReadonlyMap<string, LineCounts>,

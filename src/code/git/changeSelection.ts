@@ -2,7 +2,7 @@ export type ChangeSection = "staged" | "unstaged";
 
 /** What is chosen among the changes, to do something with all of it at once. */
 export interface ChangeSelection {
-  /** Each names its section, too: a file may stand in both. */
+  /** The keys of the selected files. Each names its section, too: a file may stand in both. */
   selectedKeys: ReadonlySet<string>;
   /** Where a range begins. */
   anchorKey: string | null;
@@ -16,7 +16,7 @@ export interface ChangeChoice {
   mode: "replace" | "toggle" | "range";
   section: ChangeSection;
   path: string;
-  /** All that the section shows, from top to bottom. */
+  /** All paths that the section shows, from top to bottom. */
   orderedPaths: readonly string[];
 }
 

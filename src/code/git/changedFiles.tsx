@@ -53,7 +53,7 @@ export function ChangedFiles(props: GitViewProps) {
   ];
 
   const pathOf = (node: ChangesNode) => relativePath(rootPath, node.id);
-  /** The node alone, or all that is selected with it. */
+  /** The files that an action means: the node alone, or all that is selected with it. */
   const meantBy = (node: ChangesNode, section: ChangeSection): string[] => {
     const { selectedKeys } = selection;
     if (!selectedKeys.has(changeKey(section, node.id))) return [pathOf(node)];

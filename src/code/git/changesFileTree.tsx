@@ -324,7 +324,7 @@ function TreeRow({
   );
 }
 
-/** The row below it hears nothing of the press. */
+/** A button in a row, which itself hears nothing of the press. */
 export function ChangeActionButton({ label, icon, disabled, onAction }: ChangeAction) {
   return (
     <IconButton

@@ -29,7 +29,7 @@ export interface CodeChangesRequest {
   initialView?: ChangesView;
   /** The last message of the turn to show. */
   agentTurnEndMessageId?: string;
-  /** Goes there also in an open tab. */
+  /** The view to show; an open tab goes there, too. */
   focusView?: ChangesView;
   focusRelativePath?: string;
   silent?: boolean;

@@ -3,7 +3,7 @@ import { pathBelow } from "#src/services/paths.ts";
 import type { StatusLetter } from "./fileStatus.ts";
 
 export interface ChangedPath {
-  /** Whole, or below the root. */
+  /** The file's path, whole or below the root. */
   path: string;
   status: StatusLetter;
 }
@@ -12,7 +12,7 @@ interface ChangedDirectory {
   type: "directory";
   /** The folder's path below the root. */
   id: string;
-  /** Folders that hold nothing else stand in one row: "src/app". */
+  /** The folder's name. Folders that hold nothing else stand in one row: "src/app". */
   name: string;
   children: ChangesNode[];
 }

@@ -26,7 +26,7 @@ export interface CheckoutRequest extends ChangeCounts {
 
 export type CheckoutResult =
   | { success: true }
-  /** Nothing has happened; the person has to be asked. */
+  /** The branch wasn't changed yet; the person has to be asked. */
   | { success: false; needsStashConfirm: true }
   | {
       success: false;
@@ -56,7 +56,7 @@ const DIRTY_WORDS = [
   "please commit or stash",
 ];
 
-/** Git, or the host, didn't want to lose the person's changes. */
+/** Whether a branch wasn't changed because git, or the host, didn't want to lose the person's changes. */
 function isDirtyCheckoutError(error: unknown): boolean {
   const words = isRecord(error) ? (error["error"] ?? error["message"]) : error;
   const text = String(words ?? "").toLowerCase();

@@ -25,7 +25,7 @@ export const isUntracked = ({ x, y }: StatusEntry) => x === "?" && y === "?";
 
 export const isUnmerged = ({ x, y }: StatusEntry) => UNMERGED.has(`${x}${y}`);
 
-/** Something of it goes into the next commit. */
+/** Whether something of a file goes into the next commit. */
 export const isStaged = (entry: StatusEntry) => isGiven(entry.x) && !isUntracked(entry) && !isUnmerged(entry);
 
 /** Whether something of a file doesn't go into the next commit. */

@@ -26,9 +26,9 @@ export interface CodeGitStatusSnapshot {
   isLoading: boolean;
   /** Whether the state couldn't be read again: what shows may be old. */
   isOutdated: boolean;
-  /** More files have changed than are listed. */
+  /** Whether more files have changed than are listed. */
   isCut: boolean;
-  /** Grows whenever it was read. */
+  /** Grows whenever the state was read. */
   statusRevision: number;
   /** Grows whenever something about it was new, or couldn't be read. */
   changeRevision: number;
@@ -200,7 +200,7 @@ async function read(entry: CodeGitStatusEntry): Promise<void> {
   if (hasOtherHead) void queryClient.invalidateQueries({ queryKey: [AT_HEAD] });
 }
 
-/** Nothing where it can't be told at this moment. */
+/** Asks the host how a repository stands; nothing where it can't be told at this moment. */
 async function askHost(rootPath: string): Promise<FullStatus | undefined> {
   const ask = norvane()?.git?.fullStatus;
   if (!ask) return { isRepo: false };

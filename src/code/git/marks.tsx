@@ -3,7 +3,7 @@ import i18n from "#src/services/i18n.ts";
 import { cx } from "#src/ui/className.ts";
 import type { StatusLetter } from "./fileStatus.ts";
 
-/** Names of changed files have these colours, too. */
+/** The colour of a file's state, in which its name is written, too. */
 export const statusColor = (letter: StatusLetter): string => COLORS[letter] ?? "text-warning";
 
 const COLORS: Record<string, string> = {

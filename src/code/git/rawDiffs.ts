@@ -15,7 +15,7 @@ export type RawDiffResult =
       diff: string;
       /** Whether the text goes on where this one ends. */
       truncated?: true;
-      /** Named, but not shown: they hold keys or passwords. */
+      /** Files that are named, but not shown: they hold keys or passwords. */
       secretFiles: string[];
     }
   | { ok: false; scope: "staged" | "workspace"; reason: "diff_failed"; error: string };

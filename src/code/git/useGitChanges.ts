@@ -7,10 +7,10 @@ import { buildGitChangeFiles, type GitChangeFile, groupGitChangeFiles, parseNums
 
 export interface GitChangesOptions {
   rootPath: string;
-  /** Known before git has answered. */
+  /** The branch at work, where it is known before git has answered. */
   currentBranch?: string | null;
   enabled?: boolean;
-  /** Another number: it is read again. */
+  /** With another number, the changes are read again. */
   refreshToken?: number;
   /** "files": branches and worktrees only for whoever asks. */
   mode?: "full" | "files";
@@ -90,7 +90,7 @@ export function useGitChanges({
   const groups = useMemo(() => groupGitChangeFiles(files), [files]);
   return {
     isLoading,
-    /** Something is known already. */
+    /** Whether something is known already. */
     isLoaded: loaded.files !== undefined,
     error: loaded.error,
     branchMeta: loaded.branchMeta,

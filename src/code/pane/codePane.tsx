@@ -203,7 +203,7 @@ function useFilesOfOthers(
   }, [pending, rootPath]);
 }
 
-/** Whoever writes in a file that they only looked at keeps it. */
+/** Keeps a file open that somebody only looked at, once they write in it. */
 function useKeptPreviews(key: string): void {
   useEffect(
     () =>

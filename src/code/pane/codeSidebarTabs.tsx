@@ -12,7 +12,7 @@ export interface CodeSidebarTabsProps {
   /** Somebody pressed the tab, also one that shows already. */
   onPress: (tab: SidebarTab) => void;
   files: ReactNode;
-  /** Missing where there is no repository. */
+  /** What shows of git; missing where there is no repository. */
   git: ReactNode;
   search: ReactNode;
 }

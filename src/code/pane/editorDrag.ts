@@ -39,7 +39,7 @@ export function insertionTarget(
   return last && { targetFilePath: last.path, position: "after" };
 }
 
-/** The tab alone, without its buttons. */
+/** Has a dragged tab show alone, without its buttons. */
 export function setTabDragImage({ dataTransfer }: DragEvent, tab: HTMLElement): void {
   if (typeof dataTransfer.setDragImage !== "function") return;
   const image = tab.cloneNode(true) as HTMLElement;

@@ -29,10 +29,10 @@ export interface FilesTabProps extends GitViewProps {
   onOpenFile: (path: string, how?: OpenFileHow & { line?: number }) => void;
   git: ReturnType<typeof useCodeGitStatus>;
   ChangedFiles: ComponentType<GitViewProps> | undefined;
-  /** Something in the folder to show first. */
+  /** The path of something in the folder to show first. */
   revealPath: string | undefined;
   gitFlowSwitch: GitFlowSwitch | undefined;
-  /** Somebody looks for a file by its name. */
+  /** Called when somebody looks for a file by its name. */
   onFind: () => void;
   onLost: () => void;
 }

@@ -19,7 +19,7 @@ const group = (id: string, ...openFiles: string[]) => ({
   activeFile: openFiles.at(-1) ?? null,
 });
 
-/** Two groups side by side. */
+/** A session with two groups side by side. */
 const PAIR = normalizeWorkspaceSession({
   groupsById: { left: group("left", "/a", "/b"), right: group("right", "/c") },
   layout: { direction: "horizontal", children: [{ key: "left" }, { key: "right" }], sizes: [0.5, 0.5] },

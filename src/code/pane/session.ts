@@ -15,7 +15,7 @@ export interface CodeWorkspaceSession {
   /** How the groups lie beside each other; null without any. */
   layout: SplitNode | null;
   activeGroupId: string | null;
-  /** Groups that stay, also without an open file. */
+  /** Ids of groups that stay, also without an open file. */
   pinnedGroupIds: readonly string[];
   expandedDirs: readonly string[];
   /** The last one first. */
@@ -50,7 +50,7 @@ export const EMPTY_SESSION: CodeWorkspaceSession = {
 const FIRST_GROUP = "editor-main";
 const MOST_CLOSED_FILES = 20;
 
-/** Two names of one path are the same by it. */
+/** A folder's path in the form in which two names of one path are the same. */
 export function normalizeKivCodeRootKey(path: string): string {
   const normal = normalizeSlashPath(path);
   // Windows knows no difference between "C:/Work" and "c:/work"
@@ -162,7 +162,7 @@ export function lookAtFile(
 
 const EMPTY_GROUP: EditorGroup = { id: FIRST_GROUP, openFiles: [], activeFile: null };
 
-/** A group that shows one stays as long as it does. */
+/** Has a group show a file to be looked at. A group that shows one stays as long as it does. */
 export function withPreview(
   session: CodeWorkspaceSession,
   groupId: string,
@@ -289,7 +289,7 @@ export function splitFileToNewGroup(
   });
 }
 
-/** Files and folders that were deleted leave no trace. */
+/** The session without files and folders that were deleted. */
 export function withoutPaths(session: CodeWorkspaceSession, paths: readonly string[]): CodeWorkspaceSession {
   const gone = distinct(paths.map((path) => normalizeKivCodeRootKey(path).replace(/\/+$/, "")));
   if (gone.length === 0) return session;
@@ -313,7 +313,7 @@ export function withoutPaths(session: CodeWorkspaceSession, paths: readonly stri
   });
 }
 
-/** Files and folders have another name or place now. */
+/** The session after files and folders have got another name or place. */
 export function withMovedPaths(
   session: CodeWorkspaceSession,
   newPathOf: (path: string) => string,

@@ -30,7 +30,7 @@ interface PendingReveal {
   /** The line to show, from 1; missing, the file shows as it was left. */
   line?: number | undefined;
   endLine?: number | undefined;
-  /** Each is followed once. */
+  /** The request's number, as each is followed once. */
   requestId: number;
 }
 
@@ -45,7 +45,7 @@ interface KivCodeState {
   pruneWorkspaceSessionPaths(key: string, paths: readonly string[]): void;
   setGitContext(rootPath: string, context: CodeGitContext): void;
   setPendingReveal(rootPath: string, request: PendingReveal): void;
-  /** The code pane takes it, which follows it. */
+  /** Takes away the place that is still to be shown, as the code pane goes there now. */
   takePendingReveal(rootPath: string): void;
 }
 

@@ -10,7 +10,7 @@ interface IndexState {
   /** The last one, until the next is there. */
   index?: FileIndex;
   building?: Promise<void> | undefined;
-  /** Files have come or gone since it was built. */
+  /** Whether files have come or gone since the index was built. */
   isStale: boolean;
   listeners: Set<() => void>;
   endWatching: () => void;

@@ -70,7 +70,7 @@ export default function GitStatusCard({ spaceId, sessionId }: GitStatusCardProps
 
 const EMPHASIS_MS = 1_500;
 
-/** Stands out for a moment when it has changed. */
+/** A number that stands out for a moment when it has changed. */
 function Count({ sign, count }: { sign: "+" | "−"; count: number }) {
   const [settled, setSettled] = useState(count);
   useEffect(() => {

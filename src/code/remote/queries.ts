@@ -69,7 +69,7 @@ const fetchRemoteFilePreview = (spaceId: string, path: string): Promise<RemoteFi
   queryRemoteFolder(spaceId, "fs.read_preview", { path });
 
 const KEY = "remote-folder";
-/** The device has had its time; whoever looks may ask again. */
+/** Has a question asked once: the device has had its time, and whoever looks may ask again. */
 const ONCE = { retry: false } as const;
 
 export const remoteDirQuery = (spaceId: string, path: string) =>
@@ -106,6 +106,6 @@ export const remoteDiffQuery = (spaceId: string, file_path: string, staged: bool
     staleTime: DIFF_FRESH_MS,
   });
 
-/** Reads anew what shows of it. */
+/** Reads anew what shows of a device's folder. */
 export const refreshRemoteFolder = (spaceId: string): Promise<void> =>
   queryClient.invalidateQueries({ queryKey: [KEY, spaceId] });

@@ -9,7 +9,7 @@ import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 
 export interface RemoteFilePreviewProps {
-  /** Nothing until the person has chosen a file. */
+  /** The file's name; nothing until the person has chosen one. */
   name: string | undefined;
   preview: Preview | undefined;
   /** Why there is none. */

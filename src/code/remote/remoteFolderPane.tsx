@@ -24,7 +24,7 @@ export interface RemoteFolderPaneProps {
   /** The file that shows beside the tree. */
   shownFile: string | undefined;
   onShowFile: (path: string) => void;
-  /** Under which the window remembers how it was. */
+  /** The name under which the window remembers how the folder was shown. */
   place: string;
 }
 

@@ -9,7 +9,7 @@ export interface RemoteFolder {
 export interface RemoteEntryRow {
   kind: "entry";
   entry: RemoteEntry;
-  /** 0 in the root. */
+  /** How deep the entry lies; 0 in the root. */
   depth: number;
   isExpanded: boolean;
   isLoading: boolean;

@@ -11,7 +11,7 @@ export interface SearchOptions {
   isCaseSensitive: boolean;
   isWholeWord: boolean;
   isRegex: boolean;
-  /** Patterns, parted by commas. */
+  /** Patterns for the files to search and to leave out, with commas between them. */
   include: string;
   exclude: string;
   /** What the matches shall become; missing while nobody replaces. */

@@ -13,7 +13,7 @@ export interface SearchMatchRowProps {
   match: SearchMatch;
   contexts: ContextCache;
   onOpen: () => void;
-  /** Missing while nobody replaces. */
+  /** Replaces the match; missing while nobody replaces. */
   replace: { run: () => void; obstacle: string | undefined } | undefined;
 }
 

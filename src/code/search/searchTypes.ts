@@ -1,4 +1,4 @@
-/** So many matches of a file show at first, and so many in all. */
+/** How many matches of a file show at first, and how many in all. */
 export const MATCHES_PER_FILE = 50;
 export const MATCHES_IN_ALL = 500;
 
@@ -8,5 +8,5 @@ export const LONGEST_SOUGHT = 200;
 /** The expression that finds these words. */
 export const literally = (words: string): string => words.replaceAll(/[\\^$.*+?()[\]{}|]/g, "\\$&");
 
-/** A query with a capital letter tells them from small ones. */
+/** Whether a query has a capital letter, and so tells them from small ones. */
 export const hasUppercase = (query: string): boolean => /\p{Lu}/u.test(query);

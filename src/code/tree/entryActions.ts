@@ -16,7 +16,7 @@ export function createEntry(directory: string, name: string, kind: "file" | "fol
   return act((files) => files.createEntry?.(childOf(directory, name), kind));
 }
 
-/** Into another folder, or to another name. */
+/** Moves an entry into another folder, or gives it another name. */
 export function moveEntry(from: string, to: string): Promise<boolean> {
   return act((files) => files.moveEntry?.(from, to));
 }

@@ -76,7 +76,7 @@ export const TreeOnItsWay = (props: { "aria-label": string }) => (
   </div>
 );
 
-/** Letters that follow each other sooner belong to one name. */
+/** How soon after each other typed letters belong to one name. */
 const TYPING_MS = 800;
 
 /** The files of a folder: people open, make, rename, move and delete them here, by mouse and by keyboard. */

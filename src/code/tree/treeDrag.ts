@@ -44,7 +44,7 @@ export function useFolderTreeDragDrop(rootPath: string, onMove: (path: string, d
   });
   return {
     dragged,
-    /** The folder that would take it. */
+    /** The folder that would take what is dragged. */
     target,
     of: ({ path, name, isDirectory }: DirectoryEntry) => ({
       draggable: true,

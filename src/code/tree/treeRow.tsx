@@ -18,9 +18,9 @@ export interface FolderTreeRowProps extends Omit<ComponentProps<"div">, "childre
   isLoading: boolean;
   /** The keyboard's place, and what the person pressed last. */
   isSelected: boolean;
-  /** Letting go what is dragged would put it here. */
+  /** Whether letting go of what is dragged would put it here. */
   isDropTarget: boolean;
-  /** Dragged, or cut to be pasted elsewhere. */
+  /** Whether the entry is being dragged, or was cut to be pasted elsewhere. */
   isMoving: boolean;
   /** What stands at the end: a letter, a dot. */
   trailing?: ReactNode;

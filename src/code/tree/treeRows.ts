@@ -5,13 +5,13 @@ export interface Listing {
   entries: readonly DirectoryEntry[];
   /** Whether the folder holds more than anybody looks through. */
   isCut?: boolean;
-  /** Why it can't be read. What it held before still shows. */
+  /** Why the folder can't be read. What it held before still shows. */
   error?: string;
 }
 
 export type Listings = ReadonlyMap<string, Listing>;
 
-/** Where something new gets its name. */
+/** The place where something new gets its name. */
 export interface Creation {
   mode: "file" | "folder";
   directory: string;
@@ -20,7 +20,7 @@ export interface Creation {
 export interface EntryRow {
   type: "entry";
   entry: DirectoryEntry;
-  /** 0 in the root. */
+  /** How deep the entry lies; 0 in the root. */
   depth: number;
   isExpanded: boolean;
   isLoading: boolean;

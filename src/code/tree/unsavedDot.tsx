@@ -13,5 +13,5 @@ export function UnsavedDot({ path }: { path: string }) {
   );
 }
 
-/** Under which an open file says whether it is saved. */
+/** The key under which an open file says whether it is saved. */
 export const fileTabKey = (path: string) => contextRegistry.buildTabKey("file", path);

@@ -9,12 +9,12 @@ import { isBelow, type Listing, type Listings, movedPath, parentOf, type Tree } 
 const log = createLogger("FolderTree");
 
 export interface FolderTreeModel extends Tree {
-  /** Nobody knows yet what the root holds. */
+  /** Whether the root is still being read. */
   isLoading: boolean;
   isRefreshing: boolean;
   setExpanded(directory: string, isExpanded: boolean): void;
   collapseAll(): void;
-  /** Opens all folders on the way to it. */
+  /** Shows an entry, and opens all folders on the way to it. */
   reveal(path: string): void;
   /** Reads a folder anew, or all that are open. */
   refresh(directory?: string): Promise<void>;
@@ -28,7 +28,7 @@ export interface OpenFolders {
   keep(paths: readonly string[]): void;
 }
 
-/** Under a name that is the same for the same tree. */
+/** What the window remembers of a tree, under a name that is the same for the same tree. */
 export const inWindow = (place: string): OpenFolders => ({
   read: () => strings(readFromWindow(place)),
   keep: (paths) => keepInWindow(place, paths),

@@ -17,7 +17,7 @@ const REPEAT_WINDOW_MS = 60_000;
 
 const recordedAt = new Map<string, number>();
 
-/** The person needs to hear it once. */
+/** Whether the person was told: they need to hear it once. */
 let isTold = false;
 
 /** Records for the diagnostics that a watch couldn't begin. False for a failure that was recorded a moment ago. */

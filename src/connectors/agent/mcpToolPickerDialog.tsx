@@ -45,7 +45,7 @@ interface McpToolPickerDialogProps {
   loading: boolean;
   onRetry: () => void;
   onPick: (item: McpPickerItem) => void;
-  /** All connectors, and setting up further ones. */
+  /** Shows all connectors, and how to set up further ones. */
   onMore: () => void;
 }
 

@@ -19,7 +19,7 @@ import { serviceName } from "../data/serviceName.ts";
 
 interface AuthorizationDialogProps {
   connection: McpConnection;
-  /** Missing for a service that nobody has listed. */
+  /** The service's entry; missing for one that nobody has listed. */
   entry: McpCatalogEntry | undefined;
   organizationId: string | null;
   /** `isDone`: the service lets the connector in. */

@@ -20,7 +20,7 @@ interface CredentialDialogProps {
   connection: McpConnection;
   /** `isSaved`: the connector has some key now, whether it works or not. */
   onClose: (isSaved: boolean) => void;
-  /** The service has taken them. */
+  /** Called when the service has taken the keys. */
   onConnected: () => void;
 }
 

@@ -13,7 +13,7 @@ import { type ManualConnectionForm, validateManualConnectionForm } from "./manua
 interface ManualDialogProps {
   form: ManualConnectionForm;
   source: McpConnection["source"]["kind"];
-  /** Gets a new one. */
+  /** The agent that gets the new connector. */
   agentId: string | null;
   onClose: () => void;
   onSaved: (connection: McpConnection) => void;

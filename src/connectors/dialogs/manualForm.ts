@@ -3,7 +3,7 @@ import type { SaveMcpConnectionRequest } from "#protocol/host/localMcp.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 
 export interface ManualConnectionForm {
-  /** Missing for a new one. */
+  /** The connector's id; missing for a new one. */
   connectionId?: string;
   name: string;
   description: string;

@@ -45,7 +45,7 @@ function whyNotShared(error: unknown, name: string): string {
   return failureText(error, messageOf(error));
 }
 
-/** Fails likewise. Whoever uses it already keeps it. */
+/** Stops sharing a connector. Fails likewise. Whoever uses it already keeps it. */
 export async function unshareConnection({ id, name }: OrgMcpConnection): Promise<void> {
   try {
     await apiService.call(MCP_CONNECTION.DELETE(id), { method: "DELETE" });

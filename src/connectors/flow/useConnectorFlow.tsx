@@ -43,7 +43,7 @@ const log = createLogger("Connectors");
 /** Something that its service must let in first. */
 interface Authorization {
   connection: McpConnection;
-  /** Made on the way here: whoever turns back wants none of it. */
+  /** Whether the connector was made on the way here: whoever turns back wants none of it. */
   createdInFlow: boolean;
   /** The agents that get the connector afterwards. */
   pendingAgentAssignments: PendingAgentAssignments | undefined;
@@ -130,7 +130,7 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
       if (made) await begin(made);
     },
 
-    /** Something from the list of known services. */
+    /** Sets up something from the list of known services. */
     async install(entry: McpCatalogEntry) {
       if (isVendorPending(entry)) return setOpen({ kind: "vendor", entry });
       let made: McpConnection | undefined;
@@ -215,7 +215,7 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
     return isDone;
   }
 
-  /** How many of the person's agents have it now. */
+  /** Gives the connector to the chosen agents, and says how many of the person's agents have it now. */
   async function applyPending({
     connection: { id },
     pendingAgentAssignments: pending,

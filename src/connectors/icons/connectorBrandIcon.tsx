@@ -39,7 +39,7 @@ interface ConnectorBrandIconProps {
   className?: string;
 }
 
-/** Decorative: the connector's name stands beside it. */
+/** A connector's sign. It is decorative: the connector's name stands beside it. */
 export function ConnectorBrandIcon({ query, size = 34, className }: ConnectorBrandIconProps) {
   const { brandKey, catalogId, name, endpointUrl, commandArgs } = query;
   const words = commandArgs?.join("\0");

@@ -11,7 +11,7 @@ const FIRST = 6;
 
 interface ToolListProps {
   tools: readonly McpToolSummary[];
-  /** The agent for which it shows what it may do with each tool. */
+  /** The agent whose rights for each tool show. */
   agent: Agent | null;
   mayChange: boolean;
 }

@@ -10,13 +10,13 @@ import { breakLongLines } from "./longLines.ts";
 
 export interface CodeFilePreviewProps {
   content: string;
-  /** Tells its language. */
+  /** The file's name, which tells its language. */
   fileName: string;
   /** Whether this is only the beginning of the file. */
   truncated?: boolean;
-  /** Comes into sight; from 1. */
+  /** The line that comes into sight; counted from 1. */
   initialLine?: number | undefined;
-  /** Under which the window remembers where somebody was. */
+  /** The name under which the window remembers where somebody was. */
   place?: string;
   className?: string | undefined;
 }

@@ -15,7 +15,7 @@ const LocalMediaPreview = late(async () => ({
   default: (await import("./mediaView.tsx")).LocalMediaPreview,
 }));
 
-/** Read to their beginning, so that none is too large. */
+/** Formats of texts, which are read to their beginning, so that none is too large. */
 const text = (fileType: string, extensions: string): LocalFilePreviewFormat => ({
   fileType,
   extensions: extensions.split(" "),
@@ -23,7 +23,7 @@ const text = (fileType: string, extensions: string): LocalFilePreviewFormat => (
   renderBinaryPreview: (props) => <TextBytesPreview {...props} />,
 });
 
-/** Played from where they lie, however long they are. */
+/** Formats of films and sound, which are played from where they lie, however long they are. */
 const media = (fileType: MediaKind, extensions: string): LocalFilePreviewFormat => ({
   fileType,
   extensions: extensions.split(" "),
@@ -77,7 +77,7 @@ const SPECIAL: readonly LocalFilePreviewFormat[] = [
   },
 ];
 
-/** Drawn anew, it shows the file as it is then. */
+/** A PDF of this computer. Drawn anew, it shows the file as it is then. */
 function LocalPdfPreview({ filePath, fileName, className }: FilePreviewProps) {
   const [openedAt] = useState(() => Date.now());
   return (

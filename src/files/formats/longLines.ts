@@ -1,4 +1,4 @@
-/** No browser paints a line that is as long as a whole log. */
+/** The longest line that is drawn whole: no browser paints one that is as long as a whole log. */
 const LONGEST_LINE = 10_000;
 
 export interface ShownText {

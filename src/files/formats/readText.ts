@@ -13,7 +13,7 @@ export interface ReadText {
   isCut: boolean;
 }
 
-/** Nothing for what is no text, whatever its name says. */
+/** A file's text; nothing for what is none, whatever its name says. */
 export function readText(bytes: Uint8Array): ReadText | undefined {
   const isCut = bytes.length > MAX_TEXT_BYTES;
   const shown = isCut ? bytes.subarray(0, MAX_TEXT_BYTES) : bytes;

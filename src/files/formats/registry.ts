@@ -15,7 +15,7 @@ export interface LocalFilePreviewFormat {
   renderPreview(props: FilePreviewProps): ReactNode;
   /** Draws a file from anywhere else. */
   renderBinaryPreview?(props: BinaryPreviewProps): ReactNode;
-  /** Nobody has to fetch more than that to see it. */
+  /** The largest file that is fetched to be seen. */
   maxBinaryPreviewBytes?: number;
 }
 
@@ -31,7 +31,7 @@ export interface BinaryPreviewProps {
   className?: string;
 }
 
-/** No two formats share a type, an ending or a name. */
+/** The known formats. No two share a type, an ending or a name. */
 export class LocalFilePreviewFormatRegistry {
   readonly #byFileType = new Map<string, LocalFilePreviewFormat>();
   readonly #byExtension = new Map<string, LocalFilePreviewFormat>();

@@ -3,12 +3,12 @@ const POLICY =
 
 const BRINGS_MORE = "script[src], base, iframe, frame, object, embed, meta[http-equiv]";
 
-/** Slides as agents write them. */
+/** How slides are marked in pages that agents write. */
 const SLIDE = ".ppt-slide";
 
 export interface SandboxedDocument {
   srcDoc: string;
-  /** Slides; 0 for an ordinary page. */
+  /** How many slides the page has; 0 for an ordinary page. */
   pageCount: number;
 }
 

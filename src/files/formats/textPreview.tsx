@@ -52,7 +52,7 @@ export interface TextPreviewProps extends ReadText {
   fileName: string;
   /** The file's path on this computer. */
   filePath?: string | undefined;
-  /** Under which the window remembers where somebody was. */
+  /** The name under which the window remembers where somebody was. */
   place?: string;
   onLink?: ((address: string, isOutside?: boolean) => void) | undefined;
   /** The part of a formatted text to which a link led. */
@@ -85,7 +85,7 @@ const isMarkdown = (name: string) => /^(md|markdown|mdx)$/.test(endingOf(name));
 /** A picture that people write like code. */
 export const isDrawing = (name: string) => endingOf(name) === "svg";
 
-/** Whether it looks otherwise than it is written. */
+/** Whether a file looks otherwise than it is written. */
 export const hasReadingForm = (name: string): boolean =>
   isPage(name) || isMarkdown(name) || isDelimitedText(name);
 

@@ -7,13 +7,13 @@ import { MAX_TEXT_BYTES, type ReadText } from "./readText.ts";
 
 export type LocalFile =
   | ({ kind: "text" } & ReadText)
-  /** A viewer draws it from where it lies. */
+  /** The file is drawn by a viewer, from where it lies. */
   | { kind: "viewed" }
   | { kind: "binary" }
   /** "closed": the person has opened no folder around it to Norvane. */
   | { kind: "missing" | "closed" };
 
-/** Earlier versions of a file serve nobody. */
+/** How long a file's content is kept that nobody looks at: earlier versions serve nobody. */
 const KEPT_MS = 10_000;
 
 /** A file of this computer as it is now, whoever writes to it while it is in sight. */

@@ -36,7 +36,7 @@ export function resourceFromAttachment(
 
 type Fields = Readonly<Record<string, unknown>>;
 
-/** Nothing for words, tools, and widgets that aren't there yet. */
+/** What shows of a block in large; nothing for words, tools, and widgets that aren't there yet. */
 export function lightboxResourceFromBlock(
   block: object,
   messageId: string,

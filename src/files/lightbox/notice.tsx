@@ -7,7 +7,7 @@ export interface LightboxNoticeProps {
   icon: ReactNode;
   title: ReactNode;
   description?: ReactNode;
-  /** Can be saved in place of being seen. */
+  /** The thing that can be saved in place of being seen. */
   item?: LightboxResource;
   /** What can be done, in place of what can't be shown. */
   action?: ReactNode;

@@ -28,13 +28,13 @@ export interface OssFileDetail {
 export interface CloudFile {
   detail: OssFileDetail;
   format: LocalFilePreviewFormat | undefined;
-  /** Why it doesn't show here. */
+  /** Why the file doesn't show here. */
   previewBlockReason?: "unsafe_mime" | "size_limit" | undefined;
 }
 
 const log = createLogger("KivFilesPaneRenderer");
 
-/** Nothing for a tab that names the stored file itself. */
+/** The uploaded file of a tab; nothing for one that names the stored file itself. */
 function cloudFileRefOf({ id, meta }: ContextTabItem): CloudFileRef | undefined {
   if (!text(meta?.["resource_id"])) return undefined;
   return {
@@ -129,7 +129,7 @@ export function resolvePaneFormat(
 export const isTextPreviewFormat = (format: LocalFilePreviewFormat | undefined): boolean =>
   ["html", "text", "json", "markdown", "csv"].includes(format?.fileType ?? "");
 
-/** Files of unknown size are within any. */
+/** Whether a file is small enough to be shown. One of unknown size counts as small enough. */
 const isWithinBinaryPreviewLimit = (format: LocalFilePreviewFormat | undefined, size?: number): boolean =>
   format?.renderBinaryPreview !== undefined &&
   (size === undefined || size <= (format.maxBinaryPreviewBytes ?? Infinity));

@@ -34,7 +34,7 @@ export interface PathRowProps {
   context: Pick<PaneContext, "spaceId" | "tabScopeKey">;
 }
 
-/** Where the file lies, and what can be done with it. */
+/** The line above a file: where it lies, and what can be done with it. */
 export function PathRow({
   name,
   source,

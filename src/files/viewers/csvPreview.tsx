@@ -8,7 +8,7 @@ export interface CsvPreviewProps {
   /** Whether this is only the beginning of the file. */
   truncated?: boolean;
   fileName: string;
-  /** Under which the window remembers where somebody was. */
+  /** The name under which the window remembers where somebody was. */
   place: string;
 }
 

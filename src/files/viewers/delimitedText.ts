@@ -4,7 +4,7 @@ import { columnName } from "#protocol/sheets/places.ts";
 /** What a text with commas, semicolons or tabs between its fields holds, as far as anybody reads it. */
 export interface CsvPreviewData {
   headers: string[];
-  /** Each as long as the headers. */
+  /** The rows, each as long as the headers. */
   rows: string[][];
   /** Whether there are more rows. */
   truncated: boolean;
@@ -16,7 +16,7 @@ export interface CsvPreviewOptions {
   maxRows?: number;
 }
 
-/** Whoever wants more than that wants a table. */
+/** Most rows that show: whoever wants more than that wants a table. */
 const MOST_ROWS = 1_000;
 
 export function parseCsvPreview(

@@ -8,13 +8,13 @@ import type { MergedCells } from "./xlsx/result.ts";
 export interface TextTableProps {
   label: string;
   headers: readonly string[];
-  /** Each as long as the headers. */
+  /** The rows, each as long as the headers. */
   rows: readonly (readonly string[])[];
-  /** Under which the window remembers where somebody was. */
+  /** The name under which the window remembers where somebody was. */
   place: string;
-  /** Pixels of a column with little in it. */
+  /** The width in pixels of a column with little in it. */
   narrowest?: number;
-  /** Cells that are one. */
+  /** Groups of cells that are one. */
   merged?: readonly MergedCells[];
 }
 
@@ -164,7 +164,7 @@ function widthOf(texts: readonly string[]): number {
   return Math.min(WIDEST_PX, Math.round(longest * LETTER_PX) + 16);
 }
 
-/** Chinese, Japanese and Korean ones are twice as wide. */
+/** How wide a text is, in letters. Chinese, Japanese and Korean ones are twice as wide. */
 function lettersOf(text: string): number {
   const shown = text.slice(0, WIDEST_PX / LETTER_PX);
   return shown.length + (shown.match(/[\u2e80-\ud7ff\uff00-\uff60]/g)?.length ?? 0) * 0.7;

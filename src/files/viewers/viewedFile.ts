@@ -14,7 +14,7 @@ export class FileTooLargeError extends Error {
   }
 }
 
-/** Reads nothing of a file that is too large. */
+/** Reads a file to be seen, and nothing of one that is too large. */
 export async function readViewedFile(
   file: Uint8Array | string,
   maxBytes: number,

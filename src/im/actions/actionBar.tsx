@@ -5,7 +5,7 @@ import { cx } from "#src/ui/className.ts";
 import type { IMMessage } from "../model/messages.ts";
 import { MessageActions } from "./messageActions.tsx";
 
-/** Pixels that the bar takes. */
+/** The width that the bar takes, in pixels. */
 const WIDTH = 170;
 
 /**
@@ -40,7 +40,7 @@ export function IMMessageActionBar({ message }: { message: IMMessage }) {
       for (const [type, listener] of Object.entries(listeners)) row.removeEventListener(type, listener);
     };
   }, []);
-  /** Whoever has chosen an emoji by the mouse is done here. */
+  /** Notes whether the keyboard is in the bar: whoever has chosen an emoji by the mouse is done here. */
   const showToKeyboard = (focused: Element) => setKeyboard(focused.matches(":focus-visible"));
   const isMine = useAuthStore((state) => state.user?.id === message.sender_id);
   if (message.is_deleted || message.id <= 0) return null;

@@ -46,7 +46,7 @@ export function allowedActions(
 const isForwardable = ({ metadata: { card } }: IMMessage) =>
   !card || SENT_CARDS.some((type) => type === card.type);
 
-/** Cards tell of people and things inside the organisation. */
+/** Whether a message may go outside. Cards tell of people and things inside the organisation. */
 export const mayGoOutside = (message: IMMessage): boolean => !message.metadata.card;
 
 /** Others' words, files and cards: nobody gets them back by writing them again. */

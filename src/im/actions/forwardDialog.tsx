@@ -15,7 +15,7 @@ import { mayGoOutside } from "./allowed.ts";
 import { useForwardTargets } from "./forwardTargets.ts";
 
 const log = createLogger("KivChat");
-/** Long enough to see where it went. */
+/** How long the dialog stays after sending: long enough to see where the message went. */
 const SENT_MS = 600;
 
 export interface IMForwardDialogProps {

@@ -37,7 +37,7 @@ interface MessageActionsProps {
   message: IMMessage;
   /** Somebody came here by the tab key. */
   takesFocus: boolean;
-  /** A menu or picker of it, which then stays with it. */
+  /** Called when a menu or picker of the message opens, which then stays with it, or closes. */
   onOpenChange: (isOpen: boolean) => void;
 }
 

@@ -18,7 +18,7 @@ interface ChannelState {
   /** Why the accounts could not be loaded last. */
   error: string | null;
 
-  /** Never fails: `error` says what went wrong. */
+  /** Reads the accounts. Never fails: `error` says what went wrong. */
   fetchAccounts(organizationId: string): Promise<void>;
   /** Reads how the accounts do. Without an answer the last states stay. */
   fetchRuntimeStatuses(organizationId: string): Promise<void>;

@@ -31,9 +31,9 @@ import { changeWriting, leaveWriting, useWriting } from "./writing.ts";
 
 export interface IMComposerProps {
   conversationId: string;
-  /** Somebody has chosen it at a message. */
+  /** What somebody has chosen to do with a message, for the field to take up. */
   task: ComposerTask | null;
-  /** The field has it. */
+  /** Called when the field has taken that up. */
   onTaskEnd: () => void;
 }
 

@@ -16,7 +16,7 @@ export const nodesOf = (content: string): Node[] =>
     return chip;
   });
 
-/** The field, or a part of it, as it will be sent. */
+/** What the field, or a part of it, will send. */
 export const contentOf = (field: Node): string =>
   readPieces(field, ({ dataset }) => dataset["mention"] ?? null).join("");
 

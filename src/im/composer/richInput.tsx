@@ -11,7 +11,7 @@ import type { MentionEntry } from "./useMentionEntries.tsx";
 
 export interface IMRichInputProps {
   ref: Ref<IMRichInputHandle>;
-  /** Markdown, with mentions as links. */
+  /** The text as Markdown, with mentions as links. */
   value: string;
   onChange: (value: string) => void;
   /** Who can be mentioned. */
@@ -137,7 +137,7 @@ export function IMRichInput(props: IMRichInputProps) {
   );
 }
 
-/** Elsewhere a mention is pasted as its name. */
+/** Copies the marked text, in which a mention is pasted as its name elsewhere. */
 function copy(event: ClipboardEvent): boolean {
   const selection = getSelection();
   if (!selection || selection.isCollapsed) return false;

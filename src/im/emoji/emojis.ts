@@ -1,4 +1,4 @@
-/** Offered for a reaction. */
+/** Emojis that are offered for a reaction. */
 export const QUICK_REACTION_EMOJIS: readonly string[] =
   "👍 ❤️ 😂 🎉 🔥 👀 🙏 👏 💯 ✅ 🤔 😅 😊 😍 😎 🥳 😭 😮 😢 😡 🤯 🙌 👌 🤝 💪 ✨ ⭐ 💡 🚀 🎯 👋 🤣".split(
     " ",

@@ -29,7 +29,7 @@ interface AttachmentAvailabilityStore {
   markDownloaded(message: IMMessage, path?: string): void;
 }
 
-/** Addresses of files run out after two hours. */
+/** How long an answer about files counts: their addresses run out after two hours. */
 const FRESH_MS = 60 * 60 * 1_000;
 
 const UNKNOWN: AttachmentAvailability = { status: "checking", downloadUrl: null };

@@ -123,7 +123,7 @@ function HistoryDocumentRow({
 interface HistoryFileRowProps {
   message: IMMessage;
   sender: string;
-  /** Oldest first: the pictures among them show with this one. */
+  /** The messages around it, the oldest first: the pictures among them show with this one. */
   around: readonly IMMessage[];
 }
 
@@ -187,7 +187,7 @@ interface HistoryRowProps {
   isGone?: boolean;
   sender: string;
   message: IMMessage;
-  /** Missing while there is nothing to open. */
+  /** Opens the file; missing while there is nothing to open. */
   open: (() => void) | undefined;
   action?: ReactNode;
 }

@@ -15,11 +15,11 @@ interface IMCollapsibleContentProps {
   messageKey: string;
   content: string;
   shouldCollapse: boolean;
-  /** Draws all of it. */
+  /** Draws all of the message. */
   children: () => ReactNode;
 }
 
-/** A long message shows its beginning. */
+/** A message's text, of which a long one shows only the beginning. */
 export const IMCollapsibleContent = ({ shouldCollapse, ...rest }: IMCollapsibleContentProps) =>
   shouldCollapse ? <Folded {...rest} /> : rest.children();
 

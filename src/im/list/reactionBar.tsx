@@ -55,7 +55,7 @@ function Reaction({ message, emoji }: { message: IMMessage; emoji: string }) {
   );
 }
 
-/** The usual one looks like the button that gives it. */
+/** An emoji as it is drawn; the usual one looks like the button that gives it. */
 const EmojiSign = ({ emoji }: { emoji: string }) =>
   emoji === "👍" ? (
     <ThumbsUp size={12} role="img" aria-label={emoji} />

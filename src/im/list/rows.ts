@@ -13,7 +13,7 @@ export interface IMRow {
   startsNew: boolean;
   /** The same person goes on: neither name nor picture. */
   continues: boolean;
-  /** The same person goes on below it. */
+  /** Whether the same person goes on below the row. */
   isContinued: boolean;
 }
 
@@ -117,7 +117,7 @@ function isSameBreath(last: IMMessage, message: IMMessage): boolean {
 const standBeside = (last: IMMessage, message: IMMessage) =>
   last.message_type === message.message_type && isBareFile(last) && isBareFile(message);
 
-/** Neither words nor a quotation nor a thread belong to it. */
+/** Whether a message is a file alone, without words, a quotation or a thread. */
 const isBareFile = ({ message_type: type, content, reply_to_ref, reply_count, is_deleted }: IMMessage) =>
   (type === MESSAGE_TYPE.FILE || type === MESSAGE_TYPE.IMAGE) &&
   !content &&

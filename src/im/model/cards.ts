@@ -25,7 +25,7 @@ const REQUIRED: Record<string, readonly string[] | undefined> = {
 
 const SCHEMA_VERSION = 1;
 
-/** Nothing for what is no card. */
+/** A card from what a message holds; nothing for what is none. */
 export function parseIMCard(payload: unknown): IMCardParseResult | undefined {
   if (typeof payload !== "object" || payload === null) return undefined;
   const card = payload as MessageCard;
@@ -38,7 +38,7 @@ export function parseIMCard(payload: unknown): IMCardParseResult | undefined {
   return isComplete ? { kind: "supported", card } : { kind: "invalid", type };
 }
 
-/** Nothing for what conversations have no card for. */
+/** The card of a document or the like; nothing for what conversations have no card for. */
 export function resourceCard(type: string, id: string, name: string): MessageCard | undefined {
   const kind = RESOURCE_ALIASES[type] ?? type;
   const cardType = kind === "kivdata" ? "table" : kind === "kivdoc" ? "document" : undefined;

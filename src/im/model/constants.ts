@@ -14,15 +14,15 @@ export const READ_EVERY_MS = 300;
 export const READ_REPORT_MS = { usual: 1_000, quiet: 5_000 } as const;
 /** A message that couldn't be sent for so long isn't sent by itself any more: its moment may have passed. */
 export const OUTBOX_MS = 60 * 60 * 1_000;
-/** Several changes in a row bring one reading of the list. */
+/** How long changes are gathered: several in a row bring one reading of the list. */
 export const RELOAD_MS = 2_000;
 /** How large a group can be in which all hear who is writing. */
 export const TYPING_GROUP = 20;
 /** Somebody counts as writing for so long after their last letter; their window tells it a little more often. */
 export const TYPING_MS = { shown: 5_000, told: 3_000 } as const;
-/** Characters of a message in its conversation's row. */
+/** Most characters of a message in its conversation's row. */
 export const PREVIEW_LENGTH = 80;
-/** Characters of a message that another one answers. */
+/** Most characters of a message that another one answers. */
 export const QUOTE_LENGTH = 120;
 /** The colours that new labels are offered, one after the other. */
 export const LABEL_COLORS = [
@@ -34,7 +34,7 @@ export const LABEL_COLORS = [
   "#16a34a",
   "#64748b",
 ] as const;
-/** Names in a group that has none of its own. */
+/** How many people's names stand for a group that has no name of its own. */
 export const NAMES_OF_GROUP = 5;
 /** Words of one person that follow each other so soon stand below one name. */
 export const GROUP_MS = 5 * 60 * 1_000;
@@ -42,7 +42,7 @@ export const GROUP_MS = 5 * 60 * 1_000;
 export const LONG_MESSAGE = { characters: 1_200, lines: 25 } as const;
 /** The preview rather ends with a line than within one, if that begins so late. */
 export const PREVIEW_LINE_FROM = 900;
-/** Long messages that stay open when their row is drawn anew. */
+/** How many long messages stay open when their row is drawn anew. */
 export const KEPT_OPEN = 100;
 /** After how long somebody who waits for an agent reads that it may take a while. */
 export const SLOW_REPLY_MS = 15_000;
@@ -52,7 +52,7 @@ export const ROW_PX = { message: 64, system: 28 } as const;
 export const LOAD_MORE_PX = 800;
 /** The connection may come back before anybody needs to know. */
 export const AWAY_MS = 2_000;
-/** Characters of an instruction for somebody else's agent. */
+/** Most characters of an instruction for somebody else's agent. */
 export const PROMPT_LENGTH = 8_000;
 /** Characters that somebody adds to a message about which they ask an agent. */
 export const AGENT_CONTEXT_LENGTH = 2_000;

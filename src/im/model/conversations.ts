@@ -20,7 +20,7 @@ export const MENTION_LABEL: IMLabel = {
 
 export const isGroup = ({ type }: Pick<IMConversation, "type">): boolean => type === CONVERSATION_TYPE.GROUP;
 
-/** Pinned ones first, then by the last message. */
+/** The order of conversations: pinned ones first, then by the last message. */
 export function byActivity(one: IMConversation, other: IMConversation): number {
   if (one.pinned !== other.pinned) return one.pinned ? -1 : 1;
   const [a, b] = [one.last_message_at ?? one.created_at, other.last_message_at ?? other.created_at];

@@ -17,7 +17,7 @@ export const imDrafts = keptDrafts<IMDraft>("im");
 /** Messages that the server doesn't have yet, by conversation and reference. */
 export const imOutbox = keptDrafts<IMMessage>("im-outbox");
 
-/** Nobody can send them any more. */
+/** Drops a conversation's drafts, as nobody can send them any more. */
 export function dropDrafts(conversationId: string): void {
   imDrafts.keep(conversationId, null);
   for (const { kind, id } of listKeptDrafts())

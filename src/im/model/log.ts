@@ -15,7 +15,7 @@ export interface Log {
   hasMore: boolean;
   /** Whether there are newer messages: somebody has jumped far back. */
   hasNewer: boolean;
-  /** Up to here the person has cleared the conversation. */
+  /** The number of the message up to which the person has cleared the conversation. */
   clearedTo: number;
 }
 
@@ -28,7 +28,7 @@ export interface Change {
 
 export interface Taken {
   log: Log;
-  /** Something is missing: `since` the log's revision brings it. */
+  /** Whether something is missing: `since` the log's revision brings it. */
   mustAsk: boolean;
 }
 
@@ -102,7 +102,7 @@ export function unlearn(log: Log, since: number, messageId: number): Log {
   return { ...log, messages, revision: log.revision === null ? null : Math.min(log.revision, since) };
 }
 
-/** Leaves the newest ones; the others can be asked for again. */
+/** Shortens a log to its newest messages; the others can be asked for again. */
 export function trimLog(log: Log, longest: number): Log {
   if (log.messages.length <= longest || log.hasNewer) return log;
   return { ...log, messages: log.messages.slice(-longest), hasMore: true };

@@ -23,7 +23,7 @@ export function countMembersByKind(members: readonly Kind[]): { human: number; a
   return { human: members.length - agent, agent };
 }
 
-/** Whoever has brought the agent; empty for people. */
+/** The name of whoever has brought the agent; empty for people. */
 export const getAgentOwnerName = (member: IMConversationMember | undefined): string =>
   member && isAgentMember(member) ? (member.owner_display_name?.trim() ?? "") : "";
 
@@ -38,7 +38,7 @@ export function externalOrganizationLabel(members: readonly IMConversationMember
 
 const NO_MEMBERS: readonly IMConversationMember[] = [];
 
-/** Loads them at first sight. */
+/** The members of a conversation, loaded at first sight. */
 export function useMembers(conversationId: string): readonly IMConversationMember[] {
   const members = useIMStore((state) => state.conversationMembers[conversationId]);
   const isMissing = !members;

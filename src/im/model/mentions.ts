@@ -4,7 +4,7 @@ import { isAgentMember } from "./members.ts";
 
 export type MentionTarget = { kind: "all" } | { kind: "user" | "agent"; id: string };
 
-/** Whoever types one of these by hand speaks to everybody. */
+/** Names that mean everybody, also when they are typed by hand. */
 export const MENTION_ALL = ["所有人", "Everyone", "everyone"].map((name) => ({
   name,
   target: { kind: "all" } as const,

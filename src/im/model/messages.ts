@@ -12,16 +12,16 @@ import { PREVIEW_LENGTH, QUOTE_LENGTH } from "./constants.ts";
 
 /** A message as the window shows it: the server's, and what isn't there yet. */
 export interface IMMessage extends Omit<MessageRecord, "transport" | "metadata"> {
-  /** 0 until the server has numbered it. */
+  /** The message's number; 0 until the server has given it one. */
   id: number;
   metadata: IMMessageMetadata;
   /** Whether the message is on its way, or waits for the connection. */
   _optimistic?: boolean;
-  /** The server refused it, or it has waited too long. */
+  /** Whether the server refused the message, or it has waited too long. */
   _failed?: boolean;
   /** Why, in the server's code. */
   _failure?: string;
-  /** Somebody has sent it again. */
+  /** Whether somebody has sent the message again. */
   _retrying?: boolean;
   /** What a recalled message said, so that its author can write it anew. */
   _recalledContent?: string;
@@ -49,7 +49,7 @@ export const getIMMessageKey = ({
 export const isSameIMMessage = (one: IMMessage, other: IMMessage): boolean =>
   one.metadata.message_ref === other.metadata.message_ref;
 
-/** Oldest first; what has no number yet stands at the end. */
+/** The order of messages: the oldest first; what has no number yet stands at the end. */
 export const compareIMMessages = (one: IMMessage, other: IMMessage): number =>
   (one.id || Infinity) === (other.id || Infinity) ? 0 : (one.id || Infinity) - (other.id || Infinity);
 

@@ -41,7 +41,7 @@ export const conversationOf = (more: Partial<ConversationRecord> = {}): Conversa
   ...more,
 });
 
-/** The one with this number, which its own change brought. */
+/** The message with this number, which its own change brought. */
 export const messageOf = (id: number, more: Partial<IMMessage> = {}): IMMessage =>
   newMessage({
     id,

@@ -13,7 +13,7 @@ export const formatIMMessageTime = byAge(({ age, yesterday, inWords }) => {
   return `${age === 1 ? yesterday() : inWords(DAY)} ${time}`;
 });
 
-/** Between two days of a conversation. */
+/** The words between two days of a conversation. */
 export const formatIMDateSeparator = byAge(({ age, isThisYear, t, yesterday, inWords }) => {
   if (age === 0) return t("kivchat:today", "今天");
   if (age === 1) return yesterday();

@@ -7,7 +7,7 @@ import { ImSharedSessionsPane } from "../shares/sharedSessionsPane.tsx";
 export interface ContentTab {
   id: string;
   label: TextKey;
-  /** Takes the place of the messages and of the field below them. */
+  /** What takes the place of the messages and of the field below them. */
   View: ComponentType<{ conversation: IMConversation }>;
   /** Whether a conversation has the tab; all have it without this. */
   isIn?: (conversation: IMConversation) => boolean;

@@ -12,7 +12,7 @@ export interface IMAvatarProps {
   imageUrl?: string | null;
   group?: boolean;
   isAgent?: boolean;
-  /** Pixels. */
+  /** The picture's width in pixels. */
   size?: number;
   className?: string;
 }

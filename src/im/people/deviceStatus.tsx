@@ -7,7 +7,7 @@ import { Badge } from "#src/ui/badge.tsx";
 
 export interface DeviceStatus {
   label: string;
-  /** Says it in a sentence. */
+  /** The state in a sentence. */
   title: string;
   tone: "remote" | "unbound";
   secondaryLabel?: string;

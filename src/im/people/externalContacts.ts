@@ -23,7 +23,7 @@ export function useExternalContacts(organizationId: string) {
 export const readExternalContacts = (organizationId: string): Promise<ExternalContacts> =>
   queryClient.fetchQuery({ ...queryOf(organizationId), staleTime: 0 });
 
-/** Whoever shows them reads them again. */
+/** Reads the external contacts again for whoever shows them. */
 export const reloadExternalContacts = () => queryClient.invalidateQueries({ queryKey: [KEY] });
 
 const queryOf = (organizationId: string) => ({

@@ -15,7 +15,7 @@ import { PersonCard } from "./personCard.tsx";
 
 /** What the list around the rows does, and what it is doing. */
 export interface MemberListWork {
-  /** Whose removal waits for a second press. */
+  /** The member whose removal waits for a second press. */
   pendingId: string | null;
   onPending: (memberId: string | null) => void;
   isMessaging: boolean;

@@ -11,7 +11,7 @@ import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { useLastGiven } from "#src/ui/useLastGiven.ts";
 
 const log = createLogger("KivChat");
-/** So many the server lets in at once. */
+/** How many people the server lets in at once. */
 const AT_ONCE = 200;
 
 type Given = SharedRole | "none";

@@ -185,7 +185,7 @@ interface TargetsProps {
   isOpen: boolean;
 }
 
-/** Groups first: there are fewer of them. */
+/** Where something can be sent: groups first, as there are fewer of them. */
 function Targets({ organizationId, search, chosen, onToggle, isOpen }: TargetsProps) {
   const { t } = useTranslation("kivchat");
   const ownId = useAuthStore((state) => state.user?.id);

@@ -11,7 +11,7 @@ import type { CardViewProps } from "../list/cards/cardViews.ts";
 import { useConversation } from "../useConversations.ts";
 import { applyPromptToNewTask } from "./applyPrompt.ts";
 
-/** Up to this many lines it needs no folding. */
+/** Up to how many lines a prompt shows whole. */
 const FOLDED_LINES = 4;
 
 /** What somebody suggests for the other's agent: read first, then put into a new task. */

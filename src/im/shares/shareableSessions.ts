@@ -17,7 +17,7 @@ const lastActive = ({ last_message_at, created_at }: ChatSession) => last_messag
 
 interface SessionScope {
   key: string;
-  /** Nothing for all of them. */
+  /** The workspace's name; nothing for all of them. */
   name: string | undefined;
   count: number;
 }

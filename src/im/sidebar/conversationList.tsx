@@ -11,7 +11,7 @@ import { useIMStore } from "../useIMStore.ts";
 import { CONVERSATION_ROW_PX, ConversationRow } from "./conversationRow.tsx";
 import { useRowKeys } from "./rowKeys.ts";
 
-/** So many rows before the end, the next ones are asked for. */
+/** How many rows before the end the next ones are asked for. */
 const AHEAD = 20;
 
 export function IMConversationList({ organizationId }: { organizationId: string }) {

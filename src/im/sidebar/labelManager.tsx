@@ -164,7 +164,7 @@ function NewLabel({ organizationId, taken }: { organizationId: string; taken: re
   );
 }
 
-/** Nothing for a name that can be taken. */
+/** What is wrong with a label's name; nothing for one that can be taken. */
 function useNameError(name: string, taken: readonly IMLabel[], ownId?: string): string | undefined {
   const { t } = useTranslation("kivchat");
   const trimmed = name.trim();

@@ -1,7 +1,7 @@
 import { type FocusEvent, type KeyboardEvent, useState } from "react";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
 
-/** Marks what the arrow keys go through, with its id. */
+/** Marks the rows that the arrow keys go through, with their ids. */
 const ROW = "[data-row]";
 
 /**

@@ -68,7 +68,7 @@ export function withConversation(
   };
 }
 
-/** Each is in the list once. */
+/** The list with these conversations, each in it once. */
 export function withConversations(
   { conversations }: IMData,
   incoming: readonly IMConversation[],

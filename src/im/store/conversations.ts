@@ -314,7 +314,7 @@ const WITH_CONVERSATION = [
   "conversationMembers",
 ] as const satisfies (keyof IMData)[];
 
-/** Over all conversations that aren't muted. */
+/** How many messages are unread, over all conversations that aren't muted. */
 export function totalsOf({ conversations, unlistedUnread }: IMData): ById<number> {
   const totals: Record<string, number> = { ...unlistedUnread };
   for (const { organization_id: id, is_muted, unread_count } of conversations)
@@ -399,7 +399,7 @@ function countLater({ set }: IMStoreApi, organizationId: string): void {
   reloads.set(organizationId, setTimeout(countOrLog, RELOAD_MS));
 }
 
-/** Tells at once, then with the newest state after a while. */
+/** Tells the server how far the person has read: at once, then with the newest state after a while. */
 function reportReading(api: IMStoreApi, conversationId: string): void {
   const report = reports.get(conversationId);
   if (report?.timer) return;

@@ -36,7 +36,7 @@ const log = createLogger("IM");
 
 /** Conversations on screen, with how many places show each. */
 const watched = new Map<string, number>();
-/** Questions for each conversation, one after another. */
+/** Has questions about a conversation asked one after another. */
 const inTurn = keyedQueue();
 const questions = new Map<string, ReturnType<typeof setTimeout>>();
 /** When people count as writing no longer, by conversation and person. */

@@ -113,7 +113,7 @@ export const peopleActions = ({ get, set }: IMStoreApi): PeopleActions => {
   };
 };
 
-/** Rows show people by the names that the window knows them by. */
+/** Gives members the names by which the window knows them, as rows show them. */
 function nameMembers(members: readonly IMConversationMember[]): void {
   const { upsertProfileHint, ensureProfiles } = useUserProfileCache.getState();
   const people = members.flatMap(({ user_id: id, nickname, username, avatar }) =>

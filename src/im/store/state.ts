@@ -18,7 +18,7 @@ import type { IMMessage, IMMessageMetadata } from "../model/messages.ts";
 
 type ByConversation<Value> = ById<Value>;
 
-/** Texts of "kivchat", such as `kivchat:loadMessagesFailed`. */
+/** What couldn't be loaded, by its text in "kivchat", such as `kivchat:loadMessagesFailed`. */
 type IMLoadError = "loadConversationsFailed" | "loadMessagesFailed" | "markReadFailed";
 
 export interface IMData {
@@ -48,7 +48,7 @@ export interface IMData {
   /** Who writes right now. */
   typing: ByConversation<readonly string[]>;
 
-  /** Missing until `refreshConversationMembers`. */
+  /** The members by conversation; missing until `refreshConversationMembers`. */
   conversationMembers: ByConversation<readonly IMConversationMember[]>;
 
   /** The labels of `labelsLoadedOrganizationId`, "@me" first. */
@@ -75,16 +75,16 @@ export interface ConversationToCreate {
   kind: "dm" | "group";
   memberIds?: readonly string[];
   externalContactIds?: readonly string[];
-  /** Into a group, each with one of the person's workspaces. */
+  /** Agents to bring into a group, each with one of the person's workspaces. */
   agents?: readonly AgentToBring[];
   groupName?: string;
-  /** Opens it, too; on without it. */
+  /** Whether to open the conversation, too; so without it. */
   activate?: boolean;
   clientRequestId?: string;
 }
 
 export interface ConversationActions {
-  /** Never fails: `loadError` says what went wrong. */
+  /** Loads the conversations. Never fails: `loadError` says what went wrong. */
   loadConversations(organizationId: string): Promise<void>;
   /** The next page of older ones. */
   loadMoreConversations(organizationId: string): Promise<void>;
@@ -118,7 +118,7 @@ export interface PeopleActions {
   refreshConversationMembers(conversationId: string): Promise<void>;
   addConversationMembers(conversationId: string, people: AddMembersRequest): Promise<AddedMembers>;
   removeConversationMember(conversationId: string, memberId: string): Promise<void>;
-  /** Another workspace for an agent that the person has brought. */
+  /** Gives an agent that the person has brought another workspace. */
   rebindAgent(conversationId: string, agentId: string, workspaceId: string): Promise<void>;
 
   loadLabels(organizationId: string, force?: boolean): Promise<void>;
@@ -140,7 +140,7 @@ export interface MessageActions {
   loadNewerMessages(conversationId: string): Promise<void>;
   /** All anew: the person has cleared the conversation in another window. */
   reloadMessages(conversationId: string): Promise<void>;
-  /** Back from a message far back. */
+  /** Goes back to the newest messages from one far back. */
   loadLatestMessages(conversationId: string): Promise<void>;
   /** Opens the conversation at a message. False when it isn't there any more. */
   navigateToMessage(conversationId: string, messageId: number): Promise<boolean>;
@@ -153,7 +153,7 @@ export interface MessageActions {
   recallMessage(message: IMMessage): Promise<void>;
   pinMessage(message: IMMessage): Promise<void>;
   unpinMessage(message: IMMessage): Promise<void>;
-  /** Shows at once, and is taken back when refused. */
+  /** Adds or takes back a reaction. It shows at once, and is taken back when refused. */
   toggleReaction(message: IMMessage, emoji: string): Promise<void>;
   loadPinnedMessages(conversationId: string): Promise<void>;
   /** Called at each letter: tells now and then that the person writes. */
@@ -187,7 +187,7 @@ interface IMActions extends ConversationActions, PeopleActions, MessageActions, 
 
 export type IMState = IMData & IMActions;
 
-/** Nothing of anybody's. */
+/** Data for a store that holds nothing of anybody's. */
 export const EMPTY: IMData = {
   conversations: [],
   isLoadingConversations: false,

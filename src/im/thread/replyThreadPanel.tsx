@@ -11,7 +11,7 @@ import { useThread } from "./useThread.ts";
 interface ReplyThreadPanelProps {
   root: IMMessage | null;
   canWrite: boolean;
-  /** The conversation, over which it lies. */
+  /** The conversation's element, over which the thread lies. */
   container: HTMLElement | null;
   onClose: () => void;
 }

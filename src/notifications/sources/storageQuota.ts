@@ -6,7 +6,7 @@ const RANKS: Record<string, number> = { info: 1, warning: 2, critical: 3 };
 
 let shownRank = 0;
 
-/** Tells once for each level that the storage reaches. */
+/** Tells that the storage fills up, once for each level that it reaches. */
 export function showStorageQuotaNotice({ level, usage_percent }: StorageQuotaWarning): void {
   const rank = Object.hasOwn(RANKS, level) ? RANKS[level]! : 0;
   if (rank <= shownRank) return;

@@ -49,7 +49,7 @@ export function useRescueGame(key: RescueGameKey | null) {
     game,
     isConnected,
     error,
-    /** Fails with what keeps it from that. */
+    /** Begins the game anew. Fails with what keeps it from that. */
     async restart() {
       const { gameId, revision } = game;
       setGame(await operations().restart!({ ...key!, gameId, revision }));

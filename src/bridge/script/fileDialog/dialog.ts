@@ -94,7 +94,7 @@ export function askForPaths(
     for (const { path, button } of frame.places) button.toggleAttribute("aria-current", path === folder);
   }
 
-  /** A path may also name a file, which is chosen by it. */
+  /** Goes to a path that was typed. It may also name a file, which is chosen by it. */
   async function goToTyped(path: string) {
     const name = path.slice(path.lastIndexOf(start.separator) + 1);
     const around =
@@ -140,7 +140,7 @@ export function askForPaths(
     if (first) finish(selected.filter(({ isFolder }) => !isFolder).map(({ name }) => pathOf(name)));
   }
 
-  /** Pressing twice asks once. */
+  /** Confirms the choice. Pressing twice asks once. */
   function confirmNameOnce() {
     confirming ??= confirmName()
       .catch(() => say(texts.unreadable(), "problem"))

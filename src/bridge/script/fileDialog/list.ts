@@ -4,15 +4,15 @@ import { describeSize } from "./entries.ts";
 import { language, texts } from "./texts.ts";
 
 export interface ListOptions {
-  /** Several entries can be chosen at once. */
+  /** Whether several entries can be chosen at once. */
   multiple: boolean;
-  /** The others only show, after these. */
+  /** Whether an entry can be chosen; the others only show, after these. */
   isChoosable: (entry: FolderEntry) => boolean;
   onOpen: (entry: FolderEntry) => void;
   onSelect: (selected: FolderEntry[]) => void;
 }
 
-/** Letters typed within this time belong to one name. */
+/** How soon after each other typed letters belong to one name. */
 const TYPING_PAUSE_MS = 700;
 
 /** The folder's content: one entry has the focus, one or several are selected. */

@@ -30,7 +30,7 @@ type OpenDialog = "branch" | "create" | "worktrees" | null;
 export function useBranchMenu({ rootPath, spaceId, tabScopeKey, branch }: BranchMenuOptions): {
   entries: readonly MenuEntry[];
   dialogs: ReactNode;
-  /** The menu opens: what it lists may have changed. */
+  /** Reads anew what the menu lists when it opens, as it may have changed. */
   refresh: () => Promise<void>;
 } {
   const { t } = useTranslation(["context", "kivcode"]);

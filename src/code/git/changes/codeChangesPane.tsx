@@ -53,7 +53,7 @@ export interface CodeChangesPaneProps {
   /** Somebody wants to see this, in a tab that may be open already. */
   requestedView: ChangesView | undefined;
   requestedRelativePath: string | undefined;
-  /** Another one for each request. */
+  /** The request's id: another one for each. */
   viewIntentId: string | undefined;
 }
 

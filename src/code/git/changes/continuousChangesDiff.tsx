@@ -23,7 +23,7 @@ export interface ContinuousChangesDiffProps {
   onToggle: (path: string) => void;
   searchTarget: SearchTarget | undefined;
   query: string;
-  /** Under the pointer, at the end of a file's line. */
+  /** What can be done with a file; shows under the pointer, at the end of its line. */
   renderActions: (file: ShownChange) => ReactNode;
   listRef: Ref<VirtualListHandle>;
   scrollerRef: Ref<HTMLDivElement>;

@@ -3,7 +3,7 @@ import type { LineCounts } from "../changeFiles.ts";
 import { NO_LINE_DIFF } from "../diff/lineDiff.ts";
 import { loadLineDiff, type ShownChange } from "./changedFiles.ts";
 
-/** More new files than these aren't all read for a number. */
+/** Most new files that are read to count their lines. */
 const MOST_COMPARED = 100;
 
 /** Git counts no lines of files that it doesn't know yet, nor of what an agent has done in its turn. */

@@ -6,7 +6,7 @@ import { cx } from "#src/ui/className.ts";
 import { type Token, useTokens } from "#src/ui/code.tsx";
 import type { LineDiffRow } from "./lineDiff.ts";
 
-/** Rows are never wrapped, so that all are as high. */
+/** The height of a row in pixels. Rows are never wrapped, so that all are as high. */
 export const ROW_PX = 18;
 /** How many rows a part has: of longer changes only those in sight are drawn. */
 const PART_ROWS = 100;
@@ -19,7 +19,7 @@ export interface DiffRowsProps {
   /** The row that is looked for; it comes into sight with each new request. */
   highlightRowId?: string | null | undefined;
   highlightRequestId?: number | undefined;
-  /** Words that are looked for. */
+  /** Words that are looked for in the lines. */
   query?: string | undefined;
 }
 

@@ -20,7 +20,7 @@ export interface DiffRequest {
   filePath: string;
   /** The file's former path below the root, where it was called otherwise before. */
   formerPath?: string | undefined;
-  /** The last commit hasn't got it. */
+  /** Whether the file is new: the last commit hasn't got it. */
   isNew?: boolean | undefined;
   diffMode: DiffMode;
   commitHash?: string | undefined;
@@ -76,7 +76,7 @@ export async function loadDiffSides(request: DiffRequest): Promise<DiffSides> {
   };
 }
 
-/** Null: no text. */
+/** One of the two texts that are compared; null where it is no text. */
 type Side = string | null;
 
 async function readRevision(answer: Promise<FileAtRevision> | undefined): Promise<Side> {
@@ -87,7 +87,7 @@ async function readRevision(answer: Promise<FileAtRevision> | undefined): Promis
   throw new Error(found.error);
 }
 
-/** Larger ones aren't compared on any side. */
+/** The longest text that is compared. */
 const MAX_LETTERS = 2 * 1024 * 1024;
 
 const tooLarge = () => new Error(i18n.t("context:codeWorkspace.fileTooLarge", "文件太大，无法比较"));
@@ -146,9 +146,9 @@ function parseSubmoduleChange(words: string): DiffSides | undefined {
 }
 
 export interface CachedDiffRequest extends DiffRequest {
-  /** Another one after each change of the file. */
+  /** The file's revision: another one after each change. */
   contentRevision: number;
-  /** Somebody looks at it. */
+  /** Whether somebody looks at the file. */
   priority?: boolean;
 }
 

@@ -33,7 +33,7 @@ export interface ModeChange {
 }
 
 export interface LineDiffOptions {
-  /** Unchanged lines around a change. */
+  /** How many unchanged lines show around a change. */
   context?: number;
   filePath?: string;
 }

@@ -16,15 +16,15 @@ export interface DiffReport {
 
 export interface StaticUnifiedFileDiffProps {
   rootPath: string;
-  /** Whole. */
+  /** The file's whole path. */
   filePath: string;
   relativePath: string;
   /** The file's former path below the root, where it was called otherwise before. */
   formerPath?: string | undefined;
-  /** The last commit hasn't got it. */
+  /** Whether the file is new: the last commit hasn't got it. */
   isNew?: boolean | undefined;
   contentRevision?: number | undefined;
-  /** Somebody looks at it, or looks for something in it. */
+  /** Whether somebody looks at the file, or looks for something in it. */
   priority?: boolean;
   diffMode?: DiffMode | undefined;
   commitHash?: string | undefined;

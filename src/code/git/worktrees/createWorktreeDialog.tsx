@@ -21,7 +21,7 @@ import { WorktreeForm } from "./worktreeForm.tsx";
 export interface CreateWorktreeDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
-  /** The main worktree: new ones go beside it. */
+  /** The main worktree's folder: new ones go beside it. */
   repoRoot: string;
   currentBranch: string;
   branchNames: readonly string[];

@@ -6,7 +6,7 @@ interface WorktreeLocationOptions {
   repoRoot: string;
   branch: string;
   existingPaths: readonly string[];
-  /** With another one of these, everything begins anew. */
+  /** With another one of these, the form begins anew. */
   resetKey: unknown;
 }
 

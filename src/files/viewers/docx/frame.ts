@@ -9,9 +9,9 @@ import { PAGE_MARKS, READING_MARKS, prepareXml, readTabs } from "./prepareXml.ts
 
 /** How much a document may unpack to, whatever it says of itself: as much as one of 50 MB does. */
 const MAX_UNPACKED_BYTES = 400 * 1024 * 1024;
-/** Texts, styles and lists become thousands of elements each. */
+/** The longest text of a file that is drawn: texts, styles and lists become thousands of elements each. */
 const MAX_XML_BYTES = 60 * 1024 * 1024;
-/** Around a page. */
+/** The room around a page, in pixels. */
 const GAP_PX = 24;
 
 const tell = (message: DocxOutcome | FrameWish) => parent.postMessage(message, "*");
@@ -172,7 +172,7 @@ function mendFormulas() {
   for (const formula of document.querySelectorAll("span > math")) formula.setAttribute("display", "block");
 }
 
-/** A page gets as narrow as the pane, and no larger than it is. */
+/** Fits the pages to the pane: as narrow as that, and no larger than they are. */
 function fit() {
   const pages = [...document.querySelectorAll<HTMLElement>(".docx-wrapper > section")];
   const widest = pages.reduce((most, page) => Math.max(most, page.offsetWidth), 1);
@@ -180,7 +180,7 @@ function fit() {
   document.querySelector<HTMLElement>(".docx-wrapper")?.style.setProperty("zoom", String(zoom));
 }
 
-/** A frame that follows a link itself would lose its document. */
+/** Opens a link for the frame, which would lose its document by following it. */
 function openLink(event: MouseEvent) {
   const link = event.composedPath().find((element) => element instanceof HTMLAnchorElement);
   const address = link?.getAttribute("href");

@@ -85,7 +85,7 @@ function markMoves(xml: Document) {
 /** Stand around Chinese or Japanese words and the reading aid above them. */
 export const READING_MARKS = { words: "\ue4a2", reading: "\ue4a3", end: "\ue4a4" };
 
-/** Words with such an aid would be missing. */
+/** Marks words with an aid to reading them, as they would be missing. */
 function markReadings(xml: Document) {
   for (const ruby of all(xml, "ruby")) {
     const run = ruby.parentElement;
@@ -225,7 +225,7 @@ function wrapText(xml: Document) {
   }
 }
 
-/** Boxes with words of their own would lie on the text. */
+/** Wraps boxes with words of their own, as they would lie on the text. */
 function wrapBoxes(xml: Document) {
   for (const wrap of all(xml, "wrap")) {
     const box = wrap.parentElement;
@@ -252,7 +252,7 @@ function toEmu(length: string): number {
   return Number(number) * ({ in: 914_400, cm: 360_000, mm: 36_000, px: 9_525 }[unit] ?? 12_700);
 }
 
-/** Half of what a page has between its margins. */
+/** Half of what a page has between its margins, in the file's own measure. */
 const TEXT_MIDDLE_EMU = 2_900_000;
 
 /** Notes which rows and columns of a table have a look of their own: some programs leave that to the reader. */
@@ -331,7 +331,7 @@ function nameFormulas(xml: Document) {
     for (const box of all(xml, name)) box.replaceWith(makeMath("box", ...contentOf(box)));
 }
 
-/** Files have them as signs that lie on the letter before. */
+/** Accents by the signs that files have for them, which lie on the letter before. */
 const ACCENTS: Partial<Record<string, string>> = {
   "\u0302": "^",
   "\u0303": "~",

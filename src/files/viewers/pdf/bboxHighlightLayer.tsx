@@ -15,7 +15,7 @@ export interface BboxHighlightLayerProps {
   bboxes: readonly PdfBbox[];
   pageWidth: number;
   pageHeight: number;
-  /** Pixels for each unit. */
+  /** How many pixels the page has for each unit. */
   scale: number;
   onBboxClick?: ((bbox: PdfBbox) => void) | undefined;
   className?: string;

@@ -3,7 +3,7 @@ import type { PDFDocumentProxy } from "pdfjs-dist";
 /** One place where the words stand. */
 export interface PdfHit {
   page: number;
-  /** Counts those on the same page, from 0. */
+  /** Which of the hits on the same page it is, from 0. */
   place: number;
 }
 

@@ -22,7 +22,7 @@ export interface PdfPageProps {
   children?: ReactNode;
 }
 
-/** More than a browser draws at once. */
+/** Most pixels that are drawn of a page: browsers draw no more at once. */
 const MAX_PIXELS = 16_000_000;
 
 const log = createLogger("Files");
@@ -130,7 +130,7 @@ function useText(page: PDFPageProxy | undefined) {
 interface Annotation {
   id: string;
   subtype: string;
-  /** Two corners, from the lower left of the page. */
+  /** Where the note lies: two corners, from the lower left of the page. */
   rect: [number, number, number, number];
   url?: string;
   dest?: unknown;

@@ -167,7 +167,7 @@ interface Pages {
   zoom: number;
 }
 
-/** Nothing before the first page and the pane have a size. */
+/** Where the pages lie; nothing before the first one and the pane have a size. */
 function placePages({ count, sizes, width, zoom }: Pages) {
   const first = sizes.get(1);
   if (!first || width === 0) return { boxes: [], height: 0, width: 0 };

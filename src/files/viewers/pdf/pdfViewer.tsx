@@ -20,7 +20,7 @@ import { type LoadedPdf, usePdf } from "./usePdf.ts";
 
 export type PdfViewerProps = {
   filename?: string;
-  /** False where something around it offers that. */
+  /** Whether the viewer offers a download; false where something around it does. */
   showDownload?: boolean;
   className?: string;
   /** Places that are marked, by their page. */
@@ -147,7 +147,7 @@ export default function PdfViewer(props: PdfViewerProps) {
   );
 }
 
-/** Addresses have another key at each start. */
+/** The file's place, without the key in its address, which is another one at each start. */
 const placeOf = (fileUrl: string) => URL.parse(fileUrl)?.pathname.split("/").slice(3).join("/") ?? fileUrl;
 
 /** Zooms with the key that enlarges a web page, or two fingers: else the whole window would grow. */

@@ -6,20 +6,20 @@ import { prepareWorker, takeWorker } from "./worker.ts";
 export type PdfFile = string | Uint8Array;
 
 export interface LoadedPdf {
-  /** The last one that was read; it may have been closed since. */
+  /** The PDF that was read last; it may have been closed since. */
   pdf?: PDFDocumentProxy;
   error?: unknown;
   /** The file wants a password; `isWrong` after one that didn't fit. */
   lock?: { isWrong: boolean; open: (password: string) => void };
 }
 
-/** The build puts them beside the page. */
+/** The address of a file that the build puts beside the page. */
 const beside = (name: string) => new URL(name, document.baseURI).href;
 
 /** Reads a PDF for as long as it is in sight. What has been drawn stays. */
 export function usePdf(file: PdfFile): LoadedPdf {
   const [loaded, setLoaded] = useState<LoadedPdf & { file: PdfFile }>({ file });
-  /** Whoever comes back to the pane has said it already. */
+  /** The password that was typed: whoever comes back to the pane has said it already. */
   const known = useRef<{ file: PdfFile; password: string }>(null);
   useEffect(() => {
     const { task, port, close } = openPdf(file);

@@ -1,4 +1,4 @@
-/** The build puts it beside the page. */
+/** The worker's program, which the build puts beside the page. */
 const PROGRAM = "./pdf.worker.min.mjs";
 
 let waiting: Worker | undefined;

@@ -41,7 +41,7 @@ export default function PptxFilePreview({ data, filePath, filename, className }:
 
 interface ShownDeck {
   presentation: ReadPresentation;
-  /** Why it isn't shown more exactly. */
+  /** Why the deck isn't shown more exactly. */
   warnings: readonly string[];
 }
 

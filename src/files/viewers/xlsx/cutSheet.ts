@@ -6,27 +6,27 @@ import { type Budget, UNPACKS_TO_TOO_MUCH } from "../../archive.ts";
 export interface CutSheet {
   /** The sheet's file with fewer rows. */
   pieces: Uint8Array[];
-  /** Up to the last value, as `maxCols` is. */
+  /** How many rows the sheet has up to its last value, as `maxCols` says it of columns. */
   totalRows: number;
   /** The number of the last row, also of one without any value. */
   lastRow: number;
   maxCols: number;
   /** The formulas without a result in the rows that were kept; empty where another cell has the same one. */
   formulas: { reference: string; formula: string }[];
-  /** Formulas with a result, wherever they stand. */
+  /** How many formulas have a result, wherever they stand. */
   cached: number;
   /** The number of cells without a value in rows that were left out. */
   unavailable: number;
   /** The place of the last text in use in the list that all sheets share. */
   lastSharedText: number;
-  /** Whether its cells are unknown, and not empty. */
+  /** Whether the cells of a row are unknown, and not empty. */
   isLeftOut(row: number): boolean;
 }
 
 /** Formulas at the beginning may read far more rows than are shown. */
 const WHOLE_ROWS = 10_000;
 const MAX_ROW_LETTERS = 16_000_000;
-/** No more cells are read by formulas. */
+/** Most rows that are read because formulas name them. */
 const MAX_NAMED_ROWS = 20_000;
 
 /** Reads a sheet while it is unpacked, and keeps its first rows and those that their formulas name. */
@@ -147,7 +147,7 @@ function createSheet(room: Budget, isUncalculated: boolean) {
   };
 }
 
-/** Up to the last cell with a value, a text or a formula. */
+/** How many columns a row has up to its last cell with a value, a text or a formula. */
 function widthOf(row: string, prefix: string): number {
   let end = row.lastIndexOf(`</${prefix}v>`);
   // rarely behind the last value: searching from the end would read every row whole

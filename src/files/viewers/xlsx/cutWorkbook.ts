@@ -19,7 +19,7 @@ export interface CutWorkbook {
   sheets: Map<string, CutSheet>;
 }
 
-/** However small the archive is. */
+/** The largest workbook that is read, unpacked, however small the archive is. */
 const MAX_UNPACKED_BYTES = 2 * 1024 ** 3;
 /** What the reader gets takes many times as much memory. */
 const MAX_KEPT_BYTES = 80 * 1024 ** 2;
@@ -81,11 +81,11 @@ const QUOTED = /&quot;.*?&quot;|\[[^\]]*\]|\\.|General/giu;
 const QUOTED_OR_SIGN = /&quot;.*?&quot;|\[[^\]]*\]|\\.|([^\x20-\x7e€])|(\.(?!0))/gu;
 
 const SHARED_TEXTS = "xl/sharedStrings.xml";
-/** The reader misses them, where the workbook names them. */
+/** Parts of the file that the reader misses where the workbook names them. */
 const NEEDED =
   /^(\[Content_Types\]\.xml|_rels\/\.rels|docProps\/[^/]+|xl\/(persons\/)?(?!calcChain)[^/]+\.xml)$/;
 
-/** The list up to its last text in use. */
+/** The list of texts, up to the last one in use. */
 async function cutTexts(text: AsyncIterable<string>, last: number): Promise<string> {
   const begin = /<(\w+:)?si(?=[\s/>])/g;
   let [read, from, count] = ["", 0, 0];

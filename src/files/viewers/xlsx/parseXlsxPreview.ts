@@ -86,7 +86,7 @@ function previewSheet(name: string, sheet: DenseWorkSheet | undefined, cut?: Cut
   return { name, cells, totalRows, maxCols, merged };
 }
 
-/** Up to the last cell that shows something. */
+/** A sheet's size up to its last cell that shows something. */
 function sizeOf(data: readonly CellObject[][]): { totalRows: number; maxCols: number } {
   const widths = Array.from(
     data,
@@ -103,7 +103,7 @@ function formatPreviewCellValue(cell: CellObject | undefined): string {
   return cell.w ?? utils.format_cell(cell);
 }
 
-/** Each cell of a merged range shows what its first one holds. */
+/** Has each cell of a merged range show what its first one holds. */
 function fillMergedCells(rows: string[][], merges: readonly Range[]) {
   for (const { s: start, e: end } of merges) {
     const value = rows[start.r]?.[start.c];

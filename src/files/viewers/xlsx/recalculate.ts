@@ -9,7 +9,7 @@ const MAX_FORMULA_EVALUATIONS = 1_000;
 const MAX_FORMULA_CELL_READS = 20_000;
 
 export interface ReadSheet extends CutSheet {
-  /** Row by row, with gaps. */
+  /** The cells, row by row, with gaps. */
   data: CellObject[][];
 }
 

@@ -13,7 +13,7 @@ export interface XlsxPreviewSheet {
   /** The number of rows in the whole sheet; `maxCols` is of it, too. */
   totalRows: number;
   maxCols: number;
-  /** Cells that are one; each of them has its text. */
+  /** Groups of cells that are one; each of the cells has its text. */
   merged: MergedCells[];
 }
 
@@ -24,11 +24,11 @@ export interface MergedCells {
   columns: number;
 }
 
-/** Cells with a formula. */
+/** How many cells have a formula, by where their results come from. */
 export interface FormulaCalculationStats {
   /** The file has their results. */
   cached: number;
-  /** Worked out here. */
+  /** How many formulas were worked out here. */
   calculated: number;
   unavailable: number;
 }
