@@ -112,7 +112,7 @@ async function measureOpening({ norvane, browser }: Bench) {
 const KINDS = { Document: ".kivdoc-text", Table: "canvas", Presentation: "[data-canvas-page]" };
 const TAB_ROUNDS = 7;
 
-/** Each in a window that has just come. */
+/** Measures first tabs, each in a window that has just come. */
 async function measureFirstTabs({ browser }: Bench) {
   const demo = await startDemo();
   const ratios: Record<string, number[]> = {};
@@ -196,7 +196,7 @@ async function measureImports() {
   }
 }
 
-/** Each time into a new table. */
+/** Prepares an import, each time into a new table. */
 export function prepareImport(
   backend: TestBackend,
   token: string,

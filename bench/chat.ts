@@ -71,7 +71,7 @@ async function measureStreaming(page: Page) {
   return { [`chat: frames while ${PIECES_PER_SECOND} pieces a second come in`]: await frames() };
 }
 
-/** Ends with the second call. */
+/** Counts frames until the second call. */
 export function countFrames(page: Page): () => Promise<string> {
   const counting = page.evaluate(
     () =>

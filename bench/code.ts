@@ -8,7 +8,7 @@ import { startDemo } from "../tests/startDemo.ts";
 const FOLDERS = 1_000;
 const FILES_IN_EACH = 100;
 
-/** In a repository of 100,000 files. */
+/** Measures code in a repository of 100,000 files. */
 const measureCode: Measure = async ({ browser }) => {
   const demo = await startDemo();
   const context = await browser.newContext({ locale: "zh-CN" });
@@ -66,7 +66,7 @@ const measureCode: Measure = async ({ browser }) => {
 };
 export default measureCode;
 
-/** From a program's writing to a file until the tree says so. */
+/** How long it takes from a program's writing to a file until the tree says so. */
 async function timeUntilMarked(page: Page, path: string, letter: string): Promise<number> {
   const written = Date.now();
   writeFileSync(path, "Changed\n");

@@ -136,7 +136,7 @@ async function awaitNext(page: Page, what: "keydown" | "letter"): Promise<() => 
   return () => next.evaluate(({ promise }) => promise);
 }
 
-/** From the press on its tab until it is drawn. */
+/** How long it takes from the press on a document's tab until it is drawn. */
 const timeReturn = (page: Page) =>
   page.evaluate(async () => {
     const tabs = [...document.querySelectorAll<HTMLElement>("[role=tab]")];

@@ -8,7 +8,7 @@ const LETTERS = 40;
 const LINE = "const value = compute(1234567890, 'some words'); // what this line is for\n";
 const FILES = ["README.md", "price.js", "large.js"];
 
-/** Beside a new task, one of them with 10 MB. */
+/** Measures files beside a new task, one of them with 10 MB. */
 const measureFiles: Measure = async ({ browser }) => {
   const demo = await startDemo();
   const context = await browser.newContext();
@@ -59,7 +59,7 @@ export async function leaveTabs(
   ] as const);
 }
 
-/** From the press on its tab until its lines are drawn. */
+/** How long it takes from the press on a file's tab until its lines are drawn. */
 const measureOpening = (page: Page, name: string) =>
   page.evaluate(async (name) => {
     const tab = [...document.querySelectorAll<HTMLElement>("[role=tab]")].find(({ title }) => title === name);

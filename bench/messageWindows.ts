@@ -64,7 +64,7 @@ const ROUNDS = 20;
 
 const middleOf = (times: number[]) => Math.round(times.toSorted((a, b) => a - b)[times.length >> 1]!);
 
-/** From the person's Enter until the other window has it. */
+/** How long a message takes from the person's Enter until the other window has it. */
 async function measureWay([from, to]: readonly Window[]): Promise<Record<string, string>> {
   const times: number[] = [];
   await inFront(to!.page);

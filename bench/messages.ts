@@ -13,7 +13,7 @@ import { timeOf, watchPauses } from "./search.ts";
 
 const CONVERSATIONS = 5_000;
 const MESSAGES = 1_000_000;
-/** Of these in the one large group. */
+/** How many of the messages are in the one large group. */
 const IN_GROUP = 200_000;
 const PEOPLE = 500;
 const RUNS = 40;
@@ -119,7 +119,7 @@ interface Place {
   group: string;
 }
 
-/** By requests it would take half an hour. */
+/** Fills the database itself: by requests it would take half an hour. */
 function fill(path: string, { organizationId, owner, people, group }: Place) {
   const db = new DatabaseSync(path, { timeout: 5_000 });
   const time = (number: number) => new Date(Date.now() - (MESSAGES - number) * 10_000).toISOString();

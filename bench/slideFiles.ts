@@ -10,7 +10,7 @@ import { TEST_BROWSER } from "../host/browser/testing.ts";
 import { largeDeck } from "./pages/largeDeck.ts";
 
 const RUNS = 3;
-/** Between two looks, at the least. */
+/** How long an agent thinks between two looks, at the least. */
 const AGENT_THINKS_MS = 1_000;
 const MEGABYTE = 1024 * 1024;
 

@@ -47,7 +47,7 @@ export default async function measureSlideWindows({ browser }: Pick<Bench, "brow
   }
 }
 
-/** Answers the id of the last one. */
+/** Adds decks, and answers the id of the last one. */
 async function addDecks({ person, workspace, norvane }: Demo, name: string, length: number, count: number) {
   const { organization_id } = workspace;
   const pages = slidePagesToProjectPages(largeDeck(length).pages);
@@ -70,7 +70,7 @@ async function openDrive(page: Page): Promise<void> {
   await page.getByRole("navigation").getByRole("button", { name: "Drive" }).click();
 }
 
-/** Answers how long it took until the first page was drawn. */
+/** Opens a deck, and answers how long it took until the first page was drawn. */
 async function openDeck(page: Page, name: string): Promise<number> {
   const row = page.getByRole("row").filter({ hasText: name });
   await row.waitFor();
@@ -92,7 +92,7 @@ async function measureOpening(page: Page, name: string): Promise<string> {
   return `${Math.round(times.toSorted((a, b) => a - b)[RUNS >> 1]!)} ms`;
 }
 
-/** Of the long deck that was opened last. */
+/** Measures the export of the long deck that was opened last. */
 async function measureExport(page: Page, { person, norvane }: Demo, id: string): Promise<string> {
   const frames = countFrames(page);
   let isDone = false;

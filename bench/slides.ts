@@ -132,14 +132,14 @@ async function present(page: Page): Promise<void> {
   }
 }
 
-/** From a place on the page, in its pixels. */
+/** Drags from a place on the page, in its pixels. */
 async function drag(page: Page, [x, y]: [number, number], [dx, dy]: [number, number]): Promise<void> {
   const box = (await page.locator("[data-canvas-page]").boundingBox())!;
   const zoom = await page.evaluate(() => window.openedDeck.store.getState().zoom);
   await pull(page, [box.x + x * zoom, box.y + y * zoom], [dx, dy]);
 }
 
-/** In pixels of the window. */
+/** Drags in pixels of the window. */
 async function pull(page: Page, from: [number, number], [dx, dy]: [number, number]): Promise<void> {
   await page.mouse.move(...from);
   await page.mouse.down();

@@ -12,7 +12,7 @@ const measureStart: Measure = async (bench) => {
 };
 export default measureStart;
 
-/** With an empty cache, as on a fresh installation. */
+/** Opens a window with an empty cache, as on a fresh installation. */
 async function openWindow({ norvane, browser }: Bench): Promise<number> {
   const context = await browser.newContext();
   const startedAt = performance.now();

@@ -196,7 +196,7 @@ const paste = (page: Page) =>
     document.activeElement!.dispatchEvent(event);
   }, PASTED);
 
-/** Megabytes that are in use. */
+/** How many megabytes of memory a page uses. */
 async function heapOf(page: Page): Promise<number> {
   const devtools = await page.context().newCDPSession(page);
   await devtools.send("HeapProfiler.collectGarbage");

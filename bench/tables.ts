@@ -3,7 +3,7 @@ import type { Bench } from "../scripts/bench.ts";
 import { countFrames } from "./chat.ts";
 import { serveTable } from "./pages/serve.ts";
 
-/** Pixels of each frame, down and to the right. */
+/** Ways to scroll: pixels of each frame, down and to the right. */
 const WAYS = {
   slowly: [7, 0],
   fast: [900, 0],

@@ -112,7 +112,7 @@ const shows = (page: Page, words: RegExp) =>
     { timeout: 300_000 },
   );
 
-/** From the key to the changed screen, in milliseconds. */
+/** How long a letter takes from the key to the changed screen, in milliseconds. */
 async function typeLetter(page: Page): Promise<number> {
   const time = page.evaluate(
     () =>

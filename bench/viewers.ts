@@ -17,7 +17,7 @@ const SENTENCE = "Whoever plants a garden believes in tomorrow, and waters it be
 const PDF = "book.pdf";
 const WORKBOOK = "orders.xlsx";
 
-/** Files of other programs, beside a new task. */
+/** Measures files of other programs, beside a new task. */
 const measureViewers: Measure = async ({ browser }) => {
   const demo = await startDemo();
   const context = await browser.newContext({ locale: "en-US", viewport: { width: 1440, height: 900 } });
@@ -85,7 +85,7 @@ async function timeJump(page: Page, number: number): Promise<number> {
   return drawn;
 }
 
-/** Pages full of words. */
+/** A PDF of pages full of words. */
 async function writePdf(): Promise<Uint8Array> {
   const pdf = await PDFDocument.create();
   const font = await pdf.embedFont(StandardFonts.TimesRoman);

@@ -62,7 +62,7 @@ export default measureWebPages;
 
 interface Noted {
   pictures: number;
-  /** From each key in our window to the first picture after it. */
+  /** How long each key in our window takes until the first picture after it. */
   waits: number[];
 }
 

@@ -7,7 +7,7 @@ import { countFrames } from "./chat.ts";
 const RUNS = 5;
 const FILES = ["package.json", "price.js", "price.test.js", "README.md"];
 const TABS = 10;
-/** As many as the sidebar has of a workspace at once. */
+/** How many sessions each workspace has: as many as the sidebar shows of one at once. */
 const SESSIONS_EACH = 50;
 
 /** The window of somebody who has worked here for long. */
@@ -47,7 +47,7 @@ const measureWorkbench: Measure = async ({ browser }) => {
 };
 export default measureWorkbench;
 
-/** With 5,000 conversations to choose from. */
+/** Measures a key in the search with 5,000 conversations to choose from. */
 async function measureSearchKey(page: Page): Promise<number> {
   const times: number[] = [];
   for (let run = 0; run < RUNS; run++) {
@@ -144,7 +144,7 @@ async function haveAnswered(page: Page, { models }: Demo): Promise<void> {
   }
 }
 
-/** From the press to the frame that shows its words. */
+/** How long it takes from the press on a conversation to the frame that shows its words. */
 async function measureSwitching(browser: Browser): Promise<number> {
   const demo = await startDemo();
   const page = await browser.newPage({ locale: "en-US" });

@@ -16,7 +16,7 @@ export interface Bench {
 /** Answers what it measured: names and values with their units, as they are printed, or ratios as numbers. */
 export type Measure = (bench: Bench) => Promise<Record<string, string | number>>;
 
-/** So many times the kept ratio is still chance. */
+/** How many times the kept ratio still counts as chance. */
 const TOLERANCE = 1.2;
 
 const root = join(import.meta.dirname, "..");

@@ -154,7 +154,7 @@ function checkCycles() {
   for (const file of graph.keys()) visit(file);
 }
 
-/** Nothing for a file that lies beside the rooms. */
+/** The room of a file; nothing for one that lies beside the rooms. */
 function roomOf(file: string): { name: string; place: number } | undefined {
   const [program = "", ...folders] = file.split("/").slice(0, -1);
   const order = ORDER[program] ?? [];

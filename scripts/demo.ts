@@ -13,7 +13,7 @@ import { showAround } from "../tests/models/showcase.ts";
 import { prepareDemo } from "../tests/startDemo.ts";
 import { freePort } from "./freePort.ts";
 
-/** As fast as one reads along. */
+/** How fast the agent writes in the demonstration: as fast as one reads along. */
 const PACE = { pieceLength: 6, pieceDelayMs: 25 };
 
 // the backend that is filled first looks for them, too

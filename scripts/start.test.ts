@@ -96,7 +96,7 @@ test.skipIf(process.platform === "win32").each<[what: string, end: (dataDir: str
   60_000,
 );
 
-/** As its cross does. */
+/** Closes the window as its cross does. */
 async function closeWindow(dataDir: string) {
   const [port] = readFileSync(join(dataDir, "browser/DevToolsActivePort"), "utf8").split("\n");
   const browser = `http://127.0.0.1:${port}/json`;

@@ -28,7 +28,7 @@ import { launchAddress } from "../host/server/guard.ts";
 const SAME_PRESS_MS = 300;
 /** Windows in which nothing would be lost have answered by then. */
 const PATIENCE_MS = 1_000;
-/** As `scripts/run.mjs` knows it. */
+/** The exit code that asks for a new start, as `scripts/run.mjs` knows it. */
 const START_ANEW = 75;
 /** The first word of `scripts/run.mjs`; without it nobody could start Norvane anew. */
 const keptSecret = process.connected ? ((await once(process, "message")) as [string])[0] : undefined;
@@ -41,7 +41,7 @@ const wantsWindow = !process.argv.includes("--no-window") && hasScreen();
 const browser = findBrowser(settings);
 let programs: Programs | null = null;
 let windows: Windows | null = null;
-/** By which other starts find this one. */
+/** The announcement by which other starts find this one. */
 let announced: Awaited<ReturnType<typeof announceInstance>> | null = null;
 let isEnding = false;
 /** When the windows were asked whether all may end; 0 when nobody waits for them. */

@@ -9,7 +9,7 @@ import { findBrowser } from "../host/launcher/findBrowser.ts";
 
 interface Step {
   name: string;
-  /** Of package.json. */
+  /** The name of the script in package.json. */
   script: string;
   /** Another step, whose result this one uses. */
   needs?: string;

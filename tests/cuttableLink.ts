@@ -28,7 +28,7 @@ export async function openCuttableLink(targetUrl: string) {
   return {
     url: `ws://127.0.0.1:${(server.address() as AddressInfo).port}`,
     cut,
-    /** Nothing gets through until `restore`. */
+    /** Takes the connection down: nothing gets through until `restore`. */
     takeDown() {
       isUp = false;
       cut();

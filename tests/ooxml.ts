@@ -74,7 +74,7 @@ const MASTERS = ["p:sldMasterId", "p:sldLayoutId"];
 const SIZES = /^(?:sz|w|cx|cy|lIns|marL|amt)$/;
 const WHOLE = /^(?:[xyhw]|c[xy]|sz|rot|ang|dir|pos|amt|delay|dur|indent|[lrtb]Ins|mar[LRTB])$/;
 
-/** Nothing for a file that opens without a question. */
+/** What is wrong with a file; nothing for one that opens without a question. */
 export function faultsOfPptx(file: Uint8Array): string[] {
   const parts = unzipSync(file);
   const names = Object.keys(parts);
@@ -152,7 +152,7 @@ function isWholeTable(table: XmlElement): boolean {
 
 const relsOf = (name: string) => name.replace(/([^/]+)$/, "_rels/$1.rels");
 
-/** By their ids; "" for what lies outside of the file. */
+/** The files to which a part leads, by their ids; "" for what lies outside of the file. */
 function relationshipsOf(name: string, relationships: XmlElement | undefined): Map<string, string> {
   const found = new Map<string, string>();
   for (const { attributes } of relationships ? childrenOf(relationships) : []) {

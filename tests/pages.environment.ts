@@ -1,7 +1,7 @@
 import { createRequire } from "node:module";
 import { type Environment, populateGlobal } from "vitest/runtime";
 
-/** Of the page itself, where Node has others of these names. */
+/** Names that the tests take from the page itself, where Node has others of these names. */
 const ALSO_OF_THE_PAGE = [
   "Request",
   "Response",

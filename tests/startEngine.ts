@@ -157,12 +157,12 @@ export async function startTestEngine(
       options: { clientMessageId: crypto.randomUUID(), organizationId, modelId, ...options },
     }),
 
-    /** What the model can do, and how much it holds. */
+    /** Sets what the model can do, and how much it holds. */
     async setModel(body: UpdateModelRequest) {
       await backend.request("PUT", LLM_ORGANIZATION.MODEL_DETAIL(organizationId, modelId), { token, body });
     },
 
-    /** A file in the person's storage, as their message names it. */
+    /** Stores a file for the person, as their message names it. */
     async upload(filename: string, mime_type: string, content: string): Promise<MessageAttachment> {
       const body = { file_name: filename, file_size: content.length, content_type: mime_type };
       const { data } = await backend.request<PresignAnswer>("POST", STORAGE.PRESIGN, { token, body });
@@ -183,7 +183,7 @@ export async function startTestEngine(
       return (await backend.request<ChatSession>("GET", CHAT.SESSION(sessionId), { token })).data!;
     },
 
-    /** As after a crash: nobody says goodbye. */
+    /** Starts the engine anew as after a crash: nobody says goodbye. */
     restart() {
       running = startEngine();
     },
@@ -218,7 +218,7 @@ function readerOf(heard: EngineStreamMessage[]) {
       payloadsOf("content_block_delta")
         .map(({ delta }) => (delta as { text?: string }).text ?? "")
         .join(""),
-    /** As long as something happens, it goes on. */
+    /** Waits for the end of so many runs, for as long as something happens. */
     async ended(runs = 1) {
       let late = Date.now() + PATIENCE_MS;
       for (let known = heard.length; terminals().length < runs;) {

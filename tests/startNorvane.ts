@@ -60,19 +60,19 @@ export async function startNorvane(
   };
   return {
     backend,
-    /** Of the host. */
+    /** The host's data folder. */
     dataDir,
-    /** Over it the pages reach the backend. */
+    /** The connection over which the pages reach the backend. */
     link,
     stopBackend,
     /** Opens the pages; each address works once. */
     address: () => launchAddress({ pagesHost, port: host.port, secret }),
-    /** As when the computer was switched off and on again. */
+    /** Restarts the host, as when the computer was switched off and on again. */
     async restartHost() {
       await host.close();
       host = await start(host.port);
     },
-    /** As Ctrl+C in the terminal asks the windows. */
+    /** Asks the windows whether all may end, as Ctrl+C in the terminal does. */
     mayEnd: () => host.mayEnd(),
     async close() {
       await host.close();

@@ -43,7 +43,7 @@ export async function startPayments({ port = 0, backendUrl = "" } = {}) {
   const state = {
     /** Where the backend hears that there is news; it finds out by itself as well. */
     backendUrl,
-    /** What it answers in place of the truth. */
+    /** What the service answers in place of the truth. */
     fault: undefined as "silent" | "html" | "unsigned" | "endless" | undefined,
   };
 

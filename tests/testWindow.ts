@@ -82,7 +82,7 @@ export function openTestWindow(backend: TestBackend, kind: CollabKind) {
       for (const socket of wire.sockets) socket.close();
       wire.sockets.clear();
     },
-    /** Nor do requests arrive any more. */
+    /** Cuts the window off: nor do requests arrive any more. */
     kill: () => void (wire.isDead = true),
     mend: () => void (wire.isCut = wire.isDead = false),
   };

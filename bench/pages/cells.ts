@@ -330,7 +330,7 @@ addEventListener("resize", () => paint({}));
 
 declare global {
   interface Window {
-    /** For scripts that measure it. */
+    /** The page's function, for scripts that measure it. */
     paintCells: typeof paint;
   }
 }

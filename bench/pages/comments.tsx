@@ -27,7 +27,7 @@ const people = [
 for (const person of people) useUserProfileCache.getState().upsertProfile(person);
 fillAccountsPort({ userId: () => "jonas" });
 
-/** What the server would do with it. */
+/** A comment as the server would answer it. */
 const stored = (
   author: string,
   request: CreateCommentRequest,

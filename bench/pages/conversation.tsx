@@ -84,7 +84,7 @@ async function loadMore(sessionId: string, all: readonly ChatMessage[]): Promise
 }
 
 const PAGE = 50;
-/** As long as the backend takes for a page. */
+/** How long an answer takes: as long as the backend needs for a page. */
 const ANSWER_MS = 30;
 
 const firstRow = () => document.querySelector("[data-message-enter-key]");

@@ -59,7 +59,7 @@ createRoot(document.getElementById("root")!).render(
 
 declare global {
   interface Window {
-    /** For scripts that measure it. */
+    /** The open document, for scripts that measure it. */
     openedDocument: typeof session;
     /** Settles once it is on the screen, with the milliseconds that took. */
     documentOpened: Promise<number>;

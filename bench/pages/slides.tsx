@@ -33,7 +33,7 @@ createRoot(document.getElementById("root")!).render(
 
 declare global {
   interface Window {
-    /** For scripts that measure it. */
+    /** The open deck, for scripts that measure it. */
     openedDeck: Deck;
   }
 }

@@ -7,7 +7,7 @@ interface Failure {
   failure: string;
   kind: string;
 }
-/** The turn ended before it did. */
+/** What stands for a call whose turn ended before it did. */
 type Stopped = null;
 
 const LONG = "Cost estimate for the roof of the boathouse, second and last version of January 2027.xlsx";

@@ -72,7 +72,7 @@ createRoot(document.getElementById("root")!).render(
 
 declare global {
   interface Window {
-    /** For scripts that measure it. */
+    /** The open table, for scripts that measure it. */
     openedTable: { session: typeof session; server: typeof server; gridEvents: typeof gridEvents };
   }
 }

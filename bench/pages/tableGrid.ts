@@ -69,7 +69,7 @@ export function gridOf(
   };
 }
 
-/** With `&marks`: what floats over cells. */
+/** What floats over cells, with `&marks` in the address. */
 function marksOf(fields: readonly TableField[], rows: ViewRows): Partial<GridProps> {
   const nothing = () => undefined;
   return {

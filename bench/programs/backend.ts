@@ -9,9 +9,9 @@ export interface BackendStarted {
 }
 
 export interface BackendLoad {
-  /** Its longest pause, milliseconds. */
+  /** The backend's longest pause, in milliseconds. */
   pause: number;
-  /** Megabytes. */
+  /** The memory in use, in megabytes. */
   memory: number;
 }
 

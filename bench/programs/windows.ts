@@ -14,7 +14,7 @@ export interface WindowsTask {
 }
 
 export interface WindowsResult {
-  /** Over all windows. */
+  /** How many events all windows have heard. */
   heard: number;
   expected: number;
   /** From its sending until a window has it, milliseconds: of all, sorted. */

@@ -4,7 +4,7 @@ import { type Entry, type Language, readSheets } from "./sheets.ts";
 
 export type Catalog = { [name: string]: string | Catalog };
 
-/** Whose words stand in for a text that isn't written yet. */
+/** The languages whose words stand in for a text that isn't written yet. */
 const STAND_INS: Partial<Record<Language, readonly Language[]>> = {
   "zh-CN": ["en-US"],
   "zh-TW": ["zh-CN", "en-US"],

@@ -6,7 +6,7 @@ import { type Language, LANGUAGES, LOCALES, writeFile } from "./sheets.ts";
 
 export type FixedTexts = Record<string, Partial<Record<Language, string>>>;
 
-/** By language, then by namespace and key: "chat:panel.close". */
+/** Corrected texts by language, then by namespace and key: "chat:panel.close". */
 export type Corrections = Partial<Record<Language, Record<string, string>>>;
 
 const FIXED = join(LOCALES, "fixed");

@@ -47,7 +47,7 @@ function labelsIn(text: string, language: Language): string[] {
     .filter((label) => /\p{L}/u.test(label));
 }
 
-/** Those that the pages look up. */
+/** The texts that the pages look up. */
 function shownTexts(sheets: Sheet[], lookups: Lookup[]): [id: string, entry: Entry][] {
   const asked = new Map<string, Set<string>>();
   for (const { namespaces, key } of lookups)

@@ -9,7 +9,7 @@
 // stays empty.
 
 export interface Line {
-  /** Namespace and key: "auth:loginForm.labels.password". */
+  /** The text's namespace and key: "auth:loginForm.labels.password". */
   id: string;
   text: string;
   isFreeOfTerms: boolean;

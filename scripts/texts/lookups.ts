@@ -29,7 +29,7 @@ export interface Lookup {
   place: string;
   /** Where the text may stand, in this order. */
   namespaces: string[];
-  /** With "*" for a part that may be anything. */
+  /** The key that is looked up, with "*" for a part that may be anything. */
   key: string;
   /** The text that the code passes along. */
   fallback?: string;
@@ -45,7 +45,7 @@ const FULL_KEY = /^([a-z][\w-]*):([\w*]+(?:\.[\w*-]+)*)$/i;
 /** Data that holds a full key somewhere is typed like this, and found where the key is written. */
 export const HELD_ELSEWHERE = "*:*";
 
-/** Of all pages, or of `planted` files only, by their names. */
+/** Finds the lookups of all pages, or of `planted` files only, by their names. */
 export function findLookups(planted?: Record<string, string>): Lookup[] {
   const api = new API({ cwd: ROOT });
   try {
@@ -114,7 +114,7 @@ function lookupsOfCall(node: Node, checker: Checker, seen: Set<Node>): Omit<Look
   });
 }
 
-/** A list of keys is tried in its order. */
+/** The keys in an argument: a list of them is tried in its order. */
 function alternativesIn(argument: Expression): readonly Expression[] {
   return isArrayLiteralExpression(argument) ? argument.elements : [argument];
 }

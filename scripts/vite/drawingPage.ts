@@ -3,7 +3,7 @@ import { chunks } from "./chunks.ts";
 import { addLonePage } from "./lonePage.ts";
 import { texts } from "./texts.ts";
 
-/** One file: each more costs a request. */
+/** The page's program in one file, as each more costs a request. */
 const STAGES = [{ name: "slides", modules: ["src/slides/drawingPage.tsx"] }];
 
 /** The hidden page that draws decks, of which agents wait for a picture. */

@@ -94,7 +94,7 @@ function loadLater(): Plugin {
   };
 }
 
-/** Without what it loads later, or not at all. */
+/** The weight of a page without what it loads later, or not at all. */
 function weightOf(output: Rolldown.RolldownOutput["output"]): number {
   const page = output.find(({ fileName }) => fileName === PAGE) as Rolldown.OutputAsset;
   const chunks = output.filter((file) => file.type === "chunk");

@@ -7,7 +7,7 @@ import { pageHead } from "./pageHead.ts";
 export interface LonePage {
   page: string;
   target: string;
-  /** Beside those that all pages have. */
+  /** Plug-ins of this page, beside those that all pages have. */
   plugins: PluginOption[];
 }
 

@@ -51,7 +51,7 @@ function headTags(hasHost: boolean): HtmlTagDescriptor[] {
   ];
 }
 
-/** Stands after the boot screen, whose words it sets. */
+/** The script that sets the words of the boot screen, behind which it stands. */
 function bootLanguageTag(): HtmlTagDescriptor {
   const texts = SUPPORTED_LANGUAGES.map((language) => {
     const { boot, errorBoundary } = readCatalog(language, "common") as Record<string, Record<string, string>>;

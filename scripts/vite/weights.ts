@@ -34,7 +34,7 @@ export function weights(): Plugin {
   };
 }
 
-/** With all that they import, but not by `import()`. */
+/** The weight of a file with all that it imports, but not by `import()`. */
 function weightOf(start: Rolldown.OutputChunk[], all: Rolldown.OutputChunk[]): number {
   const reached = new Set(start);
   for (const { imports } of reached)

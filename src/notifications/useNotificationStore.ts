@@ -31,7 +31,7 @@ interface NotificationState {
   markRead(notificationId: string): void;
   /** Another device has shown them; without ids, all that the server keeps. */
   readElsewhere(ids?: readonly string[]): void;
-  /** The server keeps them no longer. */
+  /** Forgets notices that the server keeps no longer. */
   drop(ids: readonly string[]): void;
   /** Withdraws a notice that is no longer true. */
   withdraw(type: string, targetId: string): void;

@@ -18,9 +18,9 @@ export interface FileEditor {
   type: string;
   /** "Edit in a table" */
   label: () => string;
-  /** Files of other programs that nothing else in Norvane edits. */
+  /** Endings of other programs' files that nothing else in Norvane edits. */
   endings: readonly string[];
-  /** Texts that people also write as they are. */
+  /** Endings of texts that people also write as they are. */
   texts?: readonly string[];
   /** How large a file may be. */
   maxBytes: number;

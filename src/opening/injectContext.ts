@@ -53,7 +53,7 @@ export function refOfTab(tab: ContextTabItem, space: NamedSpace | undefined): Co
   };
 }
 
-/** Whoever was taken elsewhere reads where they are now. */
+/** Says what was added to the conversation: whoever was taken elsewhere reads where they are now. */
 export function tellAdded(
   description: string,
   { tabScopeKey, scopeKey }: { tabScopeKey: string; scopeKey: string },

@@ -12,12 +12,12 @@ import { resolveWorkFolder } from "./workFolder.ts";
 export interface LocalFileMeta {
   artifact_kind: "local_file";
   path: string;
-  /** The folder from which its links lead on. */
+  /** The folder from which the file's links lead on. */
   working_dir?: string;
   line?: number;
   /** The heading of a formatted text to which a link led: "#next-steps" without its sign. */
   part?: string;
-  /** Grows with every opening: what is shown is read again. */
+  /** When the file was opened; grows with every opening, so that what is shown is read again. */
   opened_at: number;
 }
 

@@ -8,10 +8,10 @@ export interface ResourcePointer {
   /** "norvane", the scheme of another address, or "unknown" for a text that is no address. */
   scheme: string;
   type: string | null;
-  /** The whole text where it names no resource. */
+  /** The resource's id; the whole text where it names no resource. */
   id: string;
   raw: string;
-  /** The app that shall open it. */
+  /** The app that shall open the resource. */
   hint: string | null;
   meta?: Readonly<Record<string, string | readonly string[]>>;
 }
@@ -19,7 +19,7 @@ export interface ResourcePointer {
 const RESOURCE_LINK =
   /^norvane(?:-[a-z-]+)?:\/\/resource\/(?<type>[^/?#]*)\/(?<id>[^?#]*)(?:\?(?<query>[^#]*))?/i;
 
-/** Never fails: what can't be read stands whole in `id`. */
+/** Reads what a link names. Never fails: what can't be read stands whole in `id`. */
 export function parseResourcePointer(link: string): ResourcePointer {
   const { type = "", id = "", query } = RESOURCE_LINK.exec(link)?.groups ?? {};
   const resource = { type: decoded(type).trim().toLowerCase(), id: decoded(id) };

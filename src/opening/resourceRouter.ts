@@ -23,7 +23,7 @@ export interface ResourceOpenOptions {
    * and a web page in a tab.
    */
   modifierExternal?: boolean;
-  /** The tab waits in its strip. */
+  /** Whether the tab only comes into its strip, and waits there. */
   registerOnly?: boolean;
   /** Whether the resource waits there also when the person had closed it. */
   isAskedFor?: boolean;
@@ -33,7 +33,7 @@ export interface ResourceOpenOptions {
 export type ResourceOpenOutcome =
   | {
       outcome: "in_space_opened" | "opened_outside";
-      /** Missing where the kind of resource chose its tab itself. */
+      /** The key of the tab; missing where the kind of resource chose its tab itself. */
       tabKey?: string;
     }
   | { outcome: "error"; errorMessage: string };

@@ -35,7 +35,7 @@ export function openStoredFile(
 export const saveStoredFile = (file: StoredFile): Promise<void> =>
   withContent(file, async (content) => void (await downloadBlobWithToasts(content, file.name)));
 
-/** Asks where, and says where it lies now. */
+/** Asks where to save a file, and says where it lies now. */
 export async function downloadBlobWithToasts(content: Blob, name: string): Promise<SaveResult> {
   const result = await saveBlobWithDialog(content, name);
   if (result.status === "saved") {
@@ -74,7 +74,7 @@ async function withContent({ fileId }: StoredFile, take: (content: Blob) => Prom
   }
 }
 
-/** Throws where it can't be had. */
+/** Reads a stored file. Throws where it can't be had. */
 export async function readStoredFile(fileId: string): Promise<Blob> {
   const { access_url: address } = await apiService.call(STORAGE.FILE(fileId));
   const answer = await bridgedFetch(address);

@@ -14,7 +14,7 @@ interface WebTabOptions {
   silent?: boolean;
   /** A browser session that an agent has begun, by its name. */
   session?: string | undefined;
-  /** The page exists already: another one has opened it. */
+  /** The page's id, where it exists already: another one has opened it. */
   id?: string;
 }
 

@@ -112,7 +112,7 @@ function Members({ organization }: { organization: Organization }) {
   );
 }
 
-/** Nobody joins somebody's personal account. */
+/** Says why there are no others here: nobody joins somebody's personal account. */
 function PersonalHint() {
   const { t } = useTranslation("organization");
   const kitTexts = useKitTexts();

@@ -49,7 +49,7 @@ export function reportCollabService(documentKey: string, service: CollabService 
 
 const SEVERITY: readonly CollabServiceTone[] = ["muted", "success", "warning", "destructive"];
 
-/** Nothing while no document is open. */
+/** How the shared documents stand as a whole; nothing while none is open. */
 export function summarizeCollabServices(
   { services, fallbacks }: CollabServicesState,
   translate: TFunction,

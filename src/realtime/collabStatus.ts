@@ -1,6 +1,6 @@
 /** How a document stands, as its users see it. */
 export const CollabStatus = {
-  /** Not connected yet, or disconnected on purpose. */
+  /** The document isn't connected yet, or was disconnected on purpose. */
   INITIAL: "initial",
   CONNECTING: "connecting",
   SYNCING: "syncing",
@@ -18,7 +18,7 @@ export const CollabConnectionStatus = {
   CONNECTING: "connecting",
   CONNECTED: "connected",
   RECONNECTING: "reconnecting",
-  /** Attempts neither succeed nor fail. */
+  /** Attempts to connect neither succeed nor fail. */
   STUCK_CONNECTING: "stuck-connecting",
   FAILED: "failed",
 } as const;

@@ -24,7 +24,7 @@ export type {
 
 /** What the rooms above add to the window's connection. Whatever is left out keeps its value. */
 export interface GatewaySettings {
-  /** Told to the server at the sign-in. */
+  /** What the client can do, told to the server at the sign-in. */
   capabilities: string[];
   getAccessToken(): string | null;
   /** Null when only signing in again helps; throws when it couldn't find out. */

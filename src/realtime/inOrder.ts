@@ -14,7 +14,7 @@ export interface InOrder<Change> {
 
 export interface NumberedChange {
   latest_version: number;
-  /** Whoever holds this one has everything before the change. */
+  /** The version before the change: whoever holds it has everything before the change. */
   previous_version: number;
 }
 
@@ -37,7 +37,7 @@ export function takeInOrder<Change extends NumberedChange>({
   let version: number | undefined;
   let waiting: Change[] = [];
   let isAsking = false;
-  /** Asked for again while an answer was on its way. */
+  /** Whether somebody asked again while an answer was on its way. */
   let isAskedAgain = false;
   /** How many were asked for: what was before the last one counts differently. */
   let starts = 0;

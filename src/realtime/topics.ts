@@ -18,7 +18,7 @@ export {
 export interface UseGatewayTopicSubscription {
   topic: string | null | undefined;
   enabled?: boolean;
-  /** Another value subscribes afresh. */
+  /** Another value of it subscribes afresh. */
   subscriptionKey?: string | number;
   onEvent(message: GatewayMessage): void;
   /** Called after every interruption. Unless it is "complete", what the screen shows must be loaded again. */

@@ -6,7 +6,7 @@ import { getRuntimeConfig } from "#src/services/runtimeEndpointConfig.ts";
 
 export interface VersionInfo {
   clientVersion: string;
-  /** Twelve hexadecimal digits, or empty outside a checkout. */
+  /** The commit of which the client was built: twelve hexadecimal digits, or empty outside a checkout. */
   clientSourceSha: string;
   /** The server's version; empty until it has answered. */
   serverVersion: string;

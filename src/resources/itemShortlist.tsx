@@ -26,11 +26,11 @@ export interface ItemShortlistProps {
 }
 
 interface RecentItemsProps extends Pick<ItemShortlistProps, "place" | "isInSight"> {
-  /** How many of them. */
+  /** How many things to show at most. */
   most: number;
-  /** Does it, and whatever else the page does then. */
+  /** Opens a thing, and does whatever else the page does then. */
   onOpen: (open: () => void) => void;
-  /** Around them, as long as there are any. */
+  /** What stands around the rows, as long as there are any. */
   children: (rows: ReactNode[]) => ReactNode;
 }
 
@@ -78,7 +78,7 @@ export function ItemShortlist(props: ItemShortlistProps) {
 
 interface PageRowProps extends SidebarRowProps {
   label: string;
-  /** How it begins. */
+  /** How the page's text begins. */
   detail?: string;
 }
 

@@ -92,7 +92,7 @@ export function KnowledgeTree({ place, activeKey, isInSight }: KnowledgeTreeProp
       }
     );
   };
-  /** The new page is to be seen where it stands. */
+  /** An action that makes a page, and opens the one above so that the new one is to be seen. */
   const showBelow = ({ id: parentId }: KnowledgeTreeNode, creation: MenuAction): MenuAction => ({
     ...creation,
     onSelect() {

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef } from "react";
 import { useResourceEventStream } from "#src/spaces/resourceEvents.ts";
 import { useContextItemsStore } from "#src/spaces/useContextItemsStore.ts";
 
-/** However much happens, a list is read again only so often. */
+/** How often a list is read again at most, however much happens. */
 const PAUSE_MS = 500;
 
 /**

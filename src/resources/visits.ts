@@ -6,7 +6,7 @@ import type { ContextTabItem } from "#src/shell/contextRegistry.ts";
 import { tellLists } from "./serverChanges.ts";
 
 const log = createLogger("Visits");
-/** Whoever steps through their tabs visits none of them anew. */
+/** How soon after a visit another one counts as the same: whoever steps through their tabs visits none anew. */
 const SAME_VISIT_MS = 60_000;
 const lastVisits = new Map<string, number>();
 

@@ -12,7 +12,7 @@ export interface CommentedPlace {
   id: string;
   /** The comments from the oldest to the newest. */
   comments: readonly CommentRecord[];
-  /** The words that it is about; empty for the whole. */
+  /** The words that the comment is about; empty for the whole. */
   quote: string;
   /** What else there is to say or to do about the place. */
   note?: ReactNode;

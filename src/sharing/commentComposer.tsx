@@ -39,7 +39,7 @@ export interface CommentComposerProps {
   isLow?: boolean;
   /** The words with which the field begins, unless there are half-written ones. */
   initial?: CommentDraft | undefined;
-  /** Leaves a comment as it is that stands already. */
+  /** Leaves a comment that stands already as it is. */
   onCancel?: () => void;
   /** Refuses with the error when it couldn't be sent; the words stay in the field then. */
   onSubmit: (comment: CreateCommentRequest) => Promise<unknown>;

@@ -22,10 +22,10 @@ export interface CommentsSectionProps extends Omit<CommentComposerProps, "ref"> 
   comments: readonly CommentRecord[];
   /** Nobody says anything there any more: it is archived, for example. */
   isReadOnly?: boolean;
-  /** Brought into sight and marked. */
+  /** The comment to bring into sight and mark. */
   highlightedCommentId?: string | null;
   deletingIds?: ReadonlySet<string>;
-  /** Threads that are being resolved or opened again. */
+  /** Ids of threads that are being resolved or opened again. */
   busyThreadIds?: ReadonlySet<string>;
   /** The person has been asked. */
   onDelete?: (commentId: string) => void;
@@ -37,7 +37,7 @@ export interface CommentsSectionProps extends Omit<CommentComposerProps, "ref"> 
   /** Why they couldn't be loaded. */
   error?: string | null;
   onRetry?: () => void;
-  /** Left out when there are none before these. */
+  /** Loads earlier threads; left out when there are none before these. */
   onLoadEarlier?: (() => void) | undefined;
   isLoadingEarlier?: boolean;
 }

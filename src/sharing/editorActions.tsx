@@ -18,7 +18,7 @@ export interface EditorActionsProps {
   type: keyof typeof RESOURCE_TRASH;
   id: string;
   title: string;
-  /** Nothing until it is known. */
+  /** The organisation's id; nothing until it is known. */
   organizationId: string | undefined;
   /** The others who have the document open. */
   people: readonly Participant[];

@@ -25,7 +25,7 @@ export interface PresenceAvatarsProps {
   className?: string;
 }
 
-/** Long enough to reach the list from the faces. */
+/** How long the list stays open behind the pointer: long enough to reach it from the faces. */
 const CLOSE_DELAY_MS = 150;
 const AGENT_COLOR = "#7d6a58";
 
@@ -118,7 +118,7 @@ export function PresenceAvatars({ peers, self, isOnline, maxInline = 3, classNam
   );
 }
 
-/** Whoever has it open in several windows is here once. */
+/** The others who are here. Whoever has it open in several windows is here once. */
 export const othersThan = (self: Participant | null, peers: readonly Participant[]): Participant[] => [
   ...new Map(peers.filter(({ id }) => id !== self?.id).map((peer) => [peer.id, peer])).values(),
 ];
@@ -153,7 +153,7 @@ function useHoverList() {
 export interface ParticipantAvatarProps {
   participant: Participant;
   title?: string;
-  /** Pixels. */
+  /** The pictures' size in pixels. */
   size?: number;
   className?: string;
 }

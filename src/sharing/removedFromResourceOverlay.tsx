@@ -8,7 +8,7 @@ import { useAccessRequest } from "./askForAccess.tsx";
 export interface RemovedFromResourceOverlayProps {
   type: ResourceType;
   id: string;
-  /** Left out where this person never saw it. */
+  /** The thing's name; left out where this person never saw it. */
   resourceTitle?: string;
   /** The pane holds what the server doesn't have. */
   hasWords?: boolean;

@@ -30,7 +30,7 @@ export async function trashFromEditor(type: keyof typeof RESOURCE_TRASH, id: str
   }
 }
 
-/** Whether it is back; why not, the person is told here. */
+/** Takes a thing out of the trash. True when it is back; why not, the person is told here. */
 export async function restoreFromEditor(type: keyof typeof RESOURCE_TRASH, id: string): Promise<boolean> {
   try {
     await apiService.call(RESOURCE_TRASH[type].RESTORE(id), { method: "POST" });

@@ -3,7 +3,7 @@ import { MemberApiService, type OrganizationMember } from "#src/accounts/memberA
 import { latestOnly } from "#src/services/flow.ts";
 
 const PAGE_SIZE = 30;
-/** Between two letters of somebody who types. */
+/** How long a pause in typing is before a search. */
 const PAUSE_MS = 200;
 
 interface Found {

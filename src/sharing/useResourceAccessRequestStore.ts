@@ -23,7 +23,7 @@ interface ResourceAccessRequestState {
   openConfirm(notification: Pick<LocalNotification, "type" | "title" | "body" | "metadata">): void;
   /** The request waits on. */
   close(): void;
-  /** Fails after its toast; the question stays for another try. */
+  /** Lets the person in. Fails after its toast; the question stays for another try. */
   approve(): Promise<void>;
 }
 

@@ -30,7 +30,7 @@ export function registerCapabilityTab(tab: CapabilityTab): void {
 export const capabilityTabs = (): readonly CapabilityTab[] => tabs;
 
 interface CapabilityPageState {
-  /** Null until somebody has chosen one. */
+  /** The tab that shows; null until somebody has chosen one. */
   tab: CapabilityTab["id"] | null;
   agent: Agent | null;
 }

@@ -18,7 +18,7 @@ export function resolveWorkspaceSpaceId(): string | null {
 
 const isInProjects = () => useMainNavStore.getState().currentTab === PROJECTS;
 
-/** A project is a space of its own kind. */
+/** The selected project, as far as one is: a project is a space of its own kind. */
 function selectedProjectSpaceId(): string | null {
   const { selectedProjectId } = useProjectStore.getState();
   const project = spacesHere().find(({ id, type }) => id === selectedProjectId && type === "team_space");

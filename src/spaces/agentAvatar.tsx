@@ -50,7 +50,7 @@ export function AgentAvatar({
   className,
 }: {
   avatar: string | undefined;
-  /** Pixels. */
+  /** The picture's size in pixels. */
   size?: number;
   className?: string;
 }) {

@@ -3,7 +3,7 @@ import { registerStoreReset } from "#src/services/resets.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 
 interface MemoryFocusRequest {
-  /** 0 while nobody has asked. */
+  /** The request's number; 0 while nobody has asked. */
   nonce: number;
   agentId: string;
   memoryId: string | null;

@@ -17,7 +17,7 @@ export interface CreateAction<Created> {
   isAppEnabled(appId: string): boolean;
   t: TFunction;
   setBusy?(busy: boolean): void;
-  /** Nothing when the user changed their mind. */
+  /** Creates the thing. Answers nothing when the user changed their mind. */
   create(): Promise<Created | null | undefined>;
   onSuccess(created: Created): void | Promise<void>;
   /** Called for an error; without it the user is told. */
@@ -42,7 +42,7 @@ export async function runCreateAction<Created>(action: CreateAction<Created>): P
   }
 }
 
-/** False when the app is switched off, which the user is told. */
+/** Sees to it that an app is on; false when it is switched off, which the user is told. */
 function ensureAppEnabled(
   appId: string,
   appLabel: string,

@@ -7,7 +7,7 @@ import { makeOwnFolder } from "./creation/defaultFolder.ts";
 
 interface NewWorkspace {
   organizationId: string;
-  /** The installation of the device on which it works. */
+  /** The installation of the device on which the workspace works. */
   installationId: string;
   name: string;
   /** The folder on that device; without one the workspace gets one of its own on this device. */

@@ -6,7 +6,7 @@ const AGENT_SETTINGS_SECTIONS = [
   "profile-identity",
   "profile-rules",
   "working-dir",
-  /** Shown as "working-dir". */
+  /** The section for the device, shown as "working-dir". */
   "device",
   "security",
   "execution-limits",

@@ -25,9 +25,9 @@ interface AgentState {
   loadAgent(agentId: string, options?: { force?: boolean }): Promise<Agent | null>;
   /** Loads the agents in service now: colleagues make new ones. Fails like the request. */
   loadAgents(organizationId: string): Promise<void>;
-  /** Fails like the request. */
+  /** Creates an agent. Fails like the request. */
   createAgent(request: CreateAgentRequest): Promise<Agent>;
-  /** Fails like the request. */
+  /** Changes an agent. Fails like the request. */
   updateAgent(agentId: string, changes: UpdateAgentRequest): Promise<Agent>;
   /** Somebody has changed this agent, put it to rest or deleted it. Never fails. */
   refreshAgent(agentId: string, organizationId: string): Promise<void>;

@@ -16,7 +16,7 @@ export interface TableServer {
   create(table: { name: string; organizationId: string; spaceId: string | null }): Promise<TableEntry>;
 }
 
-/** Several changes in a row bring one reload. */
+/** How long changes are gathered: several in a row bring one reload. */
 const RELOAD_DELAY_MS = 600;
 const NO_TABLES: readonly TableEntry[] = [];
 

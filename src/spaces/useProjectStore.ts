@@ -6,7 +6,7 @@ import { toast } from "#src/ui/toast.tsx";
 
 /** Where somebody is among the projects. */
 export interface ProjectPlace {
-  /** Nothing: the list of all projects. */
+  /** The project that shows; nothing stands for the list of all projects. */
   selectedProjectId: string | null;
   /** Which of the project's tabs shows. */
   tab: string;
@@ -35,7 +35,7 @@ export function openProjectTask(projectId: string, taskId: string | null): void 
   useMainNavStore.getState().setCurrentTab(PROJECTS);
 }
 
-/** Back to the list of all projects. */
+/** Goes back to the list of all projects. */
 export const leaveProject = (): void => useProjectStore.setState(useProjectStore.getInitialState());
 
 /** Once, whether its page or one of its conversations was open, or both. */

@@ -16,7 +16,7 @@ export type SpaceSelectionKind = (typeof KINDS)[number];
 interface SpaceListState {
   /** A kind and an id, see `parseSpaceSelectionId`. */
   selectedSpaceId: string | null;
-  /** False when there is no such space. */
+  /** Selects a space; false when there is no such one. */
   selectSpaceBySpaceId(spaceId: string): boolean;
   /** Brings the workbench into an organisation: into the workspace last used there, else its default one. */
   followOrganization(organizationId: string | null): Promise<void>;

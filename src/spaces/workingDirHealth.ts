@@ -16,9 +16,9 @@ export type WorkingDirHealth =
 type FolderHealth =
   | "checking"
   | "ok"
-  /** Moved, renamed, deleted, or on a disk that isn't there. */
+  /** The folder was moved, renamed or deleted, or is on a disk that isn't there. */
   | "missing"
-  /** The person hasn't opened it to Norvane on this device. */
+  /** The person hasn't opened the folder to Norvane on this device. */
   | "closed";
 
 /** A disk that is plugged in, or a folder that the person has just allowed, is noticed by itself. */

@@ -36,7 +36,7 @@ export const mayEndProgramsToSignOut = async (): Promise<boolean> =>
     i18n.t("common:agentSwitch.signOutConfirm", "停止并退出登录"),
   );
 
-/** Programs end with Norvane, and Norvane with its last window. */
+/** Asks before programs in terminals end with Norvane, which ends with its last window. */
 export function guardPrograms(): void {
   askBeforeClosing({
     isAtWork: isProgramRunning,

@@ -8,7 +8,7 @@ export interface UserAvatarProps {
   avatarUrl?: string | null;
   /** Decides the colour, so that it stays when the name changes: an id, for example. By default the name. */
   seed?: string;
-  /** Pixels. */
+  /** The picture's size in pixels. */
   size?: number;
   /** Whether the name stands beside the picture: a screen reader would say it twice. */
   decorative?: boolean;
@@ -108,7 +108,7 @@ function firstCharacter(text: string): string {
   return new Intl.Segmenter().segment(text)[Symbol.iterator]().next().value?.segment ?? "";
 }
 
-/** Dark enough for white letters in both themes. */
+/** Colours of people without a picture, dark enough for white letters in both themes. */
 const COLORS = [
   "#b4522d",
   "#8a6512",

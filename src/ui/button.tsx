@@ -56,7 +56,7 @@ export interface IconButtonProps extends Omit<ButtonProps, "children" | "icon"> 
   /** The state of a button that switches something on and off. */
   pressed?: boolean;
   tooltipSide?: TooltipProps["side"];
-  /** False while something stands open that says more. */
+  /** Whether the button has a tooltip; false while something stands open that says more. */
   hasTooltip?: boolean;
 }
 

@@ -44,7 +44,7 @@ export interface ChipFieldProps<Value> extends FieldProps {
   onKeyDown: (event: KeyboardEvent<HTMLElement>) => void;
   /** Takes what is pasted and more than plain text; true when it was taken. */
   onPaste?: (event: ClipboardEvent) => boolean;
-  /** True when it took what was dropped. */
+  /** Takes what was dropped; true when it did. */
   onDropped?: (dropped: DataTransfer) => boolean;
   /** The class of the text and of its placeholder. */
   className?: string;
@@ -154,7 +154,7 @@ export function useMentionQuery(chips: string) {
     return mentionAt(text, text.length);
   };
   return {
-    /** Null while they look for nobody. */
+    /** What is typed of a name; null while the person looks for nobody. */
     query: found && found.at !== dismissedAt ? found.query : null,
     dismiss: () => setDismissedAt(found?.at ?? null),
     /** Answers the words when they are others than before. */

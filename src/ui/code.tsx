@@ -21,7 +21,7 @@ export interface CodeProps {
   numbers?: boolean | readonly (number | undefined)[];
   /** The mark of each line: what a change added or removed, or a thin one at what is new in a file. */
   marks?: readonly (LineMark | undefined)[];
-  /** Breaks long lines instead of scrolling them. */
+  /** Whether long lines break instead of scrolling. */
   wrap?: boolean;
   className?: string;
 }

@@ -12,7 +12,7 @@ export interface Rgb {
   b: number;
 }
 
-/** Hue in degrees, the rest in percent. */
+/** A colour: its hue in degrees, the rest in percent. */
 export interface Hsv {
   h: number;
   s: number;
@@ -108,7 +108,7 @@ export function normalizeHexPanel(typed: string): string | undefined {
   return normalizeHexColor(`#${typed.trim().replace(/^#/, "")}`);
 }
 
-/** Whether black reads better on it than white does. */
+/** Whether black reads better on a colour than white does. */
 function isLightHexColor(color: string): boolean {
   const { r, g, b } = hexToRgb(color);
   // where the contrasts to black and to white are equal

@@ -31,7 +31,7 @@ export interface ComboboxSelectProps<Value extends string> {
   /** What stands below the list; its own actions close the list by `PopoverClose`. */
   footer?: ReactNode;
   disabled?: boolean;
-  /** Pixels, or a width as the stylesheet writes it. */
+  /** The list's width in pixels, or as the stylesheet writes it. */
   popoverWidth?: number | string;
   popoverAlign?: PopoverContentProps["align"];
   popoverSide?: PopoverContentProps["side"];

@@ -32,7 +32,7 @@ export interface ConfirmDialogProps extends Pick<
   /** The dialog closes when this succeeds. On a failure it stays: say in a toast what went wrong. */
   onConfirm: () => unknown;
   isLoading?: boolean;
-  /** False until the fields are filled in as they must be. */
+  /** Whether the person can confirm; false until the fields are filled in as they must be. */
   canConfirm?: boolean;
   /**
    * Whether the keyboard goes near the place that opened the dialog when this closes, or where `onRestoreFocus` goes.

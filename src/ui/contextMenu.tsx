@@ -56,7 +56,7 @@ export interface ContextMenuProps {
   onClose: () => void;
   /** The element that the menu belongs to; it counts before the point. */
   anchorEl?: Element | null;
-  /** A point of the window, as `clientX` and `clientY` give it. */
+  /** Where the menu opens: a point of the window, as `clientX` and `clientY` give it. */
   anchorPosition?: { x: number; y: number } | null;
   header?: ContextMenuHeaderProps;
   children: ReactNode;
@@ -174,7 +174,7 @@ export function ContextMenuSeparator() {
   return <hr className="-mx-1 my-1 border-t border-line" />;
 }
 
-/** Names the entries below it. */
+/** A heading that names the entries below it. */
 export function ContextMenuLabel({ children }: { children: ReactNode }) {
   return <div className="flex h-6 items-center px-2 text-xs font-semibold text-muted">{children}</div>;
 }

@@ -75,7 +75,7 @@ export function applyTimeToDate(date: Date, time: string): WallClock {
   return wallClockAt(changed, "UTC");
 }
 
-/** Parts that are missing or make no sense count as 0. */
+/** Reads a time. Parts that are missing or make no sense count as 0. */
 export function parseTime(time: string): { hour: number; minute: number; second: number } {
   const [hour, minute, second] = time.split(":").map(Number);
   return { hour: within(hour, 23), minute: within(minute, 59), second: within(second, 59) };
@@ -83,7 +83,7 @@ export function parseTime(time: string): { hour: number; minute: number; second:
 
 export interface DatePickerLocale {
   code: string;
-  /** 0 for Sunday. */
+  /** The first day of the week; 0 for Sunday. */
   weekStartsOn: 0 | 1 | 2 | 3 | 4 | 5 | 6;
 }
 

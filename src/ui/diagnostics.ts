@@ -29,7 +29,7 @@ const texts = {
 };
 
 const log = createLogger("Diagnostics");
-/** Each notice takes the place of the one before. */
+/** The id of the notices, of which each takes the place of the one before. */
 const id = "diagnostics";
 let isBusy = false;
 

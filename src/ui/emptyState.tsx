@@ -6,9 +6,9 @@ export interface EmptyStateProps {
   /** "clock", "file", "search", "inbox", "plus", "list", or any element. */
   icon?: ReactNode;
   title?: ReactNode;
-  /** Says what belongs here and how it gets here. */
+  /** Words that say what belongs here and how it gets here. */
   description?: ReactNode;
-  /** The button that does it. */
+  /** The button that brings something here. */
   action?: ReactNode;
   size?: "sm" | "md" | "lg";
   layout?: "plain" | "card";

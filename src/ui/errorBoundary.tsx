@@ -12,7 +12,7 @@ export interface ErrorBoundaryProps {
   fallback?: ReactNode;
   /** "region" fills the guarded area and centres the notice in it. */
   variant?: "region";
-  /** A change among them draws the children again. */
+  /** Values of which a change draws the children again. */
   resetKeys?: readonly unknown[];
   onError?: (error: unknown, info: ErrorInfo) => void;
 }
@@ -22,7 +22,7 @@ const log = createLogger("ErrorBoundary");
 /** Keeps a failure in one region from taking the window down, and reports it. */
 export class ErrorBoundary extends Component<ErrorBoundaryProps, { hasError: boolean }> {
   override state = { hasError: false };
-  /** A copy: the owner may change its list in place. */
+  /** The keys as they were, in a copy: the owner may change its list in place. */
   private seenKeys = copyOf(this.props.resetKeys);
 
   static getDerivedStateFromError() {
@@ -98,7 +98,7 @@ async function tellErrorService(error: unknown): Promise<void> {
   }
 }
 
-/** Loaded on demand: only a failure needs it. */
+/** The export for diagnostics, loaded on demand: only a failure needs it. */
 async function exportDiagnostics(): Promise<void> {
   const diagnostics = await import("./diagnostics.ts");
   await diagnostics.exportDiagnostics({ reason: "crash" });

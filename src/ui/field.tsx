@@ -14,7 +14,7 @@ export interface FieldProps {
   label: ReactNode;
   /** What is asked for, between label and control; an error doesn't take its place. */
   description?: ReactNode;
-  /** Shown until there is an error. */
+  /** Words below the field, shown until there is an error. */
   hint?: ReactNode;
   error?: ReactNode;
   required?: boolean;

@@ -23,7 +23,7 @@ import { cx } from "./className.ts";
 
 export interface FieldTypeIconProps {
   type?: string | null;
-  /** Pixels. */
+  /** The icon's size in pixels. */
   size?: number;
   className?: string;
 }

@@ -3,7 +3,7 @@ import { IconButton } from "./button.tsx";
 
 export interface FindStepsProps {
   labels: { previous: string; next: string; close: string };
-  /** Nothing was found, or nobody has searched yet. */
+  /** Whether there is nothing to step through: nothing was found, or nobody has searched yet. */
   isEmpty: boolean;
   size?: "small" | "medium";
   onStep: (by: -1 | 1) => void;

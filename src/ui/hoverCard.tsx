@@ -13,11 +13,11 @@ import { FLOATING_BOX } from "./overlay/floatingBox.ts";
 import { useOverlayContainer } from "./overlayContainer.tsx";
 
 const OPEN_DELAY_MS = 400;
-/** Long enough to reach the card. */
+/** How long the card stays behind the pointer: long enough to reach it. */
 const CLOSE_DELAY_MS = 150;
 
 export interface HoverCardProps {
-  /** Drawn only while it is open. */
+  /** What stands in the card, drawn only while it is open. */
   content: ReactNode;
   /** The one element that the card belongs to; it takes the focus, so that the keyboard opens the card too. */
   children: ReactNode;
@@ -88,7 +88,7 @@ const stay = (event: Event) => event.preventDefault();
  */
 function useHover(onOpen: HoverCardProps["onOpen"]) {
   const [isOpen, setOpen] = useState(false);
-  /** Once for each visit of the pointer or the focus. */
+  /** Whether it was asked already in this visit of the pointer or the focus. */
   const isAsked = useRef(false);
   const change = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(change.current), []);
@@ -149,7 +149,7 @@ function useHover(onOpen: HoverCardProps["onOpen"]) {
   };
 }
 
-/** Somebody is about to copy some of it. */
+/** Whether somebody is about to copy some of a card. */
 function holdsSelection(card: Element): boolean {
   const selection = getSelection();
   return selection?.isCollapsed === false && card.contains(selection.anchorNode);

@@ -70,7 +70,7 @@ export function Input({
 
 export interface TextareaProps extends ComponentProps<"textarea">, TypingProps {
   invalid?: boolean;
-  /** Grows with its text, up to its `max-height`. */
+  /** Whether the field grows with its text, up to its `max-height`. */
   autoGrow?: boolean;
 }
 

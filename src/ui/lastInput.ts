@@ -3,7 +3,7 @@ let isByPointer = true;
 let writtenAt = -Infinity;
 let pressedAt = -Infinity;
 let letters = 0;
-/** Where the last letter has arrived, by whichever way it came. */
+/** When and where the last letter has arrived, by whichever way it came. */
 let lastText: { at: number; element: Element | null } = { at: -Infinity, element: null };
 
 /** Longer than between two words, also for those who look for their letters. */
@@ -13,7 +13,7 @@ const SENTENCE_MS = 10_000;
 /** How long after a press something still answers it: it is there by then, or the person does something else. */
 const ANSWER_MS = 3_000;
 
-/** A grid has one for its keys, too, while nobody writes in it. */
+/** Fields for text. A grid has one for its keys, too, while nobody writes in it. */
 const TEXT =
   "textarea:not([data-editing=false]), [contenteditable]:not([contenteditable=false]), input:not([type=button], [type=checkbox], [type=radio], [type=range])";
 const NO_LETTER = /^(Enter|Escape|Tab|F\d+)$/;

@@ -30,7 +30,7 @@ export interface LinkRecordPickerProps {
   selected: readonly LinkRecord[];
   /** The words of whoever has begun to type before the list was there: they write on. */
   initialSearch?: string | undefined;
-  /** False for a field that links one record at most. */
+  /** Whether several records can be linked; false for a field that links one at most. */
   multiple?: boolean;
   /** Columns of the list; without them each row shows the record's title. */
   displayColumns?: readonly LinkRecordField[];

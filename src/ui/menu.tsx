@@ -24,7 +24,7 @@ const BlocksContext = createContext(true);
 
 export const MenuSub = Primitive.Sub;
 
-/** Makes its one child, a button, open the menu. */
+/** The menu's trigger: makes its one child, a button, open it. */
 export function MenuTrigger(props: ComponentProps<typeof Primitive.Trigger>) {
   return <Primitive.Trigger asChild {...props} />;
 }
@@ -107,7 +107,7 @@ export function MenuCheckboxItem({
 
 const ChosenContext = createContext<string | undefined>(undefined);
 
-/** Around `MenuRadioItem`s, of which one is chosen. */
+/** The frame around `MenuRadioItem`s, of which one is chosen. */
 export function MenuRadioGroup(props: ComponentProps<typeof Primitive.RadioGroup>) {
   return (
     <ChosenContext value={props.value}>

@@ -41,7 +41,7 @@ export interface MenuEntriesProps {
   entries: readonly MenuEntry[];
 }
 
-/** Inside a `MenuContent`. */
+/** Entries inside a `MenuContent`. */
 export function MenuEntries({ entries }: MenuEntriesProps) {
   return withoutIdleLines(entries).map((entry, index) => <Entry key={index} entry={entry} />);
 }
@@ -75,7 +75,7 @@ function Entry({ entry }: { entry: ShownEntry }) {
   );
 }
 
-/** Inside a `ContextMenu`. */
+/** Entries inside a `ContextMenu`. */
 export function ContextMenuEntries({ entries }: MenuEntriesProps) {
   return withoutIdleLines(entries).map((entry, index) => <ContextEntry key={index} entry={entry} />);
 }

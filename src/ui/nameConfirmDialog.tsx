@@ -5,7 +5,7 @@ import { Field, Input } from "./input.tsx";
 interface NameConfirmDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
-  /** Has to be typed before anything happens. */
+  /** The name that has to be typed before anything happens. */
   name: string;
   title: string;
   description?: ReactNode;
@@ -13,7 +13,7 @@ interface NameConfirmDialogProps {
   items: readonly string[];
   inputLabel: string;
   confirmText: string;
-  /** The dialog stays when it fails. */
+  /** Does it, once the name was typed. The dialog stays when it fails. */
   onConfirm: () => unknown;
 }
 

@@ -81,7 +81,7 @@ export function NumberField({
 }
 
 interface NumberAnswerProps extends Omit<NumberFieldProps, "value" | "onChange" | "onClear"> {
-  /** The text itself, where it is no number. */
+  /** The number, or the text itself where it is none. */
   value: number | string | undefined;
   onChange: (value: number | string | undefined) => void;
 }
@@ -130,7 +130,7 @@ function changeByKey(event: KeyboardEvent<HTMLInputElement>, step: number): numb
   return direction * step * (event.shiftKey ? 10 : 1);
 }
 
-/** 0.1 + 0.2 is 0.3 to the person who typed it. */
+/** A number without the noise of reckoning: 0.1 + 0.2 is 0.3 to the person who typed it. */
 function withoutNoise(value: number): number {
   return Number(value.toPrecision(12));
 }

@@ -9,7 +9,7 @@ export interface OverflowTooltipTextProps {
   className?: string;
 }
 
-/** Rounding alone can make a text a pixel wider than its box. */
+/** By how many pixels a text may be wider than its box: rounding alone can make it so. */
 const OVERFLOW_PX = 1;
 
 /** A text that is cut where its room ends; a tooltip then shows the whole. */

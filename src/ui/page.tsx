@@ -8,7 +8,7 @@ export interface PageProps {
   subtitle?: ReactNode;
   /** Buttons for the page as a whole. */
   actions?: ReactNode;
-  /** Cards, notices, forms. */
+  /** What stands on the page: cards, notices, forms. */
   children: ReactNode;
 }
 

@@ -9,7 +9,7 @@ import { useKitTexts } from "./kitTexts.ts";
 export interface PanelErrorBoundaryProps {
   /** Names the pane in the log and in `onError`. */
   name: string;
-  /** Names it to the person; without it `name`. */
+  /** The panel's name for the person; without it `name`. */
   displayName?: string;
   maxRetries?: number;
   className?: string;

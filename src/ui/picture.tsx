@@ -36,7 +36,7 @@ export function Picture({ src, alt = "" }: ComponentProps<"img">) {
   return <LargerAtPress src={src} alt={alt} className="max-h-120 max-w-full rounded-card" />;
 }
 
-/** Nobody else hears that it is loaded. */
+/** Whether an address is our own: nobody else hears then that it is loaded. */
 export const isOwnAddress = ({ protocol, origin }: URL): boolean =>
   /^(data|blob):$/.test(protocol) || origin === URL.parse(API_CONFIG.baseURL)?.origin;
 

@@ -4,7 +4,7 @@ import { cx } from "./className.ts";
 import { useKitTexts } from "./kitTexts.ts";
 
 export interface SpinnerProps {
-  /** Pixels. */
+  /** The spinner's size in pixels. */
   size?: number;
   /** What is being waited for. Leave it out where a text beside the spinner says so. */
   label?: string;
@@ -30,7 +30,7 @@ export function Spinner({ size = 16, label, late = false, className }: SpinnerPr
 }
 
 export interface ProgressBarProps {
-  /** Nothing while the end cannot be foreseen. */
+  /** How far it is; nothing while the end cannot be foreseen. */
   value?: number | null;
   max?: number;
   label?: string;

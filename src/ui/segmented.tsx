@@ -17,7 +17,7 @@ export interface SegmentedControlProps<Value extends string> {
   value: Value;
   onValueChange: (value: Value) => void;
   options: readonly SegmentOption<Value>[];
-  /** Inside a `Field` its label serves. */
+  /** The control's name; inside a `Field` its label serves. */
   "aria-label"?: string;
   disabled?: boolean;
   /** "flat" for what makes a list shorter. */

@@ -28,7 +28,7 @@ export interface SelectProps<Value extends string> {
   onValueChange: (value: Value) => void;
   options: readonly (SelectOption<Value> | SelectSection<Value>)[];
   placeholder?: string;
-  /** Inside a `Field` its label serves. */
+  /** The field's name; inside a `Field` its label serves. */
   "aria-label"?: string;
   size?: "small" | "medium" | "large";
   disabled?: boolean;

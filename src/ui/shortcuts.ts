@@ -71,7 +71,7 @@ export function useShortcut(shortcut: Shortcut): void {
   }, [id, keys, isListed, evenInDialogs, ofWindow, isSure]);
 }
 
-/** All that are registered now. */
+/** All shortcuts that are registered now. */
 export function useShortcuts(): readonly Shortcut[] {
   return useSyncExternalStore(subscribe, getShortcuts);
 }

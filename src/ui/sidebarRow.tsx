@@ -13,7 +13,7 @@ export interface SidebarRowProps extends Omit<ComponentProps<"button">, "childre
   active?: boolean;
   /** Keeps the actions' room at rest, so that the name is always cut at the same place. */
   reserveActions?: boolean;
-  /** The name of a group: its rows follow. */
+  /** Whether the row is the name of a group, whose rows follow. */
   heading?: boolean;
 }
 

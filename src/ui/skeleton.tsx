@@ -4,7 +4,7 @@ import { cx } from "./className.ts";
 export interface SkeletonProps {
   width?: number | string;
   height?: number | string;
-  /** Ends like those of a text line or a circle. */
+  /** Whether the bar's ends are those of a text line or a circle. */
   round?: boolean;
   className?: string;
   style?: CSSProperties;

@@ -27,9 +27,9 @@ import { useOverlayContainer } from "./overlayContainer.tsx";
 
 /** A press held this long starts a drag, unless the finger is already scrolling. */
 const HOLD = { delay: 250, tolerance: 5 };
-/** Less than this is a click. */
+/** From how far on a press drags: less is a click. */
 const MOVE = { distance: 8 };
-/** Enter stays free: it opens the item that has the focus. */
+/** The keys for dragging. Enter stays free: it opens the item that has the focus. */
 const DRAG_KEYS = { start: ["Space"], cancel: ["Escape"], end: ["Space", "Enter", "Tab"] };
 
 /** Sensors for dragging by the pointer alone, for what has keys of its own. */

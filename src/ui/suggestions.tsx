@@ -22,7 +22,7 @@ export interface SuggestionsProps {
   /** Names the list. */
   label: string;
   onPick: (id: string) => void;
-  /** The person wants none of them. */
+  /** Called when the person wants none of the suggestions. */
   onDismiss: () => void;
   /**
    * The field, with what ties it to the list. `readKey` comes first in its `onKeyDown`, and says whether the key was

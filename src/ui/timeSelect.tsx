@@ -10,7 +10,7 @@ export interface TimeSelectProps {
   onChange: (time: string) => void;
   disabled?: boolean;
   showSeconds?: boolean;
-  /** Hours from 1 to 12, and AM or PM. */
+  /** Whether hours go from 1 to 12, with AM or PM. */
   hour12?: boolean;
   className?: string;
   /** Where the lists open; without it in the overlay container, with nothing at document level. */

@@ -74,7 +74,7 @@ export function ToolbarItem({ children }: { children: ReactNode }) {
   return <Primitive.Button asChild>{children}</Primitive.Button>;
 }
 
-/** Between controls that a toolbar gets as `children`. */
+/** A line between controls that a toolbar gets as `children`. */
 export const ToolbarLine = () => <span aria-hidden className="mx-1 h-4 w-px bg-line" />;
 
 function ToolbarButton(action: ToolbarAction) {

@@ -43,7 +43,7 @@ export function TooltipProvider({ children }: { children: ReactNode }) {
 }
 
 export interface TooltipProps {
-  /** Nothing to say, no tooltip. */
+  /** The tooltip's words; without any there is no tooltip. */
   content: ReactNode;
   /** The one element that the tooltip explains. */
   children: ReactNode;
@@ -54,7 +54,7 @@ export interface TooltipProps {
   delay?: number;
   /** False keeps it closed, while the element's own menu is open for example. */
   open?: boolean;
-  /** Asked to open or close; its owner decides through `open`. */
+  /** Called when the tooltip wants to open or close; its owner decides through `open`. */
   onOpenChange?: (open: boolean) => void;
   className?: string;
 }

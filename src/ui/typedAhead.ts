@@ -1,6 +1,6 @@
 /** Letters that somebody types for an editor which is still on its way. */
 
-/** Longer than anybody types without seeing a letter. */
+/** How long typed keys are kept for a field: longer than anybody types without seeing a letter. */
 const LONGEST_MS = 10_000;
 
 let typed = "";

@@ -99,7 +99,7 @@ export function UploadFloatPanel({ isAboveField = false }: UploadFloatPanelProps
   );
 }
 
-/** Nobody wants to press on a hundred rows. */
+/** Buttons for all uploads at once: nobody wants to press on a hundred rows. */
 function ForAll({ tasks }: { tasks: readonly UploadTask[] }) {
   const { t } = useTranslation("common");
   const { cancelTask, retryTask, removeTask, canRetryTask } = useUploadQueueStore.getState();

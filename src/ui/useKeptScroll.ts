@@ -39,5 +39,5 @@ export function useKeptScroll(name: string, isWanted = true): RefObject<HTMLDivE
   return box;
 }
 
-/** Whoever scrolls decides where the text stands. */
+/** Events by which the person scrolls: whoever does decides where the text stands. */
 const ACTS = ["wheel", "pointerdown", "keydown"] as const;

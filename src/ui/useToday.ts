@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from "react";
 
-/** Ages are told in minutes at the finest. */
+/** How often the time is looked at: ages are told in minutes at the finest. */
 const CHECK_MS = 20_000;
 
 /** Today's date for what says "Today" and stands overnight: draws again when the day has changed. */

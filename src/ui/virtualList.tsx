@@ -32,16 +32,16 @@ export interface VirtualListProps<Item> extends Omit<ComponentProps<"div">, "chi
   rowHeight: number | ((item: Item) => number);
   /** Draws one row. */
   children: (item: Item, index: number) => ReactNode;
-  /** Inside the scrolled box, above and below the rows. */
+  /** What stands inside the scrolled box, above and below the rows. */
   before?: ReactNode;
   after?: ReactNode;
-  /** Up to this many rows the list is drawn as a whole. */
+  /** Up to how many rows the list is drawn as a whole. */
   wholeUpTo?: number;
   /** Pixels at the upper edge that something covers: no row that is scrolled to stands there. */
   coveredAbove?: number;
-  /** Rows drawn beyond either edge. */
+  /** How many rows are drawn beyond either edge. */
   overscan?: number;
-  /** False in a pane that nobody sees: nothing is measured there. */
+  /** Whether the list measures its rows; false in a pane that nobody sees. */
   enabled?: boolean;
   listRef?: Ref<VirtualListHandle>;
   /** Told which rows are drawn now, for whoever fetches them only then. */
@@ -186,7 +186,7 @@ function scrollerAround(element: Element | null): HTMLElement | null {
   return null;
 }
 
-/** How far down it stands in what the scroller scrolls. */
+/** How far down an element stands in what the scroller scrolls. */
 function topWithin(scroller: HTMLElement, element: HTMLElement): number {
   return element.getBoundingClientRect().top - scroller.getBoundingClientRect().top + scroller.scrollTop;
 }

@@ -18,7 +18,7 @@ export interface ResourceVersionPanelOptions {
   /** Shows a version, or what changed with it. */
   DiffPreview: ComponentType<VersionPreviewProps>;
   footerNotice?: ReactNode;
-  /** Instead of going to the conversation that made a version. */
+  /** Shows the conversation that made a version, in place of going there. */
   onViewConversation?: (version: VersionRecord) => void;
   /** Somebody came for the history. */
   isWanted?: boolean;

@@ -6,7 +6,7 @@ import { cx } from "#src/ui/className.ts";
 /** So many unchanged lines show whole; of more the first and last ones. */
 const SHOWN_WHOLE = 6;
 const SHOWN_AT_ENDS = 2;
-/** Texts with little in common take very long to be compared. */
+/** How long two texts are compared at most: those with little in common take very long. */
 const LONGEST_MS = 500;
 
 /** What changed from one text to the next, line by line. */

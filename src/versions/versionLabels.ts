@@ -2,7 +2,7 @@ import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
 
 export type VersionPanelLabels = ReturnType<typeof useVersionPanelLabels> & {
-  /** Instead of what the panel says of a time. */
+  /** Tells a time, instead of what the panel says of it. */
   formatRelativeTime?: (time: string) => string;
   formatTimeSectionLabel?: (time: string) => string;
 };

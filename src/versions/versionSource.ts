@@ -3,7 +3,7 @@ import type { UpdateVersionRequest, VersionRecord } from "#protocol/api/version.
 
 export interface VersionPreviewProps {
   versionId: string;
-  /** Missing while it loads. */
+  /** The version; missing while it loads. */
   version?: VersionRecord | undefined;
 }
 
@@ -29,9 +29,9 @@ export interface VersionSource {
   update?(versionId: string, changes: UpdateVersionRequest): Promise<unknown>;
   /** Answers the version that stands there then. */
   restore?(versionId: string): Promise<{ id: string } | undefined>;
-  /** Says itself which version it shows. */
+  /** Draws a version, and says itself which one it shows. */
   Preview: ComponentType<VersionPreviewProps>;
 }
 
-/** From where a page goes on; null for the first. */
+/** From where a page of versions goes on; null for the first. */
 export type VersionCursor = number | string | null;

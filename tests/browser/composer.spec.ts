@@ -161,7 +161,7 @@ test.describe("with a home folder", () => {
 
 const XLSX = "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet";
 
-/** As the system's file manager does. */
+/** Drops a file as the system's file manager does. */
 async function dropFile(page: Page, path: string) {
   const devtools = await page.context().newCDPSession(page);
   const { x, y } = (await composer(page).boundingBox())!;

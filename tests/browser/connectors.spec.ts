@@ -6,7 +6,7 @@ import { MCP_CONNECTION } from "#protocol/api/connector.ts";
 import { composer, open, test as demoTest } from "./demo.ts";
 import { enterTeam, expect, openAs, press, test } from "./norvane.ts";
 
-/** For Pellor, who does the tasks. */
+/** Connects the shop for Pellor, who does the tasks. */
 async function connectShop(page: Page, shop: object) {
   await press(page, "Skill");
   await page.getByRole("tab", { name: "连接器" }).click();

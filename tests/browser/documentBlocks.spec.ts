@@ -7,7 +7,7 @@ const REPORT = btoa(
   "<h1>Sales <b></b></h1><script>document.querySelector('b').textContent = 12 + 71</script>",
 );
 
-/** As from another program. */
+/** Drops files as from another program. */
 async function dropFiles(page: Page, onto: string, files: { name: string; type: string; content: string }[]) {
   const target = page.locator(".kivdoc-text > *", { hasText: onto });
   const box = (await target.boundingBox())!;

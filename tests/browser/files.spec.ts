@@ -90,7 +90,7 @@ test("words that nobody has saved outlive their window, and closing their tab as
   await expect(editor(next)).not.toContainText("a thought");
 });
 
-/** They are written after a pause. */
+/** How many drafts are kept; they are written after a pause. */
 const countDrafts = (page: Page) =>
   page.evaluate(async () => {
     const opening = indexedDB.open("norvane-file-drafts");

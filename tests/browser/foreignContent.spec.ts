@@ -17,7 +17,7 @@ async function openFile(page: Page, name: string) {
   await page.keyboard.press("Enter");
 }
 
-/** Hears whatever reaches it, and be it a mere connection. */
+/** A server that hears whatever reaches it, and be it a mere connection. */
 async function listenForAnything() {
   const calls: string[] = [];
   const visitors = new Map<Socket, string>();

@@ -9,7 +9,7 @@ import { answer, press } from "./norvane.ts";
 
 const decide = (page: Page, name: "允许" | "拒绝") => answer(page.getByRole("button", { name, exact: true }));
 
-/** Tries all ways out, and tells what it got. */
+/** A Nimlet that tries all ways out, and tells what it got. */
 const HOSTILE = `<h1>Prices</h1><ul id="got"></ul><script>
   const tell = (text) => got.append(Object.assign(document.createElement("li"), { textContent: text }));
   const attempt = (name, work) => Promise.resolve().then(work).then((value) => tell(name + ": " + value), (error) => tell(name + " failed"));

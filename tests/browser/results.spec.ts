@@ -6,7 +6,7 @@ import { composer, expect, open, test } from "./demo.ts";
 
 test.use({ locale: "en-US" });
 
-/** One dot. */
+/** A picture of one dot. */
 const PICTURE =
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
 

@@ -23,7 +23,7 @@ function writeFiles({ messages }: ModelRequest): Turn {
   return [{ text: `You said: ${question.split("\n").at(-1)}` }];
 }
 
-/** With an agent that writes without asking. */
+/** Begins with an agent that writes without asking. */
 async function begin(page: Page, demo: Demo) {
   demo.models.play(writeFiles);
   await open(page, demo);

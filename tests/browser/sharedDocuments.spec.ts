@@ -12,7 +12,7 @@ interface EditorElement {
     commands: { insertContentAt(at: number, text: string): void; focus(at: number): void };
   };
 }
-/** Without the names that stand at others' carets. */
+/** The words of the text, without the names that stand at others' carets. */
 const wordsOf = (page: Page) =>
   textOf(page).evaluate((element) => (element as unknown as EditorElement).editor.getText());
 

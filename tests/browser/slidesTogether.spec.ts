@@ -11,14 +11,14 @@ const placeOf = (page: Page, at: number) =>
     return [parseFloat(left), parseFloat(top)];
   });
 
-/** From the library. */
+/** Creates a deck from the library. */
 async function createDeck(page: Page) {
   await page.getByRole("button", { name: "新建" }).last().click();
   await page.getByRole("menuitem", { name: /演示/ }).click();
   await expect(page.locator("[data-canvas-page]:visible")).toBeVisible();
 }
 
-/** In the window, a little inside of its corner. */
+/** A point in the window, a little inside of the element's corner. */
 async function corner(page: Page, at: number): Promise<[number, number]> {
   const { x, y } = (await frame(page, at).boundingBox())!;
   return [x + 8, y + 8];

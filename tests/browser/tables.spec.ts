@@ -18,7 +18,7 @@ const paste = (page: Page, text: string) =>
 
 const firstCell = (page: Page) => page.locator('textarea[data-cell="0:0"]');
 
-/** In Drive, with a row whose first cell has the keyboard. */
+/** Begins a table in Drive, with a row whose first cell has the keyboard. */
 async function beginTable(page: Page, demo: Demo) {
   await open(page, demo);
   await page.getByRole("button", { name: "云文档", exact: true }).click();

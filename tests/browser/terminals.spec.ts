@@ -14,7 +14,7 @@ async function openTerminal(page: Page) {
   await expect(screen(page)).toContainText(/[$#%]/);
 }
 
-/** Those that the host runs. */
+/** The shells that the host runs. */
 const shells = (page: Page) =>
   page.evaluate(async () => {
     const { pty } = (window as unknown as { Norvane: NorvaneBridge }).Norvane;

@@ -9,7 +9,7 @@ test.use({ locale: "en-US" });
 
 const FILES = join(import.meta.dirname, "../files");
 
-/** An agent's answer links to them. */
+/** Has an agent's answer link to these files. */
 async function linkTo(page: Page, demo: Demo, names: readonly string[]) {
   demo.models.play(() => [{ text: names.map((name) => `[${name}](${name})`).join(" and ") }]);
   await open(page, demo);

@@ -66,7 +66,7 @@ test("the window opens with its cookie, which lies on no disk, at an address tha
   rmSync(dataDir, { recursive: true });
 });
 
-/** As every user of the machine can read them. */
+/** The command lines of all programs, as every user of the machine can read them. */
 function commandLines(): string {
   const processes = readdirSync("/proc").filter((name) => /^\d+$/.test(name));
   return processes.map((id) => readQuietly(`/proc/${id}/cmdline`)).join("\n");

@@ -5,17 +5,17 @@ import type { AddressInfo } from "node:net";
 export type StandIn = Awaited<ReturnType<typeof startService>>;
 
 interface Behaviour {
-  /** People sign in at it; else it takes anybody. */
+  /** Whether people sign in at the service; else it takes anybody. */
   signIn?: boolean;
   /** What everybody sends in the header "x-key". */
   key?: string;
-  /** Instead of its own place for signing in. */
+  /** An address for signing in instead of the service's own. */
   authorizationServer?: string;
   /** "modern" knows no handshake, "sse" nothing but the transport of 2024. */
   age?: "modern" | "legacy" | "sse";
-  /** Where it sends everybody who asks it for something. */
+  /** Where the service sends everybody who asks it for something. */
   redirect?: string;
-  /** Further tools, which do nothing. */
+  /** How many further tools there are, which do nothing. */
   more?: number;
   /** Further tools, with what they answer. */
   answers?: Record<string, (input: unknown) => Promise<object[]>>;
@@ -33,7 +33,7 @@ export async function startService(behaviour: Behaviour = {}) {
     body: string;
   }>();
   const codes = new Map<string, URLSearchParams>();
-  /** With what each allows. */
+  /** The tokens that were given out, with what each allows. */
   const tokens = new Map<string, string>();
   const renewals = new Map<string, string>();
   let stream: ServerResponse | undefined;

@@ -8,19 +8,19 @@ export type Turn = Step[] | { status: number; error: string; retryAfter?: number
 export type Step =
   | { text: string }
   | { reasoning: string }
-  /** Its arguments arrive in pieces, as models send them. */
+  /** A call whose arguments arrive in pieces, as models send them. */
   | { call: string; input: unknown; id?: string }
   /** Arguments as they come, also broken ones. */
   | { call: string; rawInput: string; id?: string }
   | { usage: { prompt_tokens: number; completion_tokens: number; cached_tokens?: number } }
   | { wait: number }
-  /** A test says when it goes on. */
+  /** A pause until the test says that it goes on. */
   | { until: Promise<unknown> }
   /** A line that is no JSON. */
   | { garbage: string }
   /** The connection ends here, without a word. */
   | "cut"
-  /** Nothing more comes, and the connection stays. */
+  /** The answer stops there, and the connection stays. */
   | "hang"
   | { finish: "stop" | "length" | "content_filter" };
 
@@ -40,11 +40,11 @@ interface Settings {
   script?: Script;
   port?: number;
   models?: { id: string; max_model_len?: number }[];
-  /** What it calls every conversation. */
+  /** What the model calls every conversation. */
   title?: string;
-  /** Of each piece of text. */
+  /** How long each piece of text is. */
   pieceLength?: number;
-  /** Between two pieces. */
+  /** How long the pause between two pieces is. */
   pieceDelayMs?: number;
 }
 
@@ -135,7 +135,7 @@ export async function startScriptedServer(settings: Settings = {}) {
 
   await new Promise<void>((resolve) => server.listen(settings.port ?? 0, "127.0.0.1", resolve));
   return {
-    /** Ends in /v1, as people enter it. */
+    /** The service's address; ends in /v1, as people enter it. */
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
     requests,
     /** From the next request on; its first turn is the first of the new script. */

@@ -23,7 +23,7 @@ export interface Seat {
   number: number;
   name: string;
   norvane: Norvane;
-  /** Of their workspace. */
+  /** The folder of the person's workspace. */
   folder?: string;
   context: BrowserContext;
   page: Page;
@@ -34,7 +34,7 @@ export interface Word {
   text: string;
   by: number;
   place: string;
-  /** Nobody has checked since whether it got everywhere. */
+  /** Whether nobody has checked since if the word got everywhere. */
   isNew: boolean;
 }
 

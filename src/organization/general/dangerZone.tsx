@@ -129,7 +129,7 @@ function LeaveDialog({ organization: { id, name }, onClose }: DialogProps) {
   );
 }
 
-/** Whoever types the name has read which one it is. */
+/** Asks before an organisation is deleted. Whoever types its name has read which one it is. */
 function DeleteDialog({ organization: { id, name }, onClose }: DialogProps) {
   const { t, i18n } = useTranslation("organization");
   const [typed, setTyped] = useState("");

@@ -10,7 +10,7 @@ import { isUsedUp } from "./budgets.ts";
 interface BudgetCellProps {
   name: string;
   budget: MemberBudgetUse;
-  /** Missing for those who can't change it. */
+  /** Opens the budget; missing for those who can't change it. */
   onEdit?: (() => void) | undefined;
 }
 

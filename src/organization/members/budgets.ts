@@ -11,7 +11,7 @@ import { queryClient } from "#src/services/queryClient.ts";
 import { limitReached } from "#src/chat/runtime/useBillingStore.ts";
 import { mayActOn } from "./rights.ts";
 
-/** Credits; nothing is no limit. */
+/** A member's limits in credits; nothing is no limit. */
 export interface Limits {
   monthly?: number | undefined;
   daily?: number | undefined;
@@ -70,7 +70,7 @@ function limitsOf(policy: BudgetLimits | undefined): Limits {
   return { monthly: read(policy?.monthly_limit), daily: read(policy?.daily_limit) };
 }
 
-/** Nobody's limits: for everybody. */
+/** Saves limits: nobody's are for everybody. */
 export const saveLimits = (organizationId: string, userId: string | null, { monthly, daily }: Limits) =>
   change(organizationId, i18n.t("settings:memberBudget.errors.saveFailed"), () =>
     apiService.call(MEMBER_BUDGET.SAVE_POLICY, {
@@ -110,7 +110,7 @@ export const readBudgetsAgain = (organizationId: string) =>
 
 const keyOf = (organizationId: string, ...rest: string[]) => ["member-budgets", organizationId, ...rest];
 
-/** An owner limits everybody, an admin those below them. */
+/** Whether somebody may set another one's limits: an owner everybody's, an admin those of people below them. */
 export const mayLimit = (own: OrganizationRole | null, role: OrganizationRole): boolean =>
   own === "owner" || mayActOn(own, role);
 

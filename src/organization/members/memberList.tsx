@@ -25,7 +25,7 @@ export interface MemberListProps {
   ownRole: OrganizationRole | null;
 }
 
-/** Fewer people are seen at a glance. */
+/** From how many members on there is a search: fewer people are seen at a glance. */
 const SEARCHED_FROM = 8;
 const ROW_PX = 59;
 

@@ -21,10 +21,10 @@ export interface MemberRowProps {
   isSelf: boolean;
   /** The role of who looks at the list. */
   ownRole: OrganizationRole | null;
-  /** Another change is still on its way. */
+  /** Whether another change is still on its way. */
   isBusy: boolean;
   budget: MemberBudgetUse | undefined;
-  /** Nothing while it can't be changed. */
+  /** Opens the member's budget; nothing while it can't be changed. */
   onEditBudget: ((member: OrganizationMember) => void) | undefined;
   onChangeRole: (member: OrganizationMember, role: OrganizationRole) => void;
   onRemove: (member: OrganizationMember) => void;

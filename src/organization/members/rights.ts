@@ -4,7 +4,7 @@ import { ROLE_LEVELS } from "#src/accounts/organizationStore.ts";
 
 export const mayManageMembers = (own: OrganizationRole | null): boolean => own === "owner" || own === "admin";
 
-/** Nobody changes their equals or betters, or makes others so. */
+/** Whether somebody may change another member. Nobody changes their equals or betters, or makes others so. */
 export const mayActOn = (own: OrganizationRole | null, role: OrganizationRole): boolean =>
   mayManageMembers(own) && ROLE_LEVELS[role] < ROLE_LEVELS[own!];
 

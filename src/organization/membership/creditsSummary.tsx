@@ -7,7 +7,7 @@ import { MeterBar } from "#src/ui/meter.tsx";
 import { usagePercent } from "./amounts.ts";
 
 interface CreditsSummaryCardProps extends Pick<MembershipOverview, "credits" | "wallet"> {
-  /** Buys more. */
+  /** The button that buys more. */
   action?: ReactNode;
 }
 

@@ -2,12 +2,12 @@ import { useEffect, useEffectEvent, useRef, useState } from "react";
 import type { OrderStatus } from "#protocol/api/payment.ts";
 
 export interface PaymentOrderTrackerOptions {
-  /** Nothing is asked while it is missing. */
+  /** The number of the order; nothing is asked while it is missing. */
   orderNo: string | undefined;
   /** When the order can't be paid any more. */
   expiredAt?: string;
   queryOrder: (orderNo: string) => Promise<{ status: OrderStatus }>;
-  /** Once, as soon as the server says how it ended. */
+  /** Called once, as soon as the server says how the order ended. */
   onTerminal: (status: OrderStatus) => void;
   /** Milliseconds between an answer and the next question. */
   pollInterval?: number;
@@ -76,7 +76,7 @@ export function trackOrder({
   maxAttempts = 120,
   maxConsecutiveErrors = 3,
 }: TrackedOrder) {
-  /** Names the latest start; each has its own. */
+  /** Stands for the latest start; each has its own. */
   let current = {};
   let wait: ReturnType<typeof setTimeout> | undefined;
   let clock: ReturnType<typeof setInterval> | undefined;

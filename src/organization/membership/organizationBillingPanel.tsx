@@ -311,7 +311,7 @@ interface RefundContactDialogProps {
   onOpenChange: (open: boolean) => void;
 }
 
-/** Refunds begin with the people who run the installation. */
+/** Says with whom refunds begin: the people who run the installation. */
 function RefundContactDialog({ contact, onOpenChange }: RefundContactDialogProps) {
   const { t } = useTranslation("settings");
   return (

@@ -39,7 +39,7 @@ export function CreditPackagesDialog({ organizationId, onOrder, onClose }: BuyDi
   );
 }
 
-/** More members, storage or other things than the plan allows. */
+/** Sells more members, storage or other things than the plan allows. */
 export function ExtensionsDialog({ organizationId, onOrder, onClose }: BuyDialogProps) {
   const { t } = useTranslation("settings");
   const describe = useExtensionText();
@@ -65,7 +65,7 @@ export function ExtensionsDialog({ organizationId, onOrder, onClose }: BuyDialog
   );
 }
 
-/** Money for whatever is bought by itself later on. */
+/** Pays money in for whatever is bought by itself later on. */
 export function CashRechargeDialog({ organizationId, onOrder, onClose }: BuyDialogProps) {
   const { t } = useTranslation("settings");
   const [typed, setTyped] = useState("");
@@ -162,7 +162,7 @@ export function useExtensions(organizationId: string) {
   return isPersonal ? data.filter((extension) => !isForTeams(extension)) : data;
 }
 
-/** Room for others, which a personal account has no use for. */
+/** Whether an extension makes room for others, which a personal account has no use for. */
 const isForTeams = ({ adds }: Pick<ExtensionRecord, "adds">): boolean =>
   ALLOWANCE_NAMES.every((name) => name === "max_members" || !adds[name]);
 

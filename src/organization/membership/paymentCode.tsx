@@ -28,7 +28,7 @@ export function usePaymentQrImage(source: string | undefined): string | null {
 }
 
 interface PaymentQrCodeProps {
-  /** Nothing while it is being drawn. */
+  /** The picture of the code; nothing while it is being drawn. */
   src: string | null;
   alt: string;
   scanLabel: string;

@@ -24,7 +24,7 @@ import { useBillingRights, useOrganizationMembership } from "./overview.ts";
 import { PaymentQrCode, usePaymentQrImage } from "./paymentCode.tsx";
 import { BILLING_REFRESH } from "./refresh.ts";
 
-/** More than an order takes to end. */
+/** How often an order is asked about at most: more than it takes to end. */
 const MOST_QUESTIONS = 600;
 
 interface PaymentDialogProps {

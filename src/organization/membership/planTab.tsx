@@ -190,7 +190,7 @@ interface CashWalletProps {
   balance: string;
   isOwner: boolean;
   onRecharge: (() => void) | undefined;
-  /** Credits can be bought from it by themselves. */
+  /** Whether credits can be bought from the wallet by themselves. */
   canTopUp: boolean;
 }
 
@@ -252,7 +252,7 @@ function AutoRenew({ organizationId, isOn, price }: AutoRenewProps) {
   );
 }
 
-/** Shows what holds: it moves when the server has agreed. */
+/** A switch that shows what holds: it moves when the server has agreed. */
 function ChangingSwitch(props: {
   label: string;
   isOn: boolean;

@@ -12,12 +12,12 @@ import { BILLING_REFRESH } from "./refresh.ts";
 
 interface PlanCardProps {
   membership: MembershipRecord;
-  /** Missing where no other plan can be chosen. */
+  /** Shows the plans; missing where no other one can be chosen. */
   onOpenPlans: (() => void) | undefined;
   canManageOrganization: boolean;
 }
 
-/** Nobody pays for this plan, and it never ends. */
+/** A plan for which nobody pays, and which never ends. */
 export function FreePlanCard({ membership, ...plans }: PlanCardProps) {
   const { t } = useTranslation("settings");
   const name = membership.tier?.name ?? t("membership.tierNames.free");

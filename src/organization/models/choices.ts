@@ -14,7 +14,7 @@ export type ChoiceKind = "own" | "shared" | "ownSubagents" | "sharedSubagents";
 export const FOLLOW_ORGANIZATION = "follow-organization";
 export const FOLLOW_MAIN = "follow-main";
 
-/** Nothing where nobody has chosen yet. */
+/** The chosen model; nothing where nobody has chosen yet. */
 export function chosenIn(settings: ModelSettings, kind: ChoiceKind): string | undefined {
   switch (kind) {
     case "own":

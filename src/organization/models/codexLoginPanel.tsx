@@ -11,7 +11,7 @@ import { StatusNotice } from "#src/ui/notices.tsx";
 interface CodexLoginPanelProps {
   disabled?: boolean;
   hideIntro?: boolean;
-  /** A sign-in that was begun here has come to its end. */
+  /** Called when a sign-in that was begun here has come to its end. */
   onConnected?: (status: CodexStatus) => unknown;
 }
 

@@ -17,7 +17,7 @@ export interface Deletion {
 
 interface DeletionDialogProps {
   organizationId: string;
-  /** Nothing closes the dialog. */
+  /** What is to be deleted; nothing closes the dialog. */
   deletion: Deletion | null;
   onClose: () => void;
 }

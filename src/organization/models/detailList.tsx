@@ -3,7 +3,7 @@ import { cx } from "#src/ui/className.ts";
 
 interface DetailListProps {
   title: string;
-  /** Adds something to the list. */
+  /** A button that adds something to the list. */
   action?: ReactNode;
   error?: ReactNode;
   children: ReactNode;

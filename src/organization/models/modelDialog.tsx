@@ -40,7 +40,7 @@ interface Draft {
 
 /** What small servers at home hold, and what every model does that somebody offers to the world. */
 const DEFAULT_CONTEXT = { nearby: 8_192, public: 32_768 };
-/** Each search asks the service itself. */
+/** How long a pause in typing is before a search, as each one asks the service itself. */
 const TYPING_PAUSE_MS = 300;
 
 export function ModelDialog({ organizationId, provider, model, onClose }: ModelDialogProps) {

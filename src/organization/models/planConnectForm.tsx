@@ -233,5 +233,5 @@ const FIELDS: Partial<Record<string, Problem["field"]>> = {
   MODEL_SERVICE_UNKNOWN: "baseUrl",
 };
 
-/** Few services don't tell which models they have. */
+/** Failures that mean that a service doesn't tell which models it has, as a few do. */
 const HAS_NO_LIST = new Set(["MODEL_SERVICE_NOT_FOUND", "MODEL_SERVICE_UNKNOWN", "NO_MODELS_FOUND"]);

@@ -10,7 +10,7 @@ export interface ProbeOutcome {
   message: string;
   /** What went wrong, in the service's own words. */
   detail?: string | undefined;
-  /** Another key would help. */
+  /** Whether another key would help. */
   isAboutKey?: boolean;
 }
 

@@ -15,7 +15,7 @@ export interface LlmServiceEntry {
   key: "required" | "optional" | "none";
   /** The page where one gets a key. */
   keyUrl?: string | undefined;
-  /** Shown only when somebody looks for more. */
+  /** Whether the service shows only when somebody looks for more. */
   isRare: boolean;
   /** The person signs in there, in the place of a key. */
   isPlan?: boolean;

@@ -3,7 +3,7 @@ import { createPortal } from "react-dom";
 import { CARD_WIDTH, placeOnboardingCard } from "./placement.ts";
 import type { Box } from "./targets.ts";
 
-/** How far the frame stands off its element. */
+/** How far the tour's frame stands off its element, in pixels. */
 const FRAME_GAP = 5;
 
 /** Lights up the element and puts the card beside it. Only the card takes clicks: the page goes on working. */

@@ -111,7 +111,7 @@ function ExportButton({ organizationId, choice }: MemberRankingProps) {
   );
 }
 
-/** A file says from when to when it reaches. */
+/** The dates in a file's name, which say from when to when it reaches. */
 function datesOf(choice: PeriodChoice) {
   const { days = 1, start_date, end_date } = periodQuery(choice);
   const today = new Date();

@@ -35,6 +35,6 @@ function momentOf(date: string, time: string): string | undefined {
 
 const DAY_MS = 86_400_000;
 
-/** How many days it has, both ends included. */
+/** How many days a period has, both ends included. */
 export const daysIn = ({ start, end }: DateRange): number =>
   Math.round((Date.parse(end) - Date.parse(start)) / DAY_MS) + 1;

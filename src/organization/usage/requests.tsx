@@ -30,7 +30,7 @@ const MOST_DAYS = 366;
 
 interface RequestsProps {
   organizationId: string;
-  /** Others use the models, too. */
+  /** Whether others use the models, too. */
   isTeam: boolean;
 }
 

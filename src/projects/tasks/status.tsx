@@ -37,7 +37,7 @@ export function priorityLabel(t: TFunction<"project">, priority: TaskPriority): 
   return labels[priority];
 }
 
-/** How it stands for the person to whom it was given. */
+/** How a task stands for the person to whom it was given. */
 export function OwnStatusTag({ task }: { task: ProjectTaskRecord }) {
   const { t } = useTranslation("project");
   const { assignment_status: assignment, work_status: work } = task;

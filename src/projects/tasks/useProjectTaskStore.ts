@@ -23,7 +23,7 @@ export interface ProjectTaskSlot {
 }
 
 interface LoadOptions {
-  /** Shows nothing of it while it lasts. */
+  /** Whether nothing of the loading shows while it lasts. */
   quiet?: boolean;
 }
 
@@ -164,7 +164,7 @@ export const useProjectTaskStore = create<ProjectTaskState>()((set, get) => {
 
 const isId = (value: unknown): value is string => typeof value === "string" && value !== "";
 
-/** Versions only grow, whichever answer comes last. */
+/** The versions known by now. They only grow, whichever answer comes last. */
 function withVersions(known: ById<number>, tasks: readonly ProjectTaskRecord[]): ById<number> {
   const newer = tasks.filter(
     ({ id, version }) => Number.isFinite(version) && version > (known[id] ?? -Infinity),

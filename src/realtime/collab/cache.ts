@@ -31,7 +31,7 @@ interface CacheReports {
    * alone.
    */
   onProblem(text: string): void;
-  /** Another window has deleted the copy. */
+  /** Called when another window has deleted the copy. */
   onDeleted(): void;
 }
 
@@ -42,7 +42,7 @@ export class DocumentCache {
   /** Settles when the copy is in the document, or can't be. */
   private readonly loaded: Promise<unknown>;
 
-  /** Throws when there is no place for a copy. */
+  /** Throws when there is no place for a copy of the document. */
   constructor(name: string, document: Doc, reports: CacheReports) {
     if (typeof indexedDB === "undefined") throw new Error("there is no IndexedDB here");
     this.name = name;

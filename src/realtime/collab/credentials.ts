@@ -4,7 +4,7 @@ import { AUTH_REBUILD_LIMIT } from "./constants.ts";
 export class Credentials {
   private token: string;
   private presented = "";
-  /** Set from a refusal until the server accepts a connection. */
+  /** The last refusal, until the server accepts a connection. */
   private refusal: { token: string; rebuilds: number } | undefined;
   /** The server waits for a renewed token on the connection that stands. */
   isRenewalDue = false;
@@ -31,7 +31,7 @@ export class Credentials {
     return this.refusal.rebuilds >= AUTH_REBUILD_LIMIT && this.token === this.refusal.token;
   }
 
-  /** Answers whether the token is a new one. */
+  /** Takes a token, and answers whether it is a new one. */
   replace(token: string): boolean {
     const isNew = token !== this.token;
     this.token = token;
@@ -54,7 +54,7 @@ export class Credentials {
     if (this.refusal) this.refusal.rebuilds = 0;
   }
 
-  /** The server accepts the token, or nobody asks it any more. */
+  /** Forgets the refusal, as the server accepts the token, or nobody asks it any more. */
   clearRefusal(): void {
     this.refusal = undefined;
     this.isRenewalDue = false;

@@ -46,7 +46,7 @@ export class DocumentLink {
   private isOver = false;
   private watchdog: ReturnType<typeof setInterval> | undefined;
 
-  /** Throws when the address can't be one. */
+  /** Throws when the document's address can't be one. */
   constructor({ url, documentName, document, token, presence }: LinkOptions, events: LinkEvents) {
     const connection = { url: toAddress(url), name: documentName, document, token };
     this.provider = new HocuspocusProvider({ ...RECONNECTION, ...connection });
@@ -68,7 +68,7 @@ export class DocumentLink {
     this.provider.forceSync();
   }
 
-  /** Doesn't wait for the next attempt. */
+  /** Connects now, and doesn't wait for the next attempt. */
   retryNow(): void {
     void this.provider.connect();
   }

@@ -12,13 +12,13 @@ interface CopyReports {
 /** The document in this page, with its copy on this machine. */
 export class LocalDocument {
   readonly ydoc = new Doc();
-  /** Whether it holds changes that the server has not confirmed. */
+  /** Whether the document holds changes that the server has not confirmed. */
   hasUnsyncedEdits = false;
   isOver = false;
   /** Whether changes survive this page. */
   isKept = false;
   private copy: DocumentCache | undefined;
-  /** Whether the server has all of it, from here or from others. */
+  /** Whether the server has all of the document, from here or from others. */
   private isOnServer = false;
   private noteTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -40,7 +40,7 @@ export class LocalDocument {
     this.noteSoon();
   }
 
-  /** Once. Throws when there is no place for a copy. */
+  /** Begins to keep a copy, once. Throws when there is no place for one. */
   keepCopy(name: string, reports: CopyReports): void {
     const { onReady, onProblem } = reports;
     this.copy ??= new DocumentCache(name, this.ydoc, {
@@ -66,7 +66,7 @@ export class LocalDocument {
     await this.copy?.flush();
   }
 
-  /** Settles once the copy is complete. */
+  /** Ends the document. Settles once its copy is complete. */
   async end(): Promise<void> {
     if (this.isOver) return;
     this.isOver = true;

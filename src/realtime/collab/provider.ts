@@ -551,7 +551,7 @@ export class CollabProvider {
     tellOwner(failure, () => this.options.onTokenRefreshRequired?.());
   }
 
-  /** Whatever was to happen later is off. */
+  /** Calls off whatever was to happen later. */
   private endWaiting(): void {
     this.reloads.cancel();
     this.credentials.clearRefusal();

@@ -2,7 +2,7 @@ import { COLLAB_MESSAGE, type ForceCloseMessage } from "#protocol/collab.ts";
 import { getCloseCodeMessage, getCloseCodeName } from "../collabCloseCodes.ts";
 import type { StatelessMessage } from "./listeners.ts";
 
-/** Nothing when the text is no message. */
+/** Reads a message of the server; nothing when the text is none. */
 export function parseMessage(text: string): StatelessMessage | undefined {
   try {
     const message: unknown = JSON.parse(text);

@@ -10,7 +10,7 @@ export interface CollabProviderOptions {
   documentName: string;
   token: string;
   user: CollabUser;
-  /** Keeps a copy on this machine unless it is false. */
+  /** Whether to keep a copy on this machine; so unless it is false. */
   enableIndexedDB?: boolean | undefined;
   /** A renewed token is wanted, through `updateToken`. */
   onTokenRefreshRequired?: (() => void) | undefined;
@@ -18,7 +18,7 @@ export interface CollabProviderOptions {
   onStoreFailed?: ((message: string) => void) | undefined;
 }
 
-/** Replaced on every change, never mutated. */
+/** How a shared document stands. Replaced on every change, never mutated. */
 export interface CollabProviderState {
   status: CollabStatus;
   connectionStatus: CollabConnectionStatus;
@@ -32,7 +32,7 @@ export interface CollabProviderState {
   isCacheReady: boolean;
   hasCachedContent: boolean;
   idbError?: string | undefined;
-  /** The server said within the last seconds that it stops. */
+  /** Whether the server said within the last seconds that it stops. */
   serverShutdown: boolean;
   readOnly: boolean;
   /** Whether changes made here wait for the server, or did a moment ago: for "saving…" and "saved". */

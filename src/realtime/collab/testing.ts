@@ -2,7 +2,7 @@ import { afterEach, beforeEach, vi } from "vitest";
 import { runAllResetActions } from "#src/services/resets.ts";
 import type { CollabProviderOptions } from "./state.ts";
 
-/** Never answers. */
+/** A socket that never answers. */
 class SilentSocket extends EventTarget {
   readyState = 0;
   close() {}

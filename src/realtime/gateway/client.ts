@@ -88,7 +88,7 @@ export class WsGatewayClient {
 
   // ---- Requests and topics
 
-  /** Never rejects: a failure is a result, too. */
+  /** Sends a request. Never rejects: a failure is a result, too. */
   async request(
     type: string,
     payload: GatewayPayload = {},

@@ -26,7 +26,7 @@ interface ConnectionNeeds {
   /** Brings a freshly signed-in connection up to date. False when it can't go on. */
   prepare(): Promise<boolean>;
   onReady(info: { reconnected: boolean }): void;
-  /** Whoever waits for this connection hears why it ended. */
+  /** Tells whoever waits for this connection why it ended. */
   onEnd(code: string, message: string): void;
   report(error: GatewayError): void;
   topicCounts(): { desiredSubscriptions: number; confirmedSubscriptions: number };

@@ -20,7 +20,7 @@ export const CLIENT_DEFAULTS = {
 export const RESUME_PAGE_LIMIT = 1_000;
 /** Leaves the window free for other work between the pages of a resume that nobody waits for. */
 export const RESUME_PAGE_DELAY_MS = 50;
-/** Well above the events that the server keeps of one topic. */
+/** How many events are remembered so as not to be told twice: well above those that the server keeps of one topic. */
 export const CATCHUP_DEDUP_WINDOW = 50_000;
 export const RECENT_EVENT_ID_LIMIT = 5_000;
 /** Remembered, so that one which always comes damaged doesn't end every connection. */

@@ -53,7 +53,7 @@ export class HealthMonitor {
     this.lastOutboundAt = performance.now();
   }
 
-  /** True when the message answers the ping that is out. */
+  /** Takes an answer; true when it belongs to the ping that is out. */
   takePong({ type, request_id }: GatewayMessage): boolean {
     if (type !== GATEWAY_MESSAGE.PONG || !this.ping || request_id !== this.ping.requestId) return false;
     this.ping = undefined;

@@ -31,7 +31,7 @@ export class PendingRequests {
     });
   }
 
-  /** True when the message was the answer to a request. */
+  /** Ends a request; true when the message was the answer to one. */
   settle({ request_id: requestId, type, payload = {} }: GatewayMessage): boolean {
     if (requestId === undefined) return false;
     const split = this.fragments.get(requestId);

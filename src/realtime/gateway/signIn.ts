@@ -15,7 +15,7 @@ export class SignIn {
   presented: GatewayAuthContext | undefined;
   /** The place among the events at which the window began to load. */
   loadingSince: string | undefined;
-  /** Refused for good: the same sign-in would be refused again. */
+  /** Whether the sign-in was refused for good: the same one would be refused again. */
   failed = false;
   private readonly options: () => GatewayClientOptions;
 

@@ -77,7 +77,7 @@ export class TopicSubscriptions {
     return this.link.send(GATEWAY_MESSAGE.UNSUBSCRIBE, { topics: ended });
   }
 
-  /** True when catch-up holds the event back or drops it. */
+  /** Takes an event; true when catch-up holds it back or drops it. */
   routeSubscriptionRecoveryEvent(message: GatewayMessage): boolean {
     return this.recovery.routeSubscriptionRecoveryEvent(message);
   }
@@ -257,7 +257,7 @@ export class TopicSubscriptions {
     return refused;
   }
 
-  /** True when nobody wants the topic any more. */
+  /** Takes somebody off a topic; true when nobody wants it any more. */
   private letGo(topic: string, holder: string): boolean {
     const holders = this.desired.get(topic)?.holders;
     return holders !== undefined && holders.delete(holder) && holders.size === 0;

@@ -44,7 +44,7 @@ export type GatewayListener = (message: GatewayMessage) => void;
 export interface GatewayClientOptions {
   role: string;
   capabilities: string[];
-  /** Derived from the role while it isn't known. */
+  /** The device's id; derived from the role while it isn't known. */
   deviceId?: string | (() => string | null);
   wsBaseUrl: string;
   connectTimeoutMs: number;
@@ -55,10 +55,10 @@ export interface GatewayClientOptions {
   reconnectMinDelayMs: number;
   reconnectMaxDelayMs: number;
   reconnectFactor: number;
-  /** Larger messages go in fragments; 0 for no limit. */
+  /** The largest message that is sent whole; larger ones go in fragments. 0 for no limit. */
   maxOutboundMessageBytes: number;
   catchupBufferLimitPerTopic: number;
-  /** 0 for never. */
+  /** How often the token is checked again; 0 for never. */
   tokenRevalidateIntervalMs: number;
   emitTicks: boolean;
   WebSocketImpl?: WebSocketConstructor;

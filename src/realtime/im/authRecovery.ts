@@ -7,7 +7,7 @@ import { log } from "./log.ts";
 interface PausedConnection {
   /** Keeps the client from trying again with the refused token. */
   pause(): void;
-  /** Connects with the fresh one. */
+  /** Connects with the fresh token. */
   resume(): void;
 }
 

@@ -17,7 +17,7 @@ interface LinkReactions {
  */
 export function followLink(client: Centrifuge, { onConnected, onAuthFailure }: LinkReactions): () => void {
   let connectedAt = 0;
-  /** 0 while nothing is lost. */
+  /** When the connection was lost; 0 while nothing is. */
   let disconnectedAt = 0;
   let attempts = 0;
   /** How many attempts have failed since somebody asked for the connection. */

@@ -19,7 +19,7 @@ export interface FeishuBrowseState {
   /** The tables by the tokens of their bitables. */
   tables: ById<FeishuTable[]>;
   loading: ReadonlySet<string>;
-  /** Keys of tables and documents. */
+  /** Keys of the chosen tables and documents. */
   selection: ReadonlySet<string>;
   names: ById<string>;
   error: string;

@@ -129,7 +129,7 @@ function CopiedValue({ label, value }: { label: string; value: string }) {
   );
 }
 
-/** Each person lets Norvane read what they may read themselves. */
+/** Asks a person to sign in, as each lets Norvane read what they may read themselves. */
 export function FeishuSignIn({ organizationId, onSetUp }: { organizationId: string; onSetUp: () => void }) {
   const { t } = useTranslation("context");
   const mayChange = useHasRole("admin");

@@ -321,7 +321,7 @@ function Choice({ target, isOpen, onHide, onClose, onSignedOut }: ChoiceProps) {
 
 type FoundProps = Parameters<typeof FeishuBrowseTree>[0] & { words: string };
 
-/** Flat, wherever it lies. */
+/** What a search has found, as one list, wherever it lies. */
 function Found({ words, ...tree }: FoundProps) {
   const { t } = useTranslation("context");
   const found = findLoaded(tree.state, words);

@@ -39,7 +39,7 @@ export function normalizeFeishuBrowseNode(raw: unknown, names: NodeNames): Feish
 }
 
 export const tableKey = ({ app_token, table_id }: FeishuTableChoice) => `${app_token}:${table_id}`;
-/** No key of a table has a slash. */
+/** The key of a document. That of a table has no slash. */
 export const documentKey = (token: string) => `docx/${token}`;
 
 export function parseTableKey(key: string): FeishuTableChoice | undefined {
@@ -52,7 +52,7 @@ const tokenOfDocumentKey = (key: string) =>
 
 export type SelectionState = "checked" | "unchecked" | "indeterminate";
 
-/** What can be imported itself, of these. */
+/** Those of these nodes that can be imported themselves. */
 export const importable = (nodes: readonly FeishuBrowseNode[] = []) =>
   nodes.filter((node) => node.import_kind !== null && node.selectable && node.token !== null);
 

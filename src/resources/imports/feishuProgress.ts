@@ -4,7 +4,7 @@ import { failureText } from "#src/services/failureText.ts";
 import { documentKey, tableKey } from "./feishuNodes.ts";
 
 export interface FeishuImportItem {
-  /** Another one in each batch. */
+  /** The item's key: another one in each batch. */
   key: string;
   /** The key of the table or the document. */
   tableKey: string;

@@ -18,7 +18,7 @@ import { tellLists } from "../serverChanges.ts";
 
 const log = createLogger("AssetImport");
 const MEGABYTE = 1024 * 1024;
-/** The server reads them one after the other, too. */
+/** Has files imported one after the other, as the server reads them so, too. */
 const inTurn = keyedQueue();
 
 /** Makes a document, table or presentation of each file, which opens once it is there if the person still is here. */

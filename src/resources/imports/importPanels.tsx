@@ -48,7 +48,7 @@ interface JobPanelProps {
   mark: Mark;
   isOpen: boolean;
   onToggle: () => void;
-  /** Missing while it can't be closed. */
+  /** Closes the panel; missing while it can't be closed. */
   onClose?: (() => void) | undefined;
   children: ReactNode;
 }

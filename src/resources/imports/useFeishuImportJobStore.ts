@@ -332,7 +332,7 @@ const changeBatch = (id: string, changes: Partial<FeishuImportBatch>) =>
 const changeItem = (key: string, changes: Partial<FeishuImportItem>) =>
   set(({ items }) => ({ items: items.map((item) => (item.key === key ? { ...item, ...changes } : item)) }));
 
-/** Shows at once; when the server refuses, it is as before. */
+/** Shows a change at once; when the server refuses, it is as before. */
 async function settleAtOnce(
   { key, status: before }: FeishuImportItem,
   status: "skipped" | "cancelled",

@@ -16,7 +16,7 @@ export async function addItemToChat(item: ContextItem, tabScopeKey: string): Pro
   if (await addStoredFile(scopeKey, fileOfItem(item))) tellAdded(item.title, { tabScopeKey, scopeKey });
 }
 
-/** Nothing for a file, which goes along as a whole. */
+/** A reference to a thing; nothing for a file, which goes along as a whole. */
 export function refOfItem(item: ContextItem): ComposerContextRef | undefined {
   const { type, id, ...tab } = tabOfResource(item);
   if (type === "file") return undefined;

@@ -67,7 +67,7 @@ function PictureCover({ item }: { item: ContextItem }) {
   ) : null;
 }
 
-/** Twice as wide as a tile is at the least, for sharp screens. */
+/** How wide a PDF's cover is drawn: twice as wide as a tile is at the least, for sharp screens. */
 const PDF_PX = 560;
 
 function PdfCover({ item }: { item: ContextItem }) {
@@ -97,7 +97,7 @@ function PdfCover({ item }: { item: ContextItem }) {
 
 /** The kinds of texts whose first lines say what anybody would read. */
 const TEXTS: readonly PreviewKind[] = ["txt", "md", "json", "csv"];
-/** More doesn't fit. */
+/** How much of a text is read for its cover: more doesn't fit. */
 const SHOWN_BYTES = 800;
 
 function TextCover({ item }: { item: ContextItem }) {
@@ -169,7 +169,7 @@ function chipOf(column: PreviewColumn | undefined, text: string) {
   return choice && choiceChipStyle(choice);
 }
 
-/** Nothing stands in them yet. */
+/** The cover of a table: its fields, with nothing in them yet. */
 function FieldsCover({ item }: { item: ContextItem }) {
   const names = fieldNamesOf(item).slice(0, SHOWN_FIELDS);
   return (

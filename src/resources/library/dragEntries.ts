@@ -18,9 +18,9 @@ let dragged: (MovedEntries & { from: FolderTarget | null; isShared: boolean }) |
 
 interface EntryDrag {
   entries: readonly Entry[];
-  /** Nothing where they come from different folders, as hits do. */
+  /** The folder from which the entries come; nothing where there are several, as with hits. */
   from: FolderTarget | null;
-  /** Stands for them when there are several. */
+  /** What stands for the entries when there are several. */
   label: string;
 }
 
@@ -94,7 +94,7 @@ const isNoPlace = ({ spaceId, collectionId }: FolderTarget) =>
 /** A place that takes files from the computer and entries of the library. */
 export function useCollectionDropTargets(target: FolderTarget) {
   const [isOver, setOver] = useState(false);
-  /** The pointer is in so many of its parts. */
+  /** In how many of its parts the pointer is. */
   const depth = useRef(0);
   const takes = ({ dataTransfer: { types } }: DragEvent) =>
     mayFill(target) && (types.includes("Files") || (types.includes(ENTRIES) && !isNoPlace(target)));

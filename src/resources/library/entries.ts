@@ -21,12 +21,12 @@ export function itemEntry(item: ContextItem): Entry {
   return entry;
 }
 
-/** What the person has called it, if anything. */
+/** What the person has called an entry, if anything. */
 export const titleOf = (entry: Entry): string =>
   entry.kind === "folder" ? entry.folder.name : entry.item.title;
 export const nameOf = (entry: Entry): string => titleOf(entry) || i18n.t("context:home.untitled", "未命名");
 
-/** Somebody else made it, in a project. */
+/** Whether somebody else made an entry, in a project. */
 export const isOfOthers = (entry: Entry) =>
   entry.kind === "item" && entry.item.owner_id !== accounts().userId();
 

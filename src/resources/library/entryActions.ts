@@ -110,7 +110,7 @@ export const idsOf = (entries: readonly Entry[]): EntryIds => ({
   folders: entries.filter(({ kind }) => kind === "folder").map(({ id }) => id),
 });
 
-/** Into a folder, or to the top of the library. */
+/** Moves entries into a folder, or to the top of the library. */
 export async function moveItems({ items, folders, spaces }: MovedEntries, to: FolderTarget): Promise<void> {
   const { organizationId: organization_id, spaceId, collectionId } = to;
   if (!(await mayChangeReaders(spaces, spaceId))) return;
@@ -171,7 +171,7 @@ function tellTrashed(entries: readonly Entry[], below: number, failed: Refused):
   );
 }
 
-/** Long enough to see what is missing. */
+/** How long a deletion can be taken back with one click: long enough to see what is missing. */
 const UNDO_MS = 10_000;
 
 export async function restoreEntries({ items, folders }: EntryIds): Promise<void> {
@@ -198,7 +198,7 @@ export async function dismissSharedResourcePlacement(item: ContextItem): Promise
   });
 }
 
-/** Answers the folder, which waits for its name. */
+/** Creates a folder, and answers it; it waits for its name. */
 export async function createFolder(
   { organizationId, spaceId, collectionId }: FolderTarget,
   name: string,
@@ -210,7 +210,7 @@ export async function createFolder(
   );
 }
 
-/** Nothing when it failed, which the person has been told. */
+/** Tries something; answers nothing when it failed, which the person has been told. */
 async function attempt<Answer>(whatFailed: string, work: () => Promise<Answer>): Promise<Answer | undefined> {
   try {
     return await work();

@@ -58,11 +58,11 @@ export function EntryIcon({ entry }: { entry: Entry }) {
 const DOUBLE_PRESS_MS = 220;
 
 interface EntryNameProps extends EntryProps {
-  /** How it begins stands above its name already. */
+  /** Whether how the text begins stands above its name already. */
   isCovered?: boolean;
 }
 
-/** Pressed once it opens, pressed twice it can be written. */
+/** An entry's name. Pressed once it opens, pressed twice it can be written. */
 export function EntryName({ entry, isChoosing, edit, handlers, isCovered = false }: EntryNameProps) {
   const opening = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(opening.current), []);

@@ -50,7 +50,7 @@ export function ResourceBreadcrumb({ top, rootLabel, path, onOpen }: CrumbsProps
 interface CrumbProps {
   target: FolderTarget;
   name: string;
-  /** Nothing for the folder that is open. */
+  /** Opens the folder; nothing for the one that is open. */
   onOpen: (() => void) | undefined;
 }
 
@@ -110,7 +110,7 @@ interface LibraryToolsProps {
   onWordsChange: (words: string) => void;
   canChoose: boolean;
   onChoose: () => void;
-  /** Left out where the person can bring nothing back. */
+  /** Opens the trash; left out where the person can bring nothing back. */
   onOpenTrash: (() => void) | undefined;
   /** What makes something new, at the end. */
   children: ReactNode;

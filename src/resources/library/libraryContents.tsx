@@ -455,7 +455,7 @@ function LocalItemRows({ spaceId, tabScopeKey }: { spaceId: string; tabScopeKey:
   );
 }
 
-/** So far Page Up and Page Down lead. */
+/** How many lines Page Up and Page Down go. */
 const PAGE_LINES = 12;
 const NO_NAMES: ReadonlyMap<string, string> = new Map();
 

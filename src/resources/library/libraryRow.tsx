@@ -8,7 +8,7 @@ import { describeResourcePreview, formatRelativeTime } from "./details.ts";
 import { endEntryDrag, useCollectionDropTargets } from "./dragEntries.ts";
 import { EntryBox, EntryIcon, EntryMenuButton, EntryName, type EntryProps, PinMark } from "./entryParts.tsx";
 
-/** Box, sign, name, place, time: the head has the same columns. */
+/** The widths of the columns: box, sign, name, place, time. The head has the same ones. */
 export const COLUMNS =
   "grid grid-cols-[16px_16px_minmax(0,1fr)_112px] items-center gap-x-2 px-2 @2xl/library:grid-cols-[16px_16px_minmax(0,1fr)_144px_112px]";
 
@@ -19,7 +19,7 @@ export interface LibraryRowProps extends EntryProps {
   top: FolderTarget;
   /** The name of the folder in which the thing lies, or of who shared it. */
   placeLabel: string;
-  /** Chosen rows that touch look like one piece. */
+  /** Whether the row above is chosen, too: chosen rows that touch look like one piece. */
   isChosenAbove: boolean;
   isChosenBelow: boolean;
 }

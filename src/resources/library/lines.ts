@@ -1,12 +1,12 @@
 /** A line of the list: one row, or as many tiles as stand side by side. */
 export interface Line {
-  /** The place of its first entry. */
+  /** The place of the line's first entry. */
   first: number;
   count: number;
   isFolders: boolean;
 }
 
-/** Folders and items never share a line. */
+/** The lines for so many folders and items, which never share one. */
 export function linesOf(folders: number, items: number, columns: number): Line[] {
   const part = (from: number, length: number, isFolders: boolean) =>
     Array.from({ length: Math.ceil(length / columns) }, (_, index) => ({

@@ -10,7 +10,7 @@ export interface Listing {
   place: Omit<LibraryPlace, "tabScopeKey">;
   view: "own" | "recent" | "shared";
   folderId: string | null;
-  /** Nothing for all types. */
+  /** The type to list; nothing for all of them. */
   type: ResourceType | null;
   /** What the person looks for, everywhere in the place. */
   words: string;

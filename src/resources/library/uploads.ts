@@ -29,7 +29,7 @@ export interface Upload {
   target: FolderTarget;
   /** How the latest try has ended; nothing while it is under way. */
   end: "done" | "failed" | "cancelled" | null;
-  /** Waits for that end. */
+  /** Settles when the latest try has ended. */
   ended: Promise<void>;
   hasEnded(end: "done" | "failed" | "cancelled"): void;
 }

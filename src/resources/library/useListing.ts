@@ -83,7 +83,7 @@ const emptyFolder = ({ id, name }: { id: string; name: string }): ResourceCollec
 const flat = (folders: readonly ResourceCollection[]): ResourceCollection[] =>
   folders.flatMap((folder) => [folder, ...flat(folder.children)]);
 
-/** Another list for another question. */
+/** The pages of a list: another one for another question. */
 export function usePagesOf(listing: Listing) {
   const question = JSON.stringify(listing);
   return useMemo(() => {

@@ -5,7 +5,7 @@ export type ViewMode = "list" | "grid";
 
 const KEY = "norvane:home:viewMode";
 
-/** Rows or tiles. */
+/** Whether libraries show rows or tiles. */
 export const useViewModeStore = create<{ mode: ViewMode; choose(mode: ViewMode): void }>()((set) => ({
   mode: readChoice(KEY) === "grid" ? "grid" : "list",
   choose(mode) {

@@ -50,7 +50,7 @@ export async function createSite({ spaceId }: TabContext) {
   }
 }
 
-/** Never one that is there already. */
+/** Makes a new folder, never one that is there already. */
 async function makeFolder(workFolder: string, name: string): Promise<string> {
   const files = norvane()!.fileSystem!;
   // it may be there

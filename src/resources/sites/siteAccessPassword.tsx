@@ -16,7 +16,7 @@ interface SiteAccessPasswordProps {
   onUpdate: () => void;
 }
 
-/** Whoever opens the published site has to know it. */
+/** The password of a published site, which whoever opens it has to know. */
 export function SiteAccessPassword({
   siteId,
   passwordProtected,

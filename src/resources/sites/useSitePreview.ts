@@ -11,7 +11,7 @@ const SETTLED_MS = 300;
 export interface SitePreview {
   html: string;
   key: string;
-  /** Another one after each change in the folder. */
+  /** The preview's number: another one after each change in the folder. */
   revision: number;
 }
 

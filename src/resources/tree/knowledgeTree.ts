@@ -1,17 +1,17 @@
 import type { ContextItem, KnowledgeTreeNode } from "#protocol/api/resource.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 
-/** Pages below pages: the server takes no deeper ones. */
+/** How deep pages may lie below each other, as the server takes no deeper ones. */
 const MAX_TREE_DEPTH = 4;
 
 export interface TreeRow {
   node: KnowledgeTreeNode;
-  /** 0 at the top. */
+  /** How deep the page lies; 0 at the top. */
   depth: number;
   parent: KnowledgeTreeNode | null;
 }
 
-/** What can be seen while these nodes are open. */
+/** The rows that can be seen while these nodes are open. */
 export function visibleRows(
   nodes: readonly KnowledgeTreeNode[],
   expanded: ReadonlySet<string>,
@@ -26,7 +26,7 @@ export function visibleRows(
 
 export const canHaveChildren = (depth: number) => depth + 1 < MAX_TREE_DEPTH;
 
-/** How many levels it takes with all that stands below it. */
+/** How many levels a page takes with all that stands below it. */
 const heightOf = ({ children = [] }: KnowledgeTreeNode): number => 1 + Math.max(0, ...children.map(heightOf));
 
 const holds = ({ id, children = [] }: KnowledgeTreeNode, wanted: string): boolean =>

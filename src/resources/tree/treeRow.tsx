@@ -19,7 +19,7 @@ interface KnowledgeTreeRowProps extends Pick<
   isOpen: boolean;
   /** Whether the row has the keyboard. */
   isCurrent: boolean;
-  /** The tab in sight shows it. */
+  /** Whether the tab in sight shows the page. */
   isActive: boolean;
   /** What letting go here would do. */
   zone: DropZone | undefined;

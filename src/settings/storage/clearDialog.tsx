@@ -11,7 +11,7 @@ import { Field, Input } from "#src/ui/input.tsx";
 export interface Clearing {
   name: string;
   confirmation: Exclude<Confirmation, "none">;
-  /** Left out where nobody knows before. */
+  /** How much room that gives; left out where nobody knows before. */
   willFree?: number;
   /** What is lost, each thing in one sentence. */
   warnings: readonly string[];
@@ -19,7 +19,7 @@ export interface Clearing {
   note?: string | undefined;
   /** Whether the data was written or set up by the person, and comes back by nothing. */
   isData: boolean;
-  /** Takes it out in a file before. */
+  /** Saves what is about to go in a file before. */
   save?: () => void;
   run(): Promise<void>;
 }

@@ -22,7 +22,7 @@ const drafts = keptDrafts<CommentDraft>("comment");
 /** Keeps what somebody writes in a comment, letter by letter, also in another window. */
 export function useCommentDraft(key: string, initial = NO_DRAFT) {
   const [draft, setDraft] = useState(() => drafts.read(key) ?? initial);
-  /** Several pictures may arrive before it is drawn again. */
+  /** The draft as it is now: several pictures may arrive before it is drawn again. */
   const latest = useRef(draft);
   const show = (next: CommentDraft) => setDraft((latest.current = next));
   const showOther = useEffectEvent(show);

@@ -23,7 +23,7 @@ export interface CommentEntryProps {
   files?: CommentFiles | undefined;
   isHighlighted: boolean;
   isDeleting: boolean;
-  /** Left out where nobody can. */
+  /** Begins an answer; left out where nobody can. */
   onReply: (() => void) | undefined;
   onDelete: (() => void) | undefined;
   onEdit?: (() => void) | undefined;

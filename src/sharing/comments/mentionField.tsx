@@ -20,10 +20,10 @@ export interface MentionFieldProps {
   placeholder: string;
   /** Whether what stands in the field is on its way, and stays as it is. */
   isBusy: boolean;
-  /** Enter; with Shift it begins a new line. */
+  /** Called for Enter; with Shift it begins a new line. */
   onEnter: () => void;
   onShowUser: ShowUser;
-  /** Pasted or dropped ones; left out where comments take none. */
+  /** Takes files that are pasted or dropped; left out where comments take none. */
   onFiles?: ((files: readonly File[]) => void) | undefined;
   /** Whether the field is as low as others, as long as there is one line. */
   isLow?: boolean;

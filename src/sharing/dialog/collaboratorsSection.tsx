@@ -70,7 +70,7 @@ export function CollaboratorsSection(props: CollaboratorsSectionProps) {
   );
 }
 
-/** Nobody is to think that only the people above can open it. */
+/** The project whose people can open the thing, so that nobody thinks only the people above can. */
 function ProjectRow({ name }: { name: string }) {
   const { t } = useTranslation("common");
   const label = t("share.dialog.collaborators.projectMembers", "Project「{{name}}」的成员", { name });

@@ -3,7 +3,7 @@ import type { ResourceType, ShareLink, ShareLinkSettings, ShareType } from "#pro
 /** Who gets in besides those who are named. */
 export type LinkScope = "organization" | "public";
 
-/** Files and decks are shared by name alone. */
+/** The things that have links, and whom these let in. Files and decks are shared by name alone. */
 export const LINK_SCOPES: Readonly<Record<ResourceType, readonly LinkScope[]>> = {
   kivdoc: ["organization", "public"],
   kivdata: ["organization", "public"],
@@ -20,12 +20,12 @@ export const shareTypeToScope = (type: ShareType): LinkScope =>
 export interface LinkChoice {
   scope?: LinkScope;
   permission?: "view" | "edit";
-  /** Null for a link that doesn't end. */
+  /** In how many hours the link ends; null for one that doesn't. */
   expireHours?: number | null;
   allowCopy?: boolean;
   /** The link's password; empty to do without. */
   password?: string;
-  /** The person knows that everybody with the link will read it. */
+  /** Whether the person knows that everybody with the link will read it. */
   acknowledgePublicExposure?: boolean;
 }
 

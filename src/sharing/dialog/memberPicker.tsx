@@ -19,7 +19,7 @@ import { useMemberSearch } from "../useMemberSearch.ts";
 import { usePermissions } from "./usePermissions.ts";
 
 export interface MemberPickerProps {
-  /** Files are only looked at and fetched. */
+  /** Whether it is a file, which others only look at and fetch. */
   isFile: boolean;
   organizationId: string;
   /** Who has access already. */
@@ -27,7 +27,7 @@ export interface MemberPickerProps {
   onInvite: (userIds: readonly string[], permission: SharedRole) => Promise<InviteAnswer>;
 }
 
-/** So many of those found are read out. */
+/** How many of the people found are read out. */
 const MOST_NAMED = 5;
 
 /** Finds members of the organisation, and lets those in who are chosen. */

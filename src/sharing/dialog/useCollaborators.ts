@@ -37,7 +37,7 @@ export function useCollaborators(type: ResourceType, id: string) {
   );
 
   return {
-    /** Nothing until they are known. */
+    /** The people who have the thing; nothing until they are known. */
     people,
     error,
     reload,

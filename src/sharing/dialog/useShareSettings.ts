@@ -54,7 +54,7 @@ export function useShareSettings(type: ResourceType, id: string) {
     }
   };
   return {
-    /** Null where there is none, nothing until that is known. */
+    /** The link; null where there is none, nothing until that is known. */
     share,
     error,
     busy,

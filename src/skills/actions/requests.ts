@@ -11,7 +11,7 @@ import { type SharedSkill, shareSkillToOrganization } from "./shareSkill.ts";
 export interface SkillPlace {
   organizationId: string;
   userId: string;
-  /** All that the person sees. */
+  /** All skills that the person sees. */
   skills: readonly SkillRecord[];
 }
 
@@ -65,7 +65,7 @@ export async function unshareSkill(skill: SkillRecord, place: SkillPlace): Promi
   await refreshSkills();
 }
 
-/** Published, saved on this computer, or still in the editor. */
+/** Whether the person has changed a copy: published, saved on this computer, or still in the editor. */
 async function hasOwnWords(copy: SkillRecord, { organizationId }: SkillPlace): Promise<boolean> {
   const skillKey = skillKeyOf(copy);
   if (hasDraft(skillKey)) return true;

@@ -30,11 +30,11 @@ type Question = "category" | "keys" | "share" | "unshare" | "remove" | "delete";
 const log = createLogger("SkillActions");
 
 export interface SkillActions {
-  /** Asks for the keys that its scripts need. */
+  /** Asks for the keys that the skill's scripts need. */
   configure: (skill: SkillRecord) => void;
   /** What the menu of a skill offers; nothing for one that is as it is. */
   entriesFor: (skill: SkillRecord) => MenuEntry[];
-  /** Belongs beside the list. */
+  /** The dialogs for all this, which belong beside the list. */
   dialogs: ReactNode;
 }
 

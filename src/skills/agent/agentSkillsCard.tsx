@@ -25,7 +25,7 @@ import { CarriedSkillRow } from "./carriedSkillRow.tsx";
 
 const log = createLogger("AgentSkills");
 
-/** So many show at first. */
+/** How many skills show at first. */
 const FEW = 6;
 const ROW_PX = 44;
 const MORE_PX = 32;

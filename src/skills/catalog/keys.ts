@@ -1,6 +1,6 @@
 import { queryClient } from "#src/services/queryClient.ts";
 
-/** A shorter key stands for all longer ones that begin with it. */
+/** The keys of what was asked. A shorter key stands for all longer ones that begin with it. */
 export const skillQueryKeys = {
   all: ["skills"],
   device: (organizationId: string) => ["skills", "device", organizationId],

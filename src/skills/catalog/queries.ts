@@ -63,7 +63,7 @@ function useWorkspaceSkills(spaceId: string | null) {
 
 export interface SkillCatalog {
   organizationId: string | null;
-  /** Nothing while they load. */
+  /** The skills; nothing while they load. */
   skills: SkillRecord[] | undefined;
   error: unknown;
   refetch: () => void;

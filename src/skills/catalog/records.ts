@@ -23,7 +23,7 @@ export function getSkillDisplayName(skill: Pick<SkillRecord, "display_name" | "n
 const isFromMarket = (skill: SkillRecord) =>
   normalizeSkillSource(skill) === "app" && skill.distribution === "marketplace";
 
-/** Comes with Norvane, or with an app of it. */
+/** Whether a skill comes with Norvane, or with an app of it. */
 export const isBuiltInSkill = (skill: SkillRecord): boolean =>
   ["platform", "app"].includes(normalizeSkillSource(skill)) && !isFromMarket(skill);
 
@@ -33,7 +33,7 @@ export const isLocalSkill = (skill: SkillRecord): boolean =>
 
 export const isWorkspaceSkill = (skill: SkillRecord): boolean => normalizeSkillSource(skill) === "workspace";
 
-/** The person has made it, or taken it in. */
+/** Whether the person has made a skill, or taken it in. */
 export const isOwnSkill = (skill: SkillRecord, userId: string | null | undefined): boolean =>
   normalizeSkillSource(skill) === "user" && Boolean(userId) && skill.user_id === userId;
 

@@ -20,7 +20,7 @@ export function searchSkills<Skill extends SkillRecord>(skills: readonly Skill[]
     .map(({ skill }) => skill);
 }
 
-/** Shorter ones stand in half of all names. */
+/** From how many letters on words are also found within a name: fewer stand in half of all names. */
 const SHORTEST_WITHIN = 3;
 
 function scoreOf(skill: SkillRecord, typed: string, word: string): number | null {

@@ -8,7 +8,7 @@ export interface SkillUse {
   trigger: string | null;
 }
 
-/** Authors write both into one description, as agents read it. */
+/** Parts a description into what the skill does and when an agent takes it: authors write both into one. */
 export function splitSkillDescription(text: string | undefined): SkillUse {
   const whole = (text ?? "").replace(/\s+/g, " ").trim();
   const at = whole.search(USE);

@@ -56,7 +56,7 @@ export function useTakeVersion(skill: SkillRecord, organizationId: string) {
 
 interface SkillUpgradeConflictDialogProps {
   version: string;
-  /** Failing leaves it open. */
+  /** Does what the person has decided. Failing leaves the dialog open. */
   onResolve: (resolution: ChangesResolution) => Promise<void>;
   onClose: () => void;
 }

@@ -52,7 +52,7 @@ export function useSkillFiles(organizationId: string, skill: SkillRecord) {
     /** The text of the open file; nothing for one that is no text, or not there yet. */
     text: written[path] ?? (saved.data?.kind === "text" ? saved.data.content : undefined),
     written,
-    /** Another name that was typed, and not published. */
+    /** Another name that was typed for the skill, and not published. */
     newName: draft.name,
     rename(name: string | undefined) {
       const { name: _, ...others } = draft;

@@ -23,7 +23,7 @@ import { Input } from "#src/ui/input.tsx";
 const PARTS = ["major", "minor", "patch"] as const;
 type Part = (typeof PARTS)[number];
 
-/** The part grows by one, and those after it begin anew. */
+/** A higher version: the part grows by one, and those after it begin anew. */
 export function raiseVersion(current: string, part: Part): SkillVersionParts {
   const parts = parseSkillVersion(current);
   if (!parts) return defaultSkillVersionParts();

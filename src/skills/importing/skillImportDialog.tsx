@@ -168,7 +168,7 @@ type DistributedTake = TakeSkillsRequest extends infer Request
 
 interface SourcesProps {
   isBusy: boolean;
-  /** Nothing when the person has chosen nothing after all. */
+  /** Takes skills from a source, which answers nothing when the person has chosen none after all. */
   onTake: (readSource: () => Promise<DistributedTake | null>) => void;
 }
 

@@ -29,7 +29,7 @@ export interface NewApiKey {
   key: string;
 }
 
-/** Fails like the request. */
+/** Adds a key. Fails like the request. */
 export async function addApiKey({ name, service, key }: NewApiKey): Promise<VaultEntry> {
   const added = await apiService.call(VAULT.ADD, {
     body: { category: "api_key", display_name: name, service_name: service, values: { api_key: key } },

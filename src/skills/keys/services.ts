@@ -13,7 +13,7 @@ export const envKeyToServiceName = (variable: string | undefined): string | unde
 export const serviceDisplayName = (serviceId: string): string =>
   KEY_SERVICES.find(({ id }) => id === serviceId)?.name ?? serviceId;
 
-/** Enough to know one's keys apart: "Work (••••1a2b)". */
+/** A key as one tells it from others: "Work (••••1a2b)". */
 export function credentialOptionLabel({ display_name, service_name, masked_data }: VaultEntry): string {
   const [masked] = Object.values(masked_data);
   return [display_name || service_name, masked && `(${masked})`].filter(Boolean).join(" ");

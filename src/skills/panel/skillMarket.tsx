@@ -18,7 +18,7 @@ import { SkillMarketCard } from "./skillMarketCard.tsx";
 interface SkillMarketProps {
   organizationId: string;
   search: string;
-  /** Leaves out those of other categories. */
+  /** Leaves out skills of other categories. */
   chosenFrom: (published: readonly SkillRecord[]) => readonly SkillRecord[];
   /**
    * The skills that there are for the person. What a colleague has published is there, and theirs once they take it.

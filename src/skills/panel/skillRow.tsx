@@ -10,7 +10,7 @@ import { SkillSign } from "./skillSign.tsx";
 
 interface SkillRowProps {
   skill: SkillRecord;
-  /** Nobody uses it. */
+  /** Whether the skill looks pale, as nobody uses it. */
   isDimmed?: boolean;
   /** What stands after the name: from whom the skill comes, which version. */
   badges?: ReactNode;

@@ -29,7 +29,7 @@ const SIGNS: Record<SkillCategoryGroupId, LucideIcon> = {
   business_misc: Store,
 };
 
-/** Norvane's own are about things that have a sign everywhere. */
+/** The signs of Norvane's own skills, which are about things that have a sign everywhere. */
 const OF_BUILT_IN: Readonly<Record<string, LucideIcon>> = {
   automations: Timer,
   nimlets: Puzzle,

@@ -12,7 +12,7 @@ interface SkillList {
   entriesFor: (skill: SkillRecord) => MenuEntry[];
   /** Opens the skill with this key. */
   show: (skillKey: string | null) => void;
-  /** Belongs beside the list. */
+  /** The dialogs for the list, which belong beside it. */
   overlays: ReactNode;
 }
 

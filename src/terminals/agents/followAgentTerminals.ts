@@ -10,7 +10,7 @@ import { useAgentTerminalTranscriptStore } from "./useAgentTerminalTranscriptSto
 
 const RECONCILE_MS = 10_000;
 const CLOSED_RETENTION_MS = 24 * 60 * 60_000;
-/** A session that the host doesn't list may just be on its way. */
+/** How long a session may be missing from the host's list: it may just be on its way. */
 const LIVENESS_GRACE_MS = 30_000;
 const MAX_TITLE_LENGTH = 60;
 

@@ -3,7 +3,7 @@ import type { TerminalStatus } from "#protocol/host/pty.ts";
 import { cx } from "#src/ui/className.ts";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 
-/** Yellow works, green waits, red has ended. */
+/** The colours of a terminal's state: yellow works, green waits, red has ended. */
 const STATUS_COLORS: Record<TerminalStatus, string> = {
   running: "bg-warning-mark animate-pulse motion-reduce:animate-none",
   idle: "bg-success",

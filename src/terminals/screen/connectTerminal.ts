@@ -38,7 +38,7 @@ export function connectTerminal(options: TerminalConnectionOptions) {
   let received: number | undefined;
   let drawn: number | undefined;
   let told = 0;
-  /** Comes while the host still answers. */
+  /** Output that comes while the host still answers. */
   let early: TerminalOutput[] = [];
   let attaching: Promise<TerminalAttached | undefined> | undefined;
   let isReplaying = false;
@@ -83,7 +83,7 @@ export function connectTerminal(options: TerminalConnectionOptions) {
     show(`\r\n\x1b[90m[${words}]\x1b[0m\r\n`);
   }
 
-  /** Two at once would draw everything twice. */
+  /** Connects to the terminal, once at a time: two would draw everything twice. */
   function attach(isRestart = false): Promise<TerminalAttached | undefined> {
     attaching ??= ask(isRestart)
       .catch((error) => {
@@ -230,10 +230,10 @@ export function connectTerminal(options: TerminalConnectionOptions) {
     claim,
     tellSize,
     isAttached: () => received !== undefined,
-    /** Another window says how large the terminal is. */
+    /** Whether another window says how large the terminal is. */
     isUsedElsewhere: () => received !== undefined && !isInUse,
     isReadOnly: () => isReadOnly,
-    /** Somebody types there, and a shell reads it. */
+    /** Whether somebody can type there, and a shell reads it. */
     takesKeys: () => !isReadOnly && !isExitShown,
     /** Up to where the screen shows the output. */
     drawn: () => drawn,

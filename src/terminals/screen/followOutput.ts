@@ -1,10 +1,10 @@
 import type { IMarker, Terminal } from "@xterm/xterm";
 
-/** Programs print in pieces. */
+/** How long a pause in a program's output is before it is read out: programs print in pieces. */
 const PAUSE_MS = 300;
 /** How many lines of a flood are read out: its end is enough. */
 const MOST_LINES = 20;
-/** Tab completes the line, the arrows bring back earlier ones. */
+/** Keys that change the line: Tab completes it, the arrows bring back earlier ones. */
 const CHANGE_LINE = ["\t", "\x1B[A", "\x1B[B", "\x1BOA", "\x1BOB"];
 
 /**

@@ -31,7 +31,7 @@ export function pasteSegments(text: string, isMarked: boolean): string[] {
   return segments;
 }
 
-/** Ends when the terminal is closed, or takes no more. */
+/** Writes a pasted text piece by piece. Ends when the terminal is closed, or takes no more. */
 async function writePasteSegments(sessionId: string, segments: readonly string[]): Promise<void> {
   const { write } = norvane()?.pty ?? {};
   if (!write) return log.warn("pasteToTerminal: PTY bridge 不可用", sessionId);

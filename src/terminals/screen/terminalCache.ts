@@ -15,7 +15,7 @@ export interface TerminalCacheEntry {
   fitAddon: FitAddon;
   searchAddon: SearchAddon;
   serializeAddon: SerializeAddon;
-  /** Holds the screen, and moves from pane to pane with it. */
+  /** The element that holds the screen, and moves from pane to pane with it. */
   element: HTMLElement;
   connection: TerminalConnection;
   cleanup: Unsubscribe[];

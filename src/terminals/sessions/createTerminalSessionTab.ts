@@ -10,7 +10,7 @@ import { defaultTerminalTitle, useTerminalSessionsStore } from "./useTerminalSes
 
 interface TerminalTabRequest {
   spaceId?: string | null;
-  /** The scope of its tab. */
+  /** The scope of the terminal's tab. */
   storageKey: string;
   title?: string;
   source?: TerminalSessionEntry["source"];

@@ -4,7 +4,7 @@ import { isAgentSessionId } from "./sessionIds.ts";
 /** A terminal that a person or an agent opened. */
 export interface TerminalSessionEntry {
   id: string;
-  /** The scope of its tab, which only older records call a space. */
+  /** The scope of the terminal's tab, which only older records call a space. */
   spaceId: string;
   title: string;
   createdAt: number;
@@ -12,7 +12,7 @@ export interface TerminalSessionEntry {
   status: "active" | "closed";
   closedAt?: number;
   cwd?: string;
-  /** The workspace for which it works. */
+  /** The workspace for which the terminal works. */
   executionSpaceId?: string;
 }
 

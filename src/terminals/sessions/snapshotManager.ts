@@ -95,7 +95,7 @@ function collectLastSnapshots(): TerminalSnapshot[] {
 
 const newest = (sessionId: string) => getTerminalEntry(sessionId)?.lastOutputAt ?? 0;
 
-/** Nothing of a terminal that shows nothing yet. */
+/** What a terminal shows, to be kept; nothing of one that shows nothing yet. */
 function serializeTerminalSnapshot(sessionId: string): TerminalSnapshot | undefined {
   const entry = getTerminalEntry(sessionId);
   const position = entry?.connection.drawn();

@@ -19,7 +19,7 @@ interface SplitRequest {
   inheritFromSessionId?: string;
 }
 
-/** Answers the new pane; nothing where there is no room for it. */
+/** Divides a terminal's pane. Answers the new one; nothing where there is no room for it. */
 export function splitTerminalPane(request: SplitRequest): string | undefined {
   const { rootSessionId, targetPaneId, side, spaceId, defaultTitle, inheritFromSessionId } = request;
   const sessionId = newSessionId("split");

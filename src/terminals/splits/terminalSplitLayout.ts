@@ -10,7 +10,7 @@ export interface TerminalSplitLayout {
   panes: Readonly<Record<string, TerminalPane>>;
   /** Where commands go that name no pane. */
   activePaneId: string;
-  /** Shown alone. */
+  /** The pane that is shown alone, if one is. */
   maximizedPaneId: string | null;
 }
 

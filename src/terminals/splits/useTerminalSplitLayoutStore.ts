@@ -17,7 +17,7 @@ interface TerminalSplitLayoutState {
   getLayout(root: string): TerminalSplitLayout | null;
   getPaneCount(root: string): number;
   ensureLayout(root: string, scopeKey: string): void;
-  /** Answers the new pane; nothing where there is no room for it. */
+  /** Divides a pane. Answers the new one; nothing where there is no room for it. */
   splitPane(root: string, paneId: string, side: SplitSide, sessionId: string): string | undefined;
   closePane(root: string, paneId: string): void;
   setSplitSizes(root: string, path: readonly number[], sizes: readonly number[]): void;

@@ -60,7 +60,7 @@ export function ShadeArea({ color, onChange }: ShadeAreaProps) {
   );
 }
 
-/** Right and up. */
+/** How the arrow keys move the place: to the right, and up. */
 const STEPS: Record<string, [number, number]> = {
   ArrowLeft: [-1, 0],
   ArrowRight: [1, 0],

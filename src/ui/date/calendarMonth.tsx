@@ -35,7 +35,7 @@ export interface CalendarMonthProps {
   rangeModifiers?: Partial<Record<"range_start" | "range_end" | "range_middle", DaySet>>;
   /** Where the lists of months and years open. */
   portalContainer?: HTMLElement | null;
-  /** Days before it can't be chosen. */
+  /** The first day that can be chosen. */
   earliest?: Date;
   /** Today's date, where the wall clock hangs in another zone than this machine stands in. */
   today?: Date;

@@ -9,7 +9,7 @@ interface RecordPage {
   total: number;
 }
 
-/** Pages count from 1. */
+/** Loads a page of records. Pages count from 1. */
 export type LoadRecords = (query: {
   search: string;
   page: number;
@@ -25,7 +25,7 @@ interface LoadedPages {
   status: "loading" | "ready" | "failed";
 }
 
-/** Long enough that typing a word asks once. */
+/** How long a pause in typing is before a search: long enough that typing a word asks once. */
 const SEARCH_DELAY_MS = 250;
 
 const NOTHING: LoadedPages = { records: [], total: 0, page: 0, search: "", status: "loading" };

@@ -11,7 +11,7 @@ import { formatLinkRecordLabel, shortCellText, UNNAMED_RECORD_DISPLAY_NAME } fro
 export interface LinkRecord {
   id: string;
   title?: string | null;
-  /** Values by field id. */
+  /** The record's values by field id. */
   fields?: Record<string, unknown>;
 }
 

@@ -32,7 +32,7 @@ export type MessageListener = (items: readonly MessageItem[]) => void;
 /** More than this many cards hide the page instead of informing about it. */
 const CAPACITY = 5;
 
-/** Leaves the closing animation its time. */
+/** How long a closed message stays in the page: its animation takes that time. */
 const REMOVAL_DELAY_MS = 200;
 
 /** Long enough to read, and longer for what a person may have to act on. */
@@ -43,7 +43,7 @@ const DEFAULT_DURATIONS_MS: Record<string, number> = {
   error: 8_000,
   loading: 0,
 };
-/** Nobody finds the way to "Undo" in less. */
+/** The shortest time for a message with a button: nobody finds the way to "Undo" in less. */
 const SHORTEST_WITH_ACTION_MS = 8_000;
 
 /** Browsers run a timer at once whose delay is greater than this. */

@@ -26,7 +26,7 @@ export interface PickOption<Value extends string> {
   description?: string;
   /** What stands at the end of the line: a size, a count. */
   suffix?: ReactNode;
-  /** More words by which it is found. */
+  /** More words by which the option is found. */
   keywords?: string;
   disabled?: boolean;
   /** Whether the option is chosen, where the list holds several choices, each under its heading. */

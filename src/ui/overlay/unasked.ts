@@ -7,7 +7,7 @@ import { isWriting, opensUnasked } from "../lastInput.ts";
  * neither loses letters to them nor answers them by the next blank.
  */
 
-/** So soon, a key was meant for what the person was at before. */
+/** How soon after something opens a key was still meant for what the person was at before. */
 const UNREAD_MS = 500;
 const LOOK_MS = 100;
 const FIELDS = "input, textarea, [contenteditable]";

@@ -39,7 +39,7 @@ export function createViewportController<Row extends { key: string }>(
   onChange: () => void,
   /** Where somebody comes back to; nothing for the newest words. */
   start?: ReadingPlace,
-  /** Told when a movement has ended. */
+  /** Called when a movement has ended. */
   onMoved?: (place: ReadingPlace | undefined) => void,
 ) {
   let scroller: HTMLElement | undefined;
@@ -151,7 +151,7 @@ export function createViewportController<Row extends { key: string }>(
     pressed !== undefined &&
     (!content?.contains(pressed.button) || stateOf(pressed.button) !== pressed.state);
 
-  /** Words that moved under the pointer would mark others. */
+  /** Whether somebody marks words: those that moved under the pointer would mark others. */
   const isMarking = () => isPressed && document.getSelection()?.isCollapsed === false;
 
   /** Settles every change of the text: before the next picture all is in its place. */
@@ -290,7 +290,7 @@ export function createViewportController<Row extends { key: string }>(
       // after a jump nothing of what was drawn before was in sight
       if (!isFollowing && !sought && !anchor && scroller) anchor = pickViewportAnchor(scroller, content!);
     },
-    /** Nothing moves under the pointer. */
+    /** Keeps everything in its place while the pointer is pressed. */
     onPress(element: Element): void {
       // plain words open nothing, and the menus of a message stand beside the list
       const button = content?.contains(element) && element.closest("button, [role=button], summary");

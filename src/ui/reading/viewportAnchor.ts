@@ -3,7 +3,7 @@ export interface ViewportAnchor {
   element: Element;
   /** How far the row is below the scroller's upper edge, in pixels. */
   offsetTop: number;
-  /** The message around it, should the element be drawn anew. */
+  /** The message around the element, should that be drawn anew. */
   fallbackRow: Element | null;
   fallbackRowOffsetTop: number;
 }
@@ -60,7 +60,7 @@ export function placeOfPart(anchor: ViewportAnchor | null, row: Element) {
 export const findPart = (row: Element, index: number): Element | undefined =>
   row.querySelectorAll(CANDIDATES)[index];
 
-/** Less than a pixel is the browser's rounding. */
+/** How far off still counts as in place: less than a pixel is the browser's rounding. */
 const ROUNDING_PX = 0.5;
 
 interface Placed {

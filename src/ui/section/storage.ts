@@ -6,7 +6,7 @@ const KEY_PREFIX = "norvane:section:";
 
 const log = createLogger("SectionPanel");
 
-/** Nothing where the page may not store anything. */
+/** Where sections remember whether they are open; nothing where the page may not store anything. */
 export function getSectionStorage(): Storage | undefined {
   try {
     return globalThis.localStorage;

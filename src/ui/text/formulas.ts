@@ -4,7 +4,7 @@ import rehypeKatex from "rehype-katex";
 import remarkMath from "remark-math";
 import type { MarkdownProps } from "../markdown.tsx";
 
-/** Loads with the first formula. */
+/** What draws formulas; loads with the first of them. */
 export const formulaPlugins = {
   remarkPlugins: [[remarkMath, { singleDollarTextMath: false }]],
   // a formula that can't be read stands as it was written

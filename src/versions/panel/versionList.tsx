@@ -10,7 +10,7 @@ interface VersionListProps {
   versions: readonly VersionRecord[];
   selectedId: string | undefined;
   onSelect: (version: VersionRecord) => void;
-  /** Left out where nothing can be changed. */
+  /** Changes a version; left out where nothing can be changed. */
   onChange?: ((version: VersionRecord, changes: UpdateVersionRequest) => Promise<void>) | undefined;
   labels: VersionPanelLabels;
   after?: ReactNode;

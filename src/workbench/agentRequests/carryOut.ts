@@ -184,7 +184,7 @@ async function appsToOpen(): Promise<AppToOpen[]> {
 const isPageAt = (meta: Readonly<Record<string, unknown>> | undefined, url: string, session?: string) =>
   meta?.["url"] === url && meta["session"] === session;
 
-/** That of a resource which was open already. */
+/** The tab of a resource that was open already. */
 function tabOf(link: string, order: readonly string[]): string | undefined {
   const { type, id, raw } = parseResourcePointer(link);
   const key = type && contextRegistry.buildTabKey(contextRegistry.normalizeBackendType(type), id);

@@ -11,7 +11,7 @@ export interface CanvasHome {
   isWholeAlone?: boolean;
 }
 
-/** Always there, and never closed. */
+/** The tab of the home page, which is always there, and never closed. */
 export function HomeTab({
   home,
   isActive,

@@ -39,7 +39,7 @@ export function FileDropArea({ context, children }: { context: TabContext; child
   );
 }
 
-/** Browsers don't tell where a folder lies. */
+/** Offers to choose a dropped folder, as browsers don't tell where it lies. */
 function offerToChoose(context: TabContext): void {
   const openFolder = quickActionsIn(context).find(({ type }) => type === "kivfolder");
   toast.info(i18n.t("context:file.folderDropped", "文件夹不能拖到这里"), {

@@ -5,7 +5,7 @@ import type { TabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 export interface LivePane {
   /** Stays the same when the tab gets another key or moves to another scope, so that nothing in it loads anew. */
   id: number;
-  /** Nothing in a Drive. */
+  /** The pane's space; nothing in a Drive. */
   spaceId: string | null;
   scopeKey: string;
   tabKey: string;

@@ -88,7 +88,7 @@ interface PaneProps extends Partial<Box> {
   isBesideOthers: boolean;
 }
 
-/** Within a double press. */
+/** How soon after each other two presses are a double one. */
 const LONGEST_PAUSE_MS = 1_000;
 
 const Pane = memo(function Pane({

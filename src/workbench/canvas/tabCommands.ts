@@ -44,7 +44,7 @@ export function reopenTab(scopeKey: string): void {
   goOnInActivePane(scopeKey);
 }
 
-/** Goes on from the last tab to the first one, and back. */
+/** Shows the next tab; goes on from the last one to the first, and back. */
 export function stepThroughTabs(scopeKey: string, step: 1 | -1, hasHome: boolean): void {
   const keys = keysInStrip(scopeKey, hasHome);
   const at = keys.indexOf(shownKeyOf(tabScope(scopeKey), hasHome));
@@ -110,7 +110,7 @@ export function goToTab(scopeKey: string, place: number, hasHome: boolean): void
   if (tabKey !== undefined) turnTo(scopeKey, tabKey);
 }
 
-/** Along the strip, with those that show beside it. */
+/** Moves the active tab along the strip, with those that show beside it. */
 export function moveActiveTab(scopeKey: string, step: 1 | -1, hasHome: boolean): void {
   const scope = tabScope(scopeKey);
   const entries = stripEntries(scope);

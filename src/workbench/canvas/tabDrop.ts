@@ -20,7 +20,7 @@ interface DropInput {
   draggedTabKey: string;
 }
 
-/** Nothing where there is no pane. */
+/** Where a dropped tab goes; nothing where there is no pane. */
 export function decideTabDrop({ x, y, panes, draggedTabKey }: DropInput): TabDrop | undefined {
   const pane = panes.find(
     ({ left, top, width, height }) => x >= left && x <= left + width && y >= top && y <= top + height,

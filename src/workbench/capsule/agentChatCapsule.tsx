@@ -12,7 +12,7 @@ import { cx } from "#src/ui/className.ts";
 import { capsuleAt, FOOTER_PX, MARGIN_PX, type Point, placementAt, type Size } from "./geometry.ts";
 
 interface AgentChatCapsuleProps {
-  /** Null for a new task. */
+  /** The conversation's id; null for a new task. */
   sessionId: string | null;
   viewport: Size;
   /** Answers that came later are new to the person. */
@@ -23,10 +23,10 @@ interface AgentChatCapsuleProps {
 const HEIGHT_PX = 48;
 /** A hand that presses isn't quite still. */
 const DRAG_PX = 4;
-/** How much it gives way beyond the edges. */
+/** How much the capsule gives way beyond the edges. */
 const ELASTIC = 0.08;
 const KEY_STEP = 0.1;
-/** Whoever holds it still for so long doesn't throw it. */
+/** How long somebody holds the capsule still who doesn't throw it. */
 const HELD_MS = 80;
 
 /** Who works on the task and how far they are, in a place that the person can move. */

@@ -20,7 +20,7 @@ export interface OverlayPlace extends Point, Size {
 export const MARGIN_PX = 16;
 /** The room below the capsule: there, presentations have their zoom and tables their sums. */
 export const FOOTER_PX = 48;
-/** How far somebody throws it, in milliseconds of its speed. */
+/** How far somebody throws the capsule, in milliseconds of its speed. */
 const THROW_MS = 120;
 
 /** The upper left corner of the capsule. */

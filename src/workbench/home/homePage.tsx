@@ -95,7 +95,7 @@ export function HomePage({ context, isInSight }: HomePageProps) {
 
 interface SectionProps {
   label: string;
-  /** Nothing where what is above names it already. */
+  /** The section's heading; nothing where what is above names it already. */
   heading?: string | null;
   children: ReactNode;
 }

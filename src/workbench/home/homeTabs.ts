@@ -5,7 +5,7 @@ import { contextRegistry } from "#src/shell/contextRegistry.ts";
 
 /** Tabs that show where to begin, or all things of one kind. */
 export const HOME_TYPE = "apphome";
-/** The first of them; the others bear the id of their app. */
+/** The id of the first of these tabs; the others bear that of their app. */
 export const HOME = "home";
 const HOME_KEY = contextRegistry.buildTabKey(HOME_TYPE, HOME);
 

@@ -20,7 +20,7 @@ interface BoundDirectory {
   key: string;
   title: string;
   rootPath: string;
-  /** Two organisations' workspaces may work in the same folder. */
+  /** The workspaces that work in the folder: two organisations' may share one. */
   spaces: { id: string; name: string }[];
 }
 

@@ -3,13 +3,13 @@ import { persist } from "zustand/middleware";
 import { isRecord } from "#src/bridge/values.ts";
 import { PERSIST_KEYS, shareBetweenWindows, withPersistSafety } from "#src/services/persist.ts";
 
-/** More than a row or two would hide what else there is. */
+/** Most pinned apps: more than a row or two would hide what else there is. */
 const MOST = 8;
 
 interface PinnedApps {
   /** The oldest first. */
   pinnedAppIds: readonly string[];
-  /** Answers which one had to go for want of room. */
+  /** Pins an app, and answers which one had to go for want of room. */
   pinApp(appId: string): string | undefined;
   unpinApp(appId: string): void;
 }

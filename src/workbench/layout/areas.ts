@@ -11,7 +11,7 @@ let lastAround: readonly HTMLElement[] = [];
 
 export const aroundLastPlace = () => lastAround;
 
-/** Answers the area in which somebody is by now, if it is one. */
+/** Notes where somebody is, and answers the area in which that lies, if it is one. */
 export function noteArea(place: HTMLElement): HTMLElement | undefined {
   const area = areaAround(place, areasInSight());
   if (!area) return undefined;

@@ -4,7 +4,7 @@ import { useTranslation } from "react-i18next";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 
-/** Smaller ones are signs and faces. */
+/** The least size of a picture that has a menu: smaller ones are signs and faces. */
 const SMALLEST_PX = 64;
 
 interface OpenMenu {

@@ -30,7 +30,7 @@ export function RecentTasks() {
   );
 }
 
-/** Worked out only while the menu is open. */
+/** The menu's entries, worked out only while it is open. */
 function Entries() {
   const { t } = useTranslation("chat");
   const sessionsBySpaceId = useChatStore((state) => state.sessionsBySpaceId);

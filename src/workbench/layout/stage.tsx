@@ -7,7 +7,7 @@ interface StageProps {
   isInSight: boolean;
   /** Told how wide it is, one and the same function at every drawing. */
   onWidth?: (width: number) => void;
-  /** Sheets. */
+  /** The sheets that stand on the stage. */
   children: ReactNode;
 }
 

@@ -6,7 +6,7 @@ import { ancestorsOf, areaAround, areasInSight, aroundLastPlace, enterArea, isIn
 /** What opens or closes takes the focus by itself before that, and a new pane has something to go to. */
 const LOOK_MS = 250;
 const LOOKS = 12;
-/** Later than that people have gone on with something else. */
+/** How often the focus is looked for: later than that people have gone on with something else. */
 const LONG_LOOKS = 60;
 /** How many looks wait for the work itself to load, before a button beside it will do. */
 const PATIENT_LOOKS = 2;

@@ -111,7 +111,7 @@ function prepareDocumentHitReveal(
 const isOfProject = (spaceId: string) =>
   useSpaceStore.getState().spaces.some((space) => space.id === spaceId && isProject(space));
 
-/** False when it is not in the list. */
+/** Shows a space; false when it is not in the list. */
 export function showSpace(spaceId: string): boolean {
   const isShown = useSpaceStore.getState().selectedSpace?.id === spaceId;
   if (!isShown && !useSpaceListStore.getState().selectSpaceBySpaceId(spaceId)) return false;

@@ -222,7 +222,7 @@ function useSelection(entries: readonly PaletteEntry[], search: string) {
   return {
     selected,
     select,
-    /** False for a key that leads nowhere. */
+    /** Moves the choice by a key; false for one that leads nowhere. */
     move(key: string): boolean {
       const last = entries.length - 1;
       const next = {

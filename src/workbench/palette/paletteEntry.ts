@@ -26,7 +26,7 @@ export interface PaletteGroup {
   id: string;
   label: string;
   entries: readonly PaletteEntry[];
-  /** Shows all of them, where there are more. */
+  /** Shows all results, where there are more. */
   viewAll?: { count: string; run(): void } | undefined;
   /** What can be done, beside the heading. */
   action?: { label: string; run(): void } | undefined;

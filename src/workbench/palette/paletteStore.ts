@@ -8,7 +8,7 @@ interface PaletteState {
   isOpen: boolean;
   /** Each one begins anew, also while the last one is still fading away. */
   openings: number;
-  /** Typed before the search itself had loaded. */
+  /** What was typed before the search itself had loaded. */
   firstWords: string;
   setOpen(isOpen: boolean): void;
 }

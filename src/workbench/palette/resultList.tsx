@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import { HighlightedText } from "#src/ui/highlightedText.tsx";
 import type { PaletteEntry, PaletteGroup } from "./paletteEntry.ts";
 
-/** Rows are counted from top to bottom, over all groups. */
+/** The id of a row. Rows are counted from top to bottom, over all groups. */
 export const optionId = (index: number) => `gs-option-${index}`;
 
 interface ResultListProps {

@@ -5,7 +5,7 @@ import { apiService } from "#src/services/api.ts";
 import { createLogger } from "#src/services/log.ts";
 import { type SearchHit, searchSources } from "#src/shell/searchSources.ts";
 
-/** Nobody waits for an answer to half a word. */
+/** How long a pause in typing is before a search: nobody waits for an answer to half a word. */
 const DEBOUNCE_MS = 120;
 
 const log = createLogger("Search");

@@ -7,7 +7,7 @@ import { apiService } from "#src/services/api.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 
-/** Long enough to reach the card. */
+/** How long the card stays behind the pointer: long enough to reach it. */
 const CLOSE_DELAY_MS = 200;
 
 /** The way to whoever runs Norvane for its people; only there where they offer one. */

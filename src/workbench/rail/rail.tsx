@@ -88,7 +88,7 @@ interface PlaceProps {
   isCurrent: boolean;
   onClick: () => void;
   drag: ReturnType<ReturnType<typeof useRailOrder>["dragOf"]>;
-  /** Missing where it can't get any further. */
+  /** Moves the entry up; missing where it can't get any further. */
   moveUp: (() => void) | undefined;
   moveDown: (() => void) | undefined;
 }

@@ -2,7 +2,7 @@ import { type DragEvent, useState } from "react";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useSpaceViewPrefsStore } from "#src/shell/useSpaceViewPrefsStore.ts";
 
-/** Nobody else takes it. */
+/** The type of what is dragged, which nobody else takes. */
 const DRAGGED = "application/x-norvane-domain";
 
 /** The parts of the window in the order that the person has given them, by dragging or by the menu of each. */

@@ -56,7 +56,7 @@ interface FilesSheetProps {
   isWide: boolean;
   /** The tabs that show: panes beside each other need more room than one. */
   split: SplitNode | undefined;
-  /** An editor in it needs all that the conversation can spare. */
+  /** Whether an editor in the sheet needs all that the conversation can spare. */
   needsWidth: boolean;
   children: ReactNode;
 }

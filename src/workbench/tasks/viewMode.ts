@@ -89,7 +89,7 @@ export function toggleSide(scopeKey: string, mode: TaskViewMode): void {
   chooseViewMode(scopeKey, mode !== alone ? alone : isNarrow ? other : "split");
 }
 
-/** Somebody has opened a tab and wants to see it. */
+/** Shows the tabs of a scope, as somebody has opened one and wants to see it. */
 export function revealTabScope(scopeKey: string): void {
   const domain = registeredDomains().find(({ holdsScope }) => holdsScope?.(scopeKey));
   if (domain) useMainNavStore.getState().setCurrentTab(domain.id);
