@@ -369,8 +369,7 @@ it("each route lets in who should be, and refuses everybody else", async () => {
     if (!row) wrong.push(`${name} has no row: who may ask it?`);
     if (!row?.first) continue;
     const outside = ROLES.slice(0, ROLES.indexOf(row.first));
-    const answers = new Array<number>();
-    for (const role of outside) answers.push(await ask(role, route));
+    const answers = await Promise.all(outside.map((role) => ask(role, route)));
     if (answers.join(" ") !== row.refused)
       wrong.push(`${name} answers ${answers.join(" ")}, not ${row.refused}`);
     // or the path would lead nowhere, and refuse everybody
