@@ -10,12 +10,12 @@ const STEPS = 50;
 const CALLS_A_STEP = 4;
 const SENDS = 10;
 
-/** From a person's message to the model, through a whole run of tools, and to a stop. */
+/** Measures agents from a person's message to the model, through a whole run of tools, and to a stop. */
 export default async function measureAgents({ browser }: Pick<Bench, "browser">) {
   return { ...(await measureSending(browser)), ...(await measureRuns()) };
 }
 
-/** In the window, with all that an agent is given there: its tools, rules, skills and files. */
+/** Measures sending in the window, with all that an agent is given there: its tools, rules, skills and files. */
 async function measureSending(browser: Browser) {
   const demo = await startDemo();
   const page = await browser.newPage({ locale: "en-US" });

@@ -72,7 +72,7 @@ async function openNew(page: Page, name: string, shown: string): Promise<void> {
   await pause(1_500);
 }
 
-/** From the key to the frame that shows it, as the browser measures it, in steps of 8 ms. */
+/** How long a letter takes from the key to the frame that shows it, as the browser measures it, in steps of 8 ms. */
 async function type(page: Page): Promise<string> {
   await page.evaluate(() => {
     const times = ((window as unknown as { times: number[] }).times = []) as number[];

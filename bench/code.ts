@@ -78,7 +78,7 @@ async function timeUntilMarked(page: Page, path: string, letter: string): Promis
   return Date.now() - written;
 }
 
-/** From a key until what it leads to is drawn; `typed` is marked in it. */
+/** How long it takes from a key until what it leads to is drawn; `typed` is marked in it. */
 async function timeUntil(
   page: Page,
   selector: string,

@@ -56,7 +56,7 @@ async function measureWindow(browser: Bench["browser"]): Promise<Record<string, 
   }
 }
 
-/** From the key's own time, as the browser had it, until the frame with its letter is drawn. */
+/** How long letters take from the key's own time, as the browser had it, until the frame with each is drawn. */
 async function typeLetters(page: Page): Promise<{ middle: number; longest: number }> {
   await page.evaluate(() => {
     const times: number[] = ((window as unknown as { keyTimes: number[] }).keyTimes = []);

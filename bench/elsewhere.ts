@@ -4,7 +4,7 @@ import { startDemo } from "../tests/startDemo.ts";
 
 const SIGNS = 12;
 
-/** From the model's word on one device to the screen of another. */
+/** Measures the way from the model's word on one device to the screen of another. */
 export default async function measureElsewhere({ browser }: Bench) {
   const demo = await startDemo();
   const elsewhere = await startElsewhere(demo);

@@ -7,7 +7,7 @@ import { composer, open } from "../tests/browser/demo.ts";
 import { startDemo } from "../tests/startDemo.ts";
 
 const KINDS = ["Document", "Table", "Presentation", "Terminal", "Changes", "Shop's directory"];
-/** By then everything is loaded, and as many panes are kept as ever will be. */
+/** How many rounds come first: by then everything is loaded, and as many panes are kept as ever will be. */
 const FIRST_ROUNDS = 4;
 const ROUNDS = 8;
 /** What was closed stays open for a while, in case somebody comes back. */

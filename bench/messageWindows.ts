@@ -139,7 +139,10 @@ async function measureBusy(page: Page, say: () => Promise<unknown>): Promise<Rec
   };
 }
 
-/** From the press on what the search has found until that message, which the window doesn't hold, is in sight. */
+/**
+ * How long it takes from the press on what the search has found until that message, which the window doesn't hold, is
+ * in sight.
+ */
 async function measureJump({ page }: Window): Promise<Record<string, string>> {
   const search = page.getByRole("searchbox", { name: "Search messages" });
   const times: number[] = [];

@@ -14,7 +14,7 @@ const WORDS =
   "季度 报告 预算 增长 用户 反馈 市场 调研 产品 发布 invoice rounding discount customer order total budget report release checklist".split(
     " ",
   );
-/** From one that stands nearly everywhere to one that stands nowhere. */
+/** Words to search for, from one that stands nearly everywhere to one that stands nowhere. */
 const QUERIES = [
   "季度",
   "报告",
@@ -86,7 +86,7 @@ export default async function measureSearch(): Promise<Record<string, string>> {
   }
 }
 
-/** The same words for the same seed, in no order that an index could like. */
+/** A text for a test: the same words for the same seed, in no order that an index could like. */
 function textOf(seed: number, length: number): string {
   let state = seed + 1;
   const words = Array.from({ length }, () => {
@@ -96,7 +96,10 @@ function textOf(seed: number, length: number): string {
   return words.join(" ");
 }
 
-/** By the requests of hosts it would take an hour. Answers what the search calls them. */
+/**
+ * Stores messages in the database itself, as by the requests of hosts it would take an hour. Answers what the search
+ * calls them.
+ */
 function addMessages(path: string, sessions: readonly string[]): string[] {
   const added: string[] = [];
   const db = new DatabaseSync(path, { timeout: 5_000 });

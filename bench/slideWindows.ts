@@ -104,7 +104,7 @@ async function measureExport(page: Page, { person, norvane }: Demo, id: string):
   return frames();
 }
 
-/** From a key that moves something until it has moved on the other's page. */
+/** How long it takes from a key that moves something until it has moved on the other's page. */
 async function measureMoves(page: Page, other: Page): Promise<string> {
   await page.bringToFront();
   const shown = (await firstElement(other).elementHandle())!;

@@ -8,7 +8,10 @@ import { countFrames } from "./chat.ts";
 
 const KEYS = 40;
 const IDLE = 20;
-/** Until then the caret blinks, what was printed gets saved, and the browser tidies up its memory. */
+/**
+ * How long a terminal takes to rest: until then the caret blinks, what was printed gets saved, and the browser tidies
+ * up its memory.
+ */
 const UNTIL_REST_MS = 30_000;
 
 /** A terminal beside a task: somebody types, a program prints without end, a build prints 100 MB. */

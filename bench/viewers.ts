@@ -52,7 +52,7 @@ const measureViewers: Measure = async ({ browser }) => {
 };
 export default measureViewers;
 
-/** From the press on a file's tab until that is drawn, and the longest frame on the way. */
+/** How long it takes from the press on a file's tab until that is drawn, and the longest frame on the way. */
 const timeUntil = (page: Page, name: string, selector: string) =>
   page.evaluate(
     async ([name, selector]) => {

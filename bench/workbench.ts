@@ -108,7 +108,7 @@ async function leaveTabs(browser: Browser, { norvane, person, folder }: Demo) {
   return kept;
 }
 
-/** Until the file, the conversation and the list are there, with an empty cache. */
+/** Opens a window with an empty cache, and waits until the file, the conversation and the list are there. */
 async function openWindow(context: BrowserContext, { norvane }: Demo) {
   const scripts = new Array<Request>();
   const startedAt = performance.now();

@@ -36,7 +36,7 @@ export const encodeName = (name: string): string =>
     )
     .join("");
 
-/** Fails for what isn't encoded at all, as `decodeURIComponent` does. */
+/** Decodes a name. Fails for what isn't encoded at all, as `decodeURIComponent` does. */
 export function decodeName(encoded: string): string {
   if (/%(?![\da-f]{2})/i.test(encoded)) throw new URIError("This is no encoded name.");
   return encoded.replace(/(?:%[\da-f]{2})+/gi, (run) =>

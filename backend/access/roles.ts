@@ -234,7 +234,7 @@ export const isReadByOthers = (
   place: ResourcePlace,
 ): boolean => linkOn(backend, place) !== undefined || peopleOn(backend, place).some((id) => id !== userId);
 
-/** Whoever may no longer read it stops hearing what happens in it. */
+/** Ends what people hear of a resource that they may no longer read. */
 export function reviewTopicsOf(
   { gateway, resources }: Pick<Backend, "gateway" | "resources">,
   type: ResourceType,

@@ -95,7 +95,7 @@ export function instanceRoutes(backend: Backend, catalogs: Catalogs) {
 
   const tellPerson = (organizationId: string) => tellNimlets(backend, organizationId);
 
-  /** Once in a workspace: whoever installs it again accepts it as it is now. */
+  /** Installs a Nimlet, once in a workspace: whoever installs it again accepts it as it is now. */
   function install(userId: string, nimlet: NimletRow, spaceId: string, hash: string): string {
     db.run`INSERT INTO nimlet_instances (id, nimlet_id, workspace_id, user_id, accepted_hash, created_at)
       VALUES (${newId(now())}, ${nimlet.id}, ${spaceId}, ${userId}, ${hash}, ${isoTime(now())})

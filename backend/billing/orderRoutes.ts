@@ -205,7 +205,7 @@ export function orderRoutes(backend: Backend, orders: Orders): void {
     return answer<typeof PAYMENT.NOTIFY>(c);
   });
 
-  /** Whoever pays sees their order, wherever they belong by now. */
+  /** The order, for those who may see it: whoever pays does, wherever they belong by now. */
   function orderFor(c: Context, order: OrderRow | undefined): OrderRow {
     const { userId } = sessions.signedIn(c.req);
     const role = order && sessions.roleIn(order.organization_id, userId);

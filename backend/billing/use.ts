@@ -122,7 +122,7 @@ function statusOf({ provider }: Pick<IntendedUse, "provider">): ChargeStatus {
 
 const countsForBudget = (use: IntendedUse) => ["charged", "own_key"].includes(statusOf(use));
 
-/** Each request by itself for a year, and the sums of its day for good. Answers its credits. */
+/** Notes a request: by itself for a year, and in the sums of its day for good. Answers its credits. */
 function record(backend: Backend, use: IntendedUse, told: Figures): number {
   const { db, now, terms } = backend;
   const { userId, provider, model, about } = use;

@@ -36,7 +36,7 @@ export interface ChannelMessage {
   text: string;
 }
 
-/** Never holds a token or an address, in which some platforms carry it. */
+/** A failure of a platform. Never holds a token or an address, in which some platforms carry it. */
 export class ChannelTrouble extends Error {
   readonly problem: ChannelProblem | "refused";
   readonly retryAfterMs: number | undefined;

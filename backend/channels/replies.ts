@@ -66,7 +66,9 @@ export function createChannelReplies(backend: Backend, { find, say, showWorking 
         VALUES (${reply.ref}, ${reply.account_id}, ${reply.person_id}, ${chatId}, ${reply.language})`;
       db.afterCommit(() => void send(reply, account, { name: person.name, text }));
     },
-    /** Nobody there may have an answer any more, or this person. Their devices learn it with the next piece. */
+    /**
+     * Drops answers that nobody there, or this person, may have any more. Their devices learn it with the next piece.
+     */
     forget({ id, user_id: ownerId }: AccountRow, personId: string | null = null) {
       const gone = db.all<ReplyRow>`DELETE FROM channel_replies
         WHERE account_id = ${id} AND (${personId} IS NULL OR person_id = ${personId}) RETURNING *`;

@@ -286,7 +286,7 @@ export const channels =
       return putInVault(backend, userId, { ...entry, ...(vaultId && { id: vaultId }) });
     }
 
-    /** Somebody may have taken it out of their vault: then it is refused there. */
+    /** The account's token. Somebody may have taken it out of their vault: then it is refused there. */
     function tokenOf({ user_id, vault_id }: AccountRow): string {
       try {
         return readVault(backend, user_id, vault_id)["token"] ?? "";

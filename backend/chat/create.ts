@@ -21,7 +21,7 @@ interface NewSession {
   title?: string;
 }
 
-/** Whoever calls it has made sure that workspace and agent are theirs to use. */
+/** Stores a new session. Whoever calls it has made sure that workspace and agent are theirs to use. */
 export function insertSession(
   { db, now }: Pick<Backend, "db" | "now">,
   userId: string,

@@ -143,7 +143,7 @@ function rewindOf(db: Backend["db"], sessionId: string, runId: string | undefine
   return row?.id ?? null;
 }
 
-/** The person has written again: what was taken back before stays so. */
+/** Notes that the person goes on: what was taken back before stays so. */
 function goOn(db: Backend["db"], sessionId: string) {
   db.run`UPDATE chat_rewinds SET is_final = 1 WHERE session_id = ${sessionId} AND NOT is_final`;
   db.run`UPDATE chat_sessions SET rollback_state = NULL WHERE id = ${sessionId} AND rollback_state IS NOT NULL`;

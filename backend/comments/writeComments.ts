@@ -23,7 +23,7 @@ export interface NewComment {
   about?: object;
 }
 
-/** Answers the comment's id, and whom it calls. Sent again, as after a lost answer, it does nothing. */
+/** Adds a comment, and answers its id and whom it calls. Sent again, as after a lost answer, it does nothing. */
 export function addComment(
   { db, sessions, storage, now }: Backend,
   place: CommentPlace,

@@ -61,7 +61,7 @@ export interface NewGroup {
   requestId: string;
 }
 
-/** The same request again answers the same group. */
+/** Creates a group; the same request again answers the same one. */
 export function createGroup(
   backend: Backend,
   { maker, name, people, agents = [], requestId }: NewGroup,
@@ -154,7 +154,7 @@ function openToOthers(backend: Backend, no: number) {
   }
 }
 
-/** Somebody else looks after the group from now on. */
+/** Gives a group to somebody else, who looks after it from now on. */
 export function handOver(backend: Backend, { conversation, userId, role }: Seat, heirId: string) {
   const { db, events } = backend;
   const { no, id: conversation_id } = conversation;

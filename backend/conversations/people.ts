@@ -15,7 +15,7 @@ export interface Person {
   organizationId: string;
 }
 
-/** The same for both, whoever writes first. */
+/** The key of a conversation of two, the same for both, whoever writes first. */
 export const directKey = (...people: [Person, Person]): string =>
   people
     .map(({ userId, organizationId }) => `${userId}@${organizationId}`)

@@ -19,7 +19,7 @@ import { requireReadable } from "./sending.ts";
 import { settleMention, tellOwnReading } from "./unread.ts";
 
 const PAGE = 50;
-/** Whoever has missed more changes than this begins with the newest page. */
+/** Most changes that are told one by one: whoever has missed more begins with the newest page. */
 const MOST_CHANGES = 200;
 
 interface ListRequest {

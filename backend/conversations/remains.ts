@@ -43,7 +43,7 @@ export function removeRemains(backend: Backend): () => void {
     }
   }
 
-  /** Answers whether there may be more. */
+  /** Removes some of what is left, and answers whether there may be more. */
   function removeSome(no: number): boolean {
     return db.transaction(() => {
       const rows = db.all<{ key: number; ref: string; type: number }>`SELECT key, ref, type FROM im_messages

@@ -30,7 +30,10 @@ export const FILE_CONTEXT = "im";
 const RECALL_TIME = IM_LIMITS.recallHours * HOUR;
 const CARD_LETTERS = 16_000;
 
-/** The same request again answers the same message. Nothing that a page says of a file, card or person is believed. */
+/**
+ * Sends a message; the same request again answers the same one. Nothing that a page says of a file, card or person is
+ * believed.
+ */
 export async function sendMessage(
   backend: Backend,
   seat: Seat,
@@ -205,7 +208,7 @@ export function react(
   });
 }
 
-/** Nobody reads what came before them, or what they cleared away. */
+/** Refuses to show what came before somebody, or what they cleared away. */
 export function requireReadable({ db }: Pick<Backend, "db">, seat: Seat, seq: number): MessageRow {
   const row = seq > seat.floor && seq < SPAN ? findMessage(db, seat.conversation.no, seq) : undefined;
   if (!row) throw failure("NOT_FOUND");

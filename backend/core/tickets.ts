@@ -12,7 +12,7 @@ export function createTickets(secrets: Secrets, now: () => number) {
       return `${text}.${secrets.sign(purpose, text)}`;
     },
 
-    /** Nothing for one that has run out, or was given for something else. */
+    /** What a ticket stands for; nothing for one that has run out, or was given for something else. */
     read<Data>(purpose: string, ticket: string): Data | undefined {
       const [text = "", signature = ""] = ticket.split(".");
       if (!secrets.matches(purpose, text, signature)) return undefined;

@@ -87,7 +87,7 @@ export function createEventLog(db: Database, now: () => number, keptBytes = KEPT
       return newest?.position ?? (lossOf(stream) || BEFORE_ALL);
     },
 
-    /** True when events after this position are gone. "From the start" means what there still is. */
+    /** Whether events after this position are gone. "From the start" means what there still is. */
     hasLost: (stream: string, after: number) => after > 0 && after < lossOf(stream),
 
     /** Events of one stream, after one position and up to another. */

@@ -59,7 +59,7 @@ export const gateway: BackendPart = (backend) => {
     closePath();
   };
 
-  /** Whoever leaves an organisation stops hearing its topics at that moment. */
+  /** Ends topics of an organisation for somebody who leaves it, at that moment. */
   function reviewRights(userId: string) {
     for (const connection of connections) if (connection.who?.userId === userId) connection.reviewRights();
   }

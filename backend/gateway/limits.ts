@@ -16,7 +16,9 @@ export const TRIM_EVERY = 1_000;
  */
 export const FIRST_CLEANING_AFTER = 30 * SECOND;
 export const CLEANING_EVERY = HOUR;
-/** Nobody notices a step of so many events, nor the pause in which everybody else is served. */
+/**
+ * Most events that are dropped in one step: nobody notices so many, nor the pause in which everybody else is served.
+ */
 export const DROPPED_AT_ONCE = 500;
 export const MEASURED_AT_ONCE = 2_000;
 export const CLEANING_PAUSE = 10;

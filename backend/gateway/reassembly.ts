@@ -40,7 +40,7 @@ export function createReassembly(now: () => number) {
     }
   };
 
-  /** True when nothing is missing any more. The pieces come in order, as the socket keeps it. */
+  /** Adds a piece; true when nothing is missing any more. They come in order, as the socket keeps it. */
   function add(
     frame: OpenFrame,
     { count, total_bytes, sha256 }: Omit<OpenFrame, "pieces" | "startedAt">,

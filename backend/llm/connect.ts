@@ -102,7 +102,7 @@ function withoutSnapshots(models: OfferedModel[]): OfferedModel[] {
   return models.filter(({ name }) => !isSnapshot(name));
 }
 
-/** Whoever has no model chosen yet, and follows nobody's choice, gets their first one. */
+/** Chooses a model for whoever has none yet, and follows nobody's choice: their first one. */
 export function chooseWhereNone(
   backend: Backend,
   userId: string,

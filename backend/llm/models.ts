@@ -130,7 +130,7 @@ export function updateModel({ db }: Backend, model: ModelRow, changes: UpdateMod
     WHERE id = ${model.id}`;
 }
 
-/** Answers whether that changes how much can be read. */
+/** Notes how much a service holds, and answers whether that changes how much can be read. */
 export function noteHeld({ db }: Pick<Backend, "db">, model: ModelRow, held_tokens: number): boolean {
   const before = windowOf(model);
   db.run`UPDATE llm_models SET held_tokens = ${held_tokens} WHERE id = ${model.id}`;

@@ -32,7 +32,7 @@ interface KnownNote {
   length: number;
 }
 
-/** Whoever works with an agent asks again in a moment; nobody's notes stay here for long. */
+/** How many people's notes stay in memory: whoever works with an agent asks again in a moment. */
 const OWNERS_KEPT = 4;
 const MOST_WORDS = 200;
 

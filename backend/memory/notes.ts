@@ -92,7 +92,10 @@ const noteSchema = z.object({
   replaces: z.coerce.number().optional().catch(undefined),
 });
 
-/** Null for an answer that can't be read. What must not be noted, or has no ground in what was said, is left out. */
+/**
+ * Reads notes from an answer; null for one that can't be read. What must not be noted, or has no ground in what was
+ * said, is left out.
+ */
 export function readNotes(answer: string, { turns, standing }: Surroundings): TakenNotes | null {
   const parsed = answerSchema.safeParse(jsonIn(answer));
   if (!parsed.success) return null;

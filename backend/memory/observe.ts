@@ -201,7 +201,7 @@ export const hintsOf = ({ db }: Pick<Backend, "db">, { userId, agentId }: Owner)
     .map(({ text }) => text)
     .toReversed();
 
-/** Answers false, and changes nothing, where what is being read has come to count as read meanwhile. */
+/** Notes how far was read; false, without a change, where that has come to count as read meanwhile. */
 function keepProgress(
   { db }: Pick<Backend, "db">,
   { id, position, last_message_at }: Conversation,

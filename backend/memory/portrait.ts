@@ -29,7 +29,7 @@ export function createPortraits(backend: Backend) {
   return {
     read,
 
-    /** Answers false when there is nothing new; refuses while it is at work. */
+    /** Has a new portrait written. False when there is nothing new; refuses while one is being written. */
     distill(owner: Owner): boolean {
       requireNotes(owner);
       const { status, last_distilled_at } = rowOf(owner);
@@ -61,7 +61,9 @@ export function createPortraits(backend: Backend) {
       if (status !== "pending" && !isEarly && countNews(owner) >= ENOUGH_NOTES) begin(owner);
     },
 
-    /** Whoever leaves an organisation leaves none there, and no words in which they told of themselves. */
+    /**
+     * Forgets a person's portraits in an organisation that they leave, and the words in which they told of themselves.
+     */
     forget(userId: string, organizationId: string) {
       const agents = db.all<{
         id: string;

@@ -73,7 +73,7 @@ export function withdraw({ db, events }: Pick<Backend, "db" | "events">, userId:
     db.afterCommit(() => events.publish({ type: NOTIFICATION_EVENT.GONE, payload, audience: { userId } }));
 }
 
-/** Whoever is quoted has changed their words. It is the same notice, and no news. */
+/** Changes a notice as whoever is quoted has changed their words. It is the same notice, and no news. */
 export function reword(
   { db, events }: Pick<Backend, "db" | "events">,
   userId: string,

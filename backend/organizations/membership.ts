@@ -60,7 +60,7 @@ export function removeMember(
   announceMembership(backend, userId, { removed: [organizationId], reason });
 }
 
-/** Whoever may no longer invite lets nobody in by what they sent before. */
+/** Ends invitations by somebody who may no longer invite: what they sent before lets nobody in. */
 export const endInvitationsBy = (db: Backend["db"], organizationId: string, userId: string) =>
   db.run`UPDATE invitations SET status = 'cancelled'
     WHERE organization_id = ${organizationId} AND invited_by = ${userId} AND status = 'pending'`;

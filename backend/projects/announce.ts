@@ -42,7 +42,7 @@ export function announcePeople(backend: Backend, { id, organization_id }: Projec
   );
 }
 
-/** Whoever may no longer read there stops hearing what happens in the project. */
+/** Ends what people hear of a project in which they may no longer read. */
 export function reviewTopics({ db, gateway }: Pick<Backend, "db" | "gateway">, projectId: string) {
   db.afterCommit(() => {
     gateway.reviewTopics(PROJECT_TOPIC_PREFIX, projectId);

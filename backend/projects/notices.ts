@@ -29,7 +29,7 @@ const WORDS: Record<ProjectNotice["event"], Words> = {
   }),
 };
 
-/** Whoever wasn't there finds in their bell why a project is another one now, or gone. */
+/** Notes in people's bells why a project is another one now, or gone, for those who weren't there. */
 export function tellStanding(
   backend: Backend,
   project: Pick<ProjectRow, "id" | "name" | "organization_id">,

@@ -83,7 +83,10 @@ export function setRole(
   });
 }
 
-/** Somebody left the organisation: a project of which they were the last owner goes to whoever owns that. */
+/**
+ * Takes somebody who left the organisation out of its projects. One of which they were the last owner goes to whoever
+ * owns that.
+ */
 export function leaveProjects(backend: Backend, organizationId: string, userId: string) {
   const { db } = backend;
   const projects = db.all<ProjectRow>`SELECT * FROM projects WHERE organization_id = ${organizationId}`;
@@ -131,7 +134,7 @@ function endMembership(backend: Backend, project: ProjectRow, { id, user_id }: P
   announceProject(backend, project, "deleted", [user_id]);
 }
 
-/** Whoever may no longer invite lets nobody in by what they sent before. */
+/** Ends invitations by somebody who may no longer invite: what they sent before lets nobody in. */
 function endInvitationsBy(backend: Backend, project: ProjectRow, userId: string) {
   const sent = backend.db.all<{ user_id: string }>`SELECT user_id FROM project_invitations
     WHERE project_id = ${project.id} AND invited_by = ${userId}`;

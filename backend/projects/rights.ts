@@ -62,7 +62,10 @@ export function requireProject(
   return { project, role: role! };
 }
 
-/** Whoever runs the organisation knows its projects by name and members, and puts them away, but reads nothing there. */
+/**
+ * Whether somebody runs the organisation: they know its projects by name and members, and put them away, but read
+ * nothing there.
+ */
 export const runsOrganization = (
   { sessions }: Pick<Backend, "sessions">,
   userId: string,

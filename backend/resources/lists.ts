@@ -198,7 +198,7 @@ const isShared = ({ granted }: Reach): Piece => ({
   values: [JSON.stringify(granted)],
 });
 
-/** Whoever has removed a shared thing from their Drive finds it by the search alone. */
+/** Leaves out shared things that somebody has removed from their Drive: the search alone finds those. */
 const isKept = ({ userId }: Reach): Piece => ({
   text: `NOT EXISTS (SELECT 1 FROM shared_placements
     WHERE user_id = ? AND item_id = items.id AND is_dismissed = 1)`,

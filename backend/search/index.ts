@@ -31,7 +31,7 @@ export interface IndexQuery {
   before: number;
   /** How many things of each kind to find. */
   most: number;
-  /** Nobody waits longer for the rare word in a place full of others' texts. Milliseconds, for each kind and index. */
+  /** How long to wait for the rare word in a place full of others' texts. Milliseconds, for each kind and index. */
   patience: number;
 }
 

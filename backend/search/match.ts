@@ -29,7 +29,7 @@ const inTexts = (words: readonly string[], isBeingTyped: boolean) =>
     return [isBeingTyped && index === words.length - 1 ? `"${word}"*` : `"${word}"`];
   });
 
-/** "AI", "HR" and "C++" have nothing longer in them. */
+/** Words that may be short, as "AI", "HR" and "C++" have nothing longer in them. */
 const shortWords = (terms: readonly string[]) =>
   terms
     .filter((term) => term.length > 1)

@@ -122,7 +122,7 @@ export const sites =
         WHERE organization_id = ${organizationId} AND owner_id = ${userId}`.forEach(unpublish);
     });
 
-    /** Whoever works where the site lies; to all others there is none. */
+    /** The site, for whoever works where it lies; to all others there is none. */
     function admit(c: Context): SiteRow {
       const { userId } = sessions.signedIn(c.req);
       const site = find(pathId(c, "id"));

@@ -24,7 +24,7 @@ import { FILE_CONTEXT, type GivenFiles, type SkillRow, type StoredFile, type Ver
 /** Files that have come whole, and are safe to be written on any computer. */
 export interface CheckedFiles {
   files: { path: string; sha256: string; content: Buffer; isText: boolean }[];
-  /** The same for the same files, in whatever order they came. */
+  /** A mark of the files: the same for the same ones, in whatever order they came. */
   bundleHash: string;
   docContent: string;
 }

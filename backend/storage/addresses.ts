@@ -24,7 +24,7 @@ export function createAddresses({
   const signed = (use: AddressUse, file: FileRow, expires: number) =>
     `${plain(file)}?expires=${expires}&signature=${secrets.sign("file-address", signedText(use, file.id, expires))}`;
 
-  /** The same all day, so that browsers may cache what they have read. */
+  /** Until when an address can be read: the same all day, so that browsers may cache what they have read. */
   const readUntil = (context: string | null) => {
     const step = storage.isConfidential(context) ? HOUR : DAY;
     return (Math.floor(now() / step) + 2) * step;

@@ -71,7 +71,7 @@ export function createObjects(folder: string) {
       return Readable.toWeb(createReadStream(pathOf(place), range)) as ReadableStream;
     },
 
-    /** The same content a second time, without taking its space twice where the disk can do that. */
+    /** Stores the same content a second time, without taking its space twice where the disk can do that. */
     async duplicate(from: ObjectPlace, to: ObjectPlace) {
       await mkdir(dirname(pathOf(to)), { recursive: true, mode: 0o700 });
       await link(pathOf(from), pathOf(to)).catch(() => copyFile(pathOf(from), pathOf(to)));

@@ -27,7 +27,7 @@ interface Wanted {
   tableId: string;
   /** The table's first one, where there is none with this id. */
   viewId?: unknown;
-  /** Whoever reads it reads its tables, too. */
+  /** The document that shows the table: whoever reads it reads its tables, too. */
   documentId: string;
   rows: number;
   language: Language;

@@ -49,7 +49,7 @@ export interface NewTask {
 export const findTask = ({ db }: Pick<Backend, "db">, projectId: string, id: string) =>
   db.get<TaskRow>`SELECT * FROM project_tasks WHERE id = ${id} AND project_id = ${projectId}`;
 
-/** Answers the task's id. Run it in a transaction. */
+/** Creates a task, and answers its id. Run it in a transaction. */
 export function createTask(backend: Backend, project: ProjectRow, by: string, request: NewTask): string {
   const { db, now } = backend;
   const [id, time] = [newId(now()), isoTime(now())];
@@ -199,7 +199,10 @@ export function setVisibility(backend: Backend, task: TaskRow, by: string, visib
   });
 }
 
-/** Somebody left the project or only reads there now: whoever made their open tasks finds them refused. */
+/**
+ * Frees the tasks of somebody who left the project or only reads there now: whoever made their open ones finds them
+ * refused.
+ */
 export function releaseTasks(backend: Backend, projectId: string, userId: string) {
   if (isAtLeast(projectRoleOf(backend, userId, projectId), "editor")) return;
   const tasks = backend.db.all<TaskRow>`SELECT * FROM project_tasks WHERE project_id = ${projectId}
@@ -226,7 +229,7 @@ function endRuns({ db, now }: Backend, { id }: TaskRow) {
     WHERE task_id = ${id} AND status IN ('preparing', 'pending', 'running')`;
 }
 
-/** Somebody else gets the task. Answers whether there is a result that its person has let everybody see. */
+/** Notes that somebody else gets the task. Answers whether there is a result that its person has let everybody see. */
 function passRunsOn(backend: Backend, task: TaskRow): boolean {
   endRuns(backend, task);
   if (task.result_visibility === "private") return false;

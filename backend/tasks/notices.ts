@@ -42,7 +42,7 @@ export function tellPerson(
   });
 }
 
-/** Whoever was asked to take it has answered, or isn't asked any more. */
+/** Takes the question back when whoever was asked to take a task has answered, or isn't asked any more. */
 export const withdrawQuestion = (backend: Backend, task: TaskRow): void =>
   withdraw(backend, task.responsible_id, keyOf(task));
 

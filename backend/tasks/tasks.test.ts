@@ -40,7 +40,7 @@ async function setUp() {
   ) => as<ProjectTaskRecord>(person, method, path(id, task.id), request);
   const read = async (person: TestPerson) => (await ask(person, "GET", PROJECT_TASK.DETAIL)).data;
 
-  /** Answers the conversation in which the agent will work. */
+  /** Begins a task, and answers the conversation in which the agent will work. */
   async function begin(): Promise<string> {
     const workspace = { body: await placeFor(editor, "/form") };
     await as<WorkspaceRecord>(editor, "POST", PROJECT.ENSURE_WORKSPACE(id), workspace.body);

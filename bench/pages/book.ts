@@ -4,7 +4,7 @@ const SENTENCE = "Whoever plants a garden believes in tomorrow, and waters it be
 const PICTURE =
   "data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' width='320' height='80'%3E%3Crect width='320' height='80' fill='%23aca'/%3E%3C/svg%3E";
 
-/** As long as a book: 500,000 characters in 4,700 blocks, with 300 pictures. */
+/** A document as long as a book: 500,000 characters in 4,700 blocks, with 300 pictures. */
 export function writeBook(): DocumentNode {
   const content = Array.from({ length: 4_700 }, (_, number): DocumentNode => {
     const text = { type: "text", text: `Day ${number}: ${SENTENCE.repeat(number % 3 || 1)}` };

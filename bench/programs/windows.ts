@@ -17,7 +17,7 @@ export interface WindowsResult {
   /** How many events all windows have heard. */
   heard: number;
   expected: number;
-  /** From its sending until a window has it, milliseconds: of all, sorted. */
+  /** How long each event takes from its sending until a window has it, in milliseconds: of all, sorted. */
   delays: number[];
 }
 

@@ -411,7 +411,7 @@ export interface Subagents {
   ): Promise<{ id: string; isBackground: boolean }>;
   /** Gives a subagent that has ended another task. */
   goOn(id: string, prompt: string, job: Pick<ToolJob, "run" | "callId">): Promise<void>;
-  /** Answers when all have ended, or the signal says to wait no longer. */
+  /** Waits for subagents. Answers when all have ended, or the signal says to wait no longer. */
   wait(ids: readonly string[], job: Pick<ToolJob, "run" | "signal">): Promise<SubagentReport[]>;
   /** What subagents have come to, as they stand now. */
   look(ids: readonly string[], run: RunRef): Promise<SubagentReport[]>;

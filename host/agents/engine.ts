@@ -421,7 +421,7 @@ export function createEngine({
     });
   }
 
-  /** Whoever is away from the net works on by themselves. */
+  /** Asks the backend for the session. Whoever is away from the net works on by themselves. */
   async function claim({ userId, sessionId }: SessionRef, run_id: string, begins_itself: boolean) {
     const signal = AbortSignal.timeout(CLAIM_PATIENCE_MS);
     const body = { run_id, begins_itself };

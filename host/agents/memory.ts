@@ -80,7 +80,7 @@ export function createMemory({ requests, agentOf, askerOf, log, patienceMs = PAT
   }
 }
 
-/** Whoever else has an agent work learns nothing about the person. */
+/** Whether a run is for the agent's own person: whoever else has it work learns nothing about them. */
 const isForPerson = ({ child, options }: RunRef): boolean => !child && options.triggeredBy !== "automation";
 
 const timeOut = (signal: AbortSignal) =>

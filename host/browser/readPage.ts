@@ -42,7 +42,10 @@ const PATIENCE_MS = 30_000;
 const QUIET_MS = 400;
 const MOST_QUIET_MS = 3_000;
 const REST_MS = 60_000;
-/** Nobody looks at them, and their addresses could carry something out. */
+/**
+ * Kinds of things that are left out of a read page: nobody looks at them, and their addresses could carry something
+ * out.
+ */
 const LEFT_OUT = ["Image", "Media", "Font", "Ping", "CSPViolationReport"];
 
 /** Reads web pages for agents, each in a browser that knows nobody: no sign-ins, and nothing of the page before. */

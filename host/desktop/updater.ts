@@ -5,7 +5,7 @@ import { readJson } from "../core/files.ts";
 import { newestSource } from "../launcher/buildPages.ts";
 
 const LOOK_EVERY_MS = 10 * 60_000;
-/** Whoever brings the files up to date isn't done before they have been still for so long. */
+/** How long files must be still before they count as up to date: whoever brings them isn't done earlier. */
 const SETTLED_MS = 60_000;
 
 interface UpdaterOptions {

@@ -151,7 +151,7 @@ export async function watchFolder(
     if (!isOver) tell(null);
   }
 
-  /** Nobody says that the folder itself was moved away, or that there is one again. */
+  /** Looks whether the folder itself was moved away, or there is one again, as nobody tells that. */
   async function look() {
     const found = await identityOf(folder);
     const isAnother = found !== identity;

@@ -48,7 +48,7 @@ export async function readLink({ root, path }: Place): Promise<TextFile | null> 
 
 const enqueue = createQueues();
 
-/** Answers the version that now lies there. */
+/** Writes a text, and answers the version that now lies there. */
 export async function writeText(place: Place, file: TextToWrite): Promise<string> {
   const lines = file.lineEnd === "\n" ? file.text : file.text.replaceAll("\n", file.lineEnd);
   const content = await encode(lines, file);

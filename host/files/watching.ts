@@ -51,7 +51,7 @@ export function createWatching(tell: (page: Page, event: FileSystemWatchEvent) =
   }
 
   return {
-    /** Answers the watch's id; it ends with the page at the latest. */
+    /** Begins to watch a folder, and answers the watch's id; it ends with the page at the latest. */
     async watch(page: Page, folder: string, path: string, gitFolder?: string): Promise<string> {
       const watchId = randomUUID();
       const watched = folders.get(folder) ?? begin(folder, gitFolder);

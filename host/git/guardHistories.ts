@@ -110,7 +110,7 @@ function timeOf(place: string): string {
 
 const stateOf = (git: string) => [...SETTINGS, COMMON, "hooks"].map((name) => timeOf(join(git, name))).join();
 
-/** Answers the repository if it had something that git would run. */
+/** Looks into a repository, and answers it if it had something that git would run. */
 type Look = () => Promise<string | undefined>;
 
 /**

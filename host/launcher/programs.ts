@@ -141,7 +141,7 @@ async function requirePort(port: number, setting: string) {
   }
 }
 
-/** Answers the system's word for what is in the way. */
+/** Tries a port, and answers the system's word for what is in the way. */
 function tryPort(port: number, host: string): Promise<string | undefined> {
   return new Promise((resolve) => {
     const probe = createServer();

@@ -90,7 +90,10 @@ export async function findBackend(dataDir: string): Promise<string> {
   throw new Error(`No Norvane with a backend of its own runs on the data in ${dataDir}. Start it first.`);
 }
 
-/** False when nobody is there who knows the key. A stranger may listen there by now: the pages' name isn't said. */
+/**
+ * Asks the running Norvane to show itself; false when nobody is there who knows the key. A stranger may listen there by
+ * now.
+ */
 function askToShow({ port, key }: RunningInstance, timeout: number): Promise<boolean> {
   const headers = { authorization: `Bearer ${key}` };
   const path = HOST_PATHS.SHOW_WINDOW;

@@ -122,7 +122,10 @@ function browserFlags(profile: string): string[] {
 
 const preferencesOf = (profile: string) => join(profile, "Default", "Preferences");
 
-/** Whoever signs in next at this machine is not offered the last one's address or password. */
+/**
+ * Forgets what was typed into the window's pages: whoever signs in next isn't offered the last one's address or
+ * password.
+ */
 async function forgetWhatIsTyped(profile: string) {
   const file = preferencesOf(profile);
   const preferences = await readJson<{ autofill?: object }>(file);

@@ -18,7 +18,7 @@ export function createSites(grants: Pick<Grants, "find">, accountId: () => Promi
   const sites = new Map<string, Site>();
 
   return {
-    /** Answers its key; nothing for a folder that isn't open to Norvane. */
+    /** Opens a site, and answers its key; nothing for a folder that isn't open to Norvane. */
     async open(owner: Owner, named: string): Promise<string | null> {
       const folder = (await grants.find(owner, named))?.path;
       if (!folder) return null;

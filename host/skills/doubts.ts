@@ -9,7 +9,7 @@ import type { CollectedFile } from "./collect.ts";
 const MOST = 100;
 
 const SCRIPT = /\.(py|sh|bash|zsh|js|mjs|cjs|ts|rb|pl|php|lua|ps1|bat|cmd|vbs|exe|dll|so|dylib|jar|wasm)$/i;
-/** "#!", and how programs for Linux, Windows and macOS begin. */
+/** How programs begin: "#!", and those for Linux, Windows and macOS. */
 const PROGRAMS = ["2321", "7f454c46", "4d5a", "cffaedfe", "cafebabe"];
 
 /** Looked for only where a word begins: from each letter of a long text it takes several times as long. */

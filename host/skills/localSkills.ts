@@ -67,7 +67,10 @@ export function createLocalSkills(accounts: string, requests: Pick<OwnRequests, 
       return (await isFolder(named)) ? stateIn(await realPath(named), unsaved) : null;
     },
 
-    /** Answers its folder, with the version that the person uses unless they have changed it here. */
+    /**
+     * Brings a skill here, and answers its folder, with the version that the person uses unless they have changed it
+     * here.
+     */
     bring: (owner: SkillOwner, key: string, versionSeq?: number): Promise<string> =>
       enqueue(folderOf(owner, key), async () => {
         const state = await local.stateOf(owner, key);

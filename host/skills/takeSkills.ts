@@ -83,7 +83,7 @@ export function createTaking({ grants, requests, local, loadPackage }: TakeOptio
       return { id, skills, more: all.length - groups.length };
     },
 
-    /** Answers when the backend has them, too: this computer isn't the only one to know them. */
+    /** Keeps skills. Answers when the backend has them, too: this computer isn't the only one to know them. */
     async keep(owner: SkillOwner, { id, slugs, agentId }: KeepSkillsRequest) {
       const batch = batchOf(owner, id);
       const note = await readJson<Note>(join(batch, "note.json"));

@@ -209,7 +209,7 @@ export function createSession(options: SessionOptions) {
       holdBack();
     },
 
-    /** False for a page that doesn't show it, and where nobody can type. */
+    /** Writes into a terminal; false for a page that doesn't show it, and where nobody can type. */
     write(page: Page, data: string): boolean {
       if (!viewers.has(page) || !program?.write) return false;
       program.write(data);

@@ -86,7 +86,7 @@ export function createTerminals(options: TerminalsOptions) {
         }) as never,
     }),
 
-    /** Whoever signs out leaves no shell behind, and nothing of what it has printed. */
+    /** Ends the shells of somebody who signs out, with all that they have printed. */
     followAccount(change: AuthChange) {
       // whose sign-in has run out will be back
       if (change.kind === "signed-out" && change.reason === "token_refresh_failed") return;
@@ -150,7 +150,7 @@ export function createTerminals(options: TerminalsOptions) {
     return session;
   }
 
-  /** Answers the folder in which it should have begun, where that isn't there. */
+  /** Runs a shell, and answers the folder in which it should have begun, where that isn't there. */
   async function runShell(session: Session, request: TerminalAttachRequest, size: TerminalSize) {
     const shell = await startShell({
       ...size,

@@ -51,5 +51,5 @@ const HARDLINE_PATTERNS = [
 ] as const;
 export type HardlinePattern = (typeof HARDLINE_PATTERNS)[number];
 
-/** Once, for the whole conversation, or from now on in this workspace. */
+/** How far a person's word reaches: once, for the whole conversation, or from now on in this workspace. */
 export type ApprovalScope = (typeof APPROVAL_SCOPES)[number];

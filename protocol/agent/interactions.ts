@@ -71,7 +71,7 @@ interface QuestionBase {
   message_id: string;
   title?: string;
   message?: string;
-  /** "soft": sending a new message instead skips the question. */
+  /** Whether the question can be skipped: "soft" means that sending a new message does. */
   blocking_policy: "soft" | "hard";
 }
 

@@ -154,7 +154,7 @@ type OtherBlockType =
   | (string & {});
 
 export interface MessageAttachment {
-  /** "image", "video" or "file". */
+  /** The kind of the file: "image", "video" or "file". */
   type: string;
   filename: string;
   mime_type: string;

@@ -39,7 +39,7 @@ export interface MadePictures {
 }
 
 export interface PictureOperations {
-  /** Null on another computer than the one where the agent worked. */
+  /** Reads a picture that an agent has made; null on another computer than the one where it worked. */
   readMadePicture(request: {
     sessionId: string;
     organizationId: string;

@@ -51,7 +51,7 @@ export interface AgentRecord {
   organization_id: string;
   name: string;
   description: string;
-  /** "preset:<name>", or nothing. */
+  /** The agent's picture as "preset:<name>", or nothing. */
   avatar: string;
   /** The template of which the agent was made. */
   template_id: string | null;

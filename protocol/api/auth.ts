@@ -17,7 +17,7 @@ export const AUTH = {
   LANGUAGE: get<LanguagePreference>`/auth/language`,
   SET_LANGUAGE: put<LanguagePreference, LanguagePreference>`/auth/language`,
   UI_SETTINGS: get<UiSettings>`/auth/ui-settings`,
-  /** Answers what holds now: a setting that was changed later elsewhere stays. */
+  /** Saves settings, and answers what holds now: one that was changed later elsewhere stays. */
   SAVE_UI_SETTINGS: put<UiSettings, UiSettings>`/auth/ui-settings`,
 } as const;
 

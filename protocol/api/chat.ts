@@ -10,7 +10,7 @@ export const CHAT = {
   CREATE: post<ChatSession, CreateSessionRequest>`/chat/sessions`,
   /** The newest sessions of every workspace of an organisation. */
   ALL_SESSIONS: get<SessionList, SessionQuery>`/chat/sessions/all`,
-  /** Answers the same session again for the same `draft_message_id`. */
+  /** Begins a session; answers the same one again for the same `draft_message_id`. */
   QUICK_START: post<ChatSession, CreateSessionRequest>`/chat/sessions/quick-start`,
   /** By the host: which of these the person still has, archived ones included. */
   STANDING: post<SessionIds, SessionIds>`/chat/sessions/standing`,
@@ -36,7 +36,7 @@ export const CHAT = {
   LEFT_WORK: (workspaceId: string) => get<{ names: string[] }>`/chat/left-work/${workspaceId}`,
   /** Ends what runs have left at work in a workspace. Answers when it has ended. */
   END_LEFT_WORK: (workspaceId: string) => remove<{ names: string[] }>`/chat/left-work/${workspaceId}`,
-  /** Nobody works in the session any more, on whichever device it was. */
+  /** Takes the session over, so that nobody works in it any more, on whichever device it was. */
   TAKE_OVER: (sessionId: string) => post<null>`/chat/sessions/${sessionId}/take-over`,
   /** By the host: stores a message under its own id, as often as needed. */
   PUT_MESSAGE: (sessionId: string, messageId: string) =>

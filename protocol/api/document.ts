@@ -21,7 +21,9 @@ export const DOCUMENT = {
   /** Field by field, so that it never conflicts with what others change. */
   UPDATE: (documentId: string) =>
     patch<DocumentAnswer, UpdateDocumentRequest>`/kivdoc/documents/${documentId}`,
-  /** Up to 20 MB. Refused with `VERSION_CONFLICT` (409) when somebody has written since `base_version`. */
+  /**
+   * Saves the text, up to 20 MB. Refused with `VERSION_CONFLICT` (409) when somebody has written since `base_version`.
+   */
   SAVE_CONTENT: (documentId: string) =>
     post<DocumentAnswer, SaveDocumentContentRequest>`/kivdoc/documents/${documentId}/content`,
   /** What can't be saved any more, kept in the history. */
@@ -36,7 +38,7 @@ export const DOCUMENT = {
 
   IMAGE_ASSET: (documentId: string, fileId: string) =>
     get<DocumentAssetAddress>`/kivdoc/documents/${documentId}/image-assets/${fileId}`,
-  /** Answers the bytes. */
+  /** Answers the bytes of an HTML page that stands in a document. */
   HTML_ARTIFACT: (documentId: string, fileId: string) =>
     path`/kivdoc/documents/${documentId}/html-artifacts/${fileId}`,
   HTML_BLOCK_BROWSER_LINK: (documentId: string, blockId: string) =>
@@ -45,7 +47,7 @@ export const DOCUMENT = {
       { file_id?: string }
     >`/kivdoc/documents/${documentId}/html-blocks/${blockId}/browser-link`,
 
-  /** Answers the file; `?format=docx` or `pdf`. */
+  /** Exports a document, and answers the file; `?format=docx` or `pdf`. */
   EXPORT: (documentId: string) => path`/kivdoc/documents/${documentId}/export`,
   TEXT_EXPORT: (documentId: string) =>
     get<TextExport, { format: TextExportFormat }>`/kivdoc/documents/${documentId}/text-export`,

@@ -11,7 +11,10 @@ export const FEISHU = {
       FeishuApp & { app_secret: string }
     >`/integrations/feishu/organizations/${organizationId}/app`,
   REMOVE_APP: (organizationId: string) => remove`/integrations/feishu/organizations/${organizationId}/app`,
-  /** Answers the page on which the person lets Norvane read; `FEISHU_EVENT.SIGNED_IN` tells how it went. */
+  /**
+   * Begins a sign-in, and answers the page on which the person lets Norvane read; `FEISHU_EVENT.SIGNED_IN` tells how it
+   * went.
+   */
   SIGN_IN: (organizationId: string) =>
     post<{ authorize_url: string }>`/integrations/feishu/organizations/${organizationId}/sign-in`,
   SIGN_OUT: (organizationId: string) => remove`/integrations/feishu/organizations/${organizationId}/sign-in`,
@@ -80,7 +83,7 @@ export interface FeishuState {
 export interface FeishuListedNode {
   id: string;
   name: string;
-  /** "folder", "wiki_space", "wiki_node", or what Feishu calls a file of its own. */
+  /** What the node is: "folder", "wiki_space", "wiki_node", or what Feishu calls a file of its own. */
   node_kind: string;
   selectable: boolean;
   expandable: boolean;

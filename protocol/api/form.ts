@@ -67,7 +67,7 @@ export interface SharedForm {
   title: string;
   needs_password: boolean;
   needs_login: boolean;
-  /** Missing until the password is there, and where somebody has to sign in first. */
+  /** The form itself; missing until the password is there, and where somebody has to sign in first. */
   form_meta?: FormMeta;
 }
 

@@ -86,7 +86,10 @@ export type InvitedRole = Exclude<ProjectRole, "owner">;
 
 export interface ProjectQuery {
   organization_id: string;
-  /** "organization": also those that its owner and admins don't belong to, with `my_role` null. */
+  /**
+   * Which projects to list: "organization" means also those that its owner and admins don't belong to, with `my_role`
+   * null.
+   */
   scope?: "organization" | undefined;
 }
 
@@ -99,7 +102,7 @@ export interface ProjectList {
 export interface ProjectRecord extends WorkspaceRecord {
   type: "team_space";
   description: string;
-  /** Null for the organisation's owner and admins, as long as they haven't joined. */
+  /** The role of whoever asks; null for the organisation's owner and admins, as long as they haven't joined. */
   my_role: ProjectRole | null;
   member_count: number;
   created_by: string;

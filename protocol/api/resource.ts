@@ -33,7 +33,7 @@ export type SharedRole = Exclude<ResourceRole, "manager">;
 /** What people do with an entry of their lists, by its id or by the resource's own. */
 export const CONTEXT_ITEM = {
   DETAIL: (itemId: string) => patch<ContextItem, UpdateItemRequest>`/context/items/${itemId}`,
-  /** Up to 500 at a time, each by itself: what fails stands in the answer. */
+  /** Moves up to 500 things at a time, each by itself: what fails stands in the answer. */
   MOVE: post<
     BatchAnswer,
     { item_ids: readonly string[]; collection_id: string | null; organization_id?: string }
@@ -147,7 +147,10 @@ export interface ResourceCollection {
   name: string;
   icon: string;
   is_pinned: boolean;
-  /** Null in somebody's Drive. A workspace that holds something stands there, too, as a folder by its own id. */
+  /**
+   * The space around the thing; null in somebody's Drive. A workspace that holds something stands there, too, as a
+   * folder by its own id.
+   */
   space_id: string | null;
   parent_id: string | null;
   /** How many things lie directly in the folder. */
@@ -341,7 +344,7 @@ export const RESOURCE_SHARING = {
   SET_LINK: (type: string, id: string) =>
     post<{ share: ShareLink }, ShareLinkSettings>`/context/resources/${type}/${id}/share`,
   REMOVE_LINK: (type: string, id: string) => remove`/context/resources/${type}/${id}/share`,
-  /** The same link under another address: the old one is dead. */
+  /** Gives the link another address: the old one is dead. */
   REFRESH_LINK: (type: string, id: string) =>
     post<{ share: ShareLink }>`/context/resources/${type}/${id}/share/refresh`,
 } as const;

@@ -5,7 +5,7 @@ import { get, patch, post, remove } from "./path.ts";
 /** A colleague follows a task while it stays its owner's: one share for each task and colleague. */
 export const SESSION_SHARE = {
   LIST: get<{ shares: SessionShareDetail[] }, SessionShareQuery>`/chat/session-shares`,
-  /** The same pair again changes what the colleague may do, or brings the share back. */
+  /** Shares a session; the same pair again changes what the colleague may do, or brings the share back. */
   CREATE: post<SessionShareDetail, CreateSessionShareRequest>`/chat/session-shares`,
   /** Reads shares, up to `SHARE_LIMITS.read` at once, in any order. */
   READ: post<ReadObject<SessionShareDetail>[], { ids: string[] }>`/chat/session-shares/read`,

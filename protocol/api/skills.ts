@@ -15,7 +15,7 @@ export const SKILLS = {
     patch<{ config?: SkillConfig }, UpdateSkillConfigRequest>`/skills/configs/${skillKey}`,
   ENABLE: (canonicalKey: string) =>
     post<EnableSkillAnswer, EnableSkillRequest>`/skills/${canonicalKey}/enable`,
-  /** Answers whether anything was known of the skill's being on. */
+  /** Switches a skill off, and answers whether anything was known of its being on. */
   DISABLE: (canonicalKey: string) =>
     post<{ found: boolean }, DisableSkillRequest>`/skills/${canonicalKey}/disable`,
   SAVE_AS_COPY: post<{ skill: SkillRecord }, SaveSkillAsCopyRequest>`/skills/copies`,

@@ -26,10 +26,13 @@ export const SLIDE = {
   DETAIL: (projectId: string) => get<SlideProject, { content?: 0 }>`/kivslide/projects/${projectId}/`,
   UPDATE: (projectId: string) =>
     patch<SlideProject, UpdateSlideProjectRequest>`/kivslide/projects/${projectId}/`,
-  /** The same. */
+  /** Changes a deck in the same way. */
   REPLACE: (projectId: string) =>
     put<SlideProject, UpdateSlideProjectRequest>`/kivslide/projects/${projectId}/`,
-  /** Up to 20 MB. Refused with `VERSION_CONFLICT` (409) when somebody has written since `base_version`. */
+  /**
+   * Saves changed pages, up to 20 MB. Refused with `VERSION_CONFLICT` (409) when somebody has written since
+   * `base_version`.
+   */
   SAVE_CHANGED_PAGES: (projectId: string) =>
     post<{ version: number }, SaveChangedPagesRequest>`/kivslide/projects/${projectId}/save-pages-v2/`,
   SAVE_ALL_PAGES: (projectId: string) =>

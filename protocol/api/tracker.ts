@@ -82,7 +82,7 @@ export interface TrackerRecord {
   next_run_at: string | null;
   created_at: string;
   updated_at: string;
-  /** Another one whenever somebody has edited it; its runs and switches don't change it. */
+  /** The automation's version: another one whenever somebody has edited it; its runs and switches don't change it. */
   edition: string;
 }
 

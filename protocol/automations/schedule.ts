@@ -105,7 +105,7 @@ const timeOf = ({ at }: Trigger["config"]) => (typeof at === "string" ? Date.par
 const crons = new Map<string, Cron>();
 const MOST_CRONS = 500;
 
-/** Nothing for what isn't one of five fields: nicknames and seconds don't count. */
+/** Reads a schedule of five fields; nothing for anything else: nicknames and seconds don't count. */
 function cronOf({ cron_expression, expression, timezone }: Trigger["config"]): Cron | undefined {
   const text = String(cron_expression ?? expression ?? "").trim();
   if (!FIVE_FIELDS.test(text)) return undefined;

@@ -409,7 +409,10 @@ const FENCE = /^ {0,3}(`{3,}(?=[^`]*$)|~{3,})(.*)$/;
 const HEADING = /^(#{1,6})(?:[ \t]+(.*))?$/;
 const RULE = /^ {0,3}([-*_])(?:[ \t]*\1){2,}[ \t]*$/;
 const HTML_BLOCK = /^<(h[1-6]|ul|ol|hr(?=[^>]*>$))\b/i;
-/** Whoever opens thousands of lists and closes none holds nobody up. */
+/**
+ * How many lines of HTML are looked through for an end: whoever opens thousands of lists and closes none holds nobody
+ * up.
+ */
 const MOST_HTML_LINES = 500;
 const TABLE_END = /<\/table\s*>/i;
 const COMMENT_END = /-->/;

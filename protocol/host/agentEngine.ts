@@ -38,9 +38,15 @@ export interface AgentEngineOperations
     agentId?: string;
     workspaceId?: string;
   }): Promise<{ success: boolean }>;
-  /** The person has read these words, and wants an agent to follow them on this computer without asking at each step. */
+  /**
+   * Notes that the person has read an automation's words, and wants an agent to follow them on this computer without
+   * asking at each step.
+   */
   confirmAutomation(automation: ConfirmedAutomation): Promise<{ success: boolean }>;
-  /** False where something of it was changed since, or elsewhere: then its agent asks before it does anything. */
+  /**
+   * Whether the person has confirmed an automation; false where something of it was changed since, or elsewhere: then
+   * its agent asks first.
+   */
   isAutomationConfirmed(automation: ConfirmedAutomation): Promise<{ isConfirmed: boolean }>;
   /** Removes what the engine keeps on disk for an account in an organisation. */
   resetAccountSync(owner: {

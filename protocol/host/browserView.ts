@@ -7,7 +7,7 @@ import type { Outcome, Unsubscribe } from "./envelope.ts";
 export interface BrowserViewOperations {
   /** The page that has this id, wherever it stands by now; a new one where there is none. */
   open(request: WebPageRequest): Promise<Outcome<{ state: WebPageState }>>;
-  /** Nobody looks any more. After a while the page is let go, and opens anew at its address. */
+  /** Notes that nobody looks at a page any more. After a while it is let go, and opens anew at its address. */
   leave(viewId: string): Promise<void>;
   act(viewId: string, action: WebPageAction): Promise<Outcome<WebPageAnswer>>;
   input(viewId: string, input: WebPageInput): Promise<void>;

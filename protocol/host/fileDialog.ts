@@ -15,7 +15,7 @@ export interface FileDialogOperations {
   lookUp(folder: string, name: string): Promise<{ path: string; found: "file" | "folder" | null }>;
   /** Finds a folder that was dropped on a window; nothing when it isn't clear where it lies. */
   findDropped(folder: DroppedFolder): Promise<string | null>;
-  /** Answers the new folder's path. */
+  /** Creates a folder, and answers its path. */
   createFolder(parent: string, name: string): Promise<string>;
   /**
    * The user's choice. From now on the pages may write to these files, or anywhere below these folders; the home

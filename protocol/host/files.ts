@@ -182,7 +182,7 @@ export interface TextFile extends TextForm {
   version: string;
   /** Whether the file's line ends differ; saving makes them all alike. */
   hasMixedLineEnds?: true;
-  /** False where the person has no right to write, and where saving would damage the file. */
+  /** Whether the file can be written; false where the person has no right to, and where saving would damage it. */
   isWritable: boolean;
   /** Whether the path is a link; the text is that of the file to which it leads. */
   isLink?: true;

@@ -4,7 +4,7 @@ export interface ImportOperations {
   scan(request: { source: ProgramId; since?: string }): Promise<ScannedSource>;
   /** Begins to bring conversations over; `status` tells how it goes. */
   run(request: ImportJobRequest): Promise<void>;
-  /** Null for a job that this host doesn't know, as after a restart. */
+  /** How an import goes; null for a job that this host doesn't know, as after a restart. */
   status(request: { jobId: string }): Promise<ImportJobStatus | null>;
   /** What has come over until then stays. */
   cancel(request: { jobId: string }): Promise<void>;

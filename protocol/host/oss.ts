@@ -1,7 +1,7 @@
 export interface PresignedPut {
   uploadId: string;
   presignedUrl: string;
-  /** Never as bytes: sending those holds the page up, by a second for 100 MB. */
+  /** The file to send. Never as bytes: sending those holds the page up, by a second for 100 MB. */
   data: Blob;
   contentType: string;
 }

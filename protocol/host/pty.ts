@@ -63,7 +63,7 @@ export interface TerminalAttachRequest extends TerminalSize {
 }
 
 export interface TerminalAttached extends TerminalSize {
-  /** Missing when `output` goes on behind the position of the request. */
+  /** What the terminal shows; missing when `output` goes on behind the position of the request. */
   snapshot?: Pick<TerminalSnapshot, "ansiOutput" | "cols" | "rows">;
   output: string;
   /** The end of `output`. */

@@ -42,7 +42,7 @@ interface Token {
 const TOKEN =
   /\s*(?:"(?<text>(?:[^"]|"")*)"|(?<number>(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][+-]?\d+)?)|(?<cell>\$?[A-Za-z]{1,3}\$?\d+)|(?<name>[A-Za-z_][\w.]*)|(?<sign><=|>=|<>|[-+*/^&=<>(),;:]))/y;
 
-/** Nothing for signs that no formula here has. "LOG10" is a cell, too. */
+/** Parts a formula; nothing for signs that no formula here has. "LOG10" is a cell, too. */
 function tokenizeFormula(formula: string): Token[] | undefined {
   const text = formula.trimEnd();
   const tokens: Token[] = [];

@@ -135,7 +135,7 @@ interface Entry {
 
 const isAtMargin = ({ indent }: Entry) => indent === 0;
 
-/** Nobody writes more there by hand, and it is read wherever the skill is named. */
+/** Most letters that are read for a skill's settings: nobody writes more there by hand. */
 const MOST_LETTERS = 64 * 1024;
 
 /** `after` begins with the closing marker. */

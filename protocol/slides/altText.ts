@@ -15,7 +15,7 @@ export function writeAltText(prefix: string, fields: object): string {
   return prefix + btoa(binary);
 }
 
-/** Nothing for any other text. */
+/** Reads fields from a description; nothing for any other text. */
 export function readAltText(prefix: string, text: string | undefined): Record<string, unknown> | undefined {
   if (!text?.startsWith(prefix)) return undefined;
   try {
@@ -39,7 +39,7 @@ export interface MediaAltText {
   color?: string;
 }
 
-/** Nothing when it would be cut. */
+/** Writes what is known of a film or sound as a description; nothing when it would be cut. */
 export function encodeMediaAltText(fields: MediaAltText): string | undefined {
   const text = writeAltText(MEDIA, fields);
   return text.length <= MAX_ALT_TEXT ? text : undefined;

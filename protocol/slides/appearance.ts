@@ -45,7 +45,7 @@ export const flipTransform = ({ flipH, flipV }: Pick<SlideElement, "flipH" | "fl
 export const wordsTransform = ({ flipH, flipV }: Pick<SlideElement, "flipH" | "flipV">): string | undefined =>
   Boolean(flipH) === Boolean(flipV) ? undefined : "scaleX(-1)";
 
-/** Never beyond its real size. */
+/** How large a page is drawn in its place, never beyond its real size. */
 export function fitCanvasScale(
   viewportWidth: number,
   viewportHeight: number,

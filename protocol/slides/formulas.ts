@@ -1,6 +1,6 @@
 import { MAX_ALT_TEXT, readAltText, writeAltText } from "./altText.ts";
 
-/** Nobody writes longer ones, and deeply nested ones would hold up the window. */
+/** The longest formula: nobody writes longer ones, and deeply nested ones would hold up the window. */
 export const LONGEST_LATEX = 4096;
 
 /** A formula within the alternative text of its picture, by which a presentation of another program carries it. */
@@ -51,7 +51,7 @@ export function encodeLatexAltText({
 
 const written = (fields: LatexAltText) => writeAltText(PREFIX, fields);
 
-/** Nothing for a picture that is no formula. */
+/** The formula of which a picture was made; nothing for one that is no formula. */
 export function decodeLatexAltText(altText: string | undefined): LatexAltText | undefined {
   const read = readAltText(PREFIX, altText);
   if (typeof read?.["latex"] !== "string") return undefined;
@@ -95,7 +95,7 @@ export let latexSvgTools: LatexSvgTools = {
 export const setLatexRenderer = (draw: LatexRenderer): void => void (renderer = draw);
 export const setLatexSvgTools = (tools: LatexSvgTools): void => void (latexSvgTools = tools);
 
-/** Nothing while no renderer is there, or when it can't read the source. */
+/** Draws a formula; nothing while no renderer is there, or when it can't read the source. */
 export const renderLatexSvg = (latex: string, color: string): LatexDrawing | undefined =>
   renderer?.(latex, color);
 

@@ -204,7 +204,7 @@ export interface SlideElementBase {
   /** How much the element covers, from 0 to 1. */
   opacity: number;
   locked: boolean;
-  /** Missing while the element shows. */
+  /** Set to false while the element is hidden; missing while it shows. */
   visible?: false;
   /** The element's name in the list of layers. */
   name?: string;
@@ -222,7 +222,7 @@ export interface SlideShadow {
   v: number;
   blur: number;
   color: string;
-  /** Missing for one that lets nothing through. */
+  /** How much the element covers; missing for one that lets nothing through. */
   opacity?: number;
 }
 

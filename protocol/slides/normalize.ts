@@ -98,7 +98,7 @@ export function sizeWith(element: SlideElement, side: "width" | "height", length
   return { width: width * scale, height: height * scale, [side]: length };
 }
 
-/** Nothing when none of it can be used. */
+/** Reads a page's layout; nothing when none of it can be used. */
 export function normalizeSlideLayout(layout: unknown): SlidePageLayout | undefined {
   if (typeof layout !== "object" || layout === null) return undefined;
   const { name, index, partName, masterName, masterPartName } = layout as Record<string, unknown>;

@@ -52,7 +52,7 @@ export function computeSlideSaveDiff(
 /** Pages are never changed in place, so that each is looked through once. */
 const fingerprints = new WeakMap<object, string>();
 
-/** The same for the same content, in whatever order its fields stand. */
+/** A mark of a part's content: the same for the same content, in whatever order its fields stand. */
 function fingerprintOf(part: object): string {
   const known = fingerprints.get(part);
   if (known !== undefined) return known;

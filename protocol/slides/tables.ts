@@ -293,6 +293,6 @@ export function getThemedCellStyle(
   };
 }
 
-/** Nothing for colours that aren't written in six digits. */
+/** A colour with transparency in its digits; nothing for colours that aren't written in six of them. */
 const withHexAlpha = (color: string, alpha: string): string | undefined =>
   color.startsWith("#") && color.length >= 7 ? color.slice(0, 7) + alpha : undefined;

@@ -86,7 +86,7 @@ export function normalizeThemeColorRef(
   };
 }
 
-/** Nothing where the theme doesn't say it in a form that can be read. */
+/** The colour of a place in the theme; nothing where that doesn't say it in a form that can be read. */
 export function resolveThemeColor(key: unknown, theme: SlideTheme | undefined): string | undefined {
   const known = normalizeThemeColorKey(key);
   return known && theme && normalizeHexColor(themeColorOf(known, theme));

@@ -24,7 +24,7 @@ const COLOR_OF: Readonly<Record<string, string>> = {
 
 interface Named {
   color: string | undefined;
-  /** Missing for a colour of its own. */
+  /** The place in the theme; missing for a colour of its own. */
   key?: string | undefined;
 }
 

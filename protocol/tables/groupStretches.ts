@@ -10,7 +10,7 @@ export interface GroupStretch {
   children: GroupStretch[];
 }
 
-/** Each before those within it. */
+/** All groups, each before those within it. */
 export const everyGroup = (groups: readonly GroupStretch[]): GroupStretch[] =>
   groups.flatMap((group) => [group, ...everyGroup(group.children)]);
 

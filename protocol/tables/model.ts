@@ -8,7 +8,7 @@ import type { DayWriting } from "./writtenDays.ts";
 export interface TableInfo {
   id: string;
   organization_id: string;
-  /** Null in somebody's Drive, and for those who may not see the workspace. */
+  /** The table's space; null in somebody's Drive, and for those who may not see the workspace. */
   space_id: string | null;
   space_name: string;
   owner_id: string;

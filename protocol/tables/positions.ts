@@ -10,7 +10,7 @@ const HEAD = 8;
 const HIGHEST = DIGITS.length ** HEAD - 1;
 const KEY = /^[\dA-Za-z]{9,250}$/;
 
-/** Whoever reaches it gives the rows around the gap new keys. */
+/** The longest key of a position: whoever reaches it gives the rows around the gap new keys. */
 const MAX_POSITION_LENGTH = 250;
 
 export const isPosition = (key: unknown): key is string =>

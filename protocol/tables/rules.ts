@@ -69,7 +69,10 @@ export function coerceRuleNumber(value: unknown): number | undefined {
   return typeof number === "number" && Number.isFinite(number) ? number : undefined;
 }
 
-/** Nothing for a pattern that cannot be compiled: it must not make a field impossible to fill in. */
+/**
+ * A pattern for a field's values; nothing for one that can't be compiled: it must not make a field impossible to fill
+ * in.
+ */
 export function normalizeValidationPattern(pattern: unknown): RegExp | undefined {
   if (typeof pattern !== "string" || !pattern) return undefined;
   try {

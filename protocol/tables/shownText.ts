@@ -93,7 +93,7 @@ export function formatNumberFieldValue(
   return format.format(value);
 }
 
-/** Of people their ids. */
+/** A cell as text; of people their ids. */
 export function shownText(
   field: Pick<TableField, "field_type" | "options">,
   value: CellValue | undefined,

@@ -27,7 +27,7 @@ const WINDOW: Stage[] = [
   { name: "workbench", modules: ["src/workbench/layout/signedInFrame.tsx"] },
 ];
 
-/** They stay by themselves: whoever needs a module beside one must not start it. */
+/** Files that stay by themselves: whoever needs a module beside one must not start it. */
 const ENTRIES = ["src/boot/main.tsx", "src/boot/overlay.tsx"].map(resolve);
 
 export const STAGES_OF_FIRST_SCREEN = ["shared", "application"];

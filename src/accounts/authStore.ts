@@ -24,7 +24,7 @@ export const useAuthStore = create<AuthState>()((setState, getState) => {
   };
 });
 
-/** For `useAuthStore(selectIsSignedIn)`. */
+/** Whether somebody is signed in, for `useAuthStore(selectIsSignedIn)`. */
 export const selectIsSignedIn = ({ authPhase }: AuthState): boolean => authPhase === "authenticated";
 
 fillAccountsPort({ userId: () => useAuthStore.getState().user?.id ?? null });

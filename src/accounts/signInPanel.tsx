@@ -53,7 +53,7 @@ export function SidebarAuthInline({ footer }: { footer?: ReactNode }) {
   );
 }
 
-/** Whoever didn't sign out themselves wonders why they are here. */
+/** Says why the session ended: whoever didn't sign out themselves wonders why they are here. */
 function EndedSession() {
   const { t } = useTranslation(["common", "organization"]);
   const reason = useAuthStore((state) => state.logoutReason);

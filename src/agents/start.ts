@@ -1,7 +1,7 @@
 import { bootstrapMarketplaceDiscoveryPatterns } from "./marketplaceDiscoveryClient.ts";
 import { startMemory } from "./memory/startMemory.ts";
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   startMemory();
   void bootstrapMarketplaceDiscoveryPatterns();

@@ -29,7 +29,7 @@ interface AgentsWorkbenchState {
   rulesDraftByAgentId: ById<RulesDraft | null>;
   /** The note that somebody wants to see. */
   focusMemoryId: string | null;
-  /** Another one each time that somebody wants to see a note, also the same. */
+  /** The request's number: another one each time that somebody wants to see a note, also the same. */
   focusNonce: number;
 
   setOrganizationId(organizationId: string | null): void;
@@ -149,7 +149,7 @@ export function useSelectedAgent(): Agent | undefined {
 /** The draft of what one person asks of the agent. */
 export const personalDraftId = (agentId: string) => `personal:${agentId}`;
 
-/** Null where nothing waits to be saved, also from an earlier time. */
+/** The rules that wait to be saved, also from an earlier time; null where there are none. */
 export const useRulesDraft = (agentId: string): RulesDraft | null =>
   useAgentsWorkbenchStore(({ rulesDraftByAgentId }) =>
     agentId in rulesDraftByAgentId ? rulesDraftByAgentId[agentId]! : (drafts.read(agentId) ?? null),

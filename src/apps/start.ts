@@ -25,7 +25,7 @@ const NimletPanel = preloadable(() => import("./nimlets/nimletPanel.tsx"));
 
 const log = createLogger("Apps");
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   registerWebPanel({ id: NIMLETS, icon: Puzzle, label: "nimlets:title", Panel: NimletPanel });
   contextRegistry.register({

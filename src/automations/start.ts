@@ -17,7 +17,7 @@ import { automationInWords } from "./model/automationInWords.ts";
 import { refreshAutomations } from "./trackers.ts";
 import { AUTOMATIONS_PAGE, createAutomation, openAutomations } from "./model/useTrackerStore.ts";
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   registerTaskPage({
     id: AUTOMATIONS_PAGE,

@@ -3,7 +3,7 @@ import { registerResetAction } from "#src/services/resets.ts";
 import { registerWebTabs } from "./pane/registerWebTabs.ts";
 import { followSleepingPages } from "./pane/sleepingPages.ts";
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   registerWebTabs();
   followSleepingPages();

@@ -18,7 +18,7 @@ import { registerRemoteFolderTab } from "./remote/remoteFolderTab.ts";
 
 const log = createLogger("Code");
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   registerFolderTabs();
   registerRemoteFolderTab();

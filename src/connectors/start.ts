@@ -13,7 +13,7 @@ import { offerMentions, refreshConnectors, refreshOrganizationConnectors } from 
 
 const log = createLogger("Connectors");
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   if (!norvane()?.localMcp) return;
   registerCapabilityTab({

@@ -18,7 +18,7 @@ const KivdocPanelApp = late(async () => ({ default: (await load()).KivdocPanelAp
 
 const untitled = () => i18n.t("kivdoc:untitledDocument", "未命名文档");
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   registerOfflineDraftsBucket();
   sendWaitingDocuments();

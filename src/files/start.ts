@@ -20,7 +20,7 @@ const FilePane = late(load);
 
 const log = createLogger("Files");
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   const { scopes } = useSpaceContextTabsStore.getState();
   const tabs = Object.values(scopes).flatMap(({ items }) => Object.values(items));

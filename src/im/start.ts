@@ -14,7 +14,7 @@ import { codexSessionCard } from "./model/cards.ts";
 import { canBeSent, openSendResourceTo, openSendTo } from "./sendToHost.tsx";
 import { registerSharedTasks } from "./shares/registerSharedTasks.ts";
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   registerNotificationTarget("im-conversation", ({ id }) => void openConversationOrTell(id));
   registerNotificationTarget("im_mention", (_target, { metadata = {} }) => {

@@ -11,7 +11,7 @@ import { notificationEmitter } from "./notificationEmitter.ts";
 import { showStorageQuotaNotice } from "./sources/storageQuota.ts";
 import { followWithSystemNotices } from "./sources/systemNotices.ts";
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   followInvitationNotices();
   followKeptNotices();

@@ -21,7 +21,7 @@ import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 import { BILLING_REFRESH } from "./membership/refresh.ts";
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   followBilling();
   registerSettingsSections(

@@ -15,7 +15,7 @@ import { projectsOf, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   setProjectInvitationSource(
     async () => (await apiService.call(PROJECT.PENDING_INVITATIONS, { query: {} })).invitations,

@@ -4,7 +4,7 @@ import { leaveFieldAtClosing } from "./leaveField.ts";
 import { followUiSettings } from "./uiSettingsSync.ts";
 import { followUpdates } from "./useUpdateStore.ts";
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   followUiSettings();
   leaveFieldAtClosing();

@@ -14,7 +14,7 @@ import { offerExperts } from "./experts/offerExperts.ts";
 import { CAPABILITY_PAGE, capabilityTabs, registerCapabilityTab } from "./marketTabs.ts";
 import { showSkillTools } from "./toolCards.tsx";
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   registerTaskPage({
     id: CAPABILITY_PAGE,

@@ -9,7 +9,7 @@ import { followOwnResources } from "./resourceEvents.ts";
 import { useAgentStore } from "./useAgentStore.ts";
 import { reloadSpacesSoon, useSpaceStore } from "./useSpaceStore.ts";
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   initAppShellStores();
   followLocalWorkspace();

@@ -5,7 +5,7 @@ import { registerTerminalTabs } from "./pane/registerTerminalTabs.ts";
 import { initPaneStatusListener } from "./sessions/useTerminalPaneStatusStore.ts";
 import { initSnapshotManager } from "./sessions/snapshotManager.ts";
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   registerTerminalTabs();
   initPaneStatusListener();

@@ -198,7 +198,7 @@ export function tellRaisedPrices(backend: Backend): void {
   for (const next of [...plans, ...extensions]) if (next) isKnownPrice(backend, next.payment);
 }
 
-/** False when there isn't enough money, or it costs more than the owner knows. */
+/** Renews a plan; false when there isn't enough money, or it costs more than the owner knows. */
 function payRenewal(backend: Backend, type: CashMove, payment: OwnPayment): boolean {
   const { organizationId, cause, name, price } = payment;
   if (!isKnownPrice(backend, payment) || balanceOf(backend, organizationId, "cash") < price) return false;

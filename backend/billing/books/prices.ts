@@ -18,7 +18,10 @@ export interface OwnPayment {
   agreed: number;
 }
 
-/** Nobody pays more by itself who hasn't heard of it long enough before. Whoever asks makes the owner hear of it. */
+/**
+ * Whether the owner knows the price. Nobody pays more by itself who hasn't heard of it long enough before: asking makes
+ * them hear.
+ */
 export function isKnownPrice(
   backend: Backend,
   { organizationId, cause, name, price, agreed }: OwnPayment,

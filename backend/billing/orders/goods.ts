@@ -77,7 +77,7 @@ const addsOnly = ({ adds }: Pick<Extension, "adds">, wanted: keyof Extension["ad
 export const typeOf = (extension: Extension): Extract<OrderType, "billing_addon" | "storage_package"> =>
   addsOnly(extension, "storage_bytes") ? "storage_package" : "billing_addon";
 
-/** Somebody's personal account has room for nobody else. */
+/** Whether an extension makes room for others, which a personal account has no use for. */
 export const isForTeams = (extension: Extension): boolean => addsOnly(extension, "max_members");
 
 interface Bought {

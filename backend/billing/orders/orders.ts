@@ -109,7 +109,7 @@ export function createOrders(backend: Backend, service: PaymentService = payment
       : offer(insert({ ...wish, method }, "paying"));
   }
 
-  /** Nobody pays for two plans, as from two windows: the last choice counts, unless the first is paid by now. */
+  /** Ends open orders of other plans, as from two windows: the last choice counts, unless the first is paid by now. */
   async function endOtherPlans(organizationId: string): Promise<void> {
     const open = db.all<OrderRow>`SELECT * FROM orders WHERE organization_id = ${organizationId}
       AND order_type = 'membership' AND status = 'paying' AND payment_data IS NOT NULL`;

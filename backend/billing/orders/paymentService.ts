@@ -59,11 +59,11 @@ export interface OrderedPayment {
  */
 export function paymentService({ terms, now }: Pick<Backend, "terms" | "now">) {
   return {
-    /** The same number again answers the same order. */
+    /** Sends an order; the same number again answers the same one. */
     order: (payment: OrderedPayment) =>
       ask("POST", "/orders", answers.order, { ...payment, payment_type: "qr" }),
     read: (orderNo: string) => news(orderNo, "GET", ""),
-    /** Nobody can pay it from then on; somebody may have done so before. */
+    /** Closes an order. Nobody can pay it from then on; somebody may have done so before. */
     close: (orderNo: string) => news(orderNo, "POST", "/close"),
     dispute: (dispute: { dispute_no: string; transaction: object; reason: string }) =>
       ask("POST", "/disputes", answers.dispute, dispute),

@@ -100,7 +100,7 @@ async function listFiles(backend: Backend, userId: string, sessionId: string): P
   return [...files.map((file) => ({ ...file, filename: file.path.split("/").at(-1)! })), ...attached];
 }
 
-/** Fails at the first one that is too large, unless such files may stay behind. */
+/** Chooses the files to hand over. Fails at the first one that is too large, unless such files may stay behind. */
 function choose(files: readonly Candidate[], mayLeave = false) {
   const left: { filename: string; size_bytes: number }[] = [];
   const taken: Candidate[] = [];
@@ -120,7 +120,7 @@ function choose(files: readonly Candidate[], mayLeave = false) {
   return { taken, left };
 }
 
-/** Nobody else works on it: what a second call wants is done by the first. */
+/** Hand-overs that are at work: what a second call wants is done by the first. */
 const atWork = new WeakMap<Backend["db"], Set<string>>();
 
 /** Brings the files here, then the task to where the colleague goes on. What fails is kept with its reason. */
@@ -237,7 +237,7 @@ export function withdraw(backend: Backend, row: ContinuationRow) {
   });
 }
 
-/** Fails at once while the device of that workspace can't be reached. */
+/** Continues the task in a workspace. Fails at once while the device of that can't be reached. */
 export function continueIn(backend: Backend, row: ContinuationRow, userId: string, workspaceId: string) {
   const { db } = backend;
   if (row.recipient_id !== userId || row.status !== "open") throw failure("PERMISSION_DENIED");

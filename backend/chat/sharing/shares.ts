@@ -140,7 +140,7 @@ export function forgetShares(backend: Backend, sessionId: string) {
   db.afterCommit(() => shares.forEach((share) => closeTopics(backend, share)));
 }
 
-/** Somebody has left the organisation. */
+/** Ends the shares of somebody who has left the organisation. */
 export function endSharesOf(backend: Backend, { organizationId, userId }: Leaver) {
   const shares = backend.db.all<ShareRow>`SELECT * FROM session_shares
     WHERE organization_id = ${organizationId} AND ${userId} IN (owner_id, grantee_id) AND status <> 'revoked'`;

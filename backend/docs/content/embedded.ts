@@ -29,7 +29,7 @@ export function takeIn(backend: Backend, documentId: string, userId: string, tra
   for (const id of ofOthers) backend.db.afterCommit(() => void copyFile(backend, documentId, userId, id));
 }
 
-/** False for a file that is somebody else's, or another document's. */
+/** Takes a file into a document; false for one that is somebody else's, or another document's. */
 export function takeFile(backend: Backend, documentId: string, userId: string, fileId: string): boolean {
   try {
     const { content_type } = backend.storage.claim(fileId, userId, FILE_CONTEXT, documentId);

@@ -61,7 +61,7 @@ export async function readPdf(
   };
 }
 
-/** Nobody has chosen such a title: the file's own name says more. */
+/** Titles that nobody has chosen: the file's own name says more. */
 const NAMED_BY_PROGRAM = /^(?:untitled|microsoft \w+ - .*|.*\.(?:docx?|odt|pptx?|xlsx?|indd|tex|dvi))$/i;
 
 /** Files that the reader loads by itself when a document needs them. */

@@ -280,7 +280,7 @@ interface Attachment {
   url?: string;
 }
 
-/** Somebody may have deleted the table, or a record of it, meanwhile. */
+/** Writes cells of imported records, as far as nobody has deleted the table, or a record of it, meanwhile. */
 function writeCells(
   { backend, userId, client }: TableJob,
   { id, groupId }: ImportedTable,

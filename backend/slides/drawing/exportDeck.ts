@@ -127,7 +127,10 @@ async function renderPageToImage(
   return deck.capture(areaOf(record), format, scale);
 }
 
-/** Each costs a start of its own, and more wouldn't leave the windows enough of a small machine. */
+/**
+ * How many decks are printed at once: each costs a start of its own, and more wouldn't leave the windows enough of a
+ * small machine.
+ */
 const PRINTED_AT_ONCE = 4;
 const PAGES_WORTH_A_PART = 30;
 

@@ -124,7 +124,7 @@ function placeBehind(ids: readonly string[], behind: string | null, part: 0 | 1)
   return at < 0 ? ids.length : at + 1;
 }
 
-/** The same text for the same thing, however it was written. */
+/** A thing as text: the same for the same thing, however it was written. */
 const canonical = (thing: object): string =>
   JSON.stringify(thing, (_, value: unknown) =>
     isRecord(value)

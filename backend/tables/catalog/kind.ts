@@ -78,7 +78,7 @@ export function tableKind(backend: Backend): ResourceKind {
     topics: [TABLE_TOPIC_PREFIX],
   };
 
-  /** Whoever has it open and may no longer write, or read, notices at once. */
+  /** Tells whoever has a table open and may no longer write, or read, at once. */
   function reviewPeople(id: string) {
     const table = findTable(db, id)!;
     db.afterCommit(() => documentsOf(table).forEach(collaboration.documents("table").review));

@@ -4,7 +4,7 @@ import type { Backend } from "../../core/backend.ts";
 import type { Admitted } from "../rights.ts";
 import { FILE_CONTEXT } from "../schema.ts";
 
-/** Somebody has chosen them for a form: from now on they are the table's, and show to all who fill it in. */
+/** Makes pictures the table's that somebody has chosen for a form: they show to all who fill it in. */
 export function claimFormPictures(
   { storage }: Backend,
   { who, table }: Admitted,

@@ -14,7 +14,7 @@ export interface LiveEdits {
   remove: string[];
   /** Every record that was touched, also where nothing of it can be written. */
   touched: string[];
-  /** Somebody wrote into records that had been deleted: these stay so. */
+  /** Records into which somebody wrote although they had been deleted: these stay so. */
   late: string[];
 }
 

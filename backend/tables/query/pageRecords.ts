@@ -10,7 +10,7 @@ type Wanted = Pick<Asked, "source" | "table" | "fields" | "files"> & {
   query: Pick<ViewRecordsQuery, "fields" | "field_key_type">;
 };
 
-/** Whoever asks for no fields wants to know the ids, of very many. */
+/** Whether a view is asked for ids alone, as of very many records. */
 export const wantsIdsOnly = ({ fields }: Pick<ViewRecordsQuery, "fields">) =>
   Array.isArray(fields) && fields.length === 0;
 

@@ -13,7 +13,7 @@ interface LinkSteps {
 
 interface LinksBack {
   ids: string[];
-  /** Somebody else has changed one of them since: it stays as it is. */
+  /** Whether somebody else has changed one of the links since: it stays as it is. */
   hasOthers: boolean;
 }
 

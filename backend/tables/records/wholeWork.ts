@@ -27,7 +27,7 @@ export async function writeWhole(
   await allOrNothing(backend, LARGE_CHANGE, who, about, (signal) => work(about.groupId, signal));
 }
 
-/** Fails as the work does, after what it had done was taken back. */
+/** Does a work whole. Fails as the work does, after what it had done was taken back. */
 export async function allOrNothing<Result>(
   backend: Backend,
   kind: string,

@@ -88,7 +88,7 @@ export interface WriteOptions {
   via: WrittenVia;
   /** The field by which records hang below others, though no view may say so yet. */
   parentFieldId?: string | undefined;
-  /** Whoever writes very many at once tells lists and windows by themselves, now and then. */
+  /** Whether lists and windows hear nothing of it: whoever writes very many at once tells them now and then. */
   isQuiet?: boolean;
 }
 

@@ -3,7 +3,7 @@ import type { Context } from "hono";
 import { answer, answerFailure } from "../../core/http.ts";
 import { SECOND } from "../../core/time.ts";
 
-/** Whoever asked gives up after half a minute of silence. */
+/** How long to work in silence: whoever asked gives up after half a minute of it. */
 const PATIENCE = 10 * SECOND;
 
 /**

@@ -77,7 +77,7 @@ export function takeHalfImportsBack(backend: Backend) {
   });
 }
 
-/** Somebody has changed the table since the file was checked. */
+/** Thrown when somebody has changed the table since the file was checked. */
 class RefusedRows extends Error {
   readonly written: Written;
   constructor(written: Written) {
@@ -131,7 +131,7 @@ async function writePlan(
   await finishFields();
   return written;
 
-  /** Somebody may change them meanwhile. */
+  /** The fields as they are now, as somebody may change them meanwhile. */
   function currentFields(): ReadonlyMap<string, StoredField> {
     const version = findTable(db, table.id)?.schema_version;
     if (version !== known.version)

@@ -64,7 +64,7 @@ export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
       if (!folders.has(folder)) void folderAt(folder).prepare();
     },
 
-    /** Answers when what is at stake is kept. What can't be kept, or not in time, doesn't stop the work. */
+    /** Keeps what is at stake before a change. What can't be kept, or not in time, doesn't stop the work. */
     async beforeChanges(run: RunRef, stakes: readonly Stake[]) {
       const known = kept.get(run.runId) ?? [];
       kept.set(run.runId, known);
@@ -90,7 +90,7 @@ export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
       return async () => void (await Promise.all(ends.map((end) => end())));
     },
 
-    /** Once all that the run called has ended, and again when a subagent of it has gone on longer. */
+    /** Ends a run's record, once all that it called has ended, and again when a subagent of it has gone on longer. */
     async endRun(run: RunRef): Promise<TurnFiles | null> {
       kept.delete(run.runId);
       await settled();

@@ -13,7 +13,7 @@ interface Boundary {
   changes: (() => void)[];
 }
 
-/** Whoever ends waits so long for somebody who begins: one state does for both. */
+/** How long whoever ends waits for somebody who begins: one state does for both. */
 const COMPANY_MS = 20;
 /** So long ago may a state have been taken for somebody who begins: what a person saves since would count as theirs. */
 const FRESH_MS = 50;

@@ -140,7 +140,7 @@ async function write(path: string, content: Uint8Array) {
   await writeAtomically(path, content, 0o600);
 }
 
-/** Two files of one name stay apart. */
+/** A name for an attachment, so that two files of one name stay apart. */
 const nameOf = ({ file_id = "", filename }: MessageAttachment) =>
   `${file_id.slice(0, 8)}-${safeName(filename)}`;
 

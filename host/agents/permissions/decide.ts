@@ -246,7 +246,10 @@ function decideObject(access: Extract<AccessFacts, { kind: "object" }>, { mode }
   return allow({ type: "object_default_allow" });
 }
 
-/** Nobody here knows what it does. That it only reads is its own word, on which nothing runs unasked. */
+/**
+ * Judges a connector's tool. Nobody here knows what it does; that it only reads is its own word, on which nothing runs
+ * unasked.
+ */
 function decideConnector(
   { connector, answer }: Extract<AccessFacts, { kind: "connector" }>,
   { mode, agentMode }: Rules,

@@ -346,7 +346,7 @@ export function isSameMatter(asked: Judged, now: Judged): boolean {
 /** Under what the person's word is kept that somebody may have their agent read. */
 const welcomeOf = ({ userId, group }: Asker) => `asker ${group?.id ?? ""} ${userId ?? ""}`;
 
-/** Others were offered the working folder, and not what the person has opened beside it. */
+/** The place without what the person has opened beside the working folder, as others were offered that alone. */
 const withoutOthers = (place: Workplace): Workplace => ({
   ...place,
   folders: place.folders.filter((folder) => folder === place.root),

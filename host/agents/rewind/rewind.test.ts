@@ -60,7 +60,7 @@ async function open(files: Record<string, string>) {
 
 let page = () => work.page;
 
-/** Answers the id of the person's message. */
+/** Sends a message, and answers its id. */
 async function say(command: string, options: Partial<RunOptions> = {}): Promise<string> {
   const before = page().terminals().length;
   const asked = page().payloadsOf("approval_requested").length;

@@ -446,7 +446,7 @@ export async function openChildren(around: ChildrenSurroundings) {
     if (free) await Promise.race([free, whenAborted(signal)]);
   }
 
-  /** Whoever waits for its own subagents leaves them its place. What this answers takes it back. */
+  /** Gives a run's place to its own subagents while it waits for them. What this answers takes it back. */
   async function leaveMeanwhile({ child }: RunRef): Promise<() => Promise<void>> {
     const work = child && works.get(child.id);
     if (!work) return async () => undefined;

@@ -24,7 +24,7 @@ export type RunRecordState =
   | "failed"
   | "cancelled"
   | "interrupted"
-  /** To another device, from which the same message may come back. */
+  /** The message went to another device, from which it may come back. */
   | "passed_on";
 
 type Change = Partial<RunRecord> & { runId: string };

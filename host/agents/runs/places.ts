@@ -8,7 +8,9 @@ export interface Places {
 
 export const NOBODY: Places = { atWork: [], waiting: [] };
 
-/** Whoever has been at work before comes before those who haven't begun. */
+/**
+ * Gives a subagent a place, or has it wait: those that have been at work before come before those that haven't begun.
+ */
 export const takePlace = ({ atWork, waiting }: Places, id: string, { isBack = false } = {}): Places =>
   filled({ atWork, waiting: isBack ? [id, ...waiting] : [...waiting, id] });
 

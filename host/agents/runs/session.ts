@@ -87,11 +87,11 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
   let queue = queueAfterRestart(journal.runs());
   /** What the agent has to hear of with its next step. */
   const news: News[] = [];
-  /** The person has stopped the agent: it doesn't go on by itself. */
+  /** Whether the person has stopped the agent, which then doesn't go on by itself. */
   let wasStopped = false;
   /** The conversation itself is being changed. */
   let isResting = false;
-  /** The person has the conversation condensed: what they send meanwhile waits. */
+  /** What condenses the conversation by the person's wish; what they send meanwhile waits. */
   let condensing: { stop: AbortController; ended: Promise<void> } | undefined;
   /** What goes on in the background; missing until there was something. */
   let background: BackgroundCommands | undefined;
@@ -137,7 +137,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     /** Whether the agent could do more in this mode than now. */
     wouldFree: (mode: AgentMode) => isFreerMode(mode, journal.agentMode()),
 
-    /** The same message again gets the first answer. */
+    /** Starts a run; the same message again gets the first answer. */
     start(request: Omit<StartRunRequest, "sessionId">): Promise<StartRunAnswer> {
       const id = request.options.clientMessageId;
       const answer = answers.get(id) ?? inTurn("start", () => start(request));
@@ -241,7 +241,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
       await work;
     },
 
-    /** Somebody else works here now, or Norvane ends: what waits stays until it is sent. */
+    /** Stops, as somebody else works here now, or Norvane ends: what waits stays until it is sent. */
     async pause(reason?: Error) {
       queue = hold(queue);
       condensing?.stop.abort(reason);

@@ -503,7 +503,10 @@ function wrongInput(error: z.ZodError, input: Record<string, unknown>): ToolResu
   return toolFailure("invalid_param_format", name ? `"${name}": ${issue?.message}` : (issue?.message ?? ""));
 }
 
-/** Nobody is asked about what can't be done. Of files that need a word to be read, even that would tell something. */
+/**
+ * Checks a call before anybody is asked about it. Of files that need a word to be read, even a failure would tell
+ * something.
+ */
 async function checkBefore({ facts, place, run }: Judged, tool: Tool, { input }: ToolCall) {
   const [file] = facts.accesses;
   if (file?.kind !== "write" || file.place !== "inside" || isSecret(file)) return;

@@ -178,7 +178,10 @@ export function slideTools(requests: Pick<OwnRequests, "call" | "download">, acc
 
   return [read, create, edit, view] as Tool[];
 
-  /** Whoever places things without seeing them needs to hear of it. Where nothing can draw them, nothing is said. */
+  /**
+   * Looks for faults in a deck, as whoever places things without seeing them needs to hear of them. Finds none where
+   * nothing can draw.
+   */
   async function look(deck: SlideProject, { run, signal }: ToolJob, pageIds?: readonly string[]) {
     if (pageIds?.length === 0) return { faults: [] };
     const query = pageIds ? { pages: pageIds.join() } : {};

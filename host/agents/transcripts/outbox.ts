@@ -35,7 +35,7 @@ export function createOutbox({ requests, log, now, onUnseen }: Surroundings) {
   let isCutOff = false;
 
   return {
-    /** Somebody else has had an answer of the backend: it is there again. */
+    /** Tries again, as somebody else has had an answer of the backend: it is there again. */
     connectionIsBack() {
       if (!isCutOff) return;
       isCutOff = false;
@@ -102,7 +102,7 @@ export function createOutbox({ requests, log, now, onUnseen }: Surroundings) {
     }
   }
 
-  /** Answers the backend's revision, or null when it has changed in other ways, too. */
+  /** Sends one message, and answers the backend's revision, or null when it has changed in other ways, too. */
   async function sendOne(record: SessionRecord, id: string): Promise<number | null> {
     const { userId, sessionId } = record.session;
     const signal = AbortSignal.timeout(PAGE_TIMEOUT_MS);

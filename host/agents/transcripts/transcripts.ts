@@ -140,7 +140,7 @@ export function createTranscripts({ accounts, requests, log, now = Date.now }: T
     }
   }
 
-  /** Each run of a session has a higher number than the last one, wherever that ran. */
+  /** Gives a run's report its number. Each run of a session has a higher one than the last, wherever that ran. */
   function numbered(report: RunReport, record: SessionRecord) {
     const last = record.run();
     const isSame = last?.run_id === report.run_id;

@@ -24,9 +24,9 @@ import type {
 /** Conversations between people, and with their agents. */
 export const IM = {
   CONVERSATIONS: get<ConversationPage, ConversationQuery>`/im/conversations`,
-  /** The same request again answers the same group. */
+  /** Creates a group; the same request again answers the same one. */
   CREATE: post<{ conversation_id: string }, CreateGroupRequest>`/im/conversations`,
-  /** The same one for ever. */
+  /** The conversation of two people, which is the same one for ever. */
   DIRECT: post<{ conversation_id: string }, OpenDirectRequest>`/im/direct`,
   /** A project's own, made when it is opened first; its members are the project's. */
   OF_PROJECT: (projectId: string) => post<{ conversation_id: string }>`/im/projects/${projectId}`,
@@ -53,7 +53,7 @@ export const IM = {
 
   MESSAGES: (conversationId: string) =>
     get<MessagePage, MessageQuery>`/im/conversations/${conversationId}/messages`,
-  /** The same request again answers the same message. */
+  /** Sends a message; the same request again answers the same one. */
   SEND: (conversationId: string) =>
     post<ChangedMessage, SendMessageRequest>`/im/conversations/${conversationId}/messages`,
   EDIT: (conversationId: string, messageId: string) =>

@@ -157,7 +157,10 @@ export interface MessagePage {
   /** Whether there are older messages; for `around`, `has_newer` tells of newer ones. */
   has_more: boolean;
   has_newer?: boolean;
-  /** False when more than 200 messages have changed since then: the newest page must replace the list. */
+  /**
+   * Whether the page holds all changes; false when more than 200 messages have changed since then: the newest page must
+   * replace the list.
+   */
   is_complete: boolean;
 }
 

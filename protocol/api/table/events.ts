@@ -15,7 +15,10 @@ export const TABLE_EVENT = {
 export interface TableDeltaPayload extends WriteVersions {
   table_id: string;
   action: RecordsAction;
-  /** Missing when there are more than 50, or when some people may not see all fields: windows then ask. */
+  /**
+   * The changed records; missing when there are more than 50, or when some people may not see all fields: windows then
+   * ask.
+   */
   records?: TableRecord[];
   record_ids: string[];
   operation_group_id: string | null;

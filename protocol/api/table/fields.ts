@@ -41,7 +41,7 @@ type FieldSettings = Partial<
 
 export interface CreateFieldRequest extends FieldSettings {
   table_id: string;
-  /** Whoever makes a field may make its id: sent again, it answers the field that stands. */
+  /** The new field's id. Whoever makes the field may choose it: sent again, it answers the field that stands. */
   id?: string;
   name: string;
   field_type: string;

@@ -10,7 +10,7 @@ export const IMPORT_EXPORT = {
   /** The same for any number of chosen records. */
   SELECTION_STATS: (tableId: string) =>
     post<ExportStats, ExportSelection>`/kivdata/tables/${tableId}/export/stats`,
-  /** Answers the file, by `?file_format=csv` or `json`. */
+  /** A file to fill in and import; `?file_format=csv` or `json`. */
   IMPORT_TEMPLATE: (tableId: string) => path`/kivdata/tables/${tableId}/import/template`,
   /** A form with `file`, `table_id`, and where they are wanted `file_type`, `preview_rows` and `sheet_name`. */
   IMPORT_PREVIEW: post<ImportPreview, FormData>`/kivdata/import/preview`,
@@ -25,7 +25,7 @@ export const IMPORT_EXPORT = {
    * Imports a file, for agents, with the file itself as body. Its `name` and the `ImportOptions` stand in the address.
    */
   IMPORT_FILE: (tableId: string) => post<ImportResult>`/kivdata/tables/${tableId}/import/file`,
-  /** The same without importing it; for a new table without `table_id`. */
+  /** Shows what importing a file would do, without doing it; for a new table without `table_id`. */
   PREVIEW_FILE: post<ImportPreview>`/kivdata/import/file-preview`,
   /** Exports a table; this and the next take an `ExportRequest` and answer the file. */
   EXPORT_CSV: path`/kivdata/export/csv`,
@@ -49,7 +49,7 @@ export interface ExportRequest extends ExportSelection {
   table_id: string;
   /** The fields in this order; without any, those that the view shows. */
   field_ids?: string[];
-  /** Unless this is false. */
+  /** Whether the fields' names stand above the records; so unless this is false. */
   include_headers?: boolean;
   sheet_name?: string;
   /** The decimal sign of a CSV. With decimal commas, semicolons stand between the cells. */
@@ -116,7 +116,7 @@ export interface ImportColumn {
   samples: string[];
 }
 
-/** "1.234,5", "31/1/2027", "1/31/2027". */
+/** How the file writes numbers and days: "1.234,5", "31/1/2027", "1/31/2027". */
 export type CellWriting = "decimal_comma" | "day_first" | "month_first";
 
 export interface ImportPreview {

@@ -55,7 +55,7 @@ export interface HistoryPage {
 /** One change of a record, or of the fields, as the history tells it. */
 export interface HistoryOperation {
   id: string;
-  /** Null for a change that concerns no record, or all that a file brought. */
+  /** The changed record; null for a change that concerns none, or all that a file brought. */
   record_id: string | null;
   /** The record's title as it is now, or was at last. */
   record_title: string | null;

@@ -74,7 +74,7 @@ export interface OrderContext {
 
 export interface CreateRecordRequest extends SentCells {
   table_id: string;
-  /** Whoever makes a record makes its id: sent again, it answers the record that stands. */
+  /** The new record's id. Whoever makes the record chooses it: sent again, it answers the record that stands. */
   id?: string;
   fieldKeyType?: FieldKeyType;
   order_context?: OrderContext;

@@ -51,7 +51,7 @@ export interface CreateTableRequest {
 export type UpdateTableRequest = Partial<Pick<TableInfo, "name" | "icon" | "description">>;
 
 export interface CollabAuthPreflight {
-  /** False for those who read it only through a document: they don't take part. */
+  /** Whether the person takes part; false for those who read the table only through a document. */
   authorized: boolean;
   /** "people": its records go by requests, and people only see each other. */
   collab_mode: "records" | "people" | null;

@@ -83,7 +83,7 @@ export interface ViewRecordsQuery {
   field_key_type?: FieldKeyType;
   /** Paths (`groupPath`) whose records are left out of the pages, not of the counts. */
   skip_groups?: string[];
-  /** Answers the page that holds this record. */
+  /** A record: answers the page that holds it. */
   around?: string;
 }
 

@@ -48,7 +48,7 @@ function kindOf(background: Readonly<Record<string, unknown>>): SlideBackground 
   }
 }
 
-/** Null for a page that has none of its own. */
+/** A page's background as its record has it; null for a page that has none of its own. */
 export function slideBackgroundToProjectBackground(
   background: SlideBackground | undefined,
 ): ProjectBackground | null {

@@ -48,7 +48,7 @@ const ADJUSTMENTS: ReadonlyMap<string, readonly Adjustment[]> = new Map(
 const WHOLE = 100_000;
 const SAME = 0.0005;
 
-/** Nothing for a shape that only its outline can tell. */
+/** The standard shape with its settings; nothing for a shape that only its outline can tell. */
 export function adjustedShapeOf(
   pathFormula: string | undefined,
   keypoints: readonly number[] | undefined,

@@ -30,7 +30,9 @@ const CORNERS: Readonly<Record<string, readonly number[]>> = {
   round2diagrect: [0.1, 0, 0.1, 0],
 };
 
-/** Nothing for shapes that have no formula: they keep the path that they came with. */
+/**
+ * Our shape for one of an office file; nothing for shapes that have no formula: they keep the path that they came with.
+ */
 export function presetFromOoxmlShape(
   name: string | undefined,
 ): { pathFormula: string; keypoints?: number[] } | undefined {
@@ -78,7 +80,7 @@ function camelCase(name: string): string {
   return joined.charAt(0).toLowerCase() + joined.slice(1);
 }
 
-/** Nothing for a shape that only its path describes. */
+/** The shape's name in office files; nothing for one that only its path describes. */
 export function ooxmlShapeFromPreset(pathFormula: string | undefined): string | undefined {
   if (!pathFormula || !Object.hasOwn(presetShapeFormulas, pathFormula)) return undefined;
   return OOXML_OF[pathFormula] ?? pathFormula;

@@ -32,7 +32,7 @@ export interface ConnectionInputs {
   phase: ConnectionPhase;
   isOnline: boolean;
   isGatewayReady: boolean;
-  /** False while a window that has just opened may still be connecting. */
+  /** Whether failures of the network are told; false while a window that has just opened may still be connecting. */
   networkAlertsArmed: boolean;
   imStatus: IMConnectionStatus;
   imAlertsArmed: boolean;

@@ -7,7 +7,7 @@ export const START_GRACE_MS = 8_000;
 /** The messages follow the network and the gateway: what mends itself in between is no news. */
 export const IM_GRACE_MS = 4_000;
 
-/** Whoever has tried in vain so often to renew the sign-in is better off signing in again. */
+/** After how many vain attempts to renew the sign-in it is better to sign in again. */
 export const VAIN_RENEWALS_LIMIT = 2;
 
 /**

@@ -44,7 +44,7 @@ export function resetPersistedOrganizationState(keptId: string | null = null): v
   localStorage.setItem(PERSIST_KEYS.organization, JSON.stringify({ ...stored, state, version }));
 }
 
-/** Nothing when there is no record, or one that nobody can read. */
+/** What the storage holds; nothing when there is no record, or one that nobody can read. */
 function readStored(): Record<string, unknown> | null {
   try {
     const stored: unknown = JSON.parse(localStorage.getItem(PERSIST_KEYS.organization) ?? "null");

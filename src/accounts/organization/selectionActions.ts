@@ -156,7 +156,7 @@ async function loadAccess(organizationId: string): Promise<Access> {
   return { organization, members };
 }
 
-/** Unless the spaces were faster and have named one of theirs already. */
+/** Tells the host the organisation, unless the spaces were faster and have named one of theirs already. */
 function tellHost(organizationId: string): void {
   if (currentSpaceOrganizationId?.() !== organizationId) hostSpace.tell({ spaceId: null, organizationId });
 }

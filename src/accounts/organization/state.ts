@@ -39,7 +39,7 @@ export type OrganizationProfilePatch = { id: string } & Partial<
 >;
 
 export interface ListActions {
-  /** Never fails: a failure stands in `lastLoadError` and is tried again a few times. */
+  /** Loads the organisations. Never fails: a failure stands in `lastLoadError` and is tried again a few times. */
   loadOrganizations(): Promise<void>;
 }
 

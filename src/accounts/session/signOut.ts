@@ -34,7 +34,7 @@ export async function logout(store: AuthStore, reason: LogoutReason = "manual"):
   await exclusively(() => endSession(store, reason));
 }
 
-/** Another window has signed the account out: it cares for the server and the host. */
+/** Follows another window that has signed the account out: it cares for the server and the host. */
 export async function followSignOut(store: AuthStore, reason: LogoutReason): Promise<void> {
   if (running) return running;
   if (store.getState().authPhase === "authenticated") await exclusively(() => forgetUser(store, reason));

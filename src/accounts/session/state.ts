@@ -45,7 +45,7 @@ export interface SignInActions {
 export interface SessionActions {
   /** Ends the session here, in the other windows and on the server, and forgets everything of the user's. */
   logout(reason?: LogoutReason): Promise<void>;
-  /** Fails when there is no new token; signs out when there can't be one. */
+  /** Renews the token. Fails when there is no new one; signs out when there can't be one. */
   refreshAuthToken(): Promise<void>;
   updateProfile(fields: UpdateProfileRequest): Promise<void>;
   /** The user has changed their profile, perhaps on another device. Never fails. */

@@ -87,7 +87,7 @@ export function emotionOf(tags: readonly string[]): { emoji: string; label: stri
   return { emoji: EMOJI[emotion], label: i18n.t(`agentMemory:emotions.${emotion}`) };
 }
 
-/** "3 h ago", and after a week the day. */
+/** How long ago a note was written, as "3 h ago", and after a week the day. */
 export const formatDiaryRelativeTime = (createdAt: string, now?: number): string =>
   formatAge(createdAt, {
     now,

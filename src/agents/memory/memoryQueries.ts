@@ -14,6 +14,6 @@ export const memoryKeys = {
     [...memoryKeys.organization(organizationId), agentId] as const,
 };
 
-/** Another window, another device or an agent at work has changed something. */
+/** Reads the notes again, as another window, another device or an agent at work has changed something. */
 export const reloadMemory = (organizationId: string): Promise<void> =>
   queryClient.invalidateQueries({ queryKey: memoryKeys.organization(organizationId) });

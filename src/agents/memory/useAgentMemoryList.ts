@@ -85,7 +85,7 @@ export function useAgentMemoryList({ organizationId, agentId }: MemoryScope, mem
       }
     },
 
-    /** Fails like the request, so that the editor keeps what was typed. */
+    /** Corrects a note. Fails like the request, so that the editor keeps what was typed. */
     async handleCorrect(memoryId: string, content: string) {
       try {
         const corrected = await act(memoryId, () => AgentMemoryApi.correctMemory(memoryId, content));

@@ -5,7 +5,7 @@ import { Button } from "#src/ui/button.tsx";
 interface SettingsSectionFormProps {
   dirty: boolean;
   saveDisabled?: boolean;
-  /** Fails with a sentence for the person. Answers what they hear when it is done. */
+  /** Saves the section. Fails with a sentence for the person; answers what they hear when it is done. */
   onSubmit: () => Promise<string>;
   /** What stands beside the button. */
   actions?: ReactNode;

@@ -69,7 +69,10 @@ const loadAppCenter = (): Promise<void> =>
 /** Has the catalogs read anew. */
 export const refreshAppCenter = (): Promise<void> => once("refresh", () => ask("refresh"));
 
-/** Fails like the host, and the app keeps its words. While an app has something under way, it only takes "cancel". */
+/**
+ * Does something with an app. Fails like the host, and the app keeps its words. While it has something under way, it
+ * only takes "cancel".
+ */
 export function runAppAction(action: AppCenterAction, appId: string): Promise<void> {
   const key = `${action}:${appId}`;
   const isBusy = useAppCenterStore.getState().pending[appId] !== undefined;
@@ -119,7 +122,7 @@ async function ask(operation: "getSnapshot" | "refresh"): Promise<void> {
   }
 }
 
-/** Whoever asks for the same thing meanwhile waits for this one. */
+/** Does something once: whoever asks for the same thing meanwhile waits for this one. */
 function once(key: string, work: () => Promise<void>): Promise<void> {
   const standing = running.get(key);
   if (standing) return standing;

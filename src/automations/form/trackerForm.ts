@@ -81,7 +81,7 @@ export function formOf(tracker: TrackerRecord): TrackerFormState {
   };
 }
 
-/** Somebody else has edited it meanwhile: what the person has changed stays theirs, all else follows. */
+/** Takes over what somebody else has edited meanwhile: what the person has changed stays theirs, all else follows. */
 export function followOther(
   form: TrackerFormState,
   before: TrackerRecord,
@@ -114,7 +114,7 @@ function readSchedule(
   return parseCronForForm(String(config["cron_expression"] ?? config["expression"] ?? ""), type);
 }
 
-/** Nothing for an expression of which the form would lose something. */
+/** Reads a schedule for the form; nothing for an expression of which the form would lose something. */
 function parseCronForForm(
   expression: string,
   type: string,

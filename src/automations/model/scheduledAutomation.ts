@@ -22,7 +22,7 @@ export const trackerNextRunAt = ({
 }: Pick<TrackerRecord, "status" | "next_run_at">): string | null =>
   status === "active" ? next_run_at : null;
 
-/** "2027-01-04 07:30", in this computer's time; empty for what is no time. */
+/** A time as "2027-01-04 07:30", by this computer's clock; empty for what is no time. */
 export function formatScheduleTime(time: string | null | undefined): string {
   const date = new Date(time ?? "");
   if (Number.isNaN(+date)) return "";
@@ -46,7 +46,7 @@ export function formatRelativeRunTime(
     : words.format(-Math.floor(age / DAY_MS), "day");
 }
 
-/** "Tomorrow 08:00", "Mon 07:30"; what is further away with its day. */
+/** When the next run comes: "Tomorrow 08:00", "Mon 07:30"; what is further away with its day. */
 export function formatNextRun(time: string, language: string, now = Date.now()): string {
   const date = new Date(time);
   const days = daysBetween(new Date(now), date);

@@ -14,7 +14,7 @@ import { installComposerPresetApi } from "./presets/presetEvents.ts";
 import { sendMessage } from "./send/sendMessage.ts";
 import { stopFromComposer } from "./send/stopFromComposer.ts";
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   followArrivals();
   installComposerPresetApi();

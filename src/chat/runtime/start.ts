@@ -24,7 +24,7 @@ import { useModelStore } from "./useModelStore.ts";
 
 const log = createLogger("Chat");
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   void hearAgentsAtWork();
   followGateway();

@@ -24,7 +24,7 @@ import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 
 const log = createLogger("Chat");
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   registerChatActions({
     loadSessions,

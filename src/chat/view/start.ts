@@ -1,6 +1,6 @@
 import { registerSubagentTabs } from "./subagents/registerSubagentTabs.ts";
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   registerSubagentTabs();
 }

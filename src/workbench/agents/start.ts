@@ -6,7 +6,7 @@ import { registerDomain } from "#src/shell/domains.ts";
 import { agentsOf } from "#src/spaces/useAgentStore.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   registerDomain({
     id: "agents",

@@ -8,7 +8,7 @@ import { preloadable } from "#src/ui/preloadable.tsx";
 import { DRIVE, driveScopeKey, isDriveScopeKey } from "#src/resources/driveScope.ts";
 import { registerSharedNotices } from "./sharedNotices.ts";
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   registerSharedNotices();
   registerDomain({

@@ -9,7 +9,7 @@ import { HOME, HOME_TYPE } from "./homeTabs.ts";
 const load = () => import("./desktopHomePane.tsx");
 const DesktopHomePane = late(async () => ({ default: (await load()).DesktopHomePane }));
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   contextRegistry.register({
     type: HOME_TYPE,

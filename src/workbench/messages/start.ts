@@ -8,7 +8,7 @@ import { isMessagesScopeKey } from "#src/shell/conversationScopes.ts";
 import { registerDomain } from "#src/shell/domains.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   registerChannelSettings();
   registerDomain({

@@ -10,7 +10,7 @@ import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { useProjectInvitationsStore } from "#src/spaces/projectInvitations.ts";
 import { useWaitingInProjects } from "./projectConversations.ts";
 
-/** Called once, when the window starts. */
+/** Makes this room ready. Called once, when the window starts. */
 export function start(): void {
   registerDomain({
     id: PROJECTS,

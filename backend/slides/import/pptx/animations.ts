@@ -105,7 +105,7 @@ function effectOf(type: AnimationType, effect: XmlNode): string | undefined {
   return name.replace("*", type === "in" ? entering : leaving);
 }
 
-/** Each piece of a movement says how long it takes; the shortest ones only switch something on. */
+/** How long a movement takes. Each piece of it says so; the shortest ones only switch something on. */
 function durationOf(effect: XmlNode): number {
   const lengths = within(effect, "cTn").map((each) => numberOf(each, "dur") ?? 0);
   const longest = Math.max(0, ...lengths);

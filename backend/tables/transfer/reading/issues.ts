@@ -147,7 +147,7 @@ export function createIssues() {
   };
 }
 
-/** Nothing when all columns have found room. */
+/** What is wrong with the number of columns; nothing when all have found room. */
 export const roomIssues = (count: number, language: string): ImportIssue[] =>
   count > 0
     ? [{ type: "file", message: issueText("no_room", language, { count, limit: TABLE_LIMITS.fields }) }]

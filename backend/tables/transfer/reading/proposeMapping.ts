@@ -14,7 +14,9 @@ interface Target {
   makesFields: boolean;
 }
 
-/** Each column goes to the field of its name, or makes one. Columns without a name and without cells stay out. */
+/**
+ * Proposes a field for each column: that of its name, or a new one. Columns without a name and without cells stay out.
+ */
 export function proposeMapping(
   names: readonly string[],
   surveys: readonly (ColumnSurvey | undefined)[],

@@ -29,7 +29,7 @@ export async function scanXml(
 
 const MOST_REST = 16 * 1024 * 1024;
 
-/** Answers what isn't complete yet. */
+/** Reads elements out of a text, and answers what isn't complete yet. */
 function scan(text: string, { open, close, text: tell }: XmlListener): string {
   let at = 0;
   for (;;) {

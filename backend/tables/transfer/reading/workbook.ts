@@ -212,7 +212,7 @@ interface StoredCell {
 async function scanCells(
   sheet: Readable,
   takeCell: (cell: StoredCell) => void,
-  /** Answers whether that is enough. */
+  /** Called at the end of a row; answers whether that is enough. */
   endRow: (row: number) => boolean,
 ) {
   let isDone = false;

@@ -38,7 +38,7 @@ export interface FileToWrite extends PrintedTable {
 const PRINTED_AT_ONCE = 5000;
 const READ_AT_ONCE = 500;
 
-/** Answers the paths of what it has written. */
+/** Writes a file, and answers the paths of what it has written. */
 export default async function write(job: FileToWrite | { join: string[]; path: string }): Promise<string[]> {
   if ("join" in job) {
     await joinPdfs(job.join, job.path);
