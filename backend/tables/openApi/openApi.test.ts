@@ -66,6 +66,13 @@ it("lets a program work on the tables of one workspace, and see no other", async
   expect((await client.send(program, "POST", FIELD.CREATE, { table_id: inside.id, ...link })).status).toBe(
     403,
   );
+  // the person's own links lead there, and an import doesn't tell which names there are
+  await client.createField(ann, inside, link as object);
+  const refusalOf = async (name: string) => {
+    const file = { table_id: inside.id, csv_content: `名称,L\n四,${name}\n` };
+    return JSON.stringify((await client.send(program, "POST", IMPORT_EXPORT.IMPORT_CSV, file)).data!.errors);
+  };
+  expect((await refusalOf("二")).replace("二", "五")).toBe(await refusalOf("五"));
   const elsewhere = { organization_id: team, name: "New" };
   expect((await client.send(program, "POST", TABLE.CREATE, elsewhere)).status).toBe(403);
   expect((await client.send(program, "POST", TABLE.CREATE, { ...elsewhere, space_id: space })).status).toBe(

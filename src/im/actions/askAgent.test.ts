@@ -18,9 +18,10 @@ test("an agent gets what lies in a message and its thread, and not only the word
     { ...messageOf(2), content: "This", metadata: { message_ref: "m2", card } },
     { ...messageOf(3), content: "", metadata: file("offer", "m3") },
   ];
+  const older = Array.from({ length: 9 }, (_, at) => ({ ...messageOf(9), metadata: file(`old${at}`, "m9") }));
   const task = { session: { organization_id: "o" }, session_id: "s", space_id: "w", default_prompt: "Well?" };
   vi.spyOn(apiService, "call").mockImplementation((async (path: string) =>
-    path.includes("thread") ? { root, replies } : task) as never);
+    path.includes("thread") ? { root, replies: [...older, ...replies] } : task) as never);
   const sendMessage = vi.fn<ChatActions["sendMessage"]>(async () => ({ accepted: true }));
   registerChatActions({ sendMessage, enterSession: async () => true });
 
@@ -30,7 +31,12 @@ test("an agent gets what lies in a message and its thread, and not only the word
   expect(attachments).toMatchObject([
     { fileId: "budget", filename: "budget.md", status: "ready" },
     { fileId: "offer" },
+    ...older
+      .toReversed()
+      .slice(0, 8)
+      .map(({ metadata }) => ({ fileId: metadata.file_id })),
   ]);
+  expect(contextBlocks).toMatchObject([{ files_left_out: ["old0.md"] }]);
   const said = (contextBlocks![0] as unknown as { messages: string }).messages;
   expect(said).toContain("[budget.md] Which one?");
   expect(said).toContain("[Launch plan](norvane://resource/kivdoc/d1) This");

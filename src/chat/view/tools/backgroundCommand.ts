@@ -3,6 +3,7 @@ import { useState } from "react";
 import { getSessionController } from "#src/chat/runtime/sessionController.ts";
 import { conversationOf } from "#src/chat/runtime/subagents.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
+import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -18,10 +19,13 @@ export function useStopCommand(sessionId: string, terminalId: string) {
   const [isStopping, setStopping] = useState(false);
   const stop = async () => {
     setStopping(true);
-    const { success } = await getSessionController(sessionId)
-      .retryTool("stop_terminal", { session_id: terminalId })
-      .catch(() => ({ success: false }));
-    if (!success) toast.info(i18n.t("chat:card.command_gone", "这个命令已不在运行"));
+    try {
+      const asked = getSessionController(sessionId).retryTool("stop_terminal", { session_id: terminalId });
+      if (!(await asked).success) toast.info(i18n.t("chat:card.command_gone", "这个命令已不在运行"));
+    } catch (error) {
+      // it may well go on
+      toast.error(failureText(error, i18n.t("chat:input.stopFailed", "停止失败，请重试")));
+    }
     setStopping(false);
   };
   return { isStopping, stop: isHere ? () => void stop() : undefined };
