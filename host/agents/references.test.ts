@@ -18,19 +18,31 @@ it("an agent reads another conversation to which its person points, and nobody e
   });
   ({ test } = work);
   const { page, workingDir } = work;
-  const say = async (sessionId: string, message: string, contextBlocks: object[] = []) => {
+  const say = async (
+    sessionId: string,
+    message: string,
+    contextBlocks: object[] = [],
+    triggeredBy?: string,
+  ) => {
     await page.ask.watchSession(sessionId);
     const asked = page.payloadsOf("done").length;
-    const options = { workingDir, contextBlocks: contextBlocks as never };
+    const options = {
+      workingDir,
+      contextBlocks: contextBlocks as never,
+      ...(triggeredBy && { triggeredBy }),
+    };
     await page.ask.startRun({ ...test.request(message, options), sessionId });
     await expect.poll(() => page.payloadsOf("done")).toHaveLength(asked + 1);
   };
   await say(test.sessionId, "Which birds do you like?");
+  // nobody's words
+  await say(test.sessionId, "Please go on.", [], "continuation");
 
   const other = await test.newSession();
   await say(other, "Go on", [{ type: "conversation_reference", session_id: test.sessionId }]);
   const requests = test.models.requests.map(({ body }) => textOf(body.messages.at(-1)?.content));
   expect(requests.at(-2)).toContain("Person: Which birds do you like?\n\nAgent: Herons, as always.");
+  expect(requests.at(-2)).not.toContain("Please go on.");
   expect(requests.at(-1)).toContain("Which birds do you like?");
 
   const { backend, organizationId, dataDir } = test;

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { cp, mkdir } from "node:fs/promises";
 import { join } from "node:path";
-import { type ContentBlock, isBlock, type StoredMessage } from "#protocol/agent/messages.ts";
+import { type ContentBlock, isBlock, isNobodysWord, type StoredMessage } from "#protocol/agent/messages.ts";
 import { shorten } from "#protocol/shorten.ts";
 import { errorCode, messageOf } from "../../core/failure.ts";
 import { writeAtomically } from "../../core/files.ts";
@@ -101,12 +101,13 @@ const referencesIn = (blocks: readonly ContentBlock[]): Reference[] =>
   });
 
 /** What people would read of a message. */
-function wordsOf({ role, content = "", content_blocks_json: blocks = [] }: StoredMessage): string[] {
+function wordsOf(message: StoredMessage): string[] {
+  const { role, content = "", content_blocks_json: blocks = [] } = message;
   const text =
     role === "user"
       ? content
       : blocks.flatMap((block) => (isBlock(block, "text") ? block.text : [])).join("\n");
   const words = (text || content).trim();
-  if (!words || role === "system") return [];
+  if (!words || role === "system" || isNobodysWord(message)) return [];
   return [`${role === "user" ? "Person" : "Agent"}: ${shorten(words, MAX_WORDS)}`];
 }
