@@ -74,10 +74,11 @@ const imports = files.flatMap(importsOf);
 
 for (const item of imports) checkImport(item);
 checkCycles();
+checkDialogs();
 
 if (problems.length > 0) {
   console.error(problems.join("\n"));
-  console.error(`\n${problems.length} problem(s) in the layout of the sources.`);
+  console.error(`\n${problems.length} problem(s) in the sources.`);
   process.exit(1);
 }
 console.log(`Rooms, doors and their order hold (${files.length} files, ${imports.length} imports).`);
@@ -152,6 +153,19 @@ function checkCycles() {
     done.add(file);
   };
   for (const file of graph.keys()) visit(file);
+}
+
+/** Where people write a whole text, Escape or a press beside it asks before it costs them that. */
+function checkDialogs() {
+  for (const file of files.filter((one) => /^src\/(?!ui\/).*(?<!\.test)\.tsx$/.test(one))) {
+    const source = readFileSync(join(root, file), "utf8");
+    if (
+      /<Textarea\b/.test(source) &&
+      /<(?:Dialog|Sheet)Content\b/.test(source) &&
+      !/useUnsavedQuestion/.test(source)
+    )
+      problems.push(`${file}: a dialog with a Textarea is a WritingDialog, or asks by useUnsavedQuestion()`);
+  }
 }
 
 /** The room of a file; nothing for one that lies beside the rooms. */

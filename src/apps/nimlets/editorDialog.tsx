@@ -9,17 +9,11 @@ import {
 } from "#protocol/api/nimlet.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { WritingDialog } from "#src/shell/writingDialog.tsx";
 import { NewerText } from "#src/spaces/newerText.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
-import {
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-} from "#src/ui/dialog.tsx";
+import { DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
 import { Textarea } from "#src/ui/input.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "#src/ui/tabs.tsx";
 import { toast } from "#src/ui/toast.tsx";
@@ -41,7 +35,7 @@ export function NimletEditorDialog({
   const { data: nimlet = opened } = useNimlet(opened.id);
   const [written, setWritten] = useState<Partial<Record<NimletFile, string>>>({});
   const [bases, setBases] = useState<Partial<Record<NimletFile, string>>>({});
-  const [asking, setAsking] = useState<"leave" | "delete" | null>(null);
+  const [isDeleting, setDeleting] = useState(false);
   const [isSaving, setSaving] = useState(false);
   const { id, name, is_own } = nimlet;
   const [status, setStatus] = useState(nimlet.status);
@@ -103,88 +97,90 @@ export function NimletEditorDialog({
         );
   return (
     <>
-      <Dialog open onOpenChange={(isOpen) => isOpen || (changed.length > 0 ? setAsking("leave") : onClose())}>
-        <DialogContent className="flex h-[min(640px,85vh)] max-w-3xl flex-col">
-          <DialogHeader>
-            <DialogTitle>{name}</DialogTitle>
-            <DialogDescription>
-              {is_own
-                ? t("editor.hint", "其他人安装后，你的修改需经他们查看才会生效。")
-                : t("editor.readOnly", "由 {{name}} 创建，只能查看。", { name: nimlet.maker_name })}
-            </DialogDescription>
-          </DialogHeader>
-          <Tabs defaultValue="panel_html" className="min-h-0 flex-1">
-            <TabList aria-label={name}>
-              {NIMLET_FILES.map((file) => (
-                <Tab key={file} value={file}>
-                  {labels[file]}
-                </Tab>
-              ))}
-            </TabList>
-            {NIMLET_FILES.map((file) => {
-              const text = written[file] ?? textOf(nimlet, file);
-              return (
-                <TabPanel key={file} value={file} className="flex min-h-0 flex-col gap-1 pt-3">
-                  <Textarea
-                    className="min-h-0 flex-1 resize-none font-mono text-sm"
-                    aria-label={labels[file]}
-                    value={text}
-                    placeholder={placeholders[file]}
-                    maxLength={LONGEST_NIMLET_FILE}
-                    readOnly={!is_own}
-                    spellCheck={false}
-                    onChange={({ target }) => {
-                      setWritten({ ...written, [file]: target.value });
-                      setBases({ [file]: textOf(nimlet, file), ...bases });
-                    }}
-                  />
-                  <NewerText
-                    text={
-                      changed.includes(file) && bases[file] !== textOf(nimlet, file)
-                        ? textOf(nimlet, file)
-                        : undefined
-                    }
-                  />
-                  <p className="text-right text-sm text-faint">
-                    {t("editor.charCount", { count: text.length })}
-                  </p>
-                </TabPanel>
-              );
-            })}
-          </Tabs>
-          {is_own && (
-            <DialogFooter>
-              <Button variant="danger" className="mr-auto" onClick={() => setAsking("delete")}>
-                {t("editor.delete", "删除")}
-              </Button>
-              <Button onClick={() => void publish().catch(() => undefined)}>
-                {status === "active" ? t("editor.withdraw", "从组织撤回") : t("editor.publish", "发布到组织")}
-              </Button>
-              <Button
-                variant="primary"
-                loading={isSaving}
-                disabled={changed.length === 0}
-                onClick={() => void save()}
-              >
-                {t("action.saveAll", "保存全部")}
-              </Button>
-            </DialogFooter>
-          )}
-        </DialogContent>
-      </Dialog>
+      <WritingDialog
+        onClose={onClose}
+        isWritten={changed.length > 0}
+        question={t("confirm.unsavedChanges")}
+        className="flex h-[min(640px,85vh)] max-w-3xl flex-col"
+      >
+        <DialogHeader>
+          <DialogTitle>{name}</DialogTitle>
+          <DialogDescription>
+            {is_own
+              ? t("editor.hint", "其他人安装后，你的修改需经他们查看才会生效。")
+              : t("editor.readOnly", "由 {{name}} 创建，只能查看。", { name: nimlet.maker_name })}
+          </DialogDescription>
+        </DialogHeader>
+        <Tabs defaultValue="panel_html" className="min-h-0 flex-1">
+          <TabList aria-label={name}>
+            {NIMLET_FILES.map((file) => (
+              <Tab key={file} value={file}>
+                {labels[file]}
+              </Tab>
+            ))}
+          </TabList>
+          {NIMLET_FILES.map((file) => {
+            const text = written[file] ?? textOf(nimlet, file);
+            return (
+              <TabPanel key={file} value={file} className="flex min-h-0 flex-col gap-1 pt-3">
+                <Textarea
+                  className="min-h-0 flex-1 resize-none font-mono text-sm"
+                  aria-label={labels[file]}
+                  value={text}
+                  placeholder={placeholders[file]}
+                  maxLength={LONGEST_NIMLET_FILE}
+                  readOnly={!is_own}
+                  spellCheck={false}
+                  onChange={({ target }) => {
+                    setWritten({ ...written, [file]: target.value });
+                    setBases({ [file]: textOf(nimlet, file), ...bases });
+                  }}
+                />
+                <NewerText
+                  text={
+                    changed.includes(file) && bases[file] !== textOf(nimlet, file)
+                      ? textOf(nimlet, file)
+                      : undefined
+                  }
+                />
+                <p className="text-right text-sm text-faint">
+                  {t("editor.charCount", { count: text.length })}
+                </p>
+              </TabPanel>
+            );
+          })}
+        </Tabs>
+        {is_own && (
+          <DialogFooter>
+            <Button variant="danger" className="mr-auto" onClick={() => setDeleting(true)}>
+              {t("editor.delete", "删除")}
+            </Button>
+            <Button onClick={() => void publish().catch(() => undefined)}>
+              {status === "active" ? t("editor.withdraw", "从组织撤回") : t("editor.publish", "发布到组织")}
+            </Button>
+            <Button
+              variant="primary"
+              loading={isSaving}
+              disabled={changed.length === 0}
+              onClick={() => void save()}
+            >
+              {t("action.saveAll", "保存全部")}
+            </Button>
+          </DialogFooter>
+        )}
+      </WritingDialog>
       <ConfirmDialog
-        open={asking !== null}
-        onOpenChange={(isOpen) => isOpen || setAsking(null)}
-        title={asking === "delete" ? t("editor.delete", "删除") : t("action.edit", "编辑")}
-        description={asking === "delete" ? t("confirm.delete", { name }) : t("confirm.unsavedChanges")}
+        open={isDeleting}
+        onOpenChange={setDeleting}
+        title={t("editor.delete", "删除")}
+        description={t("confirm.delete", { name })}
         variant="destructive"
         onConfirm={async () => {
-          if (asking === "delete")
-            await attempt(
-              () => apiService.call(NIMLET.DELETE(id), { method: "DELETE" }),
-              t("toast.deleteSuccess", { name }),
-              t("toast.deleteFailed", "删除失败"),
-            );
+          await attempt(
+            () => apiService.call(NIMLET.DELETE(id), { method: "DELETE" }),
+            t("toast.deleteSuccess", { name }),
+            t("toast.deleteFailed", "删除失败"),
+          );
           onClose();
         }}
       />
