@@ -10,6 +10,7 @@ export function useUnsavedQuestion(isChanged: () => boolean, onClose: () => void
   const { t } = useTranslation("settings");
   const [isAsking, setIsAsking] = useState(false);
   return {
+    isAsking,
     leave: () => (isChanged() ? setIsAsking(true) : onClose()),
     question: (
       <ConfirmDialog

@@ -5,7 +5,7 @@ import { tabStopsIn } from "./focus.ts";
 import { DialogBox, type DialogBoxProps } from "./overlay/dialogBox.tsx";
 import { DialogRoot } from "./overlay/paneDialogs.tsx";
 
-export { focusBox } from "./overlay/unasked.ts";
+export { focusBox, useInPause } from "./overlay/unasked.ts";
 
 /**
  * `<Dialog open onOpenChange><DialogContent><DialogHeader/>…<DialogFooter/></DialogContent></Dialog>`.

@@ -55,4 +55,16 @@ test("questions are asked one after the other, and the keyboard returns to where
   await page.keyboard.press("Escape");
   expect(await answers).toEqual([true, false]);
   await expect(page.locator("#before")).toBeFocused();
+
+  // one that comes in the middle of a sentence takes no letter of it, and no blank for an answer
+  await page.keyboard.type("this goes");
+  const unasked = page.evaluate(() =>
+    (window as unknown as Window).__norvaneNotify.confirm({ title: "End it?" }),
+  );
+  await page.keyboard.type(" on to its end ", { delay: 50 });
+  await expect(overlay.getByRole("dialog", { name: "End it?" })).toBeVisible();
+  await expect(page.locator("#before")).toHaveValue("this goes on to its end ");
+  await page.keyboard.press("Space");
+  await overlay.getByRole("button", { name: "确认" }).click();
+  expect(await unasked).toBe(true);
 });

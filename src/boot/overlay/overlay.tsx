@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
+import { useInPause } from "#src/ui/dialog.tsx";
 import { ToastHost } from "#src/ui/toast.tsx";
 import { answer, useQuestions } from "./messages.ts";
 import { showAround, showEverywhere, showNowhere, takeFocus } from "./region.ts";
@@ -9,7 +10,8 @@ export function Overlay() {
   const { t } = useTranslation("common");
   const question = useQuestions(({ questions }) => questions[0]);
   const toasts = useRef<HTMLDivElement>(null);
-  const isAsking = question !== undefined;
+  // until then the keyboard stays below
+  const isAsking = useInPause(question !== undefined);
 
   useEffect(() => (isAsking ? takeFocus() : undefined), [isAsking]);
 
@@ -39,7 +41,7 @@ export function Overlay() {
       {question && (
         <ConfirmDialog
           key={question.requestId}
-          open
+          open={isAsking}
           title={question.title}
           description={question.description ?? ""}
           confirmText={question.confirmLabel ?? t("overlay.confirm", "确认")}

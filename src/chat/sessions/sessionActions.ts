@@ -26,7 +26,8 @@ export const patchSessionAgent = (sessionId: string, agent_id: string): Promise<
 /** Names a session after its first message. False when there is none. */
 export function generateTitle(sessionId: string): boolean {
   const messages = useChatStore.getState().messagesBySessionId[sessionId] ?? [];
-  const userMessage = messages.find((message) => isOwnWord(message) && message.content?.trim())?.content ?? "";
+  const userMessage =
+    messages.find((message) => isOwnWord(message) && message.content?.trim())?.content ?? "";
   return triggerTitleGeneration({ sessionId, userMessage });
 }
 

@@ -124,7 +124,8 @@ export function FieldSettingPanel({ at, ...request }: FieldSettingsRequest & { a
   return (
     <>
       <Popover
-        open={!conversion.previewOpen}
+        // it would lie over what is asked
+        open={!conversion.previewOpen && !unsaved.isAsking}
         onOpenChange={(isOpen) => !isOpen && !conversion.previewOpen && unsaved.leave()}
       >
         <PopoverAnchor virtualRef={anchor} />
@@ -231,10 +232,10 @@ export function FieldSettingPanel({ at, ...request }: FieldSettingsRequest & { a
               {opened ? t("common:save", "保存") : title}
             </Button>
           </div>
-          {unsaved.question}
         </PopoverContent>
       </Popover>
       <ConversionPreviewDialog conversion={conversion} />
+      {unsaved.question}
     </>
   );
 }
