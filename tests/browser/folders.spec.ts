@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "@playwright/test";
 import type { NorvaneBridge } from "#protocol/host/bridge.ts";
-import { expect, openAs, organizationMenu, press, screenSays, test } from "./norvane.ts";
+import { expect, openAs, organizationMenu, press, pressInDialog, screenSays, test } from "./norvane.ts";
 
 test.use({ locale: "zh-CN" });
 
@@ -19,11 +19,10 @@ test("a workspace's folder opens only when its person says so, until they take i
   await nameFolder(page, folder);
   await screenSays(page, folder);
   expect(await write(page, file)).toBe(false);
-  // whoever was typing allows nothing by their next Enter
-  await page.keyboard.press("Shift+Tab");
-  await page.keyboard.press("Tab");
-  await page.keyboard.press("Tab");
+  // whoever was typing answers nothing by their next keys
   await page.keyboard.press("Enter");
+  await page.keyboard.press("Space");
+  await pressInDialog(page, "允许");
   await expect.poll(() => write(page, file)).toBe(true);
   expect(existsSync(file)).toBe(true);
 
@@ -58,10 +57,12 @@ test("a folder beside the workspace's own opens to its agents only when the pers
 
   const refused = open();
   await screenSays(page, folder);
+  await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");
   expect((await refused)[0]).toBe(false);
   const allowed = open();
   await screenSays(page, folder);
+  await page.keyboard.press("Tab");
   await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");
   expect((await allowed)[0]).toBe(true);

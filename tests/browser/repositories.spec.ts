@@ -31,6 +31,9 @@ test("before an action of git starts a repository's own program, its person is a
 
   const allowed = switchTo("two");
   await screenSays(page, "touch ran");
+  // by the programs and the refusal
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Tab");
   await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");
   expect(await allowed).toEqual({ success: true });

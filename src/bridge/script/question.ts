@@ -11,14 +11,27 @@ export interface Question {
   refuse(): string;
 }
 
-/** Asks where no page can answer for the person by mistake. Nothing when they left it open. */
-export function askPerson({ title, about, content, ...texts }: Question): Promise<boolean | undefined> {
+/** Longer than between two letters. */
+const PAUSE_MS = 700;
+let writtenAt = -Infinity;
+const noteLetter = ({ key }: KeyboardEvent) => {
+  if (key.length === 1) writtenAt = performance.now();
+};
+globalThis.addEventListener?.("keydown", noteLetter, true);
+
+/**
+ * Asks where no page can answer for the person by mistake. Nothing when they left it open. It may come by itself, and waits
+ * until nobody is in the middle of a word.
+ */
+export async function askPerson({ title, about, content, ...texts }: Question): Promise<boolean | undefined> {
+  for (let left; (left = writtenAt + PAUSE_MS - performance.now()) > 0;)
+    await new Promise((resolve) => setTimeout(resolve, left));
   const { promise, resolve } = Promise.withResolvers<boolean | undefined>();
   const refuse = element("button", { type: "button", class: "secondary" }, texts.refuse());
   const allow = element("button", { type: "button", class: "primary" }, texts.allow());
   const dialog = element(
     "dialog",
-    { class: "question", "aria-labelledby": "title", "aria-describedby": "about" },
+    { class: "question", tabindex: "-1", "aria-labelledby": "title", "aria-describedby": "about" },
     element("h2", { id: "title" }, title()),
     element("p", { id: "about" }, about()),
     content,
@@ -41,7 +54,7 @@ export function askPerson({ title, about, content, ...texts }: Question): Promis
   refuse.addEventListener("click", () => finish(false));
   allow.addEventListener("click", () => finish(true));
   dialog.showModal();
-  // an Enter that was meant for the page must not allow anything
-  refuse.focus();
+  // an Enter or blank that was meant for the page answers nothing
+  dialog.focus();
   return promise;
 }
