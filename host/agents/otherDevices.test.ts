@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, onTestFinished } from "vitest";
 import type { CallElsewhere } from "#protocol/agent/elsewhere.ts";
 import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
 import { CHAT } from "#protocol/api/chat.ts";
@@ -134,4 +134,34 @@ it("no agent begins here while one of the same conversation works on another dev
   });
   expect(await start(sessionId)).toMatchObject({ success: false, code: "RUNS_ELSEWHERE" });
   line.abort();
+});
+
+it("what waits stays here while the device to which its workspace has gone is away", async () => {
+  const own = await startTestEngine([
+    [{ text: "I begin." }, "hang"],
+    [{ text: "In the folder left behind" }],
+  ]);
+  onTestFinished(() => own.close());
+  const { backend, person, workspace, sessionId } = own;
+  const page = await own.openConversation();
+  await page.ask.startRun(own.request("Work"));
+  await expect.poll(() => own.models.requests).toHaveLength(1);
+  await page.ask.startRun(own.request("Go on"));
+  const login = { username: person.phone, password: person.password, remember_me: true };
+  const { data } = await backend.request<LoginResult>("POST", AUTH.LOGIN, { body: login });
+  const about = { name: "Other", device_type: "desktop", os_info: {}, capabilities: [], app_version: "1" };
+  const { data: other } = await backend.request<DeviceRecord>("POST", DEVICE.REGISTER, {
+    token: data!.access_token,
+    body: { fingerprint: "other", ...about },
+  });
+  const to = { device_id: other!.id };
+  await backend.request("PATCH", DEVICE.BIND_SPACE(workspace.id), { token: person.token, body: to });
+  await page.ask.abortRun(sessionId);
+  await page.ended();
+  await own.engine.find(sessionId)!.followWorkspace();
+  expect(own.engine.find(sessionId)!.state()).toMatchObject({
+    busy: false,
+    queuedRunIds: [expect.any(String)],
+  });
+  expect(own.models.requests).toHaveLength(1);
 });
