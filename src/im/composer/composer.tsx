@@ -113,7 +113,7 @@ export function IMComposer({ conversationId, task, onTaskEnd }: IMComposerProps)
           onChange={write}
           people={people}
           placeholder={t("typeMessage", "输入消息…")}
-          isBusy={isHeld}
+          isBusy={isHeld && Boolean(editing)}
           onEnter={send}
           onEscape={giveUpTask}
           onFiles={(chosen) => addPendingFiles(conversationId, chosen)}

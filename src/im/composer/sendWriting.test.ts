@@ -103,11 +103,15 @@ test("a file that fails waits with those behind it, and the words with them", as
 });
 
 test("what somebody writes while files are on their way stays, and goes by itself", async () => {
-  const last = Promise.withResolvers<object>();
-  uploads.mockResolvedValueOnce({ file_id: "a" }).mockReturnValueOnce(last.promise);
+  const [first, last] = [Promise.withResolvers<object>(), Promise.withResolvers<object>()];
+  uploads.mockReturnValueOnce(first.promise).mockReturnValueOnce(last.promise);
   changeWriting("c", { content: "First", files: [file("a"), file("b")] });
   const sending = sendWriting("c", {});
+  // they type on in the field where the words still wait
+  changeWriting("c", { content: "First and" });
+  first.resolve({ file_id: "a" });
   await vi.waitFor(() => expect(sent()).toHaveLength(1));
+  expect(writingIn("c").content).toBe(" and");
   changeWriting("c", { content: "Second" });
   await sendWriting("c", {});
   changeWriting("c", { content: "Third" });

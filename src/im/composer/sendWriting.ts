@@ -44,8 +44,12 @@ export function sendWriting(conversationId: string, mentions: MessageMentions): 
     ),
   }));
   const first = isOut ? undefined : { content, replyTo, metadata: mentions };
-  return inTurn(conversationId, () => sendFiles(conversationId, files, first));
+  return inTurn(conversationId, () => sendFiles(conversationId, files, draft, first));
 }
+
+/** What somebody has written on while their words waited for the file. */
+const behind = (sent: string, content: string) =>
+  content.startsWith(sent) ? content.slice(sent.length) : content;
 
 /** A draft once it has become a message. */
 const SENT = { content: "", replyTo: null, card: null, isHeld: false };
@@ -59,6 +63,7 @@ type Words = Pick<MessageToSend, "content" | "replyTo" | "metadata">;
 async function sendFiles(
   conversationId: string,
   files: readonly PendingFile[],
+  draft: string,
   first: Words | undefined,
 ): Promise<void> {
   const isSameAccount = watchAccount();
@@ -88,7 +93,7 @@ async function sendFiles(
         metadata: { ...said?.metadata, ...facts },
       });
       if (said) {
-        changeWriting(conversationId, SENT);
+        changeWriting(conversationId, (now) => ({ ...SENT, content: behind(draft, now.content) }));
         words = undefined;
       }
       removePendingFile(conversationId, pending.id);

@@ -20,7 +20,7 @@ export interface Writing extends IMDraft {
   files: readonly PendingFile[];
   /** How far the files are on their way, from 0 to 100. */
   progress: number | null;
-  /** The words go with the next file, or replace a message: until then nobody changes them. */
+  /** The words go with the next file, or replace a message: until then nothing else is sent. */
   isHeld: boolean;
 }
 
