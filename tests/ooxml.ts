@@ -131,7 +131,7 @@ export function faultsOfPptx(file: Uint8Array): string[] {
   return faults;
 }
 
-/** Each place belongs to one cell: its own, or the one that is marked as reaching over it. */
+/** Whether each place of a table belongs to one cell: its own, or the one that is marked as reaching over it. */
 function isWholeTable(table: XmlElement): boolean {
   const columns = [...descendantsOf(table, "a:gridCol")].length;
   const rows = [...descendantsOf(table, "a:tr")].map((row) => childrenOf(row));

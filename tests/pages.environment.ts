@@ -15,7 +15,7 @@ const ALSO_OF_THE_PAGE = [
   "FormData",
 ];
 
-/** As Node does it: an import would have Vite make the file anew. */
+/** Loads a module as Node does it: an import would have Vite make the file anew. */
 const load = createRequire(import.meta.url);
 
 /** A simulated document, as Vitest's own "happy-dom" gives it, but loaded in a quarter of the time. */

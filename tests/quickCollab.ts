@@ -1,6 +1,6 @@
 let isHurried = false;
 
-/** Somebody who is cut off waits for a minute, and then their work travels by requests. In a hurry it does so at once. */
+/** Has the work of somebody who is cut off travel by requests at once; else they wait for a minute first. */
 export const hurry = (now = true): void => void (isHurried = now);
 
 /** For `vi.mock`: what people wait for between two tries needn't be waited for in tests. */

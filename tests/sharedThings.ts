@@ -19,7 +19,7 @@ export interface Route {
   path: string;
 }
 
-/** From those who have nothing to do with it to whoever owns it. */
+/** Who asks, from those who have nothing to do with a thing to whoever owns it. */
 export const ROLES = ["nobody", "stranger", "colleague", "viewer", "editor", "manager", "owner"] as const;
 export type Role = (typeof ROLES)[number];
 
@@ -120,7 +120,10 @@ export async function shareEverything(backend: TestBackend) {
     edits: [{ old_text: "Text", new_text: "Text", op: "delete_page", page: "" }],
   };
 
-  /** Answers the status. What a route takes it says itself: the body is mended until nothing is wrong with it. */
+  /**
+   * Asks a route, and answers the status. What a route takes it says itself: the body is mended until nothing is wrong
+   * with it.
+   */
   async function ask(role: Role, { method, path }: Route): Promise<number> {
     const own = Object.keys(ids).filter((begin) => path.startsWith(begin));
     const all = Object.assign({}, ...own.map((begin) => ids[begin])) as Record<string, string>;

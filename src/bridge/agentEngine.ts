@@ -43,7 +43,10 @@ export async function isAutomationConfirmed(automation: ConfirmedAutomation): Pr
   );
 }
 
-/** The person has read what it shall do, and wants it on this computer. False when the host did not take it. */
+/**
+ * Confirms an automation whose words the person has read and wants on this computer. False when the host did not take
+ * it.
+ */
 export async function confirmAutomation(automation: ConfirmedAutomation): Promise<boolean> {
   return (
     (

@@ -141,7 +141,7 @@ export function openExecutionRootTab({
   });
 }
 
-/** The person has shown where the folder of a tab lies now. */
+/** Leads a folder's tab to where the person has shown that the folder lies now. */
 export function relocateFolderTab(
   folderId: string,
   path: string,

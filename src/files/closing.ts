@@ -3,7 +3,7 @@ import { listUnsavedResources } from "#src/shell/unsavedResources.ts";
 
 const holders: ((path: string) => number)[] = [];
 
-/** Whoever shows files says in how many places it has one open, also out of sight. */
+/** Lets those who show files say in how many places they have one open, also out of sight. */
 export function registerFileHolder(count: (path: string) => number): void {
   holders.push(count);
 }

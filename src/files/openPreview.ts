@@ -9,7 +9,7 @@ export interface LinkedFile {
   size?: number | undefined;
 }
 
-/** Nothing for an address that leads to no file which shows here. */
+/** The file behind an address; nothing for one that leads to no file which shows here. */
 function legacyFileLightboxResource({
   url: written,
   filename,
@@ -24,7 +24,10 @@ function legacyFileLightboxResource({
   return { id: `legacy-file:${fileId || url}`, kind: route.previewKind, url, name, mimeType, size, fileId };
 }
 
-/** True when the address led to a file, which shows now. Whoever would open a page for it has nothing to do. */
+/**
+ * Shows the file to which an address leads. True when there was one: then whoever would open a page for it has nothing
+ * to do.
+ */
 export function tryOpenPreviewableDirectUrl(url: string, facts: Omit<LinkedFile, "url"> = {}): boolean {
   const resource = legacyFileLightboxResource({ url, ...facts });
   if (!resource) return false;

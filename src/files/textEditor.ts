@@ -39,11 +39,11 @@ export interface TextRequest {
 /** What a search has found in the files, to be shown in the editor. */
 export interface FindRequest {
   query: string;
-  /** The same key again, and nothing is searched anew. */
+  /** The request's key: with the same one again, nothing is searched anew. */
   key: string;
   /** Whether capital letters count; wins over `caseMode`. */
   caseSensitive?: boolean;
-  /** "smart": only a query with a capital letter tells them apart. */
+  /** Whether capital letters count; "smart" means that only a query with one tells them apart. */
   caseMode?: "sensitive" | "insensitive" | "smart";
   wholeWord?: boolean;
   isRegex?: boolean;

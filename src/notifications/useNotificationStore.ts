@@ -29,7 +29,7 @@ interface NotificationState {
   takeIn(records: readonly NotificationItem[]): void;
   add(notification: Pick<LocalNotification, "type" | "title" | "body" | "priority" | "target">): void;
   markRead(notificationId: string): void;
-  /** Another device has shown them; without ids, all that the server keeps. */
+  /** Takes notices off that another device has shown; without ids, all that the server keeps. */
   readElsewhere(ids?: readonly string[]): void;
   /** Forgets notices that the server keeps no longer. */
   drop(ids: readonly string[]): void;

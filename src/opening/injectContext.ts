@@ -38,7 +38,7 @@ export interface NamedSpace {
 export const namedSpace = (spaceId: string | null): NamedSpace | undefined =>
   useSpaceStore.getState().spaces.find(({ id }) => id === spaceId);
 
-/** Nothing for a tab that no agent can be pointed to, or not yet. */
+/** A reference to a tab; nothing for one that no agent can be pointed to, or not yet. */
 export function refOfTab(tab: ContextTabItem, space: NamedSpace | undefined): ComposerContextRef | undefined {
   const attachment = contextRegistry.buildContextAttachment(tab);
   if (!attachment) return undefined;

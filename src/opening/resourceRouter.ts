@@ -139,7 +139,7 @@ interface NamedFile {
   endLine?: number;
 }
 
-/** "file:///work/a.ts", "src/a.ts:12" and "src/a.ts#L12", as agents write them. */
+/** The file that a link names, as agents write them: "file:///work/a.ts", "src/a.ts:12" and "src/a.ts#L12". */
 function fileNamedBy({ scheme, type, id, raw, meta }: ResourcePointer): NamedFile | undefined {
   if (type) return type === "file" && !isStoredFile(id) ? { path: id, ...lineOf(meta?.["line"]) } : undefined;
   // "c:\\work\\a.ts", "a.ts:12" and "Makefile:12" look like addresses, too

@@ -149,7 +149,7 @@ function useStepsOfPage(step: OnboardingStep): void {
   }, [step]);
 }
 
-/** Whoever presses the element itself, or goes a way of their own, takes the tour along. */
+/** Takes the tour along when somebody presses the element itself, or goes a way of their own. */
 function useOwnPace(step: OnboardingStep, userId: string, isDialogOpen: boolean): void {
   const currentTab = useMainNavStore((state) => state.currentTab);
   const section = useSettingsSpaceStore((state) => state.route?.section);

@@ -27,7 +27,7 @@ export interface GatewaySettings {
   /** What the client can do, told to the server at the sign-in. */
   capabilities: string[];
   getAccessToken(): string | null;
-  /** Null when only signing in again helps; throws when it couldn't find out. */
+  /** Renews the token. Null when only signing in again helps; throws when it couldn't find out. */
   renewAccessToken(): Promise<string | null>;
   getOrganizationId(): string | null;
   getDeviceId(): string | null;

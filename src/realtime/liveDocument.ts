@@ -43,7 +43,10 @@ export async function allConfirmed(provider: CollabProvider): Promise<void> {
   await promise.finally(end);
 }
 
-/** Fails when the server doesn't have all of it within this time. Nothing settles before there is a road to it. */
+/**
+ * Waits until the server has all of the document, and fails when that takes longer than this. Nothing settles before
+ * there is a road to it.
+ */
 export async function settlesWithin(ms: number, settling: Promise<void> | undefined): Promise<void> {
   const late = Symbol("late");
   if ((await withTimeout(settling ?? new Promise<void>(() => {}), ms, late)) === late)

@@ -64,13 +64,16 @@ export function targetOf(
 export const isWorkspaceFolder = ({ id, space_id }: Pick<ResourceCollection, "id" | "space_id">) =>
   id === space_id;
 
-/** False in a project where the person only reads, and in an archived one. The server judges each thing for itself. */
+/**
+ * Whether the person can add things; false in a project where they only read, and in an archived one. The server judges
+ * each thing for itself.
+ */
 export function mayFill({ spaceId }: Pick<FolderTarget, "spaceId">): boolean {
   const space = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId);
   return !space || !isProject(space) || (space.my_role !== "viewer" && !space.is_archived);
 }
 
-/** Nothing for what lies in a Drive or in a workspace, which are one person's alone. */
+/** The name of a thing's project; nothing for what lies in a Drive or in a workspace, which are one person's alone. */
 export const projectNameOf = (
   spaceId: string | null,
   { spaces } = useSpaceStore.getState(),

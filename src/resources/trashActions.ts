@@ -8,7 +8,7 @@ export interface TrashActions {
   permanentDelete: (id: string) => Promise<unknown>;
 }
 
-/** Each kind has its own; nothing for one that this window doesn't know. */
+/** What can be done with a thing in the trash. Each kind has its own; nothing for one that this window doesn't know. */
 export function resolveTrashActions(type: string, organizationId: string): TrashActions | undefined {
   const endpoints = endpointsOf(type as ResourceType, organizationId);
   return (

@@ -15,7 +15,7 @@ export interface AutosaveOptions<Result extends AutosaveResult> {
   save(): Promise<Result>;
   onSaved?(result: Required<Pick<AutosaveResult, "savedAt">> & Result): void;
   isConflict(error: Error): boolean;
-  /** Somebody else has saved in between. */
+  /** Called when somebody else has saved in between. */
   onConflict?(): Promise<{ action?: ConflictAction } | void>;
   onError?(error: Error): void;
   debounceMs?: number;

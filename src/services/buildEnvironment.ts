@@ -21,9 +21,9 @@ const DEFAULTS = {
   BUILD_FIRST_TASK: "",
   /** Id of the organization in which a demonstration begins. */
   BUILD_FIRST_ORGANIZATION: "",
-  /** "true": shows what models are sent. */
+  /** Set to "true" to show what models are sent. */
   BUILD_DEVELOPER: "",
-  /** "true": shows what teaches children how agents work. */
+  /** Set to "true" to show what teaches children how agents work. */
   BUILD_CHILD_LEARNING: "",
   /** "true" where people can sign in with their own ChatGPT plan. */
   BUILD_ENABLE_OPENAI_CODEX_BYOK_UI: "",

@@ -26,7 +26,7 @@ export function whenDeviceIdentityReady(): Promise<void> {
   return reading;
 }
 
-/** Nothing before the host has answered for the first time on this machine. */
+/** The mark of this device; nothing before the host has answered for the first time on this machine. */
 export function getDeviceFingerprint(): string | null {
   return fingerprint;
 }

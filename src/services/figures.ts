@@ -22,7 +22,7 @@ export function formatCredits(credits: string | number): string {
   return `${value < 0 ? "−" : ""}${format(size, size < 10 ? 2 : size < 100 ? 1 : 0)}`;
 }
 
-/** "999", "1.2K", "2.50M". */
+/** A number of tokens as "999", "1.2K", "2.50M". */
 export function formatTokens(tokens: number): string {
   const size = Math.abs(tokens);
   if (size >= 1_000_000) return `${withDecimals(tokens / 1_000_000, 2)}M`;

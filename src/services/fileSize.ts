@@ -2,7 +2,7 @@ import { getCurrentLanguage } from "./i18n.ts";
 
 const UNITS = ["byte", "kilobyte", "megabyte", "gigabyte", "terabyte"];
 
-/** "3.4 MB", in the conventions of the interface's language. */
+/** A file's size as "3.4 MB", in the conventions of the interface's language. */
 export function formatFileSize(bytes: number): string {
   const size = Math.max(0, Number.isFinite(bytes) ? bytes : 0);
   const step = Math.min(Math.floor(Math.log2(Math.max(size, 1)) / 10), UNITS.length - 1);

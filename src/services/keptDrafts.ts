@@ -6,7 +6,7 @@ import { noteFullStorage } from "./persist.ts";
 export interface KeptDrafts<Draft> {
   /** Keeps a draft at each letter. Null when nothing is left of it. */
   keep(id: string, draft: Draft | null): void;
-  /** The same object as long as the draft is the same. */
+  /** Reads a draft: the same object as long as it is the same. */
   read(id: string): Draft | null;
   /** Tells what this person writes in another window. */
   watch(onChange: (id: string, draft: Draft | null) => void): Unsubscribe;

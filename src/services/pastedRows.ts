@@ -85,7 +85,7 @@ function endOfQuoted(text: string, start: number, separator: string): number | u
   return mark >= 0 && (end === text.length || isEndOfCell(text[end], separator)) ? end : undefined;
 }
 
-/** Nothing for a text that is no table: most sentences hold commas. */
+/** The rows of a text; nothing for one that is no table: most sentences hold commas. */
 function rowsOfCsv(text: string): string[][] {
   if (!text.trim().includes("\n")) return [];
   const tables = [",", ";"].map((separator) => parseSeparated(text, separator).filter(isFilled));

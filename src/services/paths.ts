@@ -20,7 +20,7 @@ export function normalizeSlashPath(path: string): string {
 
 export const isAbsolutePath = (path: string) => rootOf(path.replaceAll("\\", "/")) !== "";
 
-/** "/", "C:/", or nothing for a path that begins somewhere else. */
+/** The root of a path: "/", "C:/", or nothing for one that begins somewhere else. */
 const rootOf = (slashed: string) => /^(?:[a-z]:(?=\/|$)\/?|\/{1,2})/i.exec(slashed)?.[0] ?? "";
 
 /** The way from a folder to what lies in it; nothing for what lies elsewhere. */
@@ -45,7 +45,7 @@ function hasStart(path: string, start: string): boolean {
 
 export const fileNameOf = (path: string) => normalizeSlashPath(path).split("/").at(-1) ?? "";
 
-/** Whoever renames a file mostly wants to keep its ending: "archive.tar" of "archive.tar.gz". */
+/** How many letters of a name come before its ending, which people mostly keep: "archive.tar" of "archive.tar.gz". */
 export function stemLength(name: string, isDirectory: boolean): number {
   const dot = name.lastIndexOf(".");
   return isDirectory || dot < 1 ? name.length : dot;

@@ -403,7 +403,7 @@ function copyFromLegacyKeys(
   }
 }
 
-/** Never fails: the record serves this start even when it cannot be written. */
+/** Copies a record. Never fails: it serves this start even when it cannot be written. */
 function copy(storage: StateStorage, from: string, to: string, value: string): MaybeAsync<void> {
   const done = () => migrationLog.info(`copied "${from}" → "${to}"`);
   const failed = () =>

@@ -1,6 +1,6 @@
 import i18n from "./i18n.ts";
 
-/** "Role: Editor", with the colon of the interface's language. */
+/** A label with its value, as "Role: Editor", with the colon of the interface's language. */
 export const labelled = (label: string, value: string): string =>
   i18n.t("common:labelled", "{{label}}：{{value}}", { label, value });
 

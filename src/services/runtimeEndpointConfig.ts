@@ -17,7 +17,7 @@ export interface RuntimeEndpointConfig {
 
 type KeyTable = Readonly<Record<string, string | undefined>>;
 
-/** For each value its keys, the one that counts first in front. */
+/** The keys of each value, the one that counts first in front. */
 const KEYS = {
   api: ["NORVANE_API_BASE_URL", "BUILD_API_BASE_URL"],
   ws: ["NORVANE_WS_BASE_URL", "BUILD_WS_BASE_URL"],

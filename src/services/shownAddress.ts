@@ -8,5 +8,5 @@ export function shownAddress(address: string): string {
   }
 }
 
-/** "example.com/prices": the page alone, without what it is asked for. */
+/** An address as "example.com/prices": the page alone, without what it is asked for. */
 export const shownPage = (address: string): string => shownAddress(address.replace(/[?#].*$/s, ""));

@@ -69,7 +69,7 @@ export class BucketCapabilityMissingError extends StorageManagerError {
 
 const buckets = new Map<string, StoredBucket>();
 
-/** Answers the function that takes the bucket out again. */
+/** Adds a bucket, and answers the function that takes it out again. */
 export function registerBucket(bucket: StorageBucket): () => void {
   validateBucket(bucket);
   if (buckets.has(bucket.id)) throw new BucketAlreadyRegisteredError(bucket.id);

@@ -49,7 +49,7 @@ export default function SettingsPage() {
   );
 }
 
-/** Whoever came by a button that is out of sight now goes on in the panel. */
+/** Brings the keyboard into the panel when the button by which somebody came is out of sight now. */
 function takeLostFocus(panel: HTMLElement | null): () => void {
   // tabs can be reached only once they know each other
   const timer = setTimeout(() => {

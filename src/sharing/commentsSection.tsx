@@ -20,14 +20,14 @@ import { ThreadFilter, type ThreadFilterProps } from "./threadFilter.tsx";
 export interface CommentsSectionProps extends Omit<CommentComposerProps, "ref"> {
   /** The comments from the oldest to the newest, those of all threads together. */
   comments: readonly CommentRecord[];
-  /** Nobody says anything there any more: it is archived, for example. */
+  /** Whether nobody says anything there any more, as it is archived, for example. */
   isReadOnly?: boolean;
   /** The comment to bring into sight and mark. */
   highlightedCommentId?: string | null;
   deletingIds?: ReadonlySet<string>;
   /** Ids of threads that are being resolved or opened again. */
   busyThreadIds?: ReadonlySet<string>;
-  /** The person has been asked. */
+  /** Deletes a comment; the person has been asked. */
   onDelete?: (commentId: string) => void;
   onResolve?: (threadId: string) => void;
   onReopen?: (threadId: string) => void;

@@ -1,6 +1,6 @@
 import type { ProfileRecord } from "#protocol/api/organization.ts";
 
-/** Somebody who can be mentioned. */
+/** Somebody who can be mentioned in a comment. */
 export interface MentionCandidate {
   userId: string;
   displayName: string;

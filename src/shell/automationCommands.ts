@@ -5,7 +5,7 @@ export interface AutomationDraft {
   /** The automation's name; may be empty. */
   name: string;
   preset: (typeof AUTOMATION_PRESETS)[number];
-  /** "09:00", as it was typed. */
+  /** The time of day as it was typed: "09:00". */
   atTime: string;
 }
 

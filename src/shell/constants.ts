@@ -10,7 +10,10 @@ export const LayoutConstraints = {
   wideCanvasSidePanel: { minWidth: 360, defaultWidth: 10_000 },
 } as const;
 
-/** Whoever leaves can't choose anything else while their work is saved: by then it counts as not saved. */
+/**
+ * How long saving may take when somebody leaves: they can't choose anything else meanwhile. By then it counts as not
+ * saved.
+ */
 export const SAVE_LIMIT_MS = 30_000;
 
 /** A window that may close has done so by then. */

@@ -157,7 +157,7 @@ export const contextRegistry = {
     return attach && reference && { refType: attach.refType, ...reference };
   },
 
-  /** True when the type opened the resource in its own way; else the caller opens a plain tab. */
+  /** Opens a resource; true when its type did so in its own way, else the caller opens a plain tab. */
   async dispatchSelect(tab: ContextTabItem, context: TabContext): Promise<boolean> {
     const handler = getHandler(tab.type);
     if (!handler?.onSelect) return false;

@@ -4,7 +4,7 @@ import { listUnsavedResources } from "./unsavedResources.ts";
 
 let isDiscarded = false;
 
-/** Whoever else holds back a closing window waits for their turn. */
+/** Whether unsaved work holds the window back: whoever else does waits for their turn. */
 export const isHeldByUnsavedWork = () => !isDiscarded && listUnsavedResources().length > 0;
 
 /**

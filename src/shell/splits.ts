@@ -118,7 +118,7 @@ export function readSplit(value: unknown): SplitNode | undefined {
   };
 }
 
-/** As many shares as there are parts, together 1; equal ones where the given sizes are no sizes. */
+/** The shares of the parts, as many as there are, together 1; equal ones where the given sizes are no sizes. */
 function shares(sizes: readonly unknown[], count: number): number[] {
   const total = sizes.reduce<number>(
     (sum, size) => sum + (typeof size === "number" && size > 0 ? size : NaN),

@@ -96,7 +96,7 @@ function changeTimes(): Record<string, number> {
 const keepTimes = (times: Record<string, number>) =>
   localStorage.setItem(PERSIST_KEYS.uiSettingTimes, JSON.stringify(times));
 
-/** Whoever signs in finds their own settings. Called once a window. */
+/** Brings people their own settings when they sign in. Called once a window. */
 export function followUiSettings(): void {
   let userId: string | null = null;
   const follow = () => {

@@ -74,7 +74,10 @@ interface TabsState {
     meta?: OpenTab["meta"],
     title?: string,
   ): void;
-  /** Answers whether the tab is active now: a late answer may not take the person away from another one. */
+  /**
+   * Makes a tab the active one, and answers whether it is now: a late answer may not take the person away from another
+   * one.
+   */
   setActiveKey(scopeKey: string, tabKey: string | null, options?: SetActiveOptions): boolean;
   getActiveKey(scopeKey: string): string | null;
   getNavigationRevision(scopeKey: string): number;
@@ -348,7 +351,7 @@ export const useSpaceContextTabsStore = create<TabsState>()((set, get) => {
 
 const inSight = new Set<string>();
 
-/** The person is at this scope in this window, until the answered function is called. */
+/** Notes that the person is at this scope in this window, until the answered function is called. */
 export function noteScopeInSight(scopeKey: string): Unsubscribe {
   inSight.add(scopeKey);
   return () => inSight.delete(scopeKey);
@@ -378,7 +381,7 @@ export function onScopeCleared(listener: (scopeKey: string) => void): Unsubscrib
   return () => scopeClearedListeners.delete(listener);
 }
 
-/** Never nothing, and the same object as long as nothing in it changes. */
+/** A scope's tabs: never nothing, and the same object as long as nothing in them changes. */
 export const tabScope = (scopeKey: string): TabScope =>
   useSpaceContextTabsStore.getState().scopes[scopeKey] ?? EMPTY_SCOPE;
 

@@ -36,7 +36,7 @@ const followers: FolderFollower[] = [];
 
 export const registerFolderFollower = (follower: FolderFollower): void => void followers.push(follower);
 
-/** The person has shown where a folder lies that was moved by another program. */
+/** Leads tabs to a folder that was moved by another program, where the person has shown that it lies now. */
 export async function followMovedFolder(from: string, to: string): Promise<void> {
   const forgetting = await Promise.all(followers.map((follow) => follow(from, to)));
   moveFileTabs(from, to);

@@ -27,7 +27,7 @@ export function start(): void {
   getGateway().on(DEVICE_EVENT.DEVICE_UNBOUND, (payload) => void releaseAgent(payload));
 }
 
-/** Another device has taken over an agent that worked here. */
+/** Notes that another device has taken over an agent that worked here. */
 async function releaseAgent({ device_id, agent_id }: DeviceUnboundPayload): Promise<void> {
   if (!agent_id || device_id !== useDeviceStore.getState().currentDevice?.id) return;
   const { spaces, refreshSpace } = useSpaceStore.getState();

@@ -21,7 +21,9 @@ interface AgentState {
   /** The agents last used, by user and organisation: colleagues who share this computer each come back to their own. */
   lastUsedAgentIds: ById<string>;
   selectAgent(agent: Agent): void;
-  /** Nothing when it can't be read. What this window knows already is answered at once, unless forced. */
+  /**
+   * Reads an agent; nothing when it can't be read. What this window knows already is answered at once, unless forced.
+   */
   loadAgent(agentId: string, options?: { force?: boolean }): Promise<Agent | null>;
   /** Loads the agents in service now: colleagues make new ones. Fails like the request. */
   loadAgents(organizationId: string): Promise<void>;
@@ -29,7 +31,7 @@ interface AgentState {
   createAgent(request: CreateAgentRequest): Promise<Agent>;
   /** Changes an agent. Fails like the request. */
   updateAgent(agentId: string, changes: UpdateAgentRequest): Promise<Agent>;
-  /** Somebody has changed this agent, put it to rest or deleted it. Never fails. */
+  /** Reads an agent anew when somebody has changed it, put it to rest or deleted it. Never fails. */
   refreshAgent(agentId: string, organizationId: string): Promise<void>;
   /** Stays with the agent of this window, or chooses whom the person last worked with in this organisation. */
   selectDefaultAgent(organizationId: string): Promise<void>;

@@ -38,7 +38,7 @@ export function openProjectTask(projectId: string, taskId: string | null): void 
 /** Goes back to the list of all projects. */
 export const leaveProject = (): void => useProjectStore.setState(useProjectStore.getInitialState());
 
-/** Once, whether its page or one of its conversations was open, or both. */
+/** Says that a project is gone: once, whether its page or one of its conversations was open, or both. */
 export function tellProjectGone({ id, name }: { id: string; name: string }): void {
   const title = i18n.t("project:gone", "你已不在 Project「{{name}}」中", { name });
   toast({ id: `project-gone:${id}`, title });

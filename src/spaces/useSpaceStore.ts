@@ -23,7 +23,7 @@ interface SpaceState {
   error: string | null;
   loadErrorByOrganizationId: ById<string>;
   loadedOrganizationIds: readonly string[];
-  /** Never fails: a failure stands in `loadErrorByOrganizationId` and is tried again. */
+  /** Loads the workspaces. Never fails: a failure stands in `loadErrorByOrganizationId` and is tried again. */
   loadSpaces(organizationId: string): Promise<void>;
   refreshSpace(spaceId: string): Promise<void>;
   selectSpace(space: SpaceRecord | null): void;
@@ -121,7 +121,9 @@ export function workplaceOf(
   return space?.type === "team_space" ? spaces.find(({ project_id }) => project_id === space.id) : space;
 }
 
-/** Another device's folder may have its like here, which the person never meant. */
+/**
+ * The workspace's folder, if it is on this device: another one's may have its like here, which the person never meant.
+ */
 function workingDirHere({ device_id, working_dir }: SpaceRecord): string | undefined {
   const { currentDevice, devices } = useDeviceStore.getState();
   const isHere = !device_id || !currentDevice || isLocalControlDevice(device_id, currentDevice, devices);

@@ -63,7 +63,7 @@ export function UserAvatar({
   );
 }
 
-/** From which size on two wide letters fit, also into a square with round corners. */
+/** From which size on two wide letters fit into a picture, also into a square with round corners. */
 const TWO_LETTERS_PX = 24;
 
 export interface MemberAvatarProps {

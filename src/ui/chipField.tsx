@@ -157,7 +157,7 @@ export function useMentionQuery(chips: string) {
     /** What is typed of a name; null while the person looks for nobody. */
     query: found && found.at !== dismissedAt ? found.query : null,
     dismiss: () => setDismissedAt(found?.at ?? null),
-    /** Answers the words when they are others than before. */
+    /** Notes what was typed, and answers the words when they are others than before. */
     typed(field: HTMLElement): string | undefined {
       const next = queryIn(field);
       setFound(next);

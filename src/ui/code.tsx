@@ -17,7 +17,7 @@ export interface CodeProps {
   text: string;
   /** The language's name or a file's ending: "ts", "python", "yml". Unknown ones stay in one colour. */
   language?: string;
-  /** True counts from 1; a list gives each line's own, as a change needs it. */
+  /** The lines' numbers: true counts from 1; a list gives each line's own, as a change needs it. */
   numbers?: boolean | readonly (number | undefined)[];
   /** The mark of each line: what a change added or removed, or a thin one at what is new in a file. */
   marks?: readonly (LineMark | undefined)[];

@@ -131,7 +131,7 @@ function ColorPanel({ color, opacity, onChange, showOpacity = false }: ColorPane
 /** Takes a colour with or without its "#"; anything else goes back to what was there. */
 function HexField({ color, onCommit }: { color: string; onCommit: (color: string) => void }) {
   const t = useKitTexts();
-  /** Nothing while nobody is typing: then the field follows the colour. */
+  /** What the person types; nothing while nobody does: then the field follows the colour. */
   const [typed, setTyped] = useState<string>();
   const commit = () => {
     const hex = typed && normalizeHexPanel(typed);
@@ -159,7 +159,7 @@ function HexField({ color, onCommit }: { color: string; onCommit: (color: string
 const CHECKS = "repeating-conic-gradient(#bbb 0 25%, #fff 0 50%) 0 0 / 8px 8px";
 const RAINBOW = "linear-gradient(to right, #f00, #ff0, #0f0, #0ff, #00f, #f0f, #f00)";
 
-/** Over a chequered ground, so that a see-through colour looks like one. */
+/** A colour over a chequered ground, so that a see-through one looks like one. */
 function swatch(hex: string | undefined, opacity: number): CSSProperties {
   if (!hex) return { background: CHECKS };
   const color = colorWithOpacity(hex, opacity);

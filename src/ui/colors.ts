@@ -88,7 +88,7 @@ function fallbackColor(seed: string): string {
   return FALLBACK_CHOICE_COLORS[stableHash(seed) % FALLBACK_CHOICE_COLORS.length]!;
 }
 
-/** The same whole number for the same text, today and after every restart. */
+/** A number for a text: the same for the same text, today and after every restart. */
 export function stableHash(text: string): number {
   let hash = 0;
   for (let at = 0; at < text.length; at++) hash = (Math.imul(hash, 31) + text.charCodeAt(at)) >>> 0;

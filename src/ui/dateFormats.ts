@@ -62,7 +62,7 @@ export function getTodayInTimeZone(timeZone: string): WallClock {
   return wallClockAt(Date.now(), timeZone);
 }
 
-/** "HH:mm", or "HH:mm:ss". */
+/** The time of a date as "HH:mm", or "HH:mm:ss". */
 export function formatTimeFromDate(date: Date, withSeconds = false): string {
   return fill(withSeconds ? "HH:mm:ss" : "HH:mm", date);
 }

@@ -46,7 +46,7 @@ function writtenMoment(typed: string, language: string): Date | undefined {
     : new Date(`${written.replace(" ", "T")}${written.includes(" ") ? "Z" : ""}`);
 }
 
-/** "3/5", "5.3." and "3月5日" are days of this year, as in spreadsheets. */
+/** Reads days without a year: "3/5", "5.3." and "3月5日" are days of this one, as in spreadsheets. */
 function momentOfYear(typed: string, form: string, language: string): Date | undefined {
   const year = new Date().getFullYear();
   if (/^\s*\d+\.\d+\.\s*$/.test(typed)) return momentOf(`${typed.trim()}${year}`, "D.M.YYYY");
@@ -57,7 +57,7 @@ function momentOfYear(typed: string, form: string, language: string): Date | und
   return mark ? momentOf(`${year}-${day}`, "YYYY-MM-DD") : undefined;
 }
 
-/** "5. März 2027", "5 de marzo" or "March 5": months as the person's language calls them. */
+/** Reads days with a month's name, as the person's language calls it: "5. März 2027", "5 de marzo" or "March 5". */
 function momentOfNamedMonth(typed: string, language: string): Date | undefined {
   const words = typed.toLocaleLowerCase(language).match(/\p{L}{3,}|\d+/gu) ?? [];
   const [name, another] = words.filter((word) => !/\d/.test(word));

@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import { cx } from "./className.ts";
 
 export interface EmptyStateProps {
-  /** "clock", "file", "search", "inbox", "plus", "list", or any element. */
+  /** The icon: "clock", "file", "search", "inbox", "plus", "list", or any element. */
   icon?: ReactNode;
   title?: ReactNode;
   /** Words that say what belongs here and how it gets here. */

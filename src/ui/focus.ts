@@ -17,7 +17,9 @@ export function isFocusLost(): boolean {
   return !document.activeElement || document.activeElement === document.body;
 }
 
-/** Somebody types, moves a divider, or has a menu or dialog open: nothing else may take the keyboard from them. */
+/**
+ * Whether somebody types, moves a divider, or has a menu or dialog open: nothing else may take the keyboard from them.
+ */
 export function isFocusInUse(): boolean {
   const focused = document.activeElement;
   return focused instanceof HTMLElement && (focused.isContentEditable || focused.closest(IN_USE) !== null);
@@ -65,7 +67,10 @@ function focusOnOrIn(element: HTMLElement): boolean {
   });
 }
 
-/** Whoever closed an overlay with the mouse needs no ring around its opener. It comes back with the next key. */
+/**
+ * Gives an element the focus, without a ring for whoever closed an overlay with the mouse. The ring comes back with the
+ * next key.
+ */
 function focusAgain(element: HTMLElement): void {
   focusInPlace(element);
   if (wasPointerUsedLast()) hideRing(element);

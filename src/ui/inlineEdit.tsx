@@ -79,7 +79,7 @@ export function useInlineEdit<Meta = unknown>() {
 
   const cancel = () => change(null);
 
-  /** True when the text was saved; a second commit of the same edit does nothing. */
+  /** Saves the text, and answers true when that was done; a second commit of the same edit does nothing. */
   const commit = async (save: SaveInlineEdit<Meta>): Promise<boolean> => {
     const current = edit.current;
     change(null);

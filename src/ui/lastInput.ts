@@ -8,7 +8,7 @@ let lastText: { at: number; element: Element | null } = { at: -Infinity, element
 
 /** Longer than between two words, also for those who look for their letters. */
 const PAUSE_MS = 700;
-/** Somebody looks for the next word, and not for something else to do. */
+/** How long somebody looks for the next word, and not for something else to do. */
 const SENTENCE_MS = 10_000;
 /** How long after a press something still answers it: it is there by then, or the person does something else. */
 const ANSWER_MS = 3_000;

@@ -19,7 +19,7 @@ export interface MenuAction {
   icon?: ReactNode;
   /** What stands after the name: a count, a second name. */
   suffix?: ReactNode;
-  /** "Mod+K", as keys.tsx says. */
+  /** The keys that do the same, as "Mod+K"; keys.tsx says how they are written. */
   shortcut?: string;
   /** Whether the entry is chosen. Given at all, it is one that can be. */
   checked?: boolean;

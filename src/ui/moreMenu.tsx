@@ -5,7 +5,7 @@ import { Menu, MenuContent, MenuTrigger } from "./menu.tsx";
 import { MenuEntries, type MenuEntriesProps } from "./menuEntries.tsx";
 
 export interface MoreMenuProps extends Omit<IconButtonProps, "label" | "children">, MenuEntriesProps {
-  /** "More", unless the page has several of them. */
+  /** The button's name: "More", unless the page has several of them. */
   label?: string;
 }
 

@@ -31,7 +31,7 @@ export function NumberField({
   onKeyDown,
   ...rest
 }: NumberFieldProps) {
-  /** Nothing while nobody is typing: then the field follows its value. */
+  /** What the person types; nothing while nobody does: then the field follows its value. */
   const [typed, setTyped] = useState<string>();
 
   const change = (next = NaN) => {

@@ -7,7 +7,7 @@ import { isOnMac, matchesKeys } from "./keys.tsx";
  */
 
 export interface Shortcut {
-  /** "tabs.close": the room, then the command. */
+  /** The command's id: the room, then the command, as in "tabs.close". */
   id: string;
   /** The shortcut's keys; none for a command that only the palette offers. */
   keys?: string | readonly string[];
@@ -15,7 +15,9 @@ export interface Shortcut {
   label?: () => string;
   icon?: ReactNode;
   run: (event?: KeyboardEvent) => void;
-  /** False for now: the key goes on to others, the palette leaves the command out. */
+  /**
+   * Whether the command can be used now; when false, the key goes on to others, and the palette leaves the command out.
+   */
   isEnabled?: () => boolean;
   /** Whether the shortcut works also while a dialog or a menu has the focus. */
   evenInDialogs?: boolean;

@@ -66,7 +66,7 @@ export function DndProvider({ children, ...props }: DndContextProps) {
   );
 }
 
-/** Whoever carries something by the keys and then takes the mouse has forgotten it: it goes back. */
+/** Puts back what somebody carries by the keys when they take the mouse: they have forgotten it. */
 function PressLetsGo() {
   const { activatorEvent } = useDndContext();
   const isByKeys = activatorEvent instanceof KeyboardEvent;

@@ -4,7 +4,7 @@ import { type KitTextKey, useKitTexts } from "./kitTexts.ts";
 import { Select } from "./select.tsx";
 
 export interface TimeSelectProps {
-  /** "HH:mm" or "HH:mm:ss". */
+  /** The time as "HH:mm" or "HH:mm:ss". */
   value: string;
   /** Receives the whole time, with seconds when they are shown. */
   onChange: (time: string) => void;

@@ -20,7 +20,7 @@ export const formatMoment = (isoTime: string, language: string): string =>
 /** The time alone: "3:04 PM". */
 export const formatTime = (isoTime: string, language: string): string => timeInWords(isoTime, language, TIME);
 
-/** "Dec 18", and of another year "Dec 18, 2026". */
+/** A day as "Dec 18", and of another year "Dec 18, 2026". */
 export const formatShortDay = (isoTime: string, language: string, now = Date.now()): string =>
   timeInWords(isoTime, language, {
     month: "short",

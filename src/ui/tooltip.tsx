@@ -52,7 +52,7 @@ export interface TooltipProps {
   sideOffset?: number;
   /** Milliseconds of hovering until it shows. */
   delay?: number;
-  /** False keeps it closed, while the element's own menu is open for example. */
+  /** Whether the tooltip may open; false keeps it closed, while the element's own menu is open for example. */
   open?: boolean;
   /** Called when the tooltip wants to open or close; its owner decides through `open`. */
   onOpenChange?: (open: boolean) => void;

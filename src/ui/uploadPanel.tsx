@@ -23,7 +23,7 @@ const SHOWN_TASKS = 50;
 const FINISHED_STAY_MS = 1_000;
 
 interface UploadFloatPanelProps {
-  /** Somebody writes at the lower edge of the window: their field and its buttons stay free. */
+  /** Whether somebody writes at the lower edge of the window: their field and its buttons stay free. */
   isAboveField?: boolean;
 }
 

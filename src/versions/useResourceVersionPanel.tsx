@@ -11,7 +11,9 @@ export interface ResourceVersionPanelOptions {
   resourceId: string;
   resourceName: string;
   labels?: VersionPanelLabels;
-  /** Whoever may only read finds words of their own there that had no place, and changes nothing. */
+  /**
+   * Whether the person may only read: then they find words of their own there that had no place, and change nothing.
+   */
   isReadonly?: boolean;
   /** An old state stands there again. */
   onRestoreComplete?: () => void;
@@ -20,7 +22,7 @@ export interface ResourceVersionPanelOptions {
   footerNotice?: ReactNode;
   /** Shows the conversation that made a version, in place of going there. */
   onViewConversation?: (version: VersionRecord) => void;
-  /** Somebody came for the history. */
+  /** Whether somebody came for the history. */
   isWanted?: boolean;
 }
 

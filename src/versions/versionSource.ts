@@ -17,7 +17,7 @@ export interface TitledVersion extends VersionRecord {
  * done there.
  */
 export interface VersionSource {
-  /** The same for the same resource. */
+  /** The resource's key: the same for the same one. */
   key: string;
   /** Keeps what stands there now, before the list is read: it shall be in it. */
   keep?(): Promise<unknown>;
@@ -27,7 +27,7 @@ export interface VersionSource {
     next_cursor: VersionCursor;
   }>;
   update?(versionId: string, changes: UpdateVersionRequest): Promise<unknown>;
-  /** Answers the version that stands there then. */
+  /** Brings a version back, and answers the one that stands there then. */
   restore?(versionId: string): Promise<{ id: string } | undefined>;
   /** Draws a version, and says itself which one it shows. */
   Preview: ComponentType<VersionPreviewProps>;

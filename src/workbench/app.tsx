@@ -12,7 +12,10 @@ export async function warmUpFrame(): Promise<void> {
   if (isSignedIn()) await SignedInFrame.preload();
 }
 
-/** Whoever was in an organisation when the last window closed is most likely still signed in. */
+/**
+ * Loads the workbench's frame ahead: whoever was in an organisation when the last window closed is most likely still
+ * signed in.
+ */
 export async function warmUpLikelyFrame(): Promise<void> {
   if (useOrganizationStore.getState().selectedOrganization) await SignedInFrame.preload();
 }

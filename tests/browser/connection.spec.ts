@@ -51,7 +51,7 @@ test("a window says when it is cut off, and comes back by itself with what it mi
   }
 });
 
-/** At the gateway, where a renewed token also counts on the connection that stands. */
+/** Counts sign-ins at the gateway, where a renewed token also counts on the connection that stands. */
 function countSignIns(page: Page): () => number {
   let count = 0;
   page.on("websocket", (socket) => {

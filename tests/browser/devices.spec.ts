@@ -45,7 +45,10 @@ test("a signed-in window makes a device with a workspace of it, which is gone wi
   await expect.poll(presence).toEqual(["offline"]);
 });
 
-/** Each window holds one and waits for those of the others: one window has 1, two have 4, three 9. */
+/**
+ * How many locks the windows hold or wait for: each holds one and waits for those of the others, so that one has 1, two
+ * have 4, three 9.
+ */
 const windowLocks = (page: Page): Promise<number> =>
   page.evaluate(async () => {
     const { held = [], pending = [] } = await navigator.locks.query();

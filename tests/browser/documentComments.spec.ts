@@ -13,7 +13,7 @@ const comments = (page: Page) => page.getByRole("complementary", { name: "评论
 const cards = (page: Page) => comments(page).locator("[data-thread-id]");
 const marks = (page: Page) => textOf(page).locator("span[data-comment-thread-id]");
 
-/** By the keyboard's own way, from the beginning of a paragraph. */
+/** Selects words by the keyboard's own way, from the beginning of a paragraph. */
 async function selectWords(page: Page, paragraph: string, from: number, length: number) {
   await inFront(page);
   await textOf(page)

@@ -25,7 +25,7 @@ async function addDocument(
   return answer.data!.document.id;
 }
 
-/** As another program lets files go over the page; a folder comes from the computer's own pages alone. */
+/** Drops files as another program lets them go over the page; a folder comes from the computer's own pages alone. */
 async function dropFiles(page: Page, names: readonly string[]): Promise<void> {
   const transfer = await page.evaluateHandle((all) => {
     const data = new DataTransfer();

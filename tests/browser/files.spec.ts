@@ -10,7 +10,10 @@ test.use({ locale: "en-US" });
 const editor = (page: Page) => page.getByRole("textbox", { name: "price.js" });
 const unsaved = (page: Page) => page.getByRole("img", { name: "Unsaved changes" });
 
-/** With the keyboard alone: by its name in the workspace's folder, in which the dialog begins, or by its whole path. */
+/**
+ * Opens a file with the keyboard alone: by its name in the workspace's folder, in which the dialog begins, or by its
+ * whole path.
+ */
 async function openFile(page: Page, name: string) {
   await page.keyboard.press("Control+O");
   await screenSays(page, "price.test.js");

@@ -52,7 +52,7 @@ export async function press(page: Page, name: string): Promise<void> {
   await page.getByRole("button", { name, exact: true }).click();
 }
 
-/** By the rail; tabs that are listed beside it may bear the same name. */
+/** Opens the Drive by the rail; tabs that are listed beside it may bear the same name. */
 export async function openDrive(page: Page): Promise<void> {
   await inFront(page);
   await page.getByRole("navigation", { name: "主导航" }).getByRole("button", { name: "云文档" }).click();
@@ -94,7 +94,7 @@ export async function rename(backend: TestBackend, people: Record<string, TestPe
 /** Where a new table's cells of this column begin, in its grid: behind the numbers, and the wide titles. */
 export const columnStart = (column: number) => 64 + (column === 0 ? 0 : 208 + (column - 1) * 150);
 
-/** As a screen reader finds it: within the canvas stand the cells in sight, which the page itself doesn't draw. */
+/** Finds a cell as a screen reader does: within the canvas stand those in sight, which the page itself doesn't draw. */
 export const cell = (page: Page, text: string, role: "gridcell" | "columnheader" = "gridcell") =>
   page.locator(`canvas [role=${role}]`, { hasText: new RegExp(`^${text}$`) });
 
@@ -128,7 +128,7 @@ export async function screenSays(page: Page, text: string) {
   await devtools.detach();
 }
 
-/** In a dialog of the bridge, which is closed to the usual locators. */
+/** Presses a button in a dialog of the bridge, which is closed to the usual locators. */
 export async function pressInDialog(page: Page, label: string): Promise<void> {
   await screenSays(page, label);
   const devtools = await page.context().newCDPSession(page);

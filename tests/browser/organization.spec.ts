@@ -10,7 +10,7 @@ import { expect, openAs, organizationMenu, test } from "./norvane.ts";
 
 test.use({ locale: "en-US" });
 
-/** Their window, in the settings of the organisation that was made last. */
+/** Opens a person's window in the settings of the organisation that was made last. */
 async function openSettings(person: TestPerson, norvane: Norvane, page: Page, name: string) {
   await openAs(person, norvane, page);
   await organizationMenu(page).click();

@@ -360,7 +360,7 @@ test("what an agent has left running ends before its workspace leaves, once the 
   await elsewhere.close();
 });
 
-/** As after some minutes without a word of the workspace's device. */
+/** Says that a device is away, as after some minutes without a word of it. */
 async function sayOffline({ norvane: { backend }, person: { token }, workspace }: Demo) {
   const { data } = await backend.request<DeviceList>("GET", DEVICE.LIST, { token });
   const { fingerprint } = data!.devices.find(({ id }) => id === workspace.device_id)!;

@@ -1,7 +1,7 @@
 import { wander } from "../wander/wander.ts";
 import { expect, test } from "./norvane.ts";
 
-/** They hang on how fast this machine is, and on where somebody looked. */
+/** Kinds of faults that hang on how fast this machine is, and on where somebody looked. */
 const BY_CHANCE = /^(standstill|claim|reader|keyboard)/;
 
 for (const seed of [21, 29, 24])

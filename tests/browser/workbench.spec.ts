@@ -10,7 +10,7 @@ const tab = (page: Page, name: string) => page.getByRole("tab", { name });
 const row = (page: Page, name: string) =>
   page.getByRole("group", { name: "Conversations" }).getByRole("button", { name, exact: true });
 
-/** With the keyboard alone: the dialog begins in the workspace's folder. */
+/** Opens a file with the keyboard alone: the dialog begins in the workspace's folder. */
 async function openFile(page: Page, name: string) {
   await page.keyboard.press("Control+O");
   await screenSays(page, "price.test.js");
@@ -75,7 +75,7 @@ test("files stand side by side where somebody drags them, also after a reload, a
   await expect(tab(page, "price.js")).toBeVisible();
 });
 
-/** As a person does to read: the way back holds no place that was only passed. */
+/** Stays on a page as a person does to read: the way back holds no place that was only passed. */
 const stay = (page: Page) => page.waitForTimeout(500);
 
 test("somebody with a keyboard starts tasks, finds them again, names and archives them", async ({

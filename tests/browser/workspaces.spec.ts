@@ -35,7 +35,7 @@ test("a workspace works in the folder that its person chose, and in another one 
   rmSync(parent, { recursive: true });
 });
 
-/** In the dialog of the bridge, which is closed to the usual locators. */
+/** Chooses a folder in the dialog of the bridge, which is closed to the usual locators. */
 async function choose(page: Page, folder: string) {
   await screenSays(page, "Choose folder");
   const devtools = await page.context().newCDPSession(page);

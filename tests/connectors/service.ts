@@ -19,7 +19,7 @@ interface Behaviour {
   more?: number;
   /** Further tools, with what they answer. */
   answers?: Record<string, (input: unknown) => Promise<object[]>>;
-  /** For which tools it wants more than it was asked for at first. */
+  /** The tools for which the service wants more than it was asked for at first. */
   scopes?: Record<string, string>;
 }
 
@@ -107,7 +107,7 @@ export async function startService(behaviour: Behaviour = {}) {
   return {
     url: `${origin()}/mcp`,
     requests,
-    /** As if the service had forgotten who signed in; who can renew their token does so. */
+    /** Forgets who signed in, as a service may; who can renew their token does so. */
     expire: () => tokens.clear(),
     forget: () => {
       tokens.clear();

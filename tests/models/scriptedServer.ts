@@ -138,7 +138,7 @@ export async function startScriptedServer(settings: Settings = {}) {
     /** The service's address; ends in /v1, as people enter it. */
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
     requests,
-    /** From the next request on; its first turn is the first of the new script. */
+    /** Plays another script from the next request on; its first turn is the first of the new script. */
     play(next: Script) {
       const before = requests.length;
       script = typeof next === "function" ? next : (_request, number) => next[number - before] ?? [];

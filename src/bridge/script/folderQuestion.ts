@@ -58,6 +58,8 @@ async function ask(invoke: InvokeWithEnvelope, folder: string) {
   if (isAllowed === false) await invoke("fileDialog:refuse", folder);
 }
 
-/** Nothing when the person left it open: it comes again with the next start. */
+/**
+ * Shows the question about a folder; answers nothing when the person left it open: it comes again with the next start.
+ */
 const showQuestion = (folder: string) =>
   askPerson({ ...folderTexts, content: element("p", { class: "path" }, folder) });

@@ -11,7 +11,7 @@ export interface InvokeOptions {
   /** Operations of which neither arguments nor results may be kept anywhere. */
   secretChannels: ReadonlySet<string>;
   callLog: CallLog;
-  /** Missing where nobody may look: an inspected call is copied whole. */
+  /** Looks at calls; missing where nobody may: an inspected call is copied whole. */
   inspect?: (call: InspectedIpcCall) => void;
   now?: () => number;
 }

@@ -51,7 +51,7 @@ export const settleModeProposal = (sessionId: string, isApproved: boolean) =>
     return answer;
   });
 
-/** The person has opened the page that keeps their agent out: their agent may read on there once they say so. */
+/** Notes that the person has opened the page that keeps their agent out: it may read on there once they say so. */
 export const noteBarrierTab = (sessionId: string, tabId: string): void =>
   useChatStore.getState().changeQuestions(({ pendingAskUserBySessionId: open }) => {
     const question = open[sessionId];

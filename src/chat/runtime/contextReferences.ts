@@ -111,7 +111,7 @@ export function blockFromContextRef(ref: ComposerContextRef): ContentBlock | nul
   }) as ContentBlock;
 }
 
-/** Nothing for a block that refers to nothing, or isn't a reference. */
+/** What a block refers to; nothing for one that refers to nothing, or isn't a reference. */
 export function contextRefFromBlock(block: ContentBlock): ComposerContextRef | null {
   const kind = KINDS[block.type];
   const fields = block as Record<string, unknown>;

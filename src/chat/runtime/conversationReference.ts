@@ -75,7 +75,7 @@ export const conversationReferenceForSession = (
     timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
   });
 
-/** "2027-01-01 16:20 (UTC+8)", by the person's own clock. */
+/** A time as "2027-01-01 16:20 (UTC+8)", by the person's own clock. */
 export function formatReferenceTimestamp(value: string | undefined, timeZone?: string): string {
   if (!value) return "";
   const instant = Date.parse(value);

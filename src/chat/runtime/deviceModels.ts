@@ -48,7 +48,7 @@ export const useDeviceModels = create<DeviceModelChoices>()(
 registerStoreReset("device-models", useDeviceModels);
 shareBetweenWindows(useDeviceModels);
 
-/** Whoever runs this installation lets people sign in with their plan. */
+/** Whether people can sign in with their plan, as whoever runs this installation decides. */
 export const IS_PLAN_OFFERED = buildEnvironment.BUILD_ENABLE_OPENAI_CODEX_BYOK_UI === "true";
 
 /** The models of the person's plan; none where nobody is signed in, or the host doesn't say. */

@@ -105,7 +105,7 @@ export async function hydrateSessionCodeRoots(ids: readonly string[]): Promise<n
   }
 }
 
-/** Somebody has deleted the worktree of the conversation in sight: its agent works in the workspace's folder again. */
+/** Says that the worktree of the conversation in sight was deleted: its agent works in the workspace's folder again. */
 function tellGone(sessionId: string, { rootPath, branch }: CodeRoot): void {
   const { currentSessionId, currentSessionIdBySpaceId } = useChatStore.getState();
   const shown = Object.entries(currentSessionIdBySpaceId).find(([, id]) => id === sessionId);

@@ -91,7 +91,7 @@ export function setModelParamOverride(
   );
 }
 
-/** Another window or device has chosen. What was chosen here since then counts more. */
+/** Takes over the model that another window or device has chosen. What was chosen here since then counts more. */
 export function applySessionModelEvent(sessionId: string, model: SessionModel): void {
   const own = pending.get(sessionId);
   if (own) own.confirmed = model;

@@ -61,7 +61,7 @@ export function handleAskInteractionRequired(
   showQuestion(buildPendingAskUser(sessionId, kind, request));
 }
 
-/** False for one that stands there already, or has had its time. */
+/** Shows a question; false for one that stands there already, or has had its time. */
 export function showQuestion(question: PendingAskUser): boolean {
   const { sessionId, interruptId, expiresAt } = question;
   const { pendingAskUserBySessionId: open, changeQuestions } = useChatStore.getState();

@@ -44,7 +44,7 @@ function createLoader<Detail extends Versioned>(
   const mark = (id: string, change: Partial<ShareEntry<Detail>>) =>
     write((held) => withEntry(held, id, change));
 
-  /** Answers the detail at this version or a later one; null when it can't be had. Never fails. */
+  /** Reads a share at this version or a later one; null when it can't be had. Never fails. */
   async function load(id: string, version = 0): Promise<Detail | null> {
     if (!id) return null;
     const underWay = asked.get(id);

@@ -14,7 +14,7 @@ interface ShareChoice {
   organizationId?: string | null | undefined;
   sessionId: string;
   granteeUserId: string;
-  /** "view", "fork" or "control"; "continuation" for a hand-over. */
+  /** What the colleague may do: "view", "fork" or "control"; "continuation" for a hand-over. */
   tier: string;
 }
 

@@ -21,7 +21,7 @@ export interface ShareToCreate {
   canChat?: boolean;
   accessMode?: string;
   conversationId?: string | undefined;
-  /** The same one again never makes a second share. */
+  /** The request's id: the same one again never makes a second share. */
   clientRequestId?: string;
 }
 

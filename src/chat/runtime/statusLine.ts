@@ -12,7 +12,7 @@ export const writeStatusLine = (sessionId: string, line: StatusLine): void =>
     statusLineBySessionId: { ...lines, [sessionId]: line },
   }));
 
-/** Nobody is at what it says any more. What was told as a result stays. */
+/** Removes a line that says what is under way, once nobody is at it any more. What was told as a result stays. */
 export const removeRunningLine = (sessionId: string): void =>
   changeRuntime(({ statusLineBySessionId: lines }) => ({
     statusLineBySessionId: lines[sessionId]?.isRunning ? without(lines, sessionId) : lines,

@@ -161,7 +161,7 @@ function upsertSubagentRunForSession(
   });
 }
 
-/** Whoever has told of them tells no more: those that go on are told anew. */
+/** Forgets subagents at work when whoever has told of them tells no more: those that go on are told anew. */
 export const forgetSubagentsAtWork = (sessionId: string): void =>
   changeRuntime(({ subagentRunsBySessionId: all }) => {
     const known = all[sessionId] ?? NONE;
@@ -169,7 +169,7 @@ export const forgetSubagentsAtWork = (sessionId: string): void =>
     return ended.length < known.length ? { subagentRunsBySessionId: { ...all, [sessionId]: ended } } : {};
   });
 
-/** Answers when it has ended. That it goes on, the person is told. */
+/** Stops a subagent, and answers when it has ended. That it goes on, the person is told. */
 export async function cancelSubagentRun(subagentRunId: string): Promise<void> {
   const sessionId = conversationOf(subagentSessionId(subagentRunId));
   try {

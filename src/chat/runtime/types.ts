@@ -185,7 +185,7 @@ export interface AccessBarrier {
 
 /** Something that the session's model can't do. */
 export interface CapabilityBanner extends CapabilityNotice {
-  /** The person has read it: it stays away until another model is chosen. */
+  /** Whether the person has read the notice: it stays away until another model is chosen. */
   isDismissed?: boolean;
 }
 

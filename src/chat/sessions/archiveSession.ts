@@ -85,7 +85,10 @@ function beginOptimisticArchive(spaceId: string, sessionId: string): PendingArch
   return pending;
 }
 
-/** The person may have gone elsewhere meanwhile, and stays there. */
+/**
+ * Brings a session back into the list that couldn't be archived. The person may have gone elsewhere meanwhile, and
+ * stays there.
+ */
 function rollbackOptimisticArchive({ spaceId, session, replacedBy }: PendingArchive): void {
   const { upsertSessionInSpace, currentSessionId } = useChatStore.getState();
   upsertSessionInSpace(spaceId, session);

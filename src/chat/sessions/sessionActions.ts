@@ -8,7 +8,7 @@ import { isOwnWord } from "./timeline/goingMessages.ts";
 
 const READ_FOR_TITLE = 50;
 
-/** Fails like the request; a name of nothing but blanks is none. */
+/** Renames a session. Fails like the request; a name of nothing but blanks is none. */
 export async function renameSession(sessionId: string, title: string): Promise<void> {
   const name = title.trim();
   if (!name) throw new Error("Session title cannot be empty");

@@ -29,7 +29,10 @@ export function ShareSessionHost() {
   );
 }
 
-/** Nobody else belongs to a personal account, and a group's agent is asked in the group. */
+/**
+ * Whether a session can be shared: nobody else belongs to a personal account, and a group's agent is asked in the
+ * group.
+ */
 export const canShareSession = (
   session: ChatSession | undefined,
   { organizations } = useOrganizationStore.getState(),

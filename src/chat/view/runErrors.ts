@@ -179,7 +179,7 @@ const BY_REASON: Partial<Record<RunErrorReason, ErrorClassInfo>> = {
   stuck: { titleKey: "chat:runError.stuck", suggestionKey: "chat:runError.stuckHelp", retryable: true },
 };
 
-/** Nothing for a run that ended well, and for one that the person stopped. */
+/** What to say of a failed run; nothing for one that ended well, and for one that the person stopped. */
 export function buildErrorClassInfo(error: MessageErrorInfo | undefined): ErrorClassInfo | null {
   const errorClass = error && refineErrorClass(error);
   if (!errorClass && error?.partial_reason === "stream_interrupted") return INTERRUPTED;

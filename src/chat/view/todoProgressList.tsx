@@ -6,7 +6,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 
 export interface TodoProgressListProps {
   todos: readonly TodoItem[];
-  /** False while the agent rests: what it had begun is paused then. */
+  /** Whether the agent is at work; while it rests, what it had begun is paused. */
   isRunning: boolean;
   id?: string;
   className?: string;

@@ -141,7 +141,7 @@ async function openWindows(): Promise<Set<string>> {
   return new Set(names.filter((name) => name !== windowId));
 }
 
-/** Two windows that open at once must not both take the same draft. */
+/** Does something in one window at a time: two that open at once must not both take the same draft. */
 async function alone<Result>(work: () => Promise<Result>): Promise<Result> {
   await isHere();
   return navigator.locks ? navigator.locks.request(`${LOCK}taking`, work) : work();

@@ -5,7 +5,7 @@ import { fileDocument } from "./openFiles.ts";
 /** When unsaved words are kept on this computer, and when they are let go. */
 
 const DRAFT_AFTER_MS = 2_000;
-/** Somebody who writes without a pause may lose so much. */
+/** How long somebody may write without a pause before the draft is kept: so much they may lose. */
 const DRAFT_AT_LATEST_MS = 10_000;
 
 const log = createLogger("FileDocuments");

@@ -10,7 +10,10 @@ export interface LineChangeMarker {
   kind: "added" | "modified" | "deleted";
 }
 
-/** Two texts that have little in common are compared roughly: the window must not stand still for it. */
+/**
+ * How exactly texts are compared: two that have little in common only roughly, as the window must not stand still for
+ * it.
+ */
 const DIFF_LIMITS = { scanLimit: 500, timeout: 100 };
 
 export function computeLineChangeMarkers(head: string, working: string): LineChangeMarker[] {

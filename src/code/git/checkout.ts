@@ -20,7 +20,7 @@ interface ChangeCounts {
 export interface CheckoutRequest extends ChangeCounts {
   rootPath: string;
   branch: string;
-  /** The person wants their changes put away first. */
+  /** Whether the person wants their changes put away first. */
   confirmedStash: boolean;
 }
 

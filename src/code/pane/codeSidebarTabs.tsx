@@ -9,7 +9,7 @@ export type SidebarTab = "files" | "git" | "search";
 export interface CodeSidebarTabsProps {
   value: SidebarTab;
   onChange: (tab: SidebarTab) => void;
-  /** Somebody pressed the tab, also one that shows already. */
+  /** Called when somebody pressed the tab, also one that shows already. */
   onPress: (tab: SidebarTab) => void;
   files: ReactNode;
   /** What shows of git; missing where there is no repository. */

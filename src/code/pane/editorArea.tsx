@@ -93,7 +93,7 @@ export function EditorArea(props: EditorAreaProps) {
   );
 }
 
-/** Somebody with unsaved words in one of them may decide to keep it. */
+/** Closes files. Somebody with unsaved words in one of them may decide to keep it. */
 async function closeFiles(
   session: CodeWorkspaceSession,
   onChange: EditorAreaProps["onChange"],
@@ -262,7 +262,7 @@ interface DropZoneProps {
   onDrop: (drag: EditorTabDrag, side: SplitSide | undefined) => void;
 }
 
-/** Over a file while a tab is dragged: at an edge the tab gets a group of its own. */
+/** Lies over a file while a tab is dragged: at an edge the tab gets a group of its own. */
 function DropZone({ canSplit, onDrop }: DropZoneProps) {
   const [box, setBox] = useState<Box>();
   const sideAt = ({ currentTarget, clientX, clientY }: DragEvent) => {

@@ -55,7 +55,7 @@ const SETTLE_MS = 500;
 
 const UNSCOPED = "";
 
-/** Each conversation has files of its own open in the same folder. */
+/** The key of what is open in a folder: each conversation has files of its own open there. */
 export const getKivCodeWorkspaceSessionKey = (scopeKey: string, rootPath: string): string =>
   `${scopeKey}\n${normalizeKivCodeRootKey(rootPath)}`;
 

@@ -42,7 +42,7 @@ async function queryRemoteFolder<Action extends FolderAction>(
   }
 }
 
-/** Another device may have another version of Norvane: what isn't an entry is left out. */
+/** Lists a folder of another device, which may have another version of Norvane: what isn't an entry is left out. */
 export async function listRemoteDir(spaceId: string, path: string): Promise<RemoteListing> {
   const { entries, truncated } = await queryRemoteFolder(spaceId, "fs.list_dir", { path });
   return {

@@ -46,7 +46,7 @@ export interface SearchRequest {
 
 export interface KeywordSearchPanelProps {
   rootPath: string;
-  /** Somebody wants to search, mostly for words that they have selected: the keyboard is in the field. */
+  /** The words to search for, mostly selected ones; then the keyboard is in the field. */
   request: SearchRequest | null;
   onOpen: (path: string, how: Omit<TextRequest, "key">) => void;
 }

@@ -21,7 +21,7 @@ export function moveEntry(from: string, to: string): Promise<boolean> {
   return act((files) => files.moveEntry?.(from, to));
 }
 
-/** "noTrash": this disk has none, so that it can only be deleted for good. */
+/** Puts an entry into the trash. "noTrash": this disk has none, so that it can only be deleted for good. */
 export async function trashEntry(path: string): Promise<boolean | "noTrash"> {
   let failure: FailedEntry | undefined;
   const isDone = await act(async (files) => {
@@ -66,7 +66,7 @@ function tellFailure(error: unknown): void {
 
 export interface FolderActionFailure {
   message: string;
-  /** "neutral": nothing is broken, it just isn't allowed. */
+  /** How the notice looks; "neutral" where nothing is broken, and it just isn't allowed. */
   tone: "neutral" | "destructive";
 }
 

@@ -38,7 +38,7 @@ export interface ConnectorLists {
   shared: readonly OrgMcpConnection[];
 }
 
-/** Whoever writes to an agent can point it to a connector that it doesn't carry. */
+/** Lets people who write to an agent point it to a connector that it doesn't carry. */
 export async function offerMentions(): Promise<void> {
   const usable = (await readConnections()).filter(({ enabled, lastProbe }) => enabled && lastProbe?.ok);
   const refs = usable.map(({ id, name, source }) => ({

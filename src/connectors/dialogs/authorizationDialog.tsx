@@ -33,7 +33,7 @@ type Step =
   | { kind: "failed"; detail: string }
   | { kind: "success"; agents: number };
 
-/** The person has five minutes at the service's own page. */
+/** How long the person has at the service's own page. */
 const AUTHORIZATION_MS = 5 * 60_000;
 
 /** Signs in to a service with the person's own browser. */

@@ -201,7 +201,10 @@ export function useConnectorFlow({ organizationId, agent, agents, connections, s
     else setOpen({ kind: "authorization", entry, ...authorization });
   }
 
-  /** Answers whether the dialog is done; else another one follows, or the person tries again. */
+  /**
+   * Gives the connector to agents, and answers whether the dialog is done; else another one follows, or the person
+   * tries again.
+   */
   async function saveAgents(connection: McpConnection, changes: PendingAgentAssignments): Promise<boolean> {
     const entry = findCatalogEntryForConnection(connection);
     const pending = changes.additions.length + changes.removals.length > 0 ? changes : undefined;

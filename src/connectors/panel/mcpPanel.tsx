@@ -40,7 +40,7 @@ import { serviceName, sourceText } from "../data/serviceName.ts";
 const log = createLogger("Connectors");
 
 interface McpPanelProps {
-  /** The person may change connectors. */
+  /** Whether the person may change connectors. */
   canManage: boolean;
   /** The person leads the organisation. */
   leads: boolean;

@@ -22,5 +22,5 @@ const scopes = new WeakMap<Editor, DocumentScope>();
  */
 export const giveScope = (editor: Editor, scope: DocumentScope) => void scopes.set(editor, scope);
 
-/** Nothing for a text that belongs to no document, as in a test. */
+/** The document around a text; nothing for one that belongs to none, as in a test. */
 export const scopeOf = (editor: Editor): DocumentScope | undefined => scopes.get(editor);

@@ -111,7 +111,10 @@ async function rasterizeSvgToPng(svg: Blob): Promise<Blob | undefined> {
   }
 }
 
-/** False when there is nothing among them that can stand in a text: such files open in tabs. */
+/**
+ * Takes dropped files into a text; false when there is nothing among them that can stand in one: such files open in
+ * tabs.
+ */
 function dropFiles(scope: DocumentScope, files: readonly File[], position: number): boolean {
   const pages = files.filter(isHtmlUploadFile);
   const pictures = files.filter(({ type }) => type.startsWith("image/"));

@@ -91,7 +91,7 @@ export const markedThreads = (state: EditorState): (MarkedThread & { range: Text
   });
 };
 
-/** Nothing for a thread on the whole document, and for one whose words are gone. */
+/** Where a thread's words stand; nothing for one on the whole document, and for one whose words are gone. */
 export const placeOfThread = (state: EditorState, threadId: string): TextRange | undefined =>
   key.getState(state)?.ranges.get(threadId);
 

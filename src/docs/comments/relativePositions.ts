@@ -41,7 +41,7 @@ export function encodeRange(state: EditorState, { from, to }: TextRange): Encode
 const NEXT = 0;
 const LAST = -1;
 
-/** Nothing when its letters are gone, or when it comes from another document. */
+/** The place of a comment by its letters; nothing when these are gone, or when it comes from another document. */
 export function decodeRange(state: EditorState, { yjs_from, yjs_to }: Encoded): TextRange | null {
   const sync = ySyncPluginKey.getState(state);
   if (!sync?.binding || !yjs_from || !yjs_to) return null;

@@ -79,7 +79,7 @@ function resolveByBlockOffset(doc: Node, anchor: CommentAnchor): TextRange | nul
     : null;
 }
 
-/** The same words elsewhere; of several the ones with the same text around them. */
+/** Finds the same words elsewhere; of several the ones with the same text around them. */
 function resolveByContext(doc: Node, anchor: CommentAnchor): TextRange | null {
   const matches = findTextMatches(doc, anchor.selected_text ?? "");
   const before = plainWords(anchor.prefix_text ?? "");

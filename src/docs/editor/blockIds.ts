@@ -39,7 +39,10 @@ export const givesBlockIds = Extension.create({
 /** How long after composing a word this stands in the document. */
 const AFTER_COMPOSITION_MS = 60;
 
-/** Nothing when all ids are as they should be. Without the document as it was, all blocks are looked at. */
+/**
+ * Gives blocks their ids; nothing when all are as they should be. Without the document as it was, all blocks are looked
+ * at.
+ */
 function giveIds(before: Node | undefined, { doc, tr }: EditorState): Transaction | null {
   const { from, toBefore, toAfter } = before
     ? changedBlocks(before, doc)

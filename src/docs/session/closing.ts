@@ -11,7 +11,7 @@ import { toast } from "#src/ui/toast.tsx";
 const findUnsaved = (documentId: string) =>
   listUnsavedResources().find(({ type, id }) => type === "kivdoc" && id === documentId);
 
-/** Answers whether everything is on the server. */
+/** Saves a document, and answers whether everything is on the server. */
 async function saveDocument(documentId: string): Promise<boolean> {
   const unsaved = findUnsaved(documentId);
   return !unsaved || (await saveResource(unsaved)).isSaved;

@@ -58,7 +58,7 @@ function wordsOf(letters: readonly string[]) {
   });
 }
 
-/** Somebody was in the middle of the word, or has changed less than half of it. */
+/** Whether a word is still the same, though somebody was in the middle of it, or has changed less than half of it. */
 function isSameWord({ letters, found }: KnownLetters, other: string): boolean {
   const begun = other.trimEnd();
   if (begun && letters.startsWith(begun)) return true;

@@ -5,9 +5,9 @@ import { dropWrittenTwice } from "./writtenTwice.ts";
 
 /** How long to wait after a composed word: the browser ends it a little after it says so. */
 const AFTER_COMPOSITION_MS = 60;
-/** Whoever has pressed a key within this time is typing. */
+/** How soon after a key somebody still counts as typing. */
 const TYPING_MS = 250;
-/** Others' letters come at most so often then, several at a time. */
+/** How often others' letters come at most while somebody types, several at a time. */
 const PAUSE_MS = 50;
 
 interface LinkOptions {

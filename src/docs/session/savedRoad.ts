@@ -218,7 +218,7 @@ export function takeSavedRoad(road: Road, { hasUnsentEdits, confirmed, version }
       clearTimeout(draftTimer);
       draftTimer = setTimeout(() => void keepDraft(), KEEP_DRAFT_MS);
     },
-    /** Somebody else's text was stored. */
+    /** Notes that somebody else's text was stored. */
     async heardOf(version: number): Promise<void> {
       if (version <= base.version || controller.isSaving()) return;
       if (controller.isDirty()) return controller.flush();

@@ -19,7 +19,7 @@ export interface LightboxResourceBodyProps {
   item: LightboxResource;
   scale: number;
   pan: LightboxImagePan;
-  /** The person has pressed on this very thing: it may load from wherever it lies. */
+  /** Whether the person has pressed on this very thing: it may load from wherever it lies. */
   isChosen: boolean;
 }
 

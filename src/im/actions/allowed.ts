@@ -49,6 +49,9 @@ const isForwardable = ({ metadata: { card } }: IMMessage) =>
 /** Whether a message may go outside. Cards tell of people and things inside the organisation. */
 export const mayGoOutside = (message: IMMessage): boolean => !message.metadata.card;
 
-/** Others' words, files and cards: nobody gets them back by writing them again. */
+/**
+ * Whether a message is lost when recalled, as others' words, files and cards are: nobody gets them back by writing them
+ * again.
+ */
 export const isLostWhenRecalled = (message: IMMessage, ownId: string | undefined): boolean =>
   message.sender_id !== ownId || message.message_type !== MESSAGE_TYPE.TEXT;

@@ -35,7 +35,7 @@ import { toggleReaction } from "./toggleReaction.ts";
 
 interface MessageActionsProps {
   message: IMMessage;
-  /** Somebody came here by the tab key. */
+  /** Whether somebody came here by the tab key. */
   takesFocus: boolean;
   /** Called when a menu or picker of the message opens, which then stays with it, or closes. */
   onOpenChange: (isOpen: boolean) => void;

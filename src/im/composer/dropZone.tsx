@@ -11,7 +11,7 @@ import { changeWriting } from "./writing.ts";
 
 interface IMDropZoneProps {
   conversationId: string;
-  /** The person may write there. */
+  /** Whether the person may write there. */
   isOpen: boolean;
   children: ReactNode;
 }

@@ -64,7 +64,7 @@ const toPart = ({ revision, message_id }: MessageChange, message: Change["messag
   message,
 });
 
-/** Whoever looks through pictures doesn't come upon one that was taken back. */
+/** Takes a picture that was recalled out of the preview, so that nobody comes upon it there. */
 function takeFromPreview({ conversation_id, message_ref }: MessageChange): void {
   const { generation, removeResource } = useResourceLightboxStore.getState();
   removeResource(getIMMessageKey({ conversation_id, metadata: { message_ref } }), generation);

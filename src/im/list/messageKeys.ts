@@ -9,7 +9,7 @@ const ACTIONS = "[data-im-message-action-bar]";
 export function useMessageKeys(box: RefObject<HTMLElement | null>) {
   const entry = useRef<HTMLButtonElement>(null);
   const actions = () => [...box.current!.querySelectorAll<HTMLElement>(ACTIONS)];
-  /** Whoever leaves a message with the tab key isn't led back to it. */
+  /** Lets the tab key into the list, or not: whoever leaves a message with it isn't led back. */
   const openEntry = (isOpen: boolean) => {
     if (entry.current) entry.current.tabIndex = isOpen ? 0 : -1;
   };

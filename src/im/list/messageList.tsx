@@ -257,7 +257,7 @@ function useScrollTarget(
   return target !== null;
 }
 
-/** Whoever comes to more unread messages than the window shows begins with the first of them. */
+/** Begins with the first unread message for whoever comes to more than the window shows. */
 function useShowNew(
   rows: readonly IMRow[],
   viewport: ViewportController,

@@ -14,7 +14,7 @@ import { IMTime, useIMTime } from "./time.tsx";
 interface IMMessageRowProps {
   row: IMRow;
   isMine: boolean;
-  /** Somebody may still write here. */
+  /** Whether somebody may still write here. */
   canWrite: boolean;
 }
 

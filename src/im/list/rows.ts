@@ -11,7 +11,7 @@ export interface IMRow {
   startsDay: boolean;
   /** Whether the message stands below the line after which the person hasn't read yet. */
   startsNew: boolean;
-  /** The same person goes on: neither name nor picture. */
+  /** Whether the same person goes on: then neither name nor picture shows. */
   continues: boolean;
   /** Whether the same person goes on below the row. */
   isContinued: boolean;

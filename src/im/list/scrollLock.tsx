@@ -1,6 +1,9 @@
 import { createContext, type ReactNode, type RefObject, useCallback, useEffect, useRef } from "react";
 
-/** True takes the lock, false gives it back: for as long as something of a row is open beside it. */
+/**
+ * Stops the list from scrolling: true takes the lock, false gives it back, for as long as something of a row is open
+ * beside it.
+ */
 export const ScrollLockContext = createContext<(isLocked: boolean) => void>(() => undefined);
 
 /** What scrolls by itself while the list is locked. */

@@ -6,7 +6,7 @@ import { type IMMessage, mergeIMMessage } from "./messages.ts";
  * a message raises the conversation's revision by one, so that a window knows what it has missed.
  */
 export interface Log {
-  /** Up to this one every change is in `messages`; null before the first page. */
+  /** The revision up to which every change is in `messages`; null before the first page. */
   revision: number | null;
   messages: readonly IMMessage[];
   /** Changes that came before those they follow. */
@@ -108,7 +108,7 @@ export function trimLog(log: Log, longest: number): Log {
   return { ...log, messages: log.messages.slice(-longest), hasMore: true };
 }
 
-/** The person wants to see none of what was said up to this message. */
+/** Drops what was said up to this message, as the person wants to see none of it. */
 export function clearLog(log: Log, upTo: number): Log {
   const messages = log.messages.filter(({ id }) => id > upTo);
   return { ...log, messages, hasMore: false, hasNewer: log.hasNewer && messages.length > 0, clearedTo: upTo };

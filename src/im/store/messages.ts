@@ -277,7 +277,10 @@ async function ask(
   });
 }
 
-/** Whoever sees nothing in a conversation that has messages may not read those, or doesn't want to. */
+/**
+ * Notes that a conversation is cleared: whoever sees nothing where there are messages may not read those, or doesn't
+ * want to.
+ */
 function noteCleared({ get, set }: IMStoreApi, conversationId: string): void {
   const { logs, conversations } = get();
   const held = logs[conversationId];

@@ -129,7 +129,7 @@ export const sendingActions = (api: IMStoreApi): SendingActions => {
   };
 };
 
-/** The same message again, as after a lost answer, stays one message. */
+/** Sends a message; the same one again, as after a lost answer, stays one. */
 function sendIMMessage(message: IMMessage) {
   const { conversation_id: conversationId, content, message_type, reply_to_id, metadata } = message;
   const body: SendMessageRequest = {

@@ -66,7 +66,7 @@ export interface MessageToSend {
   replyTo?: IMMessage | null;
   /** Mentions, `card`, `file_id` with what the window shows of the file, or `forwarded_from`. */
   metadata?: Partial<IMMessageMetadata>;
-  /** The same one again never makes a second message. */
+  /** The request's id: the same one again never makes a second message. */
   clientRequestId?: string;
 }
 
@@ -105,7 +105,10 @@ export interface ConversationActions {
   leaveConversation(conversationId: string): Promise<void>;
   /** Removes a conversation that is gone for this person, with its messages, drafts and notices. */
   removeConversation(conversationId: string): void;
-  /** Up to this message; without one, everything. Called by the list for what it has drawn in a visible window. */
+  /**
+   * Marks messages as read, up to this one; without one, everything. Called by the list for what it has drawn in a
+   * visible window.
+   */
   markAsRead(conversationId: string, upTo?: number): void;
 
   onUnreadUpdate(update: UnreadUpdate): Promise<void>;

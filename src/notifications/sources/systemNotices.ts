@@ -6,7 +6,7 @@ import { wordsOf } from "../wording.ts";
 /** Agents that wait or have come to an end, messages, and being mentioned in one. */
 const TOLD = ["chat-session", "im-conversation", "im_mention"];
 
-/** Whoever works in another program hears from the system what they may not want to wait for. */
+/** Tells people who work in another program, by the system, what they may not want to wait for. */
 export function followWithSystemNotices(): void {
   announceFocus();
   useNotificationStore.subscribe(({ notifications, navigateToNotification }, before) => {

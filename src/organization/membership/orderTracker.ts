@@ -114,7 +114,7 @@ export function trackOrder({
       }
       wait = setTimeout(() => void ask(), pollInterval);
     };
-    /** Somebody may have paid in the last second, and the server hears of it a moment later. */
+    /** Asks once more, as somebody may have paid in the last second, and the server hears of it a moment later. */
     const askOnceMore = async () => {
       const answer = await queryOrder(orderNo).catch(() => undefined);
       if (run !== current) return;

@@ -25,7 +25,7 @@ import { billingQueryKeys } from "./overview.ts";
 
 interface OrganizationWalletPanelProps {
   organizationId: string;
-  /** Somebody looks into what people object to. */
+  /** Whether somebody looks into what people object to. */
   canDispute: boolean;
 }
 

@@ -41,7 +41,7 @@ export const chosenHere = (
 ): string | undefined =>
   kind === "own" || kind === "ownSubagents" ? choices[HERE[kind]][organizationId] : undefined;
 
-/** Never fails: a failure is told, and the lists then show what holds. */
+/** Chooses a model. Never fails: a failure is told, and the lists then show what holds. */
 export async function choose(organizationId: string, kind: ChoiceKind, choice: string): Promise<void> {
   try {
     if (!isDeviceModel(choice)) await save(organizationId, kind, choice);

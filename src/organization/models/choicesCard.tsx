@@ -18,7 +18,7 @@ import {
 interface ChoicesCardProps {
   organizationId: string;
   isPersonal: boolean;
-  /** The person may choose for the whole organisation. */
+  /** Whether the person may choose for the whole organisation. */
   mayShare: boolean;
   settings: ModelSettings;
 }

@@ -22,7 +22,7 @@ interface ModelListProps {
   organizationId: string;
   provider: ProviderRecord;
   settings: ModelSettings;
-  /** The person may choose for the whole organisation. */
+  /** Whether the person may choose for the whole organisation. */
   mayShare: boolean;
   onDelete: (deletion: Deletion) => void;
 }

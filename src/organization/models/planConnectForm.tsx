@@ -19,7 +19,7 @@ import { completeAddress, type LlmServiceEntry } from "./services.ts";
 
 export interface PlanConnectFormProps {
   organization: Organization;
-  /** The person may connect a service for the whole organisation. */
+  /** Whether the person may connect a service for the whole organisation. */
   mayShare: boolean;
   entry: LlmServiceEntry;
   onCancel: () => void;
@@ -216,7 +216,7 @@ export function PlanConnectForm({
   }
 }
 
-/** Whoever has chosen a service goes on with its key or address. */
+/** Puts the keyboard into the first field: whoever has chosen a service goes on with its key or address. */
 function focusFirstField(form: HTMLFormElement | null): void {
   form?.scrollIntoView({ block: "nearest" });
   form?.querySelector("input")?.focus({ preventScroll: true });

@@ -10,7 +10,7 @@ import { ProviderRow } from "./providerRow.tsx";
 
 interface ProviderListProps extends Pick<OrganizationModels, "providers" | "settings"> {
   organizationId: string;
-  /** The person may choose for the whole organisation. */
+  /** Whether the person may choose for the whole organisation. */
   mayShare: boolean;
 }
 

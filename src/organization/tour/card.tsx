@@ -100,7 +100,7 @@ function ContinueButton({ title, isLast, onClick }: { title: string; isLast: boo
   );
 }
 
-/** Unless the field needs the key itself, to take a suggestion for example. */
+/** Goes on with the next tab key, unless the field needs that itself, to take a suggestion for example. */
 function onNextTab(go: () => void): () => void {
   const listening = new AbortController();
   const take = (event: KeyboardEvent) => {

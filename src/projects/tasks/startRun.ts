@@ -10,7 +10,7 @@ import { toast } from "#src/ui/toast.tsx";
 /** Under which the first words for a task's agent are kept until it has them. */
 export const kickoffScopeKey = (taskId: string) => `project-task:${taskId}`;
 
-/** False while files are still on their way, which is told in words. */
+/** Whether a run can begin; false while files are still on their way, which is told in words. */
 export function canStart(taskId: string): boolean {
   const { attachments } = composerContent(kickoffScopeKey(taskId));
   const uploading = attachments.some(({ status }) => status !== "ready" && status !== "error");

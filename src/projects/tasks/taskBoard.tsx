@@ -18,7 +18,7 @@ import { TaskCard } from "./taskCard.tsx";
 import { TaskDialog } from "./taskDialog.tsx";
 
 const NONE: readonly ProjectTaskRecord[] = [];
-/** From how many tasks on people look for one by its words. */
+/** From how many tasks on there is a field to look for one by its words. */
 const SEARCHED_FROM = 12;
 /** How many tasks show in a column, until somebody wants to see the others. */
 const SHOWN_AT_ONCE = 30;

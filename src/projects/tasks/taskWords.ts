@@ -10,6 +10,6 @@ export const changedWords = (before: TaskWords, now: TaskWords): Partial<TaskWor
     FIELDS.filter((field) => now[field] !== before[field]).map((field) => [field, now[field]]),
   );
 
-/** Two people have worded the same thing, each in their own way. */
+/** Whether two people have worded the same thing, each in their own way. */
 export const isContested = (own: Partial<TaskWords>, others: Partial<TaskWords>): boolean =>
   FIELDS.some((field) => field in own && field in others && own[field] !== others[field]);

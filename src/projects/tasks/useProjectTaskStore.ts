@@ -14,7 +14,9 @@ export interface ProjectTaskSlot {
   tasks: readonly ProjectTaskRecord[];
   /** The tasks that wait for the person. */
   inbox: readonly ProjectTaskRecord[];
-  /** Somebody looks at it: it is read anew when the server tells of changes, or may have told of some. */
+  /**
+   * Whether somebody looks at the tasks: they are read anew when the server tells of changes, or may have told of some.
+   */
   tracked: boolean;
   tasksLoading: boolean;
   inboxLoading: boolean;

@@ -4,7 +4,7 @@ export const AWARENESS_STALE_MS = 90_000;
 
 /** From how many updates on the local copy's are put together, which keeps the next opening fast. */
 export const COMPACT_FROM = 300;
-/** Another window may hold the local copy open while it is to be deleted. */
+/** How long to wait before a copy is deleted, as another window may hold it open. */
 export const BLOCKED_DELETION_MS = 3_000;
 
 /**

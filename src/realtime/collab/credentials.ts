@@ -25,7 +25,7 @@ export class Credentials {
     return this.refusal !== undefined;
   }
 
-  /** Another attempt with the same token would only be refused again. */
+  /** Whether another attempt with the same token would only be refused again. */
   get isSpent(): boolean {
     if (!this.refusal) return false;
     return this.refusal.rebuilds >= AUTH_REBUILD_LIMIT && this.token === this.refusal.token;

@@ -384,7 +384,7 @@ export class CollabProvider {
     });
   }
 
-  /** Answers whether there is a connection to wait for now. */
+  /** Connects the document, and answers whether there is a connection to wait for now. */
   private attachProvider(): boolean {
     const options = {
       url: this.options.serverUrl.trim(),

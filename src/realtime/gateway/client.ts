@@ -51,7 +51,7 @@ export class WsGatewayClient {
 
   // ---- The connection
 
-  /** True once the client is ready, false when it can't connect now. */
+  /** Connects; true once the client is ready, false when it can't connect now. */
   async connect(): Promise<boolean> {
     return (await this.start())?.connect() ?? false;
   }
@@ -168,7 +168,7 @@ export class WsGatewayClient {
     }
   }
 
-  /** Nothing while nobody is signed in: then there is no connection to work on. */
+  /** Starts a connection; nothing while nobody is signed in: then there is none to work on. */
   private async start(): Promise<GatewayEngine | undefined> {
     if (this.engine) return this.engine;
     if (!this.options.getAuth()) return undefined;

@@ -67,7 +67,7 @@ export class GatewayConnection {
     return epoch === this.epoch && !this.closing && isOpenSocket(this.socket);
   }
 
-  /** True once the connection is ready. Everybody who asks meanwhile shares the attempt. */
+  /** Makes the connection ready, and answers true once it is. Everybody who asks meanwhile shares the attempt. */
   ensureReady(): Promise<boolean> {
     this.closing = false;
     const { signIn } = this.needs;

@@ -53,7 +53,7 @@ export class TopicRecovery {
     }
   }
 
-  /** True when the event is held back or dropped here; otherwise it goes its usual way. */
+  /** Takes an event; true when it is held back or dropped here. Otherwise it goes its usual way. */
   routeSubscriptionRecoveryEvent(message: GatewayMessage): boolean {
     const topic = message._topic;
     const record = topic === undefined ? undefined : this.records.get(topic);

@@ -13,7 +13,7 @@ interface PausedConnection {
 
 export interface AuthRecovery {
   start(): void;
-  /** True when a recovery is under way, which connects by itself. If it was waiting, it goes on at once. */
+  /** Has a waiting recovery go on at once. True when one is under way, which connects by itself. */
   hurry(): boolean;
   end(): void;
 }

@@ -32,7 +32,7 @@ const AT_ONCE = 500;
 export const openItem = (item: ContextItem, tabScopeKey: string): void =>
   openTab(tabScopeKey, tabOfResource(item));
 
-/** Fails after its toast, so that the name that was typed can be mended. */
+/** Renames a thing. Fails after its toast, so that the name that was typed can be mended. */
 export async function renameResource(entry: Entry, title: string): Promise<void> {
   const name = titleOf(entry);
   if (title === name) return;

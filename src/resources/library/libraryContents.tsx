@@ -74,7 +74,7 @@ interface LibraryContentsProps {
   folderId: string | null;
   firstType: ResourceType | undefined;
   onOpenFolder: (folderId: string | null) => void;
-  /** The person has come from another folder, whose list had the keyboard. */
+  /** Whether the list takes the keyboard, as that of the folder from which the person has come had it. */
   takesFocus: boolean;
   isInSight: boolean;
 }

@@ -10,7 +10,7 @@ export interface MoveToCollectionMenuProps {
   rootLabel: string;
   /** The folder where the thing lies already. */
   currentId: string | null;
-  /** False for a folder that is itself moved: neither it nor anything in it is offered. */
+  /** Whether a folder can be chosen; false for one that is itself moved: neither it nor anything in it is offered. */
   canSelect: (folder: ResourceCollection) => boolean;
   onSelect: (folder: ResourceCollection | null) => void;
   onClose: () => void;

@@ -60,7 +60,9 @@ export function uploadFiles(files: readonly File[], target: FolderTarget): Uploa
   return uploads;
 }
 
-/** Answers once none of them is on its way, those included that people have tried again meanwhile. */
+/**
+ * Waits for uploads. Answers once none of them is on its way, those included that people have tried again meanwhile.
+ */
 export async function whenUploaded(uploads: readonly Upload[]): Promise<void> {
   while (uploads.some(({ end }) => end === null)) await Promise.all(uploads.map(({ ended }) => ended));
 }

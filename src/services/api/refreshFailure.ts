@@ -18,7 +18,7 @@ export function refreshFailureOutcome(error: unknown): RefreshOutcome {
   return isTransient === false ? "rejected" : "network";
 }
 
-/** Somebody has ended the session from elsewhere: it hasn't run out by itself. */
+/** Whether somebody has ended the session from elsewhere: then it hasn't run out by itself. */
 export const isRevoked = (error: unknown): boolean =>
   (error as RefreshError | null)?.authErrorCode === "SESSION_REVOKED";
 

@@ -1,4 +1,4 @@
-/** "table:t1" or "file:C:/notes.md": ids hold colons too, types don't. */
+/** A tab's key, as "table:t1" or "file:C:/notes.md": ids hold colons too, types don't. */
 export const buildTabKey = (type: string, id: string) => `${type}:${id}`;
 
 /** What the key of a tab names; nothing for a text that names no tab. */

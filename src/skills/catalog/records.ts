@@ -65,7 +65,7 @@ export interface SkillActionFlags {
 export function getSkillActionFlags(
   skill: SkillRecord,
   userId: string | null | undefined,
-  /** Somebody alone has nobody to share with. */
+  /** Whether sharing makes no sense, as somebody alone has nobody to share with. */
   isSharingBlocked = false,
   /** Whether the person runs the organisation: then they take out what others have shared with it, too. */
   runsOrganization = false,

@@ -39,7 +39,7 @@ export function useSkillFiles(organizationId: string, skill: SkillRecord) {
     setDraft(next);
     keepDraft(skillKey, next);
   };
-  /** Somebody else has written to the file since, as an agent does, or another version has taken its place. */
+  /** Whether somebody else has written to a file since, as an agent does, or another version has taken its place. */
   const isOvertaken = (each: string, file: SkillFileContent | undefined) =>
     file?.kind === "text" && each in bases && file.content !== bases[each] && file.content !== written[each];
   const listed = files.data?.files.map((file) => file.path) ?? [];

@@ -25,7 +25,7 @@ export interface SlideEditorViewProps extends Pick<
   data?: Presentation;
   /** Told once a frame what the person has changed; from then on it counts as saved. */
   onChange?: (presentation: Presentation) => void;
-  /** Whoever may only read sees pages and notes, and nothing to change them with. */
+  /** Whether the person may change the deck. Others see pages and notes, and nothing to change them with. */
   canEdit?: boolean;
   /** Stands at the right end of the bar. */
   topBarActions?: ReactNode;

@@ -81,7 +81,7 @@ function labelOf({ title, slideIndex, elementIds, intent, visualPreview }: PptSe
 const WIDTHS = [800, 400];
 const MAX_BYTES = 400_000;
 
-/** Nothing where none can be had: the reference is worth its words alone. */
+/** Takes a picture for a reference; nothing where none can be had: the reference is worth its words alone. */
 async function takeSnapshot({
   documentId,
   slideIndex,

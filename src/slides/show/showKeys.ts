@@ -40,7 +40,10 @@ export function useShowKeys(run: (command: ShowCommand) => void, speaker: Window
   }, [speaker]);
 }
 
-/** Whoever has pressed "back" by the mouse goes on by Space, which a focused button would take. */
+/**
+ * Keeps the keyboard with the show: whoever has pressed "back" by the mouse goes on by Space, which a focused button
+ * would take.
+ */
 export function keepFocus(event: MouseEvent): void {
   if ((event.target as Partial<Element>).closest?.("button")) event.preventDefault();
 }

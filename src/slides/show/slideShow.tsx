@@ -215,7 +215,10 @@ export function SlideShow({
   );
 }
 
-/** Whoever leaves full screen, by Esc as well, has left the show. Where the browser refuses it, the window is the screen. */
+/**
+ * Shows the window on the full screen. Whoever leaves that, by Esc as well, has left the show. Where the browser
+ * refuses, the window is the screen.
+ */
 function useFullscreen(
   screen: React.RefObject<HTMLElement | null>,
   options: FullscreenOptions | undefined,

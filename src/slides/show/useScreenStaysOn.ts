@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 
-/** Nobody touches the machine while they speak, and its screen would go dark. */
+/** Keeps the screen on: nobody touches the machine while they speak, and it would go dark. */
 export function useScreenStaysOn(): void {
   useEffect(() => {
     let isOver = false;

@@ -148,7 +148,7 @@ export function movable(elements: readonly SlideElement[], ids: ReadonlySet<stri
   );
 }
 
-/** Each changes places with the next one above that doesn't move. */
+/** Brings elements one step forward: each changes places with the next one above that doesn't move. */
 function forward(elements: readonly SlideElement[], moved: ReadonlySet<string>): SlideElement[] {
   const arranged = [...elements];
   for (let at = arranged.length - 2; at >= 0; at--) {

@@ -68,7 +68,10 @@ export interface SlideEditorState {
   version: number;
 }
 
-/** Each is one new state of the deck. What finds nothing to change changes nothing, and doesn't mark it as unsaved. */
+/**
+ * What can be done in a deck. Each makes one new state. What finds nothing to change changes nothing, and doesn't mark
+ * the deck as unsaved.
+ */
 export interface SlideEditorActions {
   currentPage(): SlidePage | null;
   selectedElements(): SlideElement[];

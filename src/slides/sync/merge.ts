@@ -39,7 +39,7 @@ export function mergePages(
   return { pages: inOrder(pageOf, idsOf(server), idsOf(own), common?.pageOrder), left };
 }
 
-/** Whoever has moved something decides, and the server where both have. */
+/** The order of parts after a merge: whoever has moved something decides, and the server where both have. */
 function inOrder<Part>(
   partOf: ReadonlyMap<string, Part>,
   theirs: readonly string[],

@@ -57,7 +57,10 @@ const RETRIES = { changed: retry(3, 800), all: retry(5, 1000), leaving: retry(2,
 export const isConflict = (error: unknown): boolean =>
   error instanceof ApiError && (error.status === 409 || error.code === "VERSION_CONFLICT");
 
-/** Nothing where the deck could not be saved; fails only when somebody else has written first, or may not be asked. */
+/**
+ * Saves a deck; answers nothing where that failed. Fails only when somebody else has written first, or may not be
+ * asked.
+ */
 export async function saveSlidePresentation(
   presentation: Presentation,
   context: SlideSaveContext,

@@ -38,7 +38,7 @@ export function sharePlace({ store }: Deck, session: SlideSession): () => void {
     people?.setAwarenessField("cursor", cursor);
   };
 
-  /** Two have begun to write in the same element or notes at once: one of them has to make way. */
+  /** Has one of two make way who have begun to write in the same element or notes at once. */
   const giveWay = (peers: readonly CollabPeer[]) => {
     const place = writingPlace(store.getState());
     const own = people?.getYDoc().clientID ?? 0;

@@ -195,7 +195,7 @@ export function takeSavedRoad(
 
   return {
     isSettled: () => hasBegun && !saving.isDirty() && !saving.isSaving(),
-    /** Somebody else has written. */
+    /** Notes that somebody else has written. */
     async heard(): Promise<void> {
       if (!hasBegun || saving.isSaving() || saving.isDirty()) return;
       merge(await apiService.call(SLIDE.DETAIL(projectId)));

@@ -115,7 +115,10 @@ function connectDeck(deck: Deck, { projectId, store, people }: SlideSession): ()
   let end: (() => void) | undefined;
   let isLettingGo = false;
   const mayEdit = () => isLettingGo || store.getState().canEdit;
-  /** Whoever may only read from now on: their last words are kept as all that they did before they heard of it. */
+  /**
+   * Lets go of a deck that the person may only read from now on: their last words are kept as all that they did before
+   * they heard of it.
+   */
   const letGo = () => {
     isLettingGo = true;
     writeOpenTexts();

@@ -32,7 +32,10 @@ export function cellsOfNewRecord(surface: TableSurface, wanted: NewCells = {}): 
   return passesFilters(surface, cells) ? cells : given;
 }
 
-/** Nobody makes a record to take linked ones away from another, whose group they begin it in. */
+/**
+ * The cells of a new record without linked ones that it would take away from another, whose group somebody begins it
+ * in.
+ */
 export const withoutOthers = (cells: NewCells, fields: readonly TableField[]): NewCells =>
   keepEntries(cells, (id) => !fields.some((field) => field.id === id && takesFromOthers(field)));
 

@@ -52,7 +52,7 @@ export const createDraft = (
   step = newId(),
 ): Promise<ChangeAnswer> => insideOf(session).pending.create([record], own(session, place), step, true);
 
-/** The person has left the row: it goes out when something was typed, else it goes. */
+/** Ends the draft of a row that the person has left: it goes out when something was typed, else it goes. */
 export const leaveDraft = (session: TableSession, recordId: string): void =>
   insideOf(session).pending.leave(recordId);
 

@@ -38,7 +38,7 @@ const ENGINE = { engineId: "canvas", scopeId: "window" };
 const KEPT_SAMPLES = 200;
 /** How long without a movement it takes for the person to have stopped. */
 const IDLE_MS = 200;
-/** Others come from a window that was hidden, or two events in one frame. */
+/** How long a frame can take. Others come from a window that was hidden, or two events in one frame. */
 const FRAME_MS = { min: 4, max: 500 };
 
 const scrollFps: number[] = [];

@@ -41,7 +41,10 @@ export const buildFieldLayoutPatch = (
   ...columnsWithout(column_meta, ["hidden", "visible"]),
 });
 
-/** Nothing where no column says any of it: others may be changing their widths at this moment. */
+/**
+ * The columns without these settings; nothing where none of them has any: others may be changing their widths at this
+ * moment.
+ */
 function columnsWithout(
   column_meta: FieldLayout["column_meta"],
   names: readonly string[],

@@ -16,7 +16,7 @@ const SHOWN_LETTERS = 300;
 /** Refusals for which no sign can stand at the cell, as it has gone. */
 const GONE = new Set<string>(["RECORD_GONE", "FIELD_GONE"]);
 
-/** Somebody has deleted the record or the field meanwhile. Says what would have come to stand there. */
+/** Says that somebody has deleted the record or the field meanwhile, and what would have come to stand there. */
 export const tellCellGone = (words = "") =>
   toast.warning(i18n.t("table:grid.cellGone", "您编辑的单元格已被删除"), words ? lostWords(words) : {});
 

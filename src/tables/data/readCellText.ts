@@ -83,7 +83,7 @@ function meaningOf({ field_type, options }: Field, text: string, { decimal, days
 const MONEY = "[\\s¥$€£₩₹₽₫₺￥]+";
 const MONEY_AROUND = new RegExp(`^${MONEY}|${MONEY}$`, "g");
 
-/** "1,234.50", "(12)", "¥ 3", "12 %"; the text itself when it is no number. */
+/** Reads a number as "1,234.50", "(12)", "¥ 3", "12 %"; the text itself when it is none. */
 function parseNumber(text: string, decimal = decimalSign(getCurrentLanguage())): number | string {
   // as an input method may have typed it, with letters as wide as Chinese ones
   let rest = text.normalize("NFKC").replaceAll(MONEY_AROUND, "");

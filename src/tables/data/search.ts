@@ -27,7 +27,7 @@ export interface CellSearch {
 
 const NOTHING: FoundCells = { hits: [], total: 0, current: -1, led: 0, isLoading: false };
 const PAGE = 200;
-/** Whoever comes so near to the last hit that was read will soon want more. */
+/** How near to the last hit that was read further ones are read: whoever comes there will soon want more. */
 const NEAR = 20;
 const TYPING_MS = 250;
 /** How long after a change by others the search is made anew. */

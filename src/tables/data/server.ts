@@ -108,7 +108,10 @@ export interface ServerListener {
   onStatus(isOnline: boolean): void;
   /** Who else has the table open. */
   onPeople(people: readonly PeerCursor[]): void;
-  /** Somebody has said something about it, or settled it. Null after a break, during which it may have been any. */
+  /**
+   * Called when somebody has said something about a record, or settled it. Null after a break, during which it may have
+   * been any.
+   */
   onComments(recordId: string | null): void;
   /** Something else answers from now on: what is held counts as older than whatever comes. */
   onReplaced(version: number): void;

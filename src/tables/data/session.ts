@@ -23,7 +23,7 @@ const KEPT_SESSIONS = 5;
 /** The one that was left last at the end. */
 const entries = new Map<string, Entry>();
 
-/** The same session for all who show the table. `release` when it's no longer shown. */
+/** Opens a table: the same session for all who show it. `release` when it's no longer shown. */
 export function openTable(
   tableId: string,
   { parentDocumentId = null }: { parentDocumentId?: string | null } = {},

@@ -26,7 +26,7 @@ export interface FieldValueEditorProps {
   value: unknown;
   onChange: (value: unknown) => void;
   disabled?: boolean;
-  /** "bare": looks like a text to read until somebody goes there. */
+  /** How the field looks; "bare" is like a text to read until somebody goes there. */
   look?: "boxed" | "bare";
   /** The people whom a field of people can name. */
   people: readonly TablePerson[];

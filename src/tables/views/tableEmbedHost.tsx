@@ -21,7 +21,7 @@ export interface TableEmbedProps {
   /** The height of the table below its line; follows the person's hand. */
   maxHeight: number;
   onOpenInTab(): void;
-  /** Missing for whoever may not change the document, like `onUpdateAttributes`. */
+  /** Deletes the block; missing for whoever may not change the document, like `onUpdateAttributes`. */
   onDelete?: (() => void) | undefined;
   onUpdateAttributes?: ((attributes: Record<string, unknown>) => void) | undefined;
   /** The block's id, which keeps two blocks of the same table apart. */

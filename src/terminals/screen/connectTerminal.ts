@@ -173,7 +173,7 @@ export function connectTerminal(options: TerminalConnectionOptions) {
     show(`\x1b[31m${words}\x1b[0m\r\n`);
   }
 
-  /** The person is in this window: the terminal gets its size, also when another window gave it one. */
+  /** Gives the terminal this window's size, as the person is here, also when another window gave it one. */
   function claim() {
     if (received === undefined) return;
     isInUse = true;

@@ -50,7 +50,7 @@ function freeTitle(scopeKey: string): string {
   return title;
 }
 
-/** Answers the tab's key. */
+/** Opens a terminal, and answers its tab's key. */
 export function openTerminalTab(
   scopeKey: string,
   sessionId: string,

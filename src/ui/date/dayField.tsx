@@ -20,7 +20,7 @@ import { CalendarMonth } from "./calendarMonth.tsx";
 
 export interface DayFieldProps {
   label: string;
-  /** "YYYY-MM-DD", or nothing yet. */
+  /** The day as "YYYY-MM-DD", or nothing yet. */
   value: string | undefined;
   onChange: (day: string) => void;
   /** The first of the days to choose from. */

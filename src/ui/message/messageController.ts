@@ -22,7 +22,7 @@ export interface MessageItem {
   /** Milliseconds until the message closes by itself; 0 keeps it. */
   duration: number;
   action?: MessageActionDescriptor | ReactElement;
-  /** False while it closes: it then stays in the list for its closing animation. */
+  /** Whether the message is open; false while it closes: it then stays in the list for its closing animation. */
   open: boolean;
 }
 

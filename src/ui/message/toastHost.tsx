@@ -133,7 +133,7 @@ function thenClose(run: () => void, close: () => void): void {
   }
 }
 
-/** Nobody loses a message while the pointer or the focus is on it: its time starts again afterwards. */
+/** Keeps a message while the pointer or the focus is on it: its time starts again afterwards. */
 function useAttention({ key, open, duration }: MessageItem, close: () => void) {
   const isWatched = useRef(false);
   const later = useRef(0);

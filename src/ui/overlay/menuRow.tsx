@@ -24,7 +24,7 @@ export interface MenuRowProps {
   /** Whether the entry is chosen. Given at all, it is one that can be. */
   checked?: boolean;
   suffix?: ReactNode;
-  /** "Mod+K", or a hint of the caller's own. */
+  /** The keys that do the same, as "Mod+K", or a hint of the caller's own. */
   shortcut?: ReactNode;
   /** Whether the entry opens a menu of its own. */
   opens?: boolean;

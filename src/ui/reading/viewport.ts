@@ -54,7 +54,10 @@ export function createViewportController<Row extends { key: string }>(
   let lastTop = 0;
   /** The height of the box, when all was last in its place. */
   let lastHeight = 0;
-  /** Somebody scrolls: the browser holds the place itself, and a position that is set here would end the movement. */
+  /**
+   * Whether somebody scrolls: the browser holds the place itself, and a position that is set here would end the
+   * movement.
+   */
   let isMoving = false;
   /** The list stays where somebody drags the scrollbar to, whatever its rows turn out to measure. */
   let isBarHeld = false;
@@ -132,7 +135,7 @@ export function createViewportController<Row extends { key: string }>(
     for (const key of sizes.keys()) if (!kept.has(key)) sizes.delete(key);
   }
 
-  /** Answers whether a row turned out to be of another size than was thought. */
+  /** Measures the rows, and answers whether one turned out to be of another size than was thought. */
   function measure(): boolean {
     let hasChanged = false;
     for (const element of content?.querySelectorAll<HTMLElement>("[data-message-enter-key]") ?? []) {
@@ -354,7 +357,7 @@ export type ViewportController = ReturnType<typeof createViewportController>;
 
 const stateOf = (button: Element) => `${button.ariaExpanded} ${button.closest("details")?.open}`;
 
-/** Somebody may come back to what they have read. */
+/** How many rows that have gone are remembered, as somebody may come back to what they have read. */
 const MOST_GONE = 1_000;
 
 interface Sought extends ReadingPlace {

@@ -1,7 +1,7 @@
 import type { ViewportController } from "./viewport.ts";
 
 export interface WayToStart {
-  /** Somebody wants to read the beginning, which may not have been loaded yet. */
+  /** Whether somebody wants to read the beginning, which may not have been loaded yet. */
   isWanted(): boolean;
   hasEnded(): void;
   /** `onReady`: the beginning is wanted, or the scrollbar was let go, and older rows may come. */

@@ -159,7 +159,7 @@ async function open(
 interface AppToOpen {
   id: string;
   name: string;
-  /** Answers the tab's key. */
+  /** Opens a tab, and answers its key. */
   open(scopeKey: string): string;
 }
 

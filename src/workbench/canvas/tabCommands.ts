@@ -58,7 +58,10 @@ function turnTo(scopeKey: string, tabKey: string | null): void {
   goOnInActivePane(scopeKey);
 }
 
-/** Whoever works in one of several panes writes on in the one that they turn to by keys. */
+/**
+ * Puts the keyboard into the active pane: whoever works in one of several writes on in the one that they turn to by
+ * keys.
+ */
 function goOnInActivePane(scopeKey: string): void {
   const left = document.activeElement?.closest("[role=tabpanel]");
   if (!left) return;
@@ -74,7 +77,10 @@ const LOOKS = 12;
 /** How many looks wait for the work itself to load, before a button beside it will do. */
 const PATIENT_LOOKS = 6;
 
-/** Whoever asked for this very tab goes on in it as soon as it has a place for that, unless they do something else. */
+/**
+ * Puts the keyboard into the active tab as soon as that has a place for it, for whoever asked for this very one, unless
+ * they do something else.
+ */
 export function goIntoActiveTab(scopeKey: string): void {
   const ending = new AbortController();
   const end = () => ending.abort();

@@ -5,7 +5,7 @@ import type { Pane } from "#src/shell/splitLayout.ts";
 import { decideTabDrop, type TabDrop } from "./tabDrop.ts";
 import { endTabDrag, type TabDrag, useTabDragStore } from "./tabDrag.ts";
 
-/** Over the panes while a tab is dragged: shows what letting it go would do, and does it. */
+/** Lies over the panes while a tab is dragged: shows what letting it go would do, and does it. */
 export function TabDropZone({ scopeKey, panes }: { scopeKey: string; panes: readonly Pane[] }) {
   const drag = useTabDragStore((state) => state.drag);
   return drag?.scopeKey === scopeKey ? <Zone {...drag} panes={panes} /> : null;

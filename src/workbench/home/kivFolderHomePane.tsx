@@ -124,7 +124,7 @@ function BoundDirectoryRow({ directory, isCurrent, onOpen }: BoundDirectoryRowPr
   );
 }
 
-/** Each folder once, with all workspaces that work in it on this computer. */
+/** The folders of the workspaces on this computer, each once, with all that work in it. */
 function useBoundDirectories(): BoundDirectory[] {
   const spaces = useSpaceStore((state) => state.spaces);
   const organizationId = useOrganizationStore((state) => state.getEffectiveOrganizationId()) ?? "";

@@ -4,7 +4,7 @@ import { type Domain, registeredDomains } from "#src/shell/domains.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { LateParts } from "#src/ui/lateParts.tsx";
 
-/** Each page stays from its first opening on, as it was left. */
+/** The opened pages: each stays from its first opening on, as it was left. */
 export function OpenedDomains({ currentTab }: { currentTab: string }) {
   const [opened, setOpened] = useState<readonly string[]>([]);
   if (!opened.includes(currentTab)) setOpened([...opened, currentTab]);

@@ -17,7 +17,10 @@ interface InPersonalAccountProps {
   onLeave: () => void;
 }
 
-/** Whoever finds nothing in an organisation may have made it before there was one. */
+/**
+ * Offers to search the personal account: whoever finds nothing in an organisation may have made it before there was
+ * one.
+ */
 export function InPersonalAccount({ query, organizationId, onLeave }: InPersonalAccountProps) {
   const { t } = useTranslation("globalSearch");
   const personalId = useOrganizationStore(

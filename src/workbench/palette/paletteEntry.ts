@@ -4,7 +4,7 @@ import type { OpenedHit } from "./searchMemory.ts";
 
 /** One row of the palette. */
 export interface PaletteEntry {
-  /** The same for the same thing, as long as the palette is open. */
+  /** The entry's id: the same for the same thing, as long as the palette is open. */
   id: string;
   icon: ReactNode;
   /** The entry's title, with the words that were found between `<em>` and `</em>`. */

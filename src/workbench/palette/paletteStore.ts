@@ -6,7 +6,7 @@ export const PALETTE_COMMAND = "palette.open";
 
 interface PaletteState {
   isOpen: boolean;
-  /** Each one begins anew, also while the last one is still fading away. */
+  /** How often the palette was opened. Each opening begins anew, also while the last one is still fading away. */
   openings: number;
   /** What was typed before the search itself had loaded. */
   firstWords: string;

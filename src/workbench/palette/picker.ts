@@ -16,7 +16,10 @@ const SIGNS = [
   ["#", "type"],
 ] as const;
 
-/** "in:", "@" and "#" at the beginning of the last word let people choose where, of whom and what they search. */
+/**
+ * What a search is being narrowed to: "in:", "@" and "#" at the beginning of the last word let people choose where, of
+ * whom and what they search.
+ */
 export function detectSearchPicker(query: string): PickerState {
   const start = query.search(/\S*$/);
   const last = query.slice(start);

@@ -37,7 +37,10 @@ export function PaletteHost() {
   );
 }
 
-/** Whoever types at once is already searching: else the words would land in what is behind the dialog. */
+/**
+ * Takes the first letters into the search: else the words of somebody who types at once would land in what is behind
+ * the dialog.
+ */
 function FirstWords() {
   const { t } = useTranslation("sidebar");
   const value = usePaletteStore(({ firstWords }) => firstWords);

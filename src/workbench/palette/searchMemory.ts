@@ -18,7 +18,7 @@ interface SearchMemory {
   /** The latest first, here as below. */
   queries: readonly string[];
   opened: readonly RecentlyOpened[];
-  /** Somebody has found what they were looking for. */
+  /** Remembers what somebody has found. */
   remember(hit: OpenedHit, organizationId: string, query: string): void;
   clearQueries(): void;
   clearOpened(organizationId: string): void;

@@ -15,7 +15,7 @@ export function useRailOrder(ids: readonly string[]) {
   const end = () => setDrag(null);
   return {
     order,
-    /** Nothing for the first one's way up and the last one's way down. */
+    /** Moves an entry by one step; nothing for the first one's way up and the last one's way down. */
     mover(id: string, step: 1 | -1): (() => void) | undefined {
       const place = order.indexOf(id) + step;
       return order[place] === undefined ? undefined : () => save(moved(order, id, place));

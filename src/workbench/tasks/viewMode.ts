@@ -96,7 +96,7 @@ export function revealTabScope(scopeKey: string): void {
   else reveal(scopeKey, "app-focus");
 }
 
-/** Somebody wants to write, and not only to look at files. */
+/** Shows the conversation to somebody who wants to write, and not only to look at files. */
 export const revealConversation = (scopeKey: string): void => reveal(scopeKey, "chat-focus");
 
 function reveal(scopeKey: string, side: "chat-focus" | "app-focus"): void {

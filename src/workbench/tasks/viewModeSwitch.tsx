@@ -5,7 +5,10 @@ import type { TaskViewMode } from "#src/shell/useSpaceViewPrefsStore.ts";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { chooseViewMode, useRoomStore, viewModesOf } from "./viewMode.ts";
 
-/** Somebody has just chosen by keyboard. The switch may stand elsewhere then, and a field that comes takes the focus. */
+/**
+ * Whether somebody has just chosen by keyboard. The switch may stand elsewhere then, and a field that comes takes the
+ * focus.
+ */
 let wasChosenByKey = false;
 
 /** The conversation, what is open beside it, or both. */

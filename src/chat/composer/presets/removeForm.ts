@@ -15,7 +15,7 @@ export function removeForm(scopeKey: string, kept: string): void {
   if (kept) writeBehind(scopeKey, kept);
 }
 
-/** Somebody else takes over: a form for the one before would confuse both, but not what was written there. */
+/** Takes a form away as another expert takes over: it would confuse both, but not what was written there. */
 export function removeExpertForm(scopeKey: string): void {
   const { preset } = composerContent(scopeKey);
   if (preset && isExpertForm(preset.presetId))

@@ -31,7 +31,10 @@ export function interruptAndPromoteHostPending({ sessionId, runId }: HostPending
   });
 }
 
-/** False when the agent has begun with it already, or its device doesn't answer: then the message isn't touched. */
+/**
+ * Takes a waiting message back. False when the agent has begun with it already, or its device doesn't answer: then it
+ * isn't touched.
+ */
 export async function cancelHostPendingSend({ sessionId, runId }: HostPendingSend): Promise<boolean> {
   try {
     const answer = await getSessionController(sessionId).cancelQueuedRun(runId);

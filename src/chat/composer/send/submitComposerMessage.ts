@@ -17,7 +17,7 @@ export type SendTurn = (turn: Turn) => Promise<SendResult>;
 
 let sentAt = -Infinity;
 
-/** Whoever presses Enter twice means the message that has gone, and doesn't stop the agent for it. */
+/** Whether a message has just gone: whoever presses Enter twice means that one, and doesn't stop the agent for it. */
 export const hasJustSent = (): boolean => performance.now() - sentAt < DOUBLE_PRESS_MS;
 
 /** Sends what stands in a composer. It stays there until an agent has it. */

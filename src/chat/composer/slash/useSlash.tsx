@@ -63,7 +63,7 @@ export function useSlash({ sessionId, text, word: { command, caret }, onSend }: 
       description: [label, description].filter(Boolean).join(" · "),
     })),
     onPick: (token: string) => command && replaceWord(command, caret, `${token} `),
-    /** Nobody wants half a command. */
+    /** Reads a key for the list of commands, as nobody wants half a command. */
     readKey(event: KeyboardEvent<HTMLTextAreaElement>): boolean {
       const key = typedKey(event);
       if (key === "Enter" && !event.shiftKey && !isComplete && command?.query && found.length === 0) {

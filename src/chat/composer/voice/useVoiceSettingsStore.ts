@@ -47,7 +47,7 @@ export function changeVoiceSettings(change: Partial<VoiceSettings>): void {
   saveUiSetting(SETTING);
 }
 
-/** Nobody could guess them from their sound, and everybody says them here. */
+/** Words that nobody could guess from their sound, and everybody says here. */
 export const PLATFORM_HOTWORDS = [
   "Norvane",
   "Pellor",

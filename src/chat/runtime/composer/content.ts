@@ -30,7 +30,7 @@ export interface ReturnedMessage extends MessageContent {
 }
 
 export interface SendAttempt {
-  /** The same message sent again has the same id, so that no agent gets it twice. */
+  /** The message's id: the same one sent again keeps it, so that no agent gets it twice. */
   messageId: string;
   message: MessageContent;
   /** The answer is still to come. */
@@ -113,7 +113,7 @@ export function withoutArrived(content: ComposerContent, messageIds: readonly st
   return returned.length < settled.returned.length ? { ...settled, returned } : settled;
 }
 
-/** Somebody wants to go on with a message now: what stood here waits beside it. */
+/** Takes a message to go on with; what stood in the composer waits beside it. */
 export function withTaken(content: ComposerContent, message: MessageContent): ComposerContent {
   const next = withReturned(content, message);
   return next.returned.length > content.returned.length ? withRestored(next) : next;

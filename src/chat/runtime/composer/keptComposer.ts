@@ -23,7 +23,10 @@ const read = new WeakMap<Partial<ComposerContent>, ComposerContent>();
 export const keepComposer = (scopeKey: string, content: ComposerContent): void =>
   drafts.keep(idOf(scopeKey), keptPartOf(content));
 
-/** The same object as long as the draft is the same. What was under way when the window ended has come back. */
+/**
+ * A composer's draft: the same object as long as it is the same. What was under way when the window ended has come
+ * back.
+ */
 export function readComposerDraft(scopeKey: string): ComposerContent {
   return readKept(idOf(scopeKey));
 }

@@ -6,7 +6,7 @@ export interface SelectionState {
   isDraft: boolean;
   /** Ids of the listed sessions; nothing while the list has never been loaded. */
   listedIds: readonly string[] | undefined;
-  /** Somebody is on the way to a certain session of this space. */
+  /** Whether somebody is on the way to a certain session of this space. */
   isEntering: boolean;
 }
 

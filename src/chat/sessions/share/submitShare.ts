@@ -37,7 +37,10 @@ export type ShareOutcome =
 /** The last share that was sent. Where the window's storage can't be written, the next try still finds its id here. */
 let lastIntent: ShareIntent | null = null;
 
-/** Fails like the request. The same choice again then sends the same id, and the server makes one of them. */
+/**
+ * Shares a session. Fails like the request. The same choice again then sends the same id, and the server makes one of
+ * them.
+ */
 export async function submitShare(
   choice: ShareChoice,
   { skipOversizedFiles = false } = {},

@@ -8,7 +8,7 @@ import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { requestRewindPreview } from "./rewind.ts";
 
-/** The same message once more, in its own place: what came after it goes back first. */
+/** Sends the same message once more, in its own place: what came after it goes back first. */
 export async function resendMessage(sessionId: string, message: ChatMessage): Promise<void> {
   const { id: targetMessageId, content_blocks_json: blocks = [], metadata } = message;
   const request = { sessionId, targetMessageId, keep: "before", intent: "resend" } as const;

@@ -233,7 +233,7 @@ function SlideEdits({ edits }: { edits: readonly ProposedEdit[] }) {
   );
 }
 
-/** Never cut, and in no box that scrolls by itself: nobody shall take its first lines for the whole. */
+/** A text that is never cut, and in no box that scrolls by itself: nobody shall take its first lines for the whole. */
 const PlainText = ({ children }: { children: string }) => (
   <pre className="font-mono text-sm [overflow-wrap:anywhere] whitespace-pre-wrap">
     {withoutGaps(children).map((part, index) =>

@@ -223,7 +223,7 @@ interface MainButtonProps {
   children: string;
 }
 
-/** Nobody allows what they can't have seen: till then the same button shows the rest. */
+/** The button that allows a call. Nobody allows what they can't have seen: till then it shows the rest. */
 function MainButton({
   isSubmitting,
   isSeen,

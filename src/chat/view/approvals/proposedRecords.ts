@@ -19,7 +19,7 @@ const RECORD_TOOLS: Readonly<Record<string, (input: Input) => readonly unknown[]
   batch_delete_records: ({ record_ids }) => listOf(record_ids, lostRecord),
 };
 
-/** Nothing where the call has another form: then people see all of it as it came. */
+/** The records that a call would write; nothing where it has another form: then people see all of it as it came. */
 export const proposedRecords = (toolName: string, input: Input): readonly ProposedRecord[] | undefined =>
   Object.hasOwn(RECORD_TOOLS, toolName)
     ? (RECORD_TOOLS[toolName]!(input) as ProposedRecord[] | undefined)

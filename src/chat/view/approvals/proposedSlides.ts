@@ -83,7 +83,7 @@ function describe(element: unknown): string {
   return numbers ? [numbers, rest].filter(Boolean).join("\n") : `${String(element["type"])} ${rest}`.trim();
 }
 
-/** "September: Tea pot 500, Mugs 64", a line for each row of a chart; nothing for data of another form. */
+/** A chart's numbers as "September: Tea pot 500, Mugs 64", a line for each row; nothing for data of another form. */
 function numbersOf(data: unknown): string | undefined {
   if (!isRecord(data)) return undefined;
   const { labels, legends, series, ...others } = data;

@@ -64,7 +64,7 @@ export function AgentAwaitingThought({ sessionId, activity, sign }: AgentAwaitin
   );
 }
 
-/** Whoever waits longer than for a short answer sees for how long. */
+/** Says for how long somebody has waited, where that is longer than for a short answer. */
 function RoundTiming({ sessionId }: { sessionId: string }) {
   const { t, i18n } = useTranslation("chat");
   const startedAt = useChatRuntimeStore((state) => state.runStateBySessionId[sessionId]?.startedAt);

@@ -65,7 +65,7 @@ export function filesOf(messages: readonly ChatMessage[]): TurnSummary | undefin
   };
 }
 
-/** "34s", "2m 5s", "1h 12m". */
+/** A time span as "34s", "2m 5s", "1h 12m". */
 export function formatDuration(ms: number, language: string): string {
   const seconds = Math.max(1, Math.round(ms / 1000));
   const parts: [number, string][] = [

@@ -2,7 +2,7 @@ import { CircleQuestionMark } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { StatusNotice } from "#src/ui/notices.tsx";
 
-/** Somebody else has to answer. */
+/** Says that somebody else has to answer. */
 export function AskUserReadonlyPanel() {
   const { t } = useTranslation("chat");
   return (

@@ -1,7 +1,7 @@
 const PREFIX = "norvane:auto-open-resource:";
 const opened = new Set<string>();
 
-/** True for the first time in this window that somebody asks with the token, reloads included. */
+/** Whether somebody asks with the token for the first time in this window, reloads included. */
 export function isFirstOpening(token: string): boolean {
   const key = PREFIX + token;
   if (opened.has(key)) return false;

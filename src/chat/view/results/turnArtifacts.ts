@@ -159,7 +159,10 @@ function deliverableToArtifact(record: Payload, subagent: string | undefined): T
     : null;
 }
 
-/** Nothing for what is no resource of Norvane, and for pictures and plans, which show by themselves. */
+/**
+ * Something that an agent has made; nothing for what is no resource of Norvane, and for pictures and plans, which show
+ * by themselves.
+ */
 function richContentToArtifact(payload: Payload, messageId: string): TurnArtifact | null {
   const { kind, artifact_kind: artifact, file_size: size } = payload;
   if (kind === "widget" || "widget_id" in payload) return widgetArtifact(payload, messageId);

@@ -7,7 +7,10 @@ import { Spinner } from "#src/ui/progress.tsx";
 const SHOWN_AFTER_MS = 400;
 const LONG_S = 15;
 
-/** Over the conversation while it goes back or forward. There is nothing to cancel: it happens whole, or not at all. */
+/**
+ * Lies over the conversation while it goes back or forward. There is nothing to cancel: it happens whole, or not at
+ * all.
+ */
 export function RestoreProgressOverlay({ sessionId }: { sessionId: string }) {
   const isRestoring = useTimelineStore(({ restoringSessionId }) => restoringSessionId === sessionId);
   return isRestoring && <Progress />;

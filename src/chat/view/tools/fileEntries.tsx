@@ -72,7 +72,7 @@ const previewEntry = (onSelect: () => void): MenuEntry => ({
   onSelect,
 });
 
-/** Nothing for a file that none of Norvane's editors understands. */
+/** The menu's entry to edit a file; nothing for one that none of Norvane's editors understands. */
 function editEntry(file: FileToEdit, name: string, tabScopeKey: string | null): MenuEntry {
   const editor = editorFor(name);
   const spaceId = tabScopeKey ? resolveTabScopeSpaceId(tabScopeKey) : null;

@@ -68,7 +68,7 @@ export function WidgetFrame({ widget, sessionId }: { widget: Widget; sessionId: 
   );
 }
 
-/** Each takes a process of its own, and may work as hard as it likes. */
+/** Most widgets that run at once: each takes a process of its own, and may work as hard as it likes. */
 const MOST_RUNNING = 5;
 
 /** The widgets in sight, the one that came or was started last at the end. */

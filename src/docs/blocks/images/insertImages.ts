@@ -8,7 +8,10 @@ export interface ImageAttributes {
   width?: number;
 }
 
-/** Answers the place behind it, which stays where it was in a text that takes no pictures. */
+/**
+ * Puts a picture into the text, and answers the place behind it, which stays where it was in a text that takes no
+ * pictures.
+ */
 export function insertUploadedImage(
   view: EditorView,
   position: number,

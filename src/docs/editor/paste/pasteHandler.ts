@@ -16,7 +16,10 @@ interface PasteOptions {
   addImages?: ((files: readonly File[], position: number) => void) | undefined;
 }
 
-/** True when it has taken what was pasted; everything else the editor reads by itself. */
+/**
+ * Makes a handler for what is pasted, which answers true when it has taken that. Everything else the editor reads by
+ * itself.
+ */
 export function createPasteHandler({ getEditorInstance, addImages }: PasteOptions) {
   return (view: EditorView, event: ClipboardEvent): boolean => {
     const data = event.clipboardData;

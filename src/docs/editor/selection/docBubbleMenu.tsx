@@ -206,7 +206,9 @@ const TABLE_HANDLES_PX = 20;
 
 const neverTells = () => () => {};
 
-/** True while a selection is being drawn, and when it only came with the browser's own menu. */
+/**
+ * Whether the menu is held back: while a selection is being drawn, and when it only came with the browser's own menu.
+ */
 function useGestures(editor: Editor): boolean {
   const [isHeldBack, setHeldBack] = useState(false);
   useEffect(() => {

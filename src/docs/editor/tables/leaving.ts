@@ -20,7 +20,10 @@ export const leavesTables = Extension.create({
 export const tableAround = ($place: ResolvedPos) =>
   findParentNodeClosestToPos($place, (node) => node.type.name === "table");
 
-/** False outside tables. The selection stays where it is unless `keepSelection` is false. */
+/**
+ * Makes a paragraph behind a table; false outside tables. The selection stays where it is unless `keepSelection` is
+ * false.
+ */
 export function ensureParagraphAfterTable({ state, view }: Editor, keepSelection = true): boolean {
   const table = tableAround(state.selection.$from);
   if (!table) return false;

@@ -17,7 +17,7 @@ export interface PageThumbnailProps {
   thumbWidth: number;
   hasRemark?: boolean;
   onClick: (index: number) => void;
-  /** Nothing where there are no notes to read, and none can be written. */
+  /** Called when the notes' sign is pressed; nothing where there are no notes to read, and none can be written. */
   onRemarkClick?: ((index: number) => void) | undefined;
   onContextMenu: (index: number, event: MouseEvent) => void;
   /** How the page is dragged; nothing where pages stay where they are. */

@@ -35,7 +35,7 @@ export function moveAnimation(deck: Deck, from: number, to: number): void {
   });
 }
 
-/** At which click of the show each of them plays; 0 for what comes with the page. */
+/** At which click of the show each animation plays; 0 for what comes with the page. */
 export function clicksOf(animations: readonly SlideAnimation[]): number[] {
   let clicks = 0;
   return animations.map(({ trigger }) => (trigger === "click" ? ++clicks : clicks));

@@ -62,7 +62,7 @@ export async function bringLeft(
   await forgetStructure(tableId);
 }
 
-/** Answers the records as they stand then. */
+/** Sends what is left, unless it was changed since, and answers the records as they stand then. */
 async function sendUnlessChanged(
   server: TableServer,
   writes: readonly LiveWrite[],

@@ -377,7 +377,7 @@ export function openLiveLink({
     timers.add(timer);
   }
 
-  /** The person has written into the document. */
+  /** Notes that the person has written into the document. */
   function wrote(write: LiveWrite): void {
     unconfirmed.push(write);
     offline?.writes.push(write);

@@ -38,7 +38,10 @@ export function meetPeople(
   });
   return {
     showPlace: (place: OwnPlace | null) => provider.setAwarenessField("cursor", place),
-    /** Once nobody looks at the table here any more, the others don't see the person either. */
+    /**
+     * Notes whether somebody looks at the table here. Once nobody does any more, the others don't see the person
+     * either.
+     */
     attend(isThere: boolean) {
       if (isThere) here.add(identity);
       else here.delete(identity);

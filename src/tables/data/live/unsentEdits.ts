@@ -163,7 +163,7 @@ function cellsOf({ kind, request }: LiveWrite): LostCell[] {
 }
 
 export interface ReturnOutcome {
-  /** Somebody else's value stands there now. */
+  /** Cells in which somebody else's value stands now. */
   overwritten: LostCell[];
   /** How many cells are as the person left them. */
   kept: number;

@@ -54,7 +54,9 @@ export function openCalendar({ page, placements, query, ...source }: ContentSour
   };
 }
 
-/** Nobody reads more in a month; the person is told how many there are. */
+/**
+ * Most records that are read for a calendar: nobody reads more in a month, and the person is told how many there are.
+ */
 const MOST_RECORDS = 5_000;
 
 /** All records with days in the range. */

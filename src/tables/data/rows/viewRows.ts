@@ -213,7 +213,10 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
     ask();
   }
 
-  /** Whoever adds a row below all others writes into it at once, whichever page comes first. */
+  /**
+   * Has a new row below all others wait for its page: whoever adds it writes into it at once, whichever page comes
+   * first.
+   */
   function awaitMade(reading: Reading, total: number): void {
     const isNew = ({ kind, place, version }: Placement) =>
       kind === "create" && !place && version !== null && version <= reading.version;

@@ -222,7 +222,10 @@ export function openSession(
     change({ undo: { canUndo, canRedo, isBusy: false } });
   }
 
-  /** Another type, another name of a choice or a new field changes cells without a word about their records. */
+  /**
+   * Reads records anew after changes of fields: another type, another name of a choice or a new field changes cells
+   * without a word.
+   */
   async function renewFields(): Promise<void> {
     await loads.runAnew("fields", loadFields).catch(warn);
     for (const surface of surfaces.values()) surface.readAgain();

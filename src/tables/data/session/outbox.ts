@@ -31,7 +31,7 @@ export interface Outbox extends PendingChanges {
   move(ids: readonly string[], place: MovePlace, groupId: string): Promise<ChangeAnswer>;
   /** A draft that is complete; nothing for one that has gone out already. */
   release(recordId: string): void;
-  /** The person has left a draft: it goes out when something was typed, else it goes. */
+  /** Ends a draft that the person has left: it goes out when something was typed, else it goes. */
   leave(recordId: string): void;
   /** All drafts in which something was typed. */
   releaseAll(): void;
@@ -44,7 +44,10 @@ export interface Outbox extends PendingChanges {
   readonly placements: readonly Placement[];
   /** Forgets places of records up to this version: rows that show know everything up to it. */
   forgetPlacements(version: number): void;
-  /** Another answers for the table from now on, and counts otherwise: what it says next knows of all that is settled. */
+  /**
+   * Notes that another answers for the table from now on, and counts otherwise: what it says next knows of all that is
+   * settled.
+   */
   recountPlacements(version: number): void;
   /** Every change that would be lost with the window. */
   writes(): Write[];

@@ -11,7 +11,7 @@ export class CellImageCache {
     this.maxCacheSize = maxCacheSize;
   }
 
-  /** Nothing while it is on its way; a paint then shows something else in its place. */
+  /** Loads a picture; nothing while it is on its way: a paint then shows something else in its place. */
   loadOrGetImage(url: string, { cacheKey = url, resolveUrl }: ImageOptions = {}): ImageBitmap | undefined {
     let image = this.cache.get(cacheKey);
     if (image?.failedAt && Date.now() - image.failedAt > RETRY_MS) image = undefined;

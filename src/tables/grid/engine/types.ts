@@ -415,7 +415,7 @@ export interface GridProps extends GridEvents {
   theme: CanvasTheme;
   columns: readonly CanvasColumn[];
   rows: GridRows;
-  /** Null: data rows alone, with one line at the end that adds another. */
+  /** The table's groups; null for data rows alone, with one line at the end that adds another. */
   groupPoints: readonly GroupPoint[] | null;
   groupCollection: GroupCollection | null;
   rowHeight: number;

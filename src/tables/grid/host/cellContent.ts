@@ -20,7 +20,7 @@ export interface CellScene {
   /** The word in place of a name that nobody knows. */
   unknownPerson: string;
   untitledRecord: string;
-  /** Whoever only reads gets no signs that would change something. */
+  /** Whether the person only reads, and gets no signs that would change something. */
   isReadOnly?: boolean;
 }
 

@@ -2,7 +2,7 @@ import { useEffect, useRef } from "react";
 import { useTableSurface } from "#src/tables/data/scope.tsx";
 import { fieldsThatPlace } from "#src/tables/data/viewQuery.ts";
 
-/** Whoever has gone meanwhile doesn't keep the rows from following others. */
+/** How long a row is held in its place: whoever has gone meanwhile doesn't keep the others from moving. */
 const LONGEST_MS = 30_000;
 
 /**

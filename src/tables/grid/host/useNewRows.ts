@@ -74,7 +74,10 @@ export function useNewRows({ fields, isInOrder, show }: NewRowsOptions) {
   // the row goes with the grid, and with the right to write there
   useEffect(() => (mayWrite ? () => leaveAtEnd() : undefined), [mayWrite]);
 
-  /** False where the list doesn't go on: nothing was written in its last row, or a new one might stand elsewhere. */
+  /**
+   * Goes on in a row below; false where the list doesn't: nothing was written in its last row, or a new one might stand
+   * elsewhere.
+   */
   function writeBelow(column: number): boolean {
     const cells = cellsOfNewRecord(surface);
     const last = rows.idAt(rows.count - 1);
@@ -96,7 +99,9 @@ export function useNewRows({ fields, isInOrder, show }: NewRowsOptions) {
     below,
     draftRow: draftId === null ? undefined : rows.indexOf(draftId),
     endDraft,
-    /** Whoever asks for more than its cells is done with the row's first words. */
+    /**
+     * Sends a new record as soon as somebody asks for more than its cells: they are done with the row's first words.
+     */
     sendFor(recordId: string | undefined) {
       if (recordId === draftId && recordId && !session.pending.isBlank(recordId)) endDraft("leave");
     },

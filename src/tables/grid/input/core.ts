@@ -43,7 +43,7 @@ interface GridOutside {
   /** Where the grid stands in the window. */
   place(): { left: number; top: number };
   scrollTo(place: { scrollLeft?: number; scrollTop?: number }): void;
-  /** The person has gone to another cell. */
+  /** Called when the person has gone to another cell. */
   onActiveCellChanged(): void;
   onSelected(): void;
 }

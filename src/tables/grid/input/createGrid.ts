@@ -359,7 +359,7 @@ export function createGrid(
     { passive: false },
   );
 
-  /** Over a cell that shows only a part of its text, the wheel moves that, up to its ends. */
+  /** Scrolls within a cell that shows only a part of its text, up to its ends. */
   function scrollActiveCell(event: WheelEvent): boolean {
     const { activeCellBound: bound } = core;
     const box = activeCellBox(core);

@@ -203,7 +203,7 @@ export class GridKeyboard {
     return grid.real2RowIndex(row) === undefined ? from : [column, row];
   }
 
-  /** False at the table's ends: there the focus goes on to the next control. */
+  /** Steps from row to row; false at the table's ends: there the focus goes on to the next control. */
   private stepOverRows(step: 1 | -1): boolean {
     const { grid } = this;
     if (!grid.activeCell) return false;
@@ -275,7 +275,7 @@ export class GridKeyboard {
 
 const SAME_NUMBER_MS = 500;
 
-/** Null for none. The digit of the rating that is there takes it away. */
+/** The rating after a digit; null for none. The digit of the rating that is there takes it away. */
 export function ratingAfterDigit(
   current: number,
   digit: number,

@@ -356,7 +356,7 @@ export class GridPointer {
     return Math.min(coordInstance.getColumnStartIndex(contentX), columnCount - 1);
   }
 
-  /** Whoever draws over cells goes on doing so where the pointer has left them. */
+  /** The cell that is nearest to the pointer: whoever draws over cells goes on doing so where it has left them. */
   private nearestCell({ x, y }: Point) {
     const { rowInitSize, columnInitSize, containerWidth, containerHeight, columnCount } =
       this.grid.coordInstance;

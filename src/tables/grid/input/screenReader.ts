@@ -125,7 +125,10 @@ export function createScreenReaderGrid(
 
   return {
     label,
-    /** Once the grid stands still; cells that others change all the time don't put it off. */
+    /**
+     * Writes the cells for screen readers once the grid stands still; those that others change all the time don't put
+     * it off.
+     */
     writeSoon(isMoving: boolean) {
       if (timer !== undefined && !isMoving) return;
       clearTimeout(timer);

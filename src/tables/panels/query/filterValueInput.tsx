@@ -122,7 +122,7 @@ interface DebouncedFilterInputProps extends Omit<ComponentProps<typeof Input>, "
   value: string;
   /** The value that a text will become, where it is written in several ways. */
   normalize?: (text: string) => string;
-  /** Once the person rests, or leaves; never in the middle of a word of an input method. */
+  /** Called once the person rests, or leaves; never in the middle of a word of an input method. */
   onSettled: (text: string) => void;
 }
 

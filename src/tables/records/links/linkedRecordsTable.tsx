@@ -22,7 +22,7 @@ export interface LinkedRecordsTableProps {
 }
 
 const MOST_COLUMNS = 4;
-/** Whoever links a thousand records looks at them in their own table. */
+/** How many linked records show at a time: whoever links a thousand looks at them in their own table. */
 const STEP = 20;
 
 /** The records to which a link field leads, as rows of their table. */

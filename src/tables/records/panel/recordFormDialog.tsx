@@ -351,7 +351,7 @@ interface RecordFrameProps {
   isNew?: boolean;
   /** The dialog's title; without it, the table's name. */
   title?: string;
-  /** The person came to say something. */
+  /** Whether the person came to say something. */
   beginsWithComment?: boolean;
   leavingRef: LeavingRef;
   onClose: () => void;

@@ -125,7 +125,7 @@ function ofGroup(group: OperationGroup, is_current: boolean): TitledVersion {
   };
 }
 
-/** "Edited records (3)", or the one record or field by its name. */
+/** What a version is called: "Edited records (3)", or the one record or field by its name. */
 function titleOf({ action_display: done, operations, changes }: OperationGroup): string {
   const { group_count, record_title: title } = operations[0]!;
   const fields = new Set(changes.flatMap(({ changeKind, fieldName }) => (changeKind ? fieldName : [])));

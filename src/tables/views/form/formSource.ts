@@ -7,7 +7,7 @@ import type { LoadRecords } from "#src/ui/linkRecords.tsx";
 export interface FormSource {
   /** Names what is half filled in, which a reload keeps. */
   draftKey: string;
-  /** Fails with a `FormRefusal`, or with whatever has kept the answer away. */
+  /** Sends the form. Fails with a `FormRefusal`, or with whatever has kept the answer away. */
   submit(fields: Readonly<Record<string, unknown>>): Promise<FormSubmitAnswer>;
   upload(file: File, options: UploadOptions): Promise<FormFileRecord>;
   /** The people whom a field of people can name. */

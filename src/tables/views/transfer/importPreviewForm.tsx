@@ -14,7 +14,7 @@ import type { ImportChoices, ImportStep } from "./useImport.ts";
 
 interface ImportPreviewFormProps extends Omit<Extract<ImportStep, { name: "preview" }>, "name"> {
   onChoose: (choices: Partial<ImportChoices>) => void;
-  /** Another sheet of a workbook, or the same text in other letters. */
+  /** Reads the file anew: another sheet of a workbook, or the same text in other letters. */
   onRead: (reading: Pick<ImportOptions, "sheet_name" | "encoding">) => void;
   keyFieldRef: RefObject<HTMLDivElement | null>;
   isKeyMissing: boolean;
