@@ -79,7 +79,7 @@ export interface BackendOptions {
   port: number;
   /** Replaces the clock in tests. */
   now?: () => number;
-  /** A thread brings the database's log into its file. */
+  /** Whether a thread brings the database's log into its file. */
   checkpointsAside?: boolean;
   /** The program that draws hidden pages; without one, nothing can be printed. */
   browser?: string | undefined;

@@ -27,7 +27,7 @@ interface Payment {
   paid_at?: string;
   reason?: string;
   refunds: Refund[];
-  /** The buyer's money arrives once the order has been closed. */
+  /** Whether the buyer's money arrives once the order has been closed. */
   isLate?: boolean;
 }
 

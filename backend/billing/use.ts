@@ -31,7 +31,7 @@ export interface Figures {
   /** How many of those the service found in its cache. */
   cached: number;
   written: number;
-  /** The service didn't say. */
+  /** Whether the numbers are guesses, as the service didn't say. */
   isEstimated: boolean;
 }
 

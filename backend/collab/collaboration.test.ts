@@ -59,9 +59,9 @@ async function team() {
 }
 
 interface OpenOptions {
-  /** The machine keeps a copy. All windows of this test share one machine: only one of them can have it. */
+  /** Whether the machine keeps a copy. All windows of this test share one machine: only one of them can have it. */
   hasCopy?: boolean;
-  /** Answers the server's wish for a renewed token. */
+  /** Whether to answer the server's wish for a renewed token. */
   renews?: boolean;
   /** The address of another way to the server. */
   address?: string;

@@ -20,7 +20,7 @@ interface Kept {
   edits: number;
   /** Edits of which the document's area has not yet heard: more than one only while it is behind. */
   unheard: Transaction[];
-  /** Edits could not be stored. Only storing all of it makes up for them. */
+  /** Whether edits could not be stored. Only storing all of it makes up for them. */
   isBehind: boolean;
   /** Whether the document's area has heard of edits, but not yet of a pause after them. */
   isBeingEdited: boolean;

@@ -16,7 +16,7 @@ export interface BackendEvent {
   organizationId?: string;
   /** What else the event concerns, shown in the envelope. */
   about?: { thread_id?: string; session_id?: string; table_id?: string };
-  /** Told to those who hear it now and kept for nobody, as where the next one says it all anew. */
+  /** Whether the event is told to those who hear it now and kept for nobody, as where the next one says it all anew. */
   isPassing?: boolean;
 }
 

@@ -1,7 +1,7 @@
 import { SECOND } from "./time.ts";
 
 const TICK = 2 * SECOND;
-/** Longer than any pause that a busy machine makes between two ticks. */
+/** The pause between two ticks after which the machine counts as having slept: busy ones make no such long one. */
 const ASLEEP_AFTER = 15 * SECOND;
 
 /**

@@ -10,7 +10,7 @@ export interface ServiceRequest {
   headers: Record<string, string>;
   body?: string;
   signal?: AbortSignal;
-  /** The backend runs on the person's own machine, where their own model servers answer too. */
+  /** Whether the service may be on the person's own machine, where their own model servers answer too. */
   allowPrivate: boolean;
 }
 

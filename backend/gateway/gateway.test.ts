@@ -297,7 +297,7 @@ describe("bad input", () => {
   const large = { text: "长".repeat(GATEWAY_LIMIT.MESSAGE_BYTES) };
   const envelope = { v: 1, type: "ping", request_id: "r1", ts: Date.now() / 1_000, payload: {} };
 
-  /** Sends whatever it is given. */
+  /** Opens a socket, which sends whatever it is given. */
   async function openSocket() {
     const socket = new WebSocket(backend.url.replace("http", "ws") + GATEWAY_PATH);
     closing.push(() => socket.close());

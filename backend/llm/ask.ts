@@ -10,7 +10,7 @@ import { connectionTo } from "./providers.ts";
 interface Question {
   prompt: string;
   modelId?: string | null | undefined;
-  /** Nothing is asked of another service than this model's, which may not hear these words. */
+  /** Whether nothing is asked of another service than this model's, which may not hear these words. */
   onlyThis?: boolean;
   /** The service to ask, where the model itself may have gone. */
   providerId?: string | undefined;

@@ -24,7 +24,7 @@ import { ServiceError } from "../core/serviceRequest.ts";
 import type { Owned } from "./rights.ts";
 import { otherAddressOf, serviceOf } from "./services.ts";
 
-/** More would bury the pickers; the settings find the others by their name. */
+/** Most models that a new service brings: more would bury the pickers; the settings find the others by their name. */
 const MAX_DISCOVERED = 20;
 /** Names of the smaller siblings, which are a poor first choice for work with tools. */
 const SMALL = /mini|nano|lite|flash|small|tiny|haiku|preview|-exp|(^|\D)[0-3](\.\d)?b\b/i;

@@ -11,7 +11,7 @@ interface ServiceLanguage {
   relay(path: string, model: string): string | null;
 }
 
-/** Enough for models that think before they say the few words that are asked for. */
+/** Most tokens of an answer: enough for models that think before they say the few words that are asked for. */
 const MAX_TOKENS = 2_048;
 
 const bearer = (key: string) => ({ authorization: `Bearer ${key}` });

@@ -73,7 +73,7 @@ const INDEXES = ["titles", "texts"] as const;
 
 /** From how many letters on a word may have two slips. */
 const LONG_WORD = 8;
-/** Milliseconds for all of them. */
+/** How long similar words are looked for, in milliseconds for all of them. */
 const PATIENCE_FOR_NEAR = 50;
 
 /** So many are read however long that takes: on a busy machine the first one may use up all patience. */

@@ -72,7 +72,7 @@ export interface EngineOptions {
   createTools: (surroundings: ToolSurroundings) => ToolRunner;
   /** What agents are offered of skills; missing where there are none. */
   offers?: Offers;
-  /** What models are sent is kept, for whoever works on agents themselves. */
+  /** Whether to keep what models are sent, for whoever works on agents themselves. */
   keepsRequests?: boolean;
   /** How long a run waits for its notes; a moment, when it isn't said. */
   notesPatienceMs?: number;

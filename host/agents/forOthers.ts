@@ -22,7 +22,7 @@ interface Surroundings {
 }
 
 const PATIENCE_MS = 30 * 60_000;
-/** Between two pieces of an answer, which bring all of it each time. */
+/** How long the pause between two pieces of an answer is; each brings all of it. */
 const PAUSE_MS = 300;
 const LONG_PAUSE_MS = 1_000;
 const LONG_CONTENT = 2_000;

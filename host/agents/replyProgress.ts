@@ -10,9 +10,9 @@ export interface ReplyProgress {
   stage: AgentReplyStage;
   summary: AgentStep | "";
   content: string;
-  /** The next try would fail in the same way. */
+  /** Set when the next try would fail in the same way. */
   needsModel?: true;
-  /** The agent thinks that the request deserves a task of its own. */
+  /** Set when the agent thinks that the request deserves a task of its own. */
   suggestsTask?: true;
   end?: "completed" | "failed" | "stopped";
 }

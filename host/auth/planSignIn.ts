@@ -48,7 +48,7 @@ interface SignInOptions {
   hostId: string;
   /** The id that the service gave at the last sign-in. */
   knownClientId: string | undefined;
-  /** The person shall be asked anew what they allow. */
+  /** Whether the person shall be asked anew what they allow. */
   asksAgain: boolean;
   signal: AbortSignal;
   openAddress(address: string): Promise<unknown>;

@@ -91,7 +91,7 @@ export async function createWebPage(options: WebPageOptions) {
   /** A picture that is taken ends with the size that the page had before. */
   let measuring: Promise<unknown> = Promise.resolve();
   let refreshing: NodeJS.Timeout | undefined;
-  /** The person goes elsewhere: a page that asks again and again can't keep them. */
+  /** Whether the person goes elsewhere: a page that asks again and again can't keep them. */
   let isLeaving = false;
   /** Where a page waits for a choice, or a field for its files. */
   let asking: { session: string; contextId?: number; nodeId?: number } | undefined;

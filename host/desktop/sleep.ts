@@ -1,5 +1,5 @@
 const TICK_MS = 2_000;
-/** Longer than any pause that a busy machine makes between two ticks. */
+/** The pause between two ticks after which the machine counts as having slept: busy ones make no such long one. */
 const ASLEEP_AFTER_MS = 15_000;
 
 /**

@@ -3,7 +3,7 @@ import { homedir } from "node:os";
 import { basename, join } from "node:path";
 import type { DroppedFolder } from "#protocol/host/folders.ts";
 
-/** More than most people's own folders are deep, and few enough to be looked through in a moment. */
+/** How many folders deep a dropped one is looked for: deeper than most people's own, and few enough for a moment. */
 const DEPTH = 4;
 const MAX_FOLDERS = 4_000;
 

@@ -43,7 +43,7 @@ export interface EngineEvents extends SubagentEvents {
   "agent.stream.lifecycle": {
     phase: "start" | "end" | "error" | "terminated";
     run_id: string;
-    /** Milliseconds, like `ended_at`. */
+    /** When it began, in milliseconds, like `ended_at`. */
     started_at?: number;
     ended_at?: number;
     duration_ms?: number;
@@ -235,7 +235,7 @@ export interface ToolProgressNotice {
   stdout: string;
   output_bytes: number;
   truncated: boolean;
-  /** Milliseconds. */
+  /** When it was taken, in milliseconds. */
   captured_at: number;
   session_id?: string;
   pid?: number;

@@ -16,7 +16,7 @@ export interface ApprovalRequest {
   interrupted_at: number;
   action_requests: ApprovalAction[];
   message?: string;
-  /** Milliseconds. */
+  /** When the question runs out, in milliseconds. */
   expires_at?: number;
 }
 
@@ -58,7 +58,7 @@ export interface ApprovalDecision {
   scope?: ApprovalScope;
   /** The person's reason, for the model; 500 characters at most. */
   reason?: string;
-  /** The folder outside of the workspace is opened to the agent from now on. */
+  /** Whether to open the folder outside of the workspace to the agent from now on. */
   addFolder?: boolean;
 }
 
@@ -128,7 +128,7 @@ export interface AccessBarrierRequest {
     /** What the person can choose from; all when absent. */
     actions?: string[];
   };
-  /** Milliseconds. */
+  /** When the question runs out, in milliseconds. */
   expires_at?: number;
 }
 

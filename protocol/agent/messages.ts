@@ -301,6 +301,6 @@ export interface StoredInteraction {
   request_key: string;
   status: "pending" | "resolved" | "expired" | "cancelled" | (string & {});
   payload: Record<string, unknown>;
-  /** Milliseconds. */
+  /** When it runs out, in milliseconds. */
   expires_at?: number;
 }

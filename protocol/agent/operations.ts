@@ -161,13 +161,13 @@ export interface RunOptions {
   isUnattended?: boolean;
   /** Who asks, where it isn't the person. This only narrows what the agent may do and know. */
   asker?: Asker;
-  /** The asker has a window in which they could begin one themselves. */
+  /** Whether the asker has a window in which they could begin a task themselves. */
   maySuggestTask?: boolean;
   replyTo?: { messageId: string; preview: string };
   contextBlocks?: ContentBlock[];
   userMessageBlocks?: ContentBlock[];
   modelContextWindow?: number;
-  /** The person has sent it from another of their devices: then nothing runs with full access. */
+  /** Whether the person has sent it from another of their devices: then nothing runs with full access. */
   isFromElsewhere?: boolean;
 }
 
@@ -187,7 +187,7 @@ export interface EngineState {
 }
 
 export interface AbortAnswer {
-  /** A run of this host was stopped. */
+  /** Whether a run of this host was stopped. */
   localHit: boolean;
   remoteRequested: boolean;
   remoteAccepted: boolean;

@@ -13,7 +13,7 @@ export interface SubagentRun {
   killed_reason?: "app_exit";
   /** The model's name for people. */
   model: string;
-  /** Milliseconds, like `ended_at`. */
+  /** When it began, in milliseconds, like `ended_at`. */
   started_at: number;
   ended_at?: number;
   /** The tokens that were read anew, plus those written. */
@@ -61,7 +61,7 @@ export interface SubagentEvents {
     role?: string;
     model_name: string;
     background: boolean;
-    /** Milliseconds, like `ended_at`. */
+    /** When it began, in milliseconds, like `ended_at`. */
     started_at: number;
   };
   "agent.stream.subagent_progress": OfSubagent & {

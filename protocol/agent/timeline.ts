@@ -135,13 +135,13 @@ export type TimelineAnswer<Data> =
 
 export interface RewindPreview {
   revision: number;
-  /** How many go. */
+  /** How many messages go. */
   messages: number;
   files: RewindFile[];
   records: RewindRecord[];
-  /** Some of what goes a fork began with: words alone go back there. */
+  /** Whether a fork began with some of what goes: there, words alone go back. */
   hasCopied?: boolean;
-  /** The device that has the files can't be reached: they stay as they are. */
+  /** Whether the device that has the files can't be reached: then they stay as they are. */
   isWithoutFiles?: boolean;
 }
 

@@ -57,7 +57,7 @@ export interface AgentRecord {
   template_id: string | null;
   /** Who made the agent; null for the organisation's own. */
   user_id: string | null;
-  /** Every organisation has one such agent, which can't be taken away. */
+  /** Whether it is the agent that every organisation has, and that can't be taken away. */
   is_default: boolean;
   is_active: boolean;
   /** Free settings by area, such as "memory" or "capabilities". */

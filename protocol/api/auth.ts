@@ -42,7 +42,7 @@ export interface LoginResult {
   /** Good for one refresh, which answers its successor; until that one is used, a lost answer can be asked for again. */
   refresh_token: string;
   user: AccountUser;
-  /** The code that was sent in has opened the account as well. */
+  /** Whether the code that was sent in has opened the account as well. */
   is_new_account?: boolean;
 }
 

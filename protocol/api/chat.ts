@@ -112,7 +112,7 @@ export interface RewindAnswer {
 
 export interface RewindImpact {
   revision: number;
-  /** How many go. */
+  /** How many messages go. */
   messages: number;
   /** The first that goes; null when there is nothing to take back. */
   first_message_id: string | null;
@@ -120,7 +120,7 @@ export interface RewindImpact {
   since: string | null;
   /** The runs whose work goes back. */
   run_ids: string[];
-  /** Some of it was said in another conversation, of which this is a fork: there, work stays as it is. */
+  /** Whether some of it was said in another conversation, of which this is a fork: there, work stays as it is. */
   has_copied?: boolean;
   /** The records that the person may change now. */
   records: RewindRecord[];
@@ -316,7 +316,7 @@ export interface RunStateAnswer {
   run_state: RunState;
   /** The session's state. An agent works only where its person sees it. */
   status: ChatSession["status"];
-  /** The person has gone on with the session on another device: this run is over. */
+  /** Whether the person has gone on with the session on another device: then this run is over. */
   is_taken_over?: boolean;
 }
 

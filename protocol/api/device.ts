@@ -169,7 +169,7 @@ export interface InstallToken {
 export interface BindSpaceDeviceRequest {
   device_id: string;
   expected_version?: number;
-  /** Takes the space over from a device that is offline. */
+  /** Whether to take the space over from a device that is offline. */
   recover_offline_binding?: boolean;
   expected_device_id?: string;
   /** The folder in which the space works there; one of the same path when missing. */

@@ -30,7 +30,7 @@ export interface RemoteEntry {
   isDirectory: boolean;
   /** The entry's size in bytes. */
   size: number;
-  /** Milliseconds since 1970. */
+  /** When the file was changed, in milliseconds since 1970. */
   modifiedAt: number | null;
 }
 

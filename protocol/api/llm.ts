@@ -121,7 +121,7 @@ export interface ModelCapabilities {
   supports_streaming: boolean;
   supports_vision: boolean;
   supports_function_calling: boolean;
-  /** Takes a `reasoning_effort`. */
+  /** Whether the model takes a `reasoning_effort`. */
   supports_reasoning: boolean;
 }
 

@@ -278,7 +278,7 @@ export interface BillingOrderEntry {
   third_party_no?: string;
   failure_reason?: string;
   paid_at?: string;
-  /** What was ordered could no longer be granted: the money lies in the cash wallet. */
+  /** Set when what was ordered could no longer be granted: the money lies in the cash wallet. */
   is_in_wallet?: true;
   business_data?: { package_name?: string; total_credits?: string; duration_months?: number };
   related_order_no?: string;

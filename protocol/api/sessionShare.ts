@@ -106,10 +106,10 @@ export interface SessionShareDetail {
   grantee_user_id: string;
   grantee_display_name: string;
   grantee_avatar: string;
-  /** The colleague may make a copy, or speak to the agent. */
+  /** Whether the colleague may make a copy; the next says whether they may speak to the agent. */
   can_fork: boolean;
   can_chat: boolean;
-  /** The owner's device is there, on which the agent answers. */
+  /** Whether the owner's device is there, on which the agent answers. */
   is_reachable: boolean;
   /** The colleague's newest copy. */
   forked_session_id: string | null;
@@ -129,7 +129,7 @@ interface ShareActions {
   can_join: boolean;
   can_fork: boolean;
   can_end: boolean;
-  /** What has ended begins anew. */
+  /** Whether the share can begin anew after its end. */
   can_restore: boolean;
 }
 

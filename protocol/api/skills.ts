@@ -207,7 +207,7 @@ export interface SkillImportResult {
   ok: boolean;
   slug: string;
   skill?: SkillRecord;
-  /** The person had the very same one before. */
+  /** Whether the person had the very same skill before. */
   already_exists?: boolean;
   code?: string;
   message?: string;
@@ -220,7 +220,7 @@ export interface PublishSkillRequest {
   change_note: string;
   files: SkillFile[];
   quick_use?: unknown[];
-  /** Keeps what only the person sees: it is nobody's newest version. */
+  /** Whether the version is the person's own draft: it is nobody's newest one. */
   is_draft?: boolean;
   /** Whether the files come from another skill of the person, which still has them. */
   is_copy?: boolean;

@@ -49,7 +49,7 @@ export interface VersionRecord {
   is_pinned: boolean;
   /** Whether nobody has changed anything since the version. */
   is_current: boolean;
-  /** What somebody wrote and nobody could merge. */
+  /** Whether the version is what somebody wrote and nobody could merge. */
   is_draft: boolean;
   /**
    * Whether the version holds only the pieces that had no place any more: bringing it back adds them and replaces

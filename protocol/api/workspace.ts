@@ -64,7 +64,7 @@ export interface WorkspaceRecord {
   type: "workspace" | "team_space";
   is_default: boolean;
   is_archived: boolean;
-  /** The one workspace that every member gets on the device they work on first. */
+  /** Whether it is the one workspace that every member gets on the device they work on first. */
   is_home: boolean;
   last_activity_at: string;
   /** The project for which the workspace's person works here. */

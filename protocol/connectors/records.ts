@@ -78,7 +78,7 @@ export interface McpConnectionDetail extends McpConnection {
 
 /** What is set up on this computer for other programs. */
 export interface McpDiscoverySnapshot {
-  /** Milliseconds since 1970. */
+  /** The time of the search, in milliseconds since 1970. */
   timestamp: number;
   candidates: McpDiscoveryCandidate[];
 }

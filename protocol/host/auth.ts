@@ -12,7 +12,7 @@ export interface StoredUser {
 export interface SaveResult {
   success: boolean;
   error?: string;
-  /** The account opened in a separate test window instead of this one. */
+  /** Whether the account opened in a separate test window instead of this one. */
   redirected?: boolean;
 }
 

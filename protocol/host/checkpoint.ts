@@ -10,7 +10,7 @@ export interface CheckpointResult {
 export interface CheckpointPolicy {
   kind: string;
   trigger?: string;
-  /** Commit even when no file changed; otherwise such a commit answers without a hash. */
+  /** Whether to commit even when no file changed; otherwise such a commit answers without a hash. */
   allowEmpty?: boolean;
   /** Whether `listCommits` shows the checkpoint. */
   visibleInHistory?: boolean;
@@ -27,7 +27,7 @@ export interface CheckpointFileSummary {
 
 export interface CheckpointCommit {
   hash: string;
-  /** Milliseconds since 1970. */
+  /** When the commit was made, in milliseconds since 1970. */
   timestamp: number;
   policy: CheckpointPolicy;
 }

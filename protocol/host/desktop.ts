@@ -117,7 +117,7 @@ export interface SystemOperations {
 }
 
 export interface HostBack {
-  /** The host was started again, and has forgotten whatever it doesn't keep on disk. */
+  /** Whether the host was started again, and has forgotten whatever it doesn't keep on disk. */
   isNew: boolean;
 }
 

@@ -33,6 +33,6 @@ export interface PageStart {
   arch: string;
   /** Whether an office program can be asked for the pages of its files. */
   drawsOfficePages: boolean;
-  /** Web pages show in tabs; else they open in the person's own browser. */
+  /** Whether web pages show in tabs; else they open in the person's own browser. */
   showsWebPages: boolean;
 }

@@ -54,6 +54,6 @@ export interface FolderEntry {
   hidden: boolean;
   /** The file's size in bytes; 0 for folders. */
   size: number;
-  /** Milliseconds since 1970. */
+  /** When the file was changed, in milliseconds since 1970. */
   modified: number;
 }

@@ -140,9 +140,9 @@ interface PathFound {
   exists: boolean;
   isDirectory: boolean;
   isFile: boolean;
-  /** A folder in which a person sees nothing. */
+  /** Whether it is a folder in which a person sees nothing. */
   isEmpty?: boolean;
-  /** Milliseconds; rises when somebody writes to a file. */
+  /** When the entry was changed, in milliseconds; rises when somebody writes to a file. */
   modifiedAt?: number;
   error?: string;
 }

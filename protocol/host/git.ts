@@ -97,7 +97,7 @@ export type FileAtRevision =
 export interface FileAtCommitRequest {
   filePath: string;
   commitHash: string;
-  /** The state before that commit. */
+  /** Whether to read the state before that commit. */
   parent?: boolean;
 }
 

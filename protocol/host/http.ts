@@ -2,7 +2,7 @@
 
 export interface RetryConfig {
   maxRetries?: number;
-  /** Milliseconds before the first retry. */
+  /** How long to wait before the first retry, in milliseconds. */
   retryDelay?: number;
   /** By how much each delay is longer than the last, as a factor. */
   retryBackoff?: number;

@@ -14,7 +14,7 @@ export interface OverlayToast {
   variant?: "default" | "success" | "warning" | "info" | "destructive";
   title?: string;
   description?: string;
-  /** Milliseconds; 0 keeps the toast until it is closed. */
+  /** How long the toast stays, in milliseconds; 0 keeps it until it is closed. */
   duration?: number;
   action?: { label: string; onClick(): void };
 }

@@ -58,7 +58,7 @@ export interface TerminalAttachRequest extends TerminalSize {
   spaceId?: string;
   /** How far a page that showed the terminal before has drawn it: it gets what came since. */
   position?: number;
-  /** A new shell also where the last one has ended. */
+  /** Whether to start a new shell also where the last one has ended. */
   isRestart?: boolean;
 }
 
@@ -68,9 +68,9 @@ export interface TerminalAttached extends TerminalSize {
   output: string;
   /** The end of `output`. */
   position: number;
-  /** `output` goes on where the page was. */
+  /** Whether `output` goes on where the page was. */
   isContinued: boolean;
-  /** A shell was started. */
+  /** Whether a shell was started. */
   isNew: boolean;
   isRunning: boolean;
   isReadOnly: boolean;

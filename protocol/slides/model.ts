@@ -147,11 +147,11 @@ export interface SlideAnimation {
   type: AnimationType;
   /** How the element moves: one of `getAnimationPresetGroups(type)`. */
   effect: string;
-  /** Milliseconds. */
+  /** How long the effect takes, in milliseconds. */
   duration: number;
   /** "meantime" begins with the one before it, "auto" when that has ended. */
   trigger: AnimationTrigger;
-  /** Milliseconds. */
+  /** How long the effect waits, in milliseconds. */
   delay?: number;
 }
 
@@ -249,7 +249,7 @@ export type VerticalAlign = "top" | "middle" | "bottom";
 /** How words stand side by side. */
 export interface SlideColumns {
   columns?: number;
-  /** Pixels between them. */
+  /** The room between columns, in pixels. */
   columnGap?: number;
 }
 
@@ -258,7 +258,7 @@ export interface SlideTextElement extends SlideElementBase, SlideColumns {
   /** HTML, as far as `text.ts` allows it. */
   content: string;
   defaultFontName: string;
-  /** Points. */
+  /** The size of letters in points, where none is given. */
   defaultFontSize?: number;
   defaultColor: string;
   defaultColorThemeKey?: ThemeColorKey;
@@ -267,11 +267,11 @@ export interface SlideTextElement extends SlideElementBase, SlideColumns {
   verticalAlign: VerticalAlign;
   /** A multiple of the font's size. */
   lineHeight?: number;
-  /** Points. */
+  /** The room between paragraphs, in points. */
   paragraphSpace?: number;
-  /** Pixels between letters. */
+  /** The room between letters, in pixels. */
   wordSpace?: number;
-  /** Points. */
+  /** The room around the words, in points. */
   margin?: SlideMargin;
   fill?: string;
   outline?: SlideOutline;
@@ -353,7 +353,7 @@ export interface SlideShapeText extends SlideColumns {
   defaultFontName?: string;
   defaultColor: string;
   defaultColorThemeKey?: ThemeColorKey;
-  /** Pixels, other than in text boxes. */
+  /** The size of letters in pixels, other than in text boxes. */
   defaultFontSize: number;
   align: "left" | "center" | "right" | "justify";
   verticalAlign: VerticalAlign;
@@ -376,7 +376,7 @@ export interface SlideLineElement extends SlideElementBase {
   style: LineStyle;
   color: string;
   colorThemeKey?: ThemeColorKey;
-  /** Points. */
+  /** How wide the chart's lines are, in points. */
   lineWidth: number;
   /** The markers at the line's start and at its end. */
   points: [LineMarker, LineMarker];
@@ -448,7 +448,7 @@ export interface SlideCellStyle {
   colorThemeKey?: string;
   bgColor?: string;
   bgColorThemeKey?: string;
-  /** Points. */
+  /** The size of letters, in points. */
   fontSize?: number;
   fontName?: string;
   align?: "left" | "center" | "right" | "justify";
@@ -503,7 +503,7 @@ export interface SlideChartOptions {
   radarFilled?: boolean;
   /** Names of series that run as lines over the bars of the others. */
   lines?: string[];
-  /** Lines are measured at an axis of their own, on the other side. */
+  /** Whether lines are measured at an axis of their own, on the other side. */
   hasLineAxis?: boolean;
 }
 

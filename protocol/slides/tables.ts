@@ -217,7 +217,7 @@ const USUAL_PADDING = { paddingTop: 6, paddingRight: 10, paddingBottom: 6, paddi
 export const paddingOf = ({ padding }: SlideCellStyle) =>
   padding ? { ...CELL_PADDING, ...padding } : USUAL_PADDING;
 
-/** Points. */
+/** The size of letters in cells, in points. */
 export const CELL_FONT_SIZE = 14;
 
 /** Older decks have the same fields on the cell itself. */

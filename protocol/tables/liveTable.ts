@@ -32,6 +32,6 @@ export interface RecordDeletedNotice {
   target_editor_id: string;
   deleted_by_id: string;
   deleted_by_name: string;
-  /** Milliseconds. */
+  /** When it was made, in milliseconds. */
   created_at: number;
 }

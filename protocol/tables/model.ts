@@ -45,7 +45,7 @@ export interface TableField {
   description: string;
   default_value: FieldDefault | null;
   options: FieldOptions;
-  /** Pixels; null for the type's own. */
+  /** The column's width in pixels; null for the type's own. */
   width: number | null;
   validation_rules: ValidationRules | null;
   /** The roles for which the field exists. Empty: all of them. */
@@ -70,9 +70,9 @@ export interface FieldOptions extends Partial<LinkFieldConfig> {
   grouping?: boolean;
   /** Characters of a text. */
   max_length?: number;
-  /** Takes several people. */
+  /** Whether the field takes several people. */
   multiple?: boolean;
-  /** The table got this link by itself, for records that hang below others. */
+  /** Whether the table got this link by itself, for records that hang below others. */
   isForSubRecords?: boolean;
   [other: string]: unknown;
 }
@@ -102,7 +102,7 @@ interface LinkFieldConfig {
   foreignTableId: string;
   /** "ManyOne": many records here link to one there each. */
   relationship: Relationship;
-  /** The other table has no field that shows the links from its side. */
+  /** Whether the other table has no field that shows the links from its side. */
   isOneWay: boolean;
   /** The field there that does. */
   symmetricFieldId: string;
@@ -185,7 +185,7 @@ export interface TableView extends ViewRules {
   /** What belongs to its type, such as `group_by_field`, `row_height`, `subRecordParentFieldId`. */
   config: ViewConfig;
   is_shared: boolean;
-  /** Takes no change but of this. */
+  /** Whether the view is locked: then it takes no change but of this. */
   is_locked: boolean;
   /** 0, 1, 2 … The first is the one that a table opens with. */
   order: number;
@@ -249,7 +249,7 @@ export interface FilterRule {
   /** The operator as the editor names it; `normalizeFilterOperator` gives the one name for each. */
   operator: string;
   value: unknown;
-  /** Counts unless this is false. */
+  /** Whether the filter counts; so unless this is false. */
   enabled?: boolean;
 }
 

@@ -6,7 +6,7 @@ import { useAuthStore } from "./authStore.ts";
 interface InvitationLinkState {
   /** The token of the invitation link that waits for the user, also over a sign-in. */
   token: string | null;
-  /** Asks the user for a link. */
+  /** Whether the user is asked for a link. */
   isAsking: boolean;
   open(token: string): void;
   askForLink(): void;

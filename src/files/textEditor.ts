@@ -14,7 +14,7 @@ export interface TextEditorProps {
   place: string;
   spaceId: string | null;
   tabScopeKey: string;
-  /** The keys that no other part of the window takes belong to this pane. */
+  /** Whether the keys that no other part of the window takes belong to this pane. */
   isActive: boolean;
   /** The row above the text; it gets a sign for whether all is saved. */
   renderHeader: (saveState: ReactNode) => ReactNode;
@@ -31,7 +31,7 @@ export interface TextRequest {
   line?: number | undefined;
   endLine?: number | undefined;
   find?: FindRequest | undefined;
-  /** What is new since the last commit. */
+  /** Whether to mark what is new since the last commit. */
   withChanges?: boolean | undefined;
   takesFocus?: boolean | undefined;
 }

@@ -40,7 +40,7 @@ export interface EditorCopyPlace {
 export interface EditorCopy {
   id: string;
   title: string;
-  /** Milliseconds since 1970. */
+  /** When the copy was made, in milliseconds since 1970. */
   madeAt?: number;
   /** How to bring the copy back that lies in the trash; nothing where this person can't. */
   trashed?: { restore?: (() => Promise<unknown>) | undefined };

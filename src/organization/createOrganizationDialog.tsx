@@ -14,7 +14,7 @@ export interface OrganizationFormValues {
 
 export interface CreateOrganizationDialogProps {
   isOpen: boolean;
-  /** The caller's request is running. */
+  /** Whether the caller's request is running. */
   isLoading?: boolean;
   /** The caller's message, shown in place of the dialog's own. */
   error?: string | null;

@@ -21,7 +21,7 @@ interface ConnectionValues {
   /** The number of the attempt that comes next; 0 while connected. */
   reconnectAttempt: number;
   reconnectDelayMs: number;
-  /** The workbench is moving away from an organisation that it can no longer reach. */
+  /** Whether the workbench is moving away from an organisation that it can no longer reach. */
   organizationAccessRecoveryInFlight: boolean;
   organizationAccessBlocked: boolean;
   organizationAccessBlockedId: string | null;

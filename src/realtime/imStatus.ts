@@ -5,7 +5,7 @@ export type IMConnectionStatus = "connecting" | "connected" | "disconnected";
 
 interface IMStatusState {
   status: IMConnectionStatus;
-  /** The server refuses the token, and there is no other one yet. */
+  /** Whether the server refuses the token, and there is no other one yet. */
   isSignInExpired: boolean;
 }
 

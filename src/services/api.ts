@@ -80,7 +80,10 @@ export class ApiService {
   refreshPromise: Promise<RenewedSession | null> | null = null;
   /** Each lasts until the sign-out: a token that was asked for before it is dropped when it arrives. */
   readonly #sessions = latestOnly();
-  /** Between sign-out and sign-in the host may still hold the old token; it must not come back. */
+  /**
+   * Whether the user has signed out: until the next sign-in the host may still hold the old token, which must not come
+   * back.
+   */
   #signedOut = false;
   #trusted: { token: string; until: number } | null = null;
 

@@ -3,7 +3,7 @@ import type { createLogger } from "./log.ts";
 export interface AutosaveResult {
   version: number;
   revisionId?: string;
-  /** Milliseconds. */
+  /** When it was saved, in milliseconds. */
   savedAt?: number;
 }
 

@@ -18,7 +18,7 @@ interface NewUploadTask {
   fileName: string;
   /** The file's size in bytes. */
   fileSize: number;
-  /** The backend held the content already. */
+  /** Whether the backend held the content already. */
   instant?: boolean;
 }
 

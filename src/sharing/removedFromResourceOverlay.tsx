@@ -10,7 +10,7 @@ export interface RemovedFromResourceOverlayProps {
   id: string;
   /** The thing's name; left out where this person never saw it. */
   resourceTitle?: string;
-  /** The pane holds what the server doesn't have. */
+  /** Whether the pane holds what the server doesn't have. */
   hasWords?: boolean;
 }
 

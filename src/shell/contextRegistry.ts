@@ -46,7 +46,7 @@ export interface ContextTypeHandler {
   persistOnly?: boolean;
   /** Fields of `meta` that serve one opening only, as the line to which a link leads: no restart brings them back. */
   transientMeta?: readonly string[];
-  /** The pane stays mounted while another tab shows; "visibility" also keeps its effects running. */
+  /** Whether the pane stays mounted while another tab shows; "visibility" also keeps its effects running. */
   keepAlive?: boolean;
   keepAliveSuspendMode?: "visibility";
   /** Whether the sidebar is folded and the conversation narrow while such a tab shows beside it. */

@@ -43,9 +43,9 @@ export interface OpenTab {
   id: string;
   title?: string;
   meta?: Readonly<Record<string, unknown>>;
-  /** Stays in the background, and does not bring back what the person has closed. */
+  /** Whether the tab stays in the background, and doesn't come back when the person has closed it. */
   silent?: boolean;
-  /** Brings it back silently, too: somebody has asked for it since. */
+  /** Whether to bring the tab back silently, too: somebody has asked for it since. */
   isAskedFor?: boolean;
 }
 

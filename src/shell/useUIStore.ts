@@ -48,7 +48,7 @@ export interface CapsulePlacement {
 }
 
 interface UIState extends UIPreferences {
-  /** Makes room for an editor that needs width. The person's own choice holds again afterwards. */
+  /** Whether the sidebar makes room for an editor that needs width. The person's own choice holds again afterwards. */
   isSidebarFolded: boolean;
   /** The kind of the wide editor that is in sight. */
   wideEditor: string | null;

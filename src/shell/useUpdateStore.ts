@@ -9,7 +9,7 @@ import { toast } from "#src/ui/toast.tsx";
 interface UpdateStore {
   /** Newer files of the program lie here than those that run; nothing while they are the same. */
   update: UpdateInfo | null;
-  /** The windows are being asked whether all may end. */
+  /** Whether the windows are being asked if all may end. */
   isRestarting: boolean;
 }
 

@@ -22,7 +22,7 @@ export type AgentSettingsSection = (typeof AGENT_SETTINGS_SECTIONS)[number];
 interface OpenOptions {
   /** The conversation from which it was opened: what is allowed may hold for this one. */
   sessionId?: string | null;
-  /** The folder must be chosen again, because it can't be reached. */
+  /** Whether the folder must be chosen again, because it can't be reached. */
   relocate?: boolean;
 }
 

@@ -3,7 +3,7 @@ import { resolveSpaceExecutionControl } from "./runLocation.ts";
 import { useSpaceStore } from "./useSpaceStore.ts";
 
 export interface RemoteViewerState {
-  /** The workspace works on another device, whose person this one only looks on. */
+  /** Whether the workspace works on another device, whose person this one only looks on. */
   isRemoteViewer: boolean;
   isResolving: boolean;
   controlDeviceName: string | null;

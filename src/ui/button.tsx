@@ -16,7 +16,7 @@ export interface ButtonProps extends ComponentProps<"button"> {
   size?: ButtonSize;
   /** Shown before the label; a spinner takes its place while loading. */
   icon?: ReactNode;
-  /** The work that the button started is under way: it keeps its place and the focus, and takes no press. */
+  /** Whether the work that the button started is under way: it keeps its place and the focus, and takes no press. */
   loading?: boolean;
 }
 

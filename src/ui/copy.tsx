@@ -15,7 +15,7 @@ export interface CopyNotices {
   done?: string;
   /** What is said in place of the general advice; false where the caller has something better to do. */
   failed?: string | false;
-  /** The text is Markdown: letters and documents get it with its headings, lists and tables. */
+  /** Whether the text is Markdown: letters and documents get it with its headings, lists and tables. */
   isMarkdown?: boolean;
 }
 

@@ -8,7 +8,10 @@ export interface LowerPanelProps {
   title: string;
   onClose: () => void;
   minHeight: number;
-  /** Pixels, until somebody moves its upper edge; without it the panel takes all the room there is. */
+  /**
+   * The panel's height in pixels, until somebody moves its upper edge; without it the panel takes all the room there
+   * is.
+   */
   height?: number;
   children: ReactNode;
 }

@@ -8,7 +8,7 @@ export interface SpinnerProps {
   size?: number;
   /** What is being waited for. Leave it out where a text beside the spinner says so. */
   label?: string;
-  /** Comes into sight after a moment: most of these waits end before anybody could see it. */
+  /** Whether it comes into sight after a moment: most of these waits end before anybody could see it. */
   late?: boolean;
   className?: string;
 }

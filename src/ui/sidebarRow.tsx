@@ -11,7 +11,7 @@ export interface SidebarRowProps extends Omit<ComponentProps<"button">, "childre
   actions?: ReactNode;
   /** What the sheet beside the sidebar shows. */
   active?: boolean;
-  /** Keeps the actions' room at rest, so that the name is always cut at the same place. */
+  /** Whether to keep the actions' room at rest, so that the name is always cut at the same place. */
   reserveActions?: boolean;
   /** Whether the row is the name of a group, whose rows follow. */
   heading?: boolean;

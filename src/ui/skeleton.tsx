@@ -22,7 +22,7 @@ export function Skeleton({ width, height = 12, round = false, className, style }
 
 export interface ListRowsSkeletonProps {
   count?: number;
-  /** A third line in each row. */
+  /** Whether each row has a third line. */
   showPreview?: boolean;
   leadingShape?: "icon" | "avatar";
   compact?: boolean;

@@ -11,7 +11,7 @@ export interface SortableRuleRowProps {
   /** The name of what is put in order; where each row has a control that says so, it isn't needed. */
   name?: string;
   canDrag?: boolean;
-  /** Disables the delete button. */
+  /** Whether the delete button is disabled. */
   disabled?: boolean;
   onDelete?: () => void;
   /** The rule's editors. */

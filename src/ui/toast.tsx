@@ -20,7 +20,7 @@ export interface ToastOptions {
   /** The second line. */
   description?: ReactNode;
   variant?: "default" | "success" | "warning" | "destructive";
-  /** Milliseconds; 0 or `Infinity` keeps the toast until it is closed. */
+  /** How long the toast stays, in milliseconds; 0 or `Infinity` keeps it until it is closed. */
   duration?: number;
   /** A `ToastAction`, or what to make one of. */
   action?: MessageItem["action"];

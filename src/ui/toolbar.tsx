@@ -8,7 +8,7 @@ import { Menu, MenuContent, MenuTrigger } from "./menu.tsx";
 import { type MenuAction, MenuEntries, type MenuEntry } from "./menuEntries.tsx";
 
 interface ToolbarAction extends MenuAction {
-  /** Draws the name beside the icon. Without an icon it is always drawn. */
+  /** Whether to draw the name beside the icon. Without an icon it is always drawn. */
   showLabel?: boolean;
 }
 

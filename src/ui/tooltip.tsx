@@ -50,7 +50,7 @@ export interface TooltipProps {
   side?: "top" | "right" | "bottom" | "left";
   align?: "start" | "center" | "end";
   sideOffset?: number;
-  /** Milliseconds of hovering until it shows. */
+  /** How many milliseconds of hovering it takes until the tooltip shows. */
   delay?: number;
   /** Whether the tooltip may open; false keeps it closed, while the element's own menu is open for example. */
   open?: boolean;

@@ -48,9 +48,9 @@ export interface VirtualListProps<Item> extends Omit<ComponentProps<"div">, "chi
   onSight?: (first: number, last: number) => void;
   /** The box that scrolls. */
   scrollerRef?: Ref<HTMLDivElement> | undefined;
-  /** Nothing in the list takes the focus: the box itself does, for the keys that scroll. */
+  /** Whether nothing in the list takes the focus: then the box itself does, for the keys that scroll. */
   isText?: boolean;
-  /** The list scrolls with the page around it, and needs no height of its own. */
+  /** Whether the list scrolls with the page around it, and needs no height of its own. */
   inPage?: boolean;
   /** The class of the box that scrolls; it needs a height. All other attributes belong to the list in it. */
   className?: string;

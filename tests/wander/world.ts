@@ -40,7 +40,7 @@ export interface Word {
 
 export interface Place {
   room: keyof typeof ROOMS;
-  /** Who sits at two computers. */
+  /** Whether one person sits at both computers. */
   isOnePerson: boolean;
 }
 

@@ -12,7 +12,7 @@ export interface Line {
   height: number;
   /** The table in place of the line; the text is then all that is in it. */
   table?: DocumentNode;
-  /** Holds a field of a form, and stands for itself. */
+  /** Whether the words are in a field of a form, and stand for themselves. */
   isFilled?: boolean;
   /** Pictures that follow the line's paragraph. */
   picturesBehind?: DocumentNode[];

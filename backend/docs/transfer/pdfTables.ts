@@ -201,7 +201,7 @@ interface Row {
 /** What marks a point of a list, and what leads to a page's number. */
 const NO_CELL = /^(?:[•◦▪‣–\-\uF000-\uF0FF]|\(?(?:\d{1,2}|[a-z]|[ivx]{1,4})[.)])$|\.{4}/;
 const LEAST_ROWS = 3;
-/** Between two cells, in heights of a letter; words of a sentence stand closer. */
+/** The least room between two cells, in heights of a letter; words of a sentence stand closer. */
 const APART = 0.75;
 
 /**

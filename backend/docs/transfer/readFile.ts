@@ -19,7 +19,7 @@ export interface FileToRead {
   path: string;
   /** The file's name as people know it. */
   name: string;
-  /** The heading above everything stays in the text, too. */
+  /** Whether the heading above everything stays in the text, too. */
   keepsHeading: boolean;
 }
 
@@ -31,7 +31,7 @@ export interface ReadFile {
   pictures: ReadPicture[];
   /** How many pictures were not in the file, or are of a kind that nothing shows. */
   skipped: number;
-  /** Words above or below the text of each page were left out. */
+  /** Whether words above or below the text of each page were left out. */
   hasLeftMargins: boolean;
   comments: ImportedThread[];
 }

@@ -22,7 +22,7 @@ interface AppRow extends FeishuApp {
 interface Tokens {
   access_token: string;
   refresh_token: string;
-  /** Milliseconds since 1970. */
+  /** Until when it holds, in milliseconds since 1970. */
   until: number;
 }
 

@@ -12,7 +12,7 @@ export interface Offer {
   /** The address of this page. */
   link: string;
   openPath: string;
-  /** The button was pressed. */
+  /** Whether the button was pressed. */
   isOpened: boolean;
 }
 

@@ -18,7 +18,7 @@ import { type Drawing, type DrawnDeck, openDeck } from "./openDeck.ts";
 import type { PrintedDeck } from "./printed.ts";
 
 const LIMITS = { megabytes: 2048, seconds: 120 };
-/** Pixels of a picture for one of the page: sharp on dense screens, too. */
+/** How many pixels a picture has for one of the page: sharp on dense screens, too. */
 const SCALE = 2;
 
 /** Who wants to see which pages of what. */

@@ -11,7 +11,7 @@ export interface DrawingTicket {
   projectId: string;
   /** The person for whom the deck is drawn, who must still be allowed to read it. */
   userId: string;
-  /** Pictures of other sites are fetched: by their addresses an agent could send out what it has read. */
+  /** Whether pictures of other sites are fetched: by their addresses an agent could send out what it has read. */
   loadsFromSites?: boolean;
 }
 

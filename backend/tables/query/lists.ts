@@ -9,7 +9,7 @@ import type { Condition } from "./where.ts";
 export interface Sorting {
   field: StoredField;
   direction: "asc" | "desc";
-  /** Records with the same value come to stand together, whatever their texts are like. */
+  /** Whether records with the same value come to stand together, whatever their texts are like. */
   asGroup?: boolean;
 }
 

@@ -20,7 +20,7 @@ export interface Reading {
   log: Log;
   /** Tells the windows how the condensation goes. */
   tell(notice: CompactionNotice): void;
-  /** The service has just refused the conversation as too long: it is condensed whatever was counted. */
+  /** Whether the service has just refused the conversation as too long: then it is condensed whatever was counted. */
   isTooLong?: boolean;
   /** Whether the person wants the conversation condensed, however much room there is. */
   asked?: { focus: string } | undefined;

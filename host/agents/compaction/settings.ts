@@ -1,7 +1,7 @@
 import { MEMORY_DEFAULTS_V2 } from "#protocol/agent/config.ts";
 
 export interface CompactionSettings {
-  /** Summarises what is old; without it only tools' old results are shortened. */
+  /** Whether to summarise what is old; without it only tools' old results are shortened. */
   summarizes: boolean;
   /** The part of the model's window that may fill up before something is done. */
   threshold: number;

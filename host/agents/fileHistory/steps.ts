@@ -28,7 +28,7 @@ export interface FileStep {
   changes: StepChange[];
   /** Whether it couldn't be found out what the step changed, for want of an earlier state. */
   isUnknown?: boolean;
-  /** Done in the conversation of which this is a fork, and taken back only there. */
+  /** Whether it was done in the conversation of which this is a fork, and is taken back only there. */
   isCopied?: boolean;
 }
 

@@ -12,13 +12,13 @@ export class ModelFailure extends Error {
   readonly isPassing: boolean;
   readonly retryAfterMs: number | undefined;
   readonly suggestedAction: string | undefined;
-  /** The service found something wrong with the request, whatever it was. */
+  /** Whether the service found something wrong with the request, whatever it was. */
   readonly isRefusal: boolean;
-  /** The conversation is longer than the model can read. */
+  /** Whether the conversation is longer than the model can read. */
   readonly isTooLong: boolean;
   /** How many tokens the model can read, if the service said so. */
   readonly windowTokens: number | undefined;
-  /** The request has reached nobody. */
+  /** Whether the request has reached nobody. */
   readonly isUnreachable: boolean;
   /** Why the model failed. Without a reason the words are the service's own. */
   readonly reason: RunErrorReason | undefined;

@@ -11,12 +11,12 @@ import type { AgentMode, ApprovalMode } from "#protocol/agent/operations.ts";
 
 /** What a call would do, as `describeCall` found it on this computer. */
 export interface CallFacts {
-  /** The agent has no such tool. */
+  /** Whether the agent has no such tool. */
   isUnknown?: boolean;
   /** The limit that is set for the agent, or for this device. */
   limit?: { from: "agent" | "device"; name: string; action: "ask" | "deny" };
   accesses: AccessFacts[];
-  /** The agent may change no files: its commands run where they can't. */
+  /** Whether the agent may change no files: its commands run where they can't. */
   keepsFiles?: boolean;
 }
 
@@ -111,7 +111,7 @@ export interface Rules {
    * agreed yet to have anything read, or the person while colleagues read along.
    */
   asker?: "program" | "newcomer" | "colleague" | "person";
-  /** The answer goes to a group. */
+  /** Whether the answer goes to a group. */
   isForGroup?: boolean;
 }
 

@@ -3,7 +3,7 @@ import type { RunRecord } from "./journal.ts";
 /** A message that waits until the agent has time for it. */
 export interface Waiting {
   record: RunRecord;
-  /** The agent doesn't begin with it by itself: somebody has to send it. */
+  /** Whether the message waits for somebody to send it: the agent doesn't begin with it by itself. */
   isHeld: boolean;
 }
 

@@ -68,7 +68,7 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
   let last: TokenUsage | undefined;
   let draft: Draft | undefined;
   let messageId: string | undefined;
-  /** The model's service takes no tools of connectors. */
+  /** Whether the model's service takes no tools of connectors. */
   let refusesForeign = false;
 
   try {

@@ -89,7 +89,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
   const news: News[] = [];
   /** Whether the person has stopped the agent, which then doesn't go on by itself. */
   let wasStopped = false;
-  /** The conversation itself is being changed. */
+  /** Whether the conversation itself is being changed. */
   let isResting = false;
   /** What condenses the conversation by the person's wish; what they send meanwhile waits. */
   let condensing: { stop: AbortController; ended: Promise<void> } | undefined;

@@ -60,7 +60,7 @@ interface PromptReading {
   /** The tools that the model is offered with the prompt. */
   tools: Prompt["tools"];
   transcript: Transcript;
-  /** The service has just said so. */
+  /** Whether the service has just said that the conversation is too long. */
   isTooLong: boolean;
   /** Set when the person wants the conversation condensed now. */
   asked?: { focus: string };

@@ -71,7 +71,7 @@ export interface AgentReplyUpdate {
 /** Somebody in a group has asked an agent, which works on the device of whoever brought it. */
 export interface AgentReplyOrder {
   conversation_id: string;
-  /** That is a chat on another platform, to which the answer goes. */
+  /** Whether the conversation is a chat on another platform, to which the answer goes. */
   is_from_channel?: boolean;
   message_ref: string;
   attempt: number;

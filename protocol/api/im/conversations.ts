@@ -288,7 +288,7 @@ export interface UpdateMineRequest {
   is_muted?: boolean;
   pinned?: boolean;
   label_ids?: string[];
-  /** Clears the conversation for oneself alone. */
+  /** Whether to clear the conversation for oneself alone. */
   clear_history?: true;
 }
 

@@ -52,7 +52,7 @@ export interface CreateFieldRequest extends FieldSettings {
 
 export interface UpdateFieldRequest extends FieldSettings {
   name?: string;
-  /** Makes the field the primary one: that until then no longer is. */
+  /** Set to make the field the primary one: that until then no longer is. */
   is_primary?: true;
   /** Refused with `SCHEMA_VERSION_CONFLICT` when the fields have changed since. */
   expected_schema_version?: number;

@@ -76,9 +76,9 @@ export interface ExportStats {
 }
 
 export interface ImportOptions {
-  /** Leaves out the rows that can't be written; else one of them ends it, and nothing was written. */
+  /** Whether to leave out the rows that can't be written; else one of them ends the import, and nothing was written. */
   skip_errors?: boolean;
-  /** Records with the same value in this field are changed, others made. */
+  /** Whether to change records with the same value in this field, and make the others. */
   update_existing?: boolean;
   /** The id or name of the field that tells records apart. */
   primary_key_field?: string;

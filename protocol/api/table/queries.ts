@@ -41,7 +41,7 @@ export interface UpdateByFilterAnswer {
   sample_records: TableRecord[];
   /** What confirms the change once it was shown; begins with the number of records. */
   confirm_token?: string;
-  /** Other records match than when the token was given. */
+  /** Whether other records match than when the token was given. */
   drift_warning?: boolean;
   updated_count?: number;
   /** Why some stayed as they were. */

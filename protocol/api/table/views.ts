@@ -104,7 +104,7 @@ export interface ViewRecordsResponse {
   delta_total?: number;
   /** Records that are gone since, or no longer match. */
   deleted_record_ids?: string[];
-  /** Some have come since, or come back: others stand in other rows. */
+  /** Whether some records have come since, or come back: then others stand in other rows. */
   has_new_records?: boolean;
   metadata?: ViewRecordsMetadata;
 }
@@ -164,7 +164,7 @@ export interface CalendarOccurrence {
   is_end: boolean;
   span_total_days: number;
   occurrence_index: number;
-  /** The end lay before the start. */
+  /** Whether the end lay before the start. */
   dirty: boolean;
   /** Whether the record goes on for longer than a calendar shows. */
   truncated: boolean;

@@ -16,7 +16,7 @@ export interface PresetShapeFormula {
   formula(width: number, height: number, keypoints?: readonly number[]): string;
   /** The keypoints of a new one. */
   defaultValue: readonly number[];
-  /** People can drag its keypoints. */
+  /** Whether people can drag the shape's keypoints. */
   editable?: boolean;
   /** The range of each keypoint; from 0 to 1 unless given. */
   range?: readonly (readonly [min: number, max: number])[];

@@ -22,7 +22,7 @@ export type ConnectionNotice =
 export type NoticeTone = "warning" | "destructive";
 
 export interface ConnectionInputs {
-  /** The workbench is moving to an organisation that it can reach. */
+  /** Whether the workbench is moving to an organisation that it can reach. */
   isSwitchingOrganization: boolean;
   isOrganizationBlocked: boolean;
   blockedOrganizationName: string | null;

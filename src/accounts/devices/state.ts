@@ -5,7 +5,7 @@ import type { KnownDevices } from "./statusEvent.ts";
 export type Device = DeviceRecord;
 
 export interface DeviceState extends KnownDevices {
-  /** The server knows this installation as a device of the signed-in user. */
+  /** Whether the server knows this installation as a device of the signed-in user. */
   registered: boolean;
   /** The mark that identifies this installation to the server; empty until it is registered. */
   getCurrentFingerprint(): string;

@@ -21,7 +21,7 @@ export interface AuthValues {
   /** Copies of the tokens, which the host keeps. */
   accessToken: string | null;
   refreshToken: string | null;
-  /** A sign-in or a change of the profile is under way. */
+  /** Whether a sign-in or a change of the profile is under way. */
   isLoading: boolean;
   /** What the forms and the profile show of the last failure. */
   error: string | null;

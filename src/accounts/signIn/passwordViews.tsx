@@ -44,7 +44,7 @@ export function PasswordRuleHints({ password, className }: { password: string; c
 
 export interface PasswordStrengthIndicatorProps {
   strength: PasswordStrength | null;
-  /** The strength is not known yet. */
+  /** Whether the strength is not known yet. */
   checking: boolean;
 }
 

@@ -10,7 +10,7 @@ export type AppCenterAction = "install" | "cancel" | "uninstall";
 
 interface AppCenterState {
   snapshot: AppCenterSnapshot;
-  /** The host has said what there is. */
+  /** Whether the host has said what there is. */
   loaded: boolean;
   loading: boolean;
   error: string | null;

@@ -30,7 +30,7 @@ export interface TrackerFormState {
   onceAt: string;
   catchupPolicy: "run_once" | "skip";
   timeZone: string;
-  /** The stored schedule can't be shown here, or nobody has touched it: saving leaves it as it is. */
+  /** Whether saving leaves the stored schedule as it is: it can't be shown here, or nobody has touched it. */
   keepsSchedule: boolean;
   /** Whether the times can't be shown here. */
   isForeign: boolean;

@@ -16,7 +16,7 @@ import { openAutomations } from "../model/useTrackerStore.ts";
 
 interface TrackerRowProps {
   tracker: TrackerRecord;
-  /** Where the list holds those of several. */
+  /** Whether the list holds automations of several workspaces. */
   showsWorkspace?: boolean;
 }
 

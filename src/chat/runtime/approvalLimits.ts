@@ -15,7 +15,7 @@ const log = createLogger("ApprovalMode");
 export interface ApprovalLimits {
   /** The freest mode that the workspace's owner allows. */
   grant: ApprovalMode;
-  /** The organisation lets its members choose more than "always ask". */
+  /** Whether the organisation lets its members choose more than "always ask". */
   isFree: boolean;
 }
 

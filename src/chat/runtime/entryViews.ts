@@ -11,9 +11,9 @@ export interface EntryViewProps {
   tabScopeKey: string | null;
   /** A tool's answer, once it stands in the conversation. */
   result: ToolResultBlock | undefined;
-  /** The agent is at work on this very answer. */
+  /** Whether the agent is at work on this very answer. */
   isLive: boolean;
-  /** What the person looks at now: the answer's latest change, and the step that it stands at. */
+  /** Whether the person looks at it now: at the answer's latest change, or the step that it stands at. */
   isInFocus: boolean;
   /** Whether something stands below the entry in the same answer. */
   isFollowed?: boolean;

@@ -33,7 +33,7 @@ export interface ContentBlockEntry {
   /** Whether the block was cut off; the reason says why. */
   partial: boolean;
   partialReason?: PartialReason;
-  /** Milliseconds; of thinking and tool calls alone. */
+  /** When it began, in milliseconds; of thinking and tool calls alone. */
   startedAt?: number;
   stoppedAt?: number;
   /** A tool's arguments as far as they have come. */
@@ -88,7 +88,7 @@ interface ToolProgress {
 export interface RunProjection {
   source: "server-event" | "server-snapshot" | "runtime-sync" | "reconcile";
   lastSyncAt: number;
-  /** The server's view has been seen, also when it knew of no run. */
+  /** Whether the server's view has been seen, also when it knew of no run. */
   hasServerSnapshot: boolean;
   /** The newest that the server told. */
   authoritativeRunState: RunState | null;
@@ -105,7 +105,7 @@ export interface RunProjection {
 export interface RunPhase {
   phase: "idle" | "planning" | "tool_calls" | "done" | "error" | "cancelled";
   completedToolCalls: number;
-  /** Milliseconds. */
+  /** When the run began, in milliseconds. */
   startedAt: number | null;
   endedAt: number | null;
   lastError?: string;
@@ -117,7 +117,7 @@ export interface PendingApproval {
   batchId: string;
   actionRequests: ApprovalActionRequest[];
   message?: string;
-  /** Milliseconds. */
+  /** When the question runs out, in milliseconds. */
   expiresAt?: number;
   /** Why the last answer didn't arrive. */
   submitError?: string;

@@ -17,7 +17,7 @@ interface ModelState {
   userDefaultModelId: string | null;
   /** The organisation whose list this is; set as soon as it begins to load. */
   loadedOrganizationId: string | null;
-  /** Milliseconds; null until there is a list. */
+  /** When the list was loaded, in milliseconds; null until there is one. */
   modelsLoadedAt: number | null;
   isLoadingModels: boolean;
   modelLoadError: string | null;

@@ -9,13 +9,13 @@ export interface ErrorClassInfo {
   suggestionKey: TextKey;
   /** Whether asking the agent to go on may help. */
   retryable: boolean;
-  /** Nothing is done once more: the agent takes up its answer where it ended. */
+  /** Whether the agent takes up its answer where it ended: nothing is done once more. */
   isUnfinished?: boolean;
   /** Whether the run was only interrupted, and nothing failed by itself. */
   isOnlyInterrupted?: boolean;
-  /** What helps is done in the settings of the model services. */
+  /** Whether what helps is done in the settings of the model services. */
   isInSettings?: boolean;
-  /** The workspace's owner has set how long an agent may work in one go. */
+  /** Whether it is the limit that the workspace's owner has set for how long an agent may work in one go. */
   isLimit?: boolean;
   /** Whether the error is about use: what was used, and how much is allowed, shows on a page of its own. */
   isAboutUse?: boolean;

@@ -32,7 +32,7 @@ export type CheckoutResult =
       success: false;
       needsStashConfirm?: false;
       phase: "checkout" | "stash" | "checkout-after-stash";
-      /** The changes lie in git's stash now, and stay there. */
+      /** Whether the changes lie in git's stash now, and stay there. */
       stashed: boolean;
       /** What went wrong, for the person. */
       error: string;

@@ -66,7 +66,7 @@ export const INITIAL_GIT_STATUS: CodeGitStatusSnapshot = {
 const ASSUMED: CodeGitStatusSnapshot = { ...INITIAL_GIT_STATUS, isGitRepo: true };
 
 interface SubscribeOptions {
-  /** Counts as a repository until git has answered. */
+  /** Whether the folder counts as a repository until git has answered. */
   assumeRepo?: boolean;
 }
 

@@ -149,7 +149,7 @@ interface FileTabProps extends EditorTabStripProps {
   path: string;
   name: string;
   isPreview: boolean;
-  /** Where the tab key enters the strip. */
+  /** Whether the tab key enters the strip here. */
   isStop: boolean;
   isLast: boolean;
   /** The side of the tab on which the dragged one would come to stand. */

@@ -8,7 +8,7 @@ export interface SearchFileGroup {
   file: string;
   relativePath: string;
   matches: readonly SearchMatch[];
-  /** The search stopped here after so many. */
+  /** Whether the search stopped here after so many, and there may be more. */
   mayHaveMore: boolean;
 }
 

@@ -42,7 +42,7 @@ const log = createLogger("Connectors");
 interface McpPanelProps {
   /** Whether the person may change connectors. */
   canManage: boolean;
-  /** The person leads the organisation. */
+  /** Whether the person leads the organisation. */
   leads: boolean;
   organizationId: string | null;
   /** The agent for whom the person chooses; without one for all that they manage. */

@@ -20,7 +20,7 @@ export interface DocRuntimeMetrics {
   readonly markdownLength: number;
   readonly plaintextLength: number;
   readonly wordCount: number;
-  /** The text travels live; else by requests. */
+  /** Whether the text travels live; else it does by requests. */
   isCollaborating: boolean;
   /** How many others are in the document, and the agents among them. */
   peerCount: number;

@@ -75,7 +75,7 @@ export function createSession(documentId: string, organizationId: string): LiveS
   let agents: readonly Participant[] = [];
   let hasEdited = false;
   let isOver = false;
-  /** The server couldn't be asked what the document is called. */
+  /** Whether the server couldn't be asked what the document is called. */
   let isCutOff = false;
   /** What the shell knows of unsaved words. */
   let reported: UnsavedResource["status"] | undefined;

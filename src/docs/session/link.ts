@@ -34,7 +34,7 @@ export function linkDocuments(
 ): () => void {
   const origin = {};
   const held: Uint8Array[] = [];
-  /** A word is being put together, or was until a moment ago. */
+  /** Whether a word is being put together, or was until a moment ago. */
   let isComposing = false;
   let lastKey = -Infinity;
   let releasing: ReturnType<typeof setTimeout> | undefined;

@@ -9,7 +9,7 @@ export interface OfflineDraft extends DocumentDraft {
   documentId: string;
   /** The version from which the draft began; null when it is no whole text, but what was left over of one. */
   baseVersion: number | null;
-  /** Milliseconds since the epoch. */
+  /** When the draft was saved, in milliseconds since the epoch. */
   savedAt: number;
 }
 

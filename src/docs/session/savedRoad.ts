@@ -41,7 +41,7 @@ interface Beginning {
   hasUnsentEdits: boolean;
   /** The text as it was when the server last had all of it. */
   confirmed: Node | undefined;
-  /** The version of that. */
+  /** The version of the text that the server last had. */
   version: number;
 }
 

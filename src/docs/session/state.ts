@@ -32,7 +32,10 @@ export interface DocumentState {
   /** The other people in the document. */
   people: readonly Participant[];
   isAgentEditing: boolean;
-  /** Another version of Norvane has written what this one doesn't know: it shows, and can't be changed here. */
+  /**
+   * Whether another version of Norvane has written what this one doesn't know: the text shows, and can't be changed
+   * here.
+   */
   isNewerThanWindow: boolean;
 }
 

@@ -29,7 +29,7 @@ interface HandoffReferenceRowProps {
   reference: HandoffReference;
   /** The conversation in which the card stands. */
   conversationId: string;
-  /** The whole hand-over was taken back. */
+  /** Whether the whole hand-over was taken back. */
   revoked: boolean;
   initiatorName: string;
 }

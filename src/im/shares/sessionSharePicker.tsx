@@ -167,7 +167,7 @@ const MOST_SESSIONS = 500;
 interface SessionShareRowProps {
   session: ChatSession;
   isChosen: boolean;
-  /** The tab key comes here. */
+  /** Whether the tab key comes here. */
   isStop: boolean;
   /** The shares of the session, with whoever has it already. */
   shares: readonly SessionShareDetail[];

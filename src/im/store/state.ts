@@ -55,7 +55,10 @@ export interface IMData {
   labels: readonly IMLabel[];
   labelsLoadedOrganizationId: string | null;
   activeLabelFilters: readonly string[];
-  /** Chosen among those with these labels: it stays in sight while it is open, also once it was read. */
+  /**
+   * The conversation that was chosen among those with these labels: it stays in sight while it is open, also once it
+   * was read.
+   */
   chosenByFilter: string | null;
 }
 

@@ -13,7 +13,7 @@ import { ServiceSign } from "./serviceSign.tsx";
 
 interface ConnectCardProps extends Pick<PlanConnectFormProps, "organization" | "mayShare"> {
   services: OrganizationModels["services"];
-  /** Some models are offered for credits. */
+  /** Whether some models are offered for credits. */
   hasCredits: boolean;
   onConnected: (providerId: string) => void;
 }

@@ -29,7 +29,7 @@ export interface Attempt {
 
 export interface Connected {
   providerId: string;
-  /** The service has listed its models for this key at this address; else nobody has heard of it yet. */
+  /** Whether the service has listed its models for this key at this address; else nobody has heard of it yet. */
   hasAnswered: boolean;
 }
 

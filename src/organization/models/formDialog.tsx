@@ -11,7 +11,7 @@ interface FormDialogProps {
   /** Closes the dialog when it succeeds. A failure's message shows in the form, which keeps what was typed. */
   onSubmit: () => Promise<void>;
   onClose: () => void;
-  /** More than a name or a number stands there, which Escape must not cost. */
+  /** Whether more than a name or a number stands there, which Escape must not cost. */
   isWritten?: boolean;
   children: ReactNode;
 }

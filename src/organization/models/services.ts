@@ -17,7 +17,7 @@ export interface LlmServiceEntry {
   keyUrl?: string | undefined;
   /** Whether the service shows only when somebody looks for more. */
   isRare: boolean;
-  /** The person signs in there, in the place of a key. */
+  /** Whether the person signs in there, in the place of a key. */
   isPlan?: boolean;
 }
 

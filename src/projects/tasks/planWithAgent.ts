@@ -15,7 +15,7 @@ import { toast } from "#src/ui/toast.tsx";
 
 interface Planning {
   sessionId: string;
-  /** The agent has been asked. */
+  /** Whether the agent has been asked. */
   isStarted: boolean;
 }
 

@@ -6,7 +6,7 @@ export class Credentials {
   private presented = "";
   /** The last refusal, until the server accepts a connection. */
   private refusal: { token: string; rebuilds: number } | undefined;
-  /** The server waits for a renewed token on the connection that stands. */
+  /** Whether the server waits for a renewed token on the connection that stands. */
   isRenewalDue = false;
 
   constructor(token: string) {

@@ -18,7 +18,7 @@ export interface CollabPeer {
   cursor?: unknown;
   playhead?: unknown;
   selectedNodes?: unknown[];
-  /** Milliseconds since the epoch. */
+  /** When the person was last active, in milliseconds since the epoch. */
   lastActive?: number | undefined;
 }
 

@@ -28,7 +28,7 @@ export interface CollabProviderState {
   ydoc: Doc;
   /** Counts the connections that were built anew, each with its own presence of the others. */
   providerGeneration: number;
-  /** The local copy has loaded, or there is none to wait for. */
+  /** Whether the local copy has loaded, or there is none to wait for. */
   isCacheReady: boolean;
   hasCachedContent: boolean;
   idbError?: string | undefined;

@@ -43,7 +43,7 @@ export class GatewayConnection {
   epoch = 0;
   readonly health: HealthMonitor;
   private readonly needs: ConnectionNeeds;
-  /** Ended on purpose: stays so until somebody asks for the connection again. */
+  /** Whether the connection was ended on purpose: it stays so until somebody asks for it again. */
   private closing = false;
   private attempt: Promise<boolean> | undefined;
   private reconnectTimer: ReturnType<typeof setTimeout> | undefined;
@@ -62,7 +62,7 @@ export class GatewayConnection {
     });
   }
 
-  /** The connection of that number is still the current one, and open. */
+  /** Whether the connection of that number is still the current one, and open. */
   isOpen(epoch: number): boolean {
     return epoch === this.epoch && !this.closing && isOpenSocket(this.socket);
   }

@@ -6,7 +6,7 @@ export interface ConnectionLink {
   options(): GatewayClientOptions;
   /** Counts connections: whoever waited compares it with the number from before. */
   epoch(): number;
-  /** The connection of that number is still the current one, and open. */
+  /** Whether the connection of that number is still the current one, and open. */
   isOpen(epoch: number): boolean;
   isReady(): boolean;
   send(type: string, payload: GatewayPayload): Promise<GatewayResult>;

@@ -20,7 +20,7 @@ interface HealthActions {
  * page opened, which no change of the clock moves.
  */
 export class HealthMonitor {
-  /** A ping of this connection has been answered. */
+  /** Whether a ping of this connection has been answered. */
   healthy = false;
   private readonly actions: HealthActions;
   private timer: ReturnType<typeof setInterval> | undefined;

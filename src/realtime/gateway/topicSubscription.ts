@@ -11,7 +11,7 @@ import { acquireGatewayTopic, holdGatewayTopic, releaseGatewayTopic } from "./to
 export type TopicStatus = "idle" | "connecting" | "connected" | "error" | "ended";
 
 export interface TopicReconnection {
-  /** Every event has come, if late. Otherwise some never will: what the topic is about must be loaded anew. */
+  /** Whether every event has come, if late. Otherwise some never will: what the topic is about must be loaded anew. */
   complete: boolean;
 }
 

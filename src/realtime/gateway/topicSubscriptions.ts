@@ -36,7 +36,7 @@ export class TopicSubscriptions {
   private retryAttempts = 0;
   private retryTimer: ReturnType<typeof setTimeout> | undefined;
   private reconciliation: Promise<boolean> | undefined;
-  /** The server refused for good without naming a topic: asking again would change nothing. */
+  /** Whether the server refused for good without naming a topic: asking again would change nothing. */
   private isBlocked = false;
 
   constructor(link: ConnectionLink, ledger: EventLedger) {

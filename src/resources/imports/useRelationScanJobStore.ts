@@ -18,7 +18,7 @@ export interface RelationScanTask {
   items: RelationScanItem[];
   collapsed: boolean;
   errorMessage: string | null;
-  /** The dialog that started it waits for it; there is one at most. */
+  /** Whether the dialog that started the job waits for it; there is one at most. */
   holdingDialog: boolean;
   createdAt: number;
 }

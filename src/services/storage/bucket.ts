@@ -42,7 +42,7 @@ export interface BucketItem {
 export interface ClearOptions {
   /** The ids of the only items to clear; absent or empty means all. */
   itemIds?: string[];
-  /** Reports what would be cleared. */
+  /** Whether to report only what would be cleared. */
   dryRun?: boolean;
 }
 

@@ -43,7 +43,7 @@ export interface PresignResult {
   objectKey: string;
   /** The type that the signature expects. */
   contentType?: string;
-  /** Milliseconds. */
+  /** For how long it holds, in milliseconds. */
   expiresInMs?: number;
   /** The backend holds the content already. */
   instantResult?: UploadedFile;

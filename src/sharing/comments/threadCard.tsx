@@ -17,7 +17,7 @@ interface CommentThreadCardProps extends Omit<CommentCardsProps, "threads" | "ac
   thread: CommentedPlace;
   people: readonly MentionCandidate[];
   isActive: boolean;
-  /** Where Tab comes into the list. */
+  /** Whether Tab comes into the list here. */
   isStop: boolean;
   isBusy: boolean;
   onAskToDelete: (comment: CommentRecord) => void;

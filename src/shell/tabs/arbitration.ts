@@ -28,7 +28,7 @@ interface Change {
   intent?: NavigationIntent;
   /** The revision when the writer's work began. */
   expectedRevision?: number;
-  /** The current tab stands in the order and has its item, or there is none. */
+  /** Whether the current tab stands in the order and has its item, or there is none. */
   currentActiveStructurallyValid: boolean;
 }
 

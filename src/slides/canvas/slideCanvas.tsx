@@ -33,7 +33,10 @@ import { useCaretInSight } from "./useCaretInSight.ts";
 import { ZoomMenu } from "./zoomMenu.tsx";
 
 export interface SlideCanvasProps {
-  /** Nothing can be chosen or changed. The canvas has its own buttons for the zoom then, since there is no sidebar. */
+  /**
+   * Whether nothing can be chosen or changed. The canvas has its own buttons for the zoom then, since there is no
+   * sidebar.
+   */
   isReadOnly?: boolean;
   peers?: readonly SlidePeer[];
   /** Answers the stored file's address. Where it fails, the picture stays with the deck as data until later. */

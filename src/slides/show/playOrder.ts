@@ -3,7 +3,7 @@ import type { AnimationTrigger } from "#protocol/slides/model.ts";
 /** Effects that begin together. */
 export interface PlayStep<Effect> {
   effects: readonly Effect[];
-  /** Milliseconds after the click. */
+  /** When the effect begins, in milliseconds after the click. */
   offset: number;
   /** How long it takes until the last effect of the step has ended. */
   length: number;

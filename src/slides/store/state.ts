@@ -49,7 +49,7 @@ export interface SlideEditorState {
   /** How far the page's middle lies from that of the canvas, in pixels of the screen. */
   panX: number;
   panY: number;
-  /** The canvas keeps the whole page in sight, until the person zooms or moves it. */
+  /** Whether the canvas keeps the whole page in sight, until the person zooms or moves it. */
   isFitted: boolean;
   isEditing: boolean;
   /** The element in which the person is writing. */

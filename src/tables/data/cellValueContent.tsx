@@ -12,7 +12,7 @@ interface CellValueContentProps {
   field: ShownField;
   value: CellValue | null | undefined;
   words: CellWords;
-  /** Cut at the end of its line, instead of going on in the next one. */
+  /** Whether the text is cut at the end of its line, instead of going on in the next one. */
   isSingleLine?: boolean;
 }
 

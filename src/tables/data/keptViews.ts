@@ -20,7 +20,7 @@ export interface KeptView {
   openRows?: readonly string[];
   /** The person's own query and layout, while it is switched on. */
   personal?: PersonalView;
-  /** Stands before the other views. */
+  /** Whether the view stands before the others. */
   isPinned?: boolean;
 }
 

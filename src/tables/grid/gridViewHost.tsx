@@ -8,7 +8,7 @@ import { UndoKeys } from "./tableToolbar.tsx";
 const NOTHING: SelectionValue = { type: "None", ranges: [] };
 
 export interface GridViewHostProps {
-  /** The person works in this pane: its keys undo and search here. */
+  /** Whether the person works in this pane: its keys undo and search here. */
   isPaneActive: boolean;
   /** The record to which a link led. */
   recordId?: string | undefined;

@@ -31,7 +31,7 @@ export interface FieldValueEditorProps {
   /** The people whom a field of people can name. */
   people: readonly TablePerson[];
   words: CellWords;
-  /** Other words than the choices' become one, with the record that holds them. */
+  /** Whether other words than the choices' become one, with the record that holds them. */
   mayAddChoices?: boolean;
   renderLink?: (() => ReactNode) | undefined;
   renderAttachment?: (() => ReactNode) | undefined;

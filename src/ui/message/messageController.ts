@@ -19,7 +19,7 @@ export interface MessageItem {
   content?: ReactNode;
   /** The second line. */
   description?: ReactNode;
-  /** Milliseconds until the message closes by itself; 0 keeps it. */
+  /** How long the message stays, in milliseconds; 0 keeps it. */
   duration: number;
   action?: MessageActionDescriptor | ReactElement;
   /** Whether the message is open; false while it closes: it then stays in the list for its closing animation. */

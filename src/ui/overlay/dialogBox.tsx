@@ -12,7 +12,7 @@ import { useUnreadKeys } from "./unasked.ts";
 export interface DialogBoxProps extends ComponentProps<typeof Primitive.Content> {
   /** The element to open in; without it the overlay container, with nothing document level. */
   container?: HTMLElement | null;
-  /** Leaves the page behind the dialog scrollable. */
+  /** Whether the page behind the dialog can be scrolled. */
   disableScrollLock?: boolean;
   /** What the closing cross is called, where "close" does not say enough. */
   closeLabel?: string;

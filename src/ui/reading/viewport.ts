@@ -49,7 +49,7 @@ export function createViewportController<Row extends { key: string }>(
   let spans: RowSpans = spansOf(0, () => 0);
   let drawn: DrawnRows = { first: 0, end: 0, above: 0, below: 0 };
   let isFollowing = !start;
-  /** The rows end before the newest words: nobody is at the end there. */
+  /** Whether the rows end before the newest words: nobody is at the end there. */
   let hasNewer = false;
   let lastTop = 0;
   /** The height of the box, when all was last in its place. */
@@ -59,7 +59,9 @@ export function createViewportController<Row extends { key: string }>(
    * movement.
    */
   let isMoving = false;
-  /** The list stays where somebody drags the scrollbar to, whatever its rows turn out to measure. */
+  /**
+   * Whether somebody drags the scrollbar: the list stays where they drag it to, whatever its rows turn out to measure.
+   */
   let isBarHeld = false;
   /** Whether all rows are drawn, as on paper, where nobody scrolls. */
   let isWhole = false;
@@ -70,7 +72,7 @@ export function createViewportController<Row extends { key: string }>(
   /** The button that the person has just pressed, as it was then: whatever it opens opens downwards. */
   let pressed: { button: Element; state: string } | undefined;
   let pressEnds: ReturnType<typeof setTimeout> | undefined;
-  /** A button of the mouse is down on the words. */
+  /** Whether a button of the mouse is down on the words. */
   let isPressed = false;
   /** The first picture shows what is in sight; the rows around it follow. */
   let beyond = 0;

@@ -12,7 +12,7 @@ import { TabStrip } from "./tabStrip.tsx";
 const HomePage = late(async () => ({ default: (await import("../home/homePage.tsx")).HomePage }));
 
 export interface CanvasSheetProps extends TabContext {
-  /** Out of sight it stays as it is: editors, terminals and pages live on behind it. */
+  /** Whether the sheet is in sight. Out of sight it stays as it is: editors, terminals and pages live on behind it. */
   isInSight: boolean;
   home?: CanvasHome;
   /** What stands at the right end of the strip. */

@@ -152,7 +152,7 @@ interface ContextTabButtonProps {
   item: ContextTabItem;
   context: TabContext;
   isActive: boolean;
-  /** Where the tab key enters the strip. */
+  /** Whether the tab key enters the strip here. */
   isStop: boolean;
   isSegment: boolean;
   onMenu: (event: MouseEvent<HTMLElement>) => void;

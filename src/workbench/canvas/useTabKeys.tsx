@@ -21,7 +21,7 @@ import {
 } from "./tabCommands.ts";
 
 interface TabKeysOptions {
-  /** The window shows the place to which the tabs belong. */
+  /** Whether the window shows the place to which the tabs belong. */
   isActive: boolean;
   /** Whether the window shows the tabs themselves. */
   isInSight: boolean;

@@ -17,7 +17,7 @@ export interface PaletteEntry {
   end?: ReactNode;
   /** Stands among what was opened last from then on. */
   hit?: OpenedHit | undefined;
-  /** The palette stays for what only changes the search. */
+  /** Whether the palette stays, as for what only changes the search. */
   staysOpen?: boolean;
   open(): unknown;
 }

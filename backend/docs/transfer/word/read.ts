@@ -12,7 +12,7 @@ import { readDescription, withPictures } from "./pictureSizes.ts";
 interface WordPage {
   html: string;
   comments: WordThread[];
-  /** Words stand above or below the text of each page, which a document has no place for. */
+  /** Whether words stand above or below the text of each page, which a document has no place for. */
   hasLeftMargins: boolean;
 }
 

@@ -10,7 +10,7 @@ interface Target {
   fields: readonly Field[];
   /** Whether the table is empty: its first records get a title from the file, whatever that calls it. */
   isEmpty: boolean;
-  /** Makes fields for columns that none is like. */
+  /** Whether to make fields for columns that none is like. */
   makesFields: boolean;
 }
 

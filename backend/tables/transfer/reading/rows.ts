@@ -20,7 +20,7 @@ export interface FileFacts {
   problems: FileProblem[];
   /** Whether the file's texts stand in a language that writes 0,5. */
   isCommaLikely?: boolean;
-  /** Numbers are numbers there: digits in a text are none. */
+  /** Whether numbers are numbers there: then digits in a text are none. */
   hasTypes?: boolean;
   /** The places of those columns whose numbers show as "1,234,567". */
   groupedColumns?: ReadonlySet<number>;

@@ -61,7 +61,7 @@ async function partOf(archive: Archive, name: string): Promise<Readable> {
 
 interface Settings {
   from1904: boolean;
-  /** Results of 0 stand for none: whoever opens it shall work them out. */
+  /** Whether results of 0 stand for none: whoever opens the file shall work them out. */
   isUncalculated: boolean;
 }
 

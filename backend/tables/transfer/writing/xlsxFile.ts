@@ -16,7 +16,7 @@ export interface XlsxSheet {
   name: string;
   /** The widths of the columns, in letters. */
   widths: readonly number[];
-  /** The first row names the columns and stays in sight. */
+  /** Whether the first row names the columns and stays in sight. */
   hasHeading: boolean;
 }
 

@@ -9,7 +9,7 @@ export interface LabStep {
   kind: (typeof AGENT_LAB_STEP_KINDS)[number];
   words: string;
   capability?: LabCapability | undefined;
-  /** A call that nobody has answered yet. */
+  /** Whether nobody has answered the call yet. */
   isOpen?: boolean;
 }
 

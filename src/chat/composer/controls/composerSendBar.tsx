@@ -6,7 +6,7 @@ export interface ComposerSendBarProps {
   /** Whether there is something to send, and nothing in its way. */
   canSend: boolean;
   isSending: boolean;
-  /** An agent is at work. */
+  /** Whether an agent is at work. */
   isBusy: boolean;
   onSend: () => void;
   onStop: () => void;

@@ -7,7 +7,7 @@ interface Circumstances {
   isQuestionPending: boolean;
   isBusy: boolean;
   agentMode: AgentMode;
-  /** The newest answer sets out a plan. */
+  /** Whether the newest answer sets out a plan. */
   hasPlan: boolean;
 }
 

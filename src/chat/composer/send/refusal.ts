@@ -6,7 +6,7 @@ export type Refusal = "no_session" | "awaiting_approval" | "awaiting_ask_user" |
 
 interface Circumstances {
   isKnown: boolean;
-  /** An approval waits without which the agent can't go on. */
+  /** Whether an approval waits without which the agent can't go on. */
   isHeldUp: boolean;
   question: PendingAskUser | undefined;
   route: SendRoute;

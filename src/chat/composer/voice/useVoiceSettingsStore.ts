@@ -8,7 +8,7 @@ import type { Replacement } from "./applyReplacements.ts";
 
 interface VoiceSettings {
   enabled: boolean;
-  /** What was said last helps to hear names. */
+  /** Whether what was said last helps to hear names. */
   enableDialogContext: boolean;
   voiceShortcut: string;
   /** Names and terms of the person's own. */

@@ -33,7 +33,7 @@ export interface SendAttempt {
   /** The message's id: the same one sent again keeps it, so that no agent gets it twice. */
   messageId: string;
   message: MessageContent;
-  /** The answer is still to come. */
+  /** Whether the answer is still to come. */
   isOpen: boolean;
   /** Whether the message stands on the timeline already, and no more in the composer. */
   isOut: boolean;

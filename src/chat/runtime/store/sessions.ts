@@ -22,7 +22,7 @@ export interface SessionsSlice {
   currentSessionIdBySpaceId: ById<string | null>;
   /** Spaces that show a new task: the scope of its draft. */
   draftSessionBySpaceId: ById<{ draftScopeKey: string }>;
-  /** The lists of the last time are back from storage. */
+  /** Whether the lists of the last time are back from storage. */
   sessionsHydrated: boolean;
   isLoading: boolean;
 

@@ -32,10 +32,10 @@ export interface SessionSignals {
   isBusy: boolean;
   /** Whether the session's news don't reach this window for the moment. */
   isSuspended: boolean;
-  /** An approval or a question is open. */
+  /** Whether an approval or a question is open. */
   isWaiting: boolean;
   isUnread: boolean;
-  /** The last run was cut off, and nobody has looked since. */
+  /** Whether the last run was cut off, and nobody has looked since. */
   isCutOff: boolean;
   hasMessages: boolean;
 }

@@ -27,7 +27,7 @@ import { useSeenWhole } from "./useSeenWhole.ts";
 export interface ApprovalCardProps {
   approval: PendingApproval;
   isSubmitting: boolean;
-  /** The agent works on another device, and only there can this be allowed. */
+  /** Whether the agent works on another device, and only there can this be allowed. */
   isElsewhere: boolean;
   showPath: (path: string) => string;
   onSubmit: (decisions: ApprovalDecision[]) => void;

@@ -108,7 +108,7 @@ const NO_RESULTS = new Map();
 
 interface AwaitedTurnProps {
   sessionId: string;
-  /** The agent's name stands above. */
+  /** Whether the agent's name stands above. */
   hasBegun: boolean;
 }
 

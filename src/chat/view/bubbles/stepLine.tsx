@@ -12,7 +12,7 @@ export interface StepLineProps {
   isOpen?: boolean;
   /** Makes the line a button that shows or hides what belongs to it. */
   onToggle?: () => void;
-  /** Marks the line in the margin. */
+  /** Whether the step has failed, which marks its line in the margin. */
   hasFailed?: boolean;
 }
 

@@ -23,7 +23,7 @@ export interface ToolGroupCollapsibleProps {
   sessionId: string;
   steps: readonly TurnEntry[];
   outcomeOf: (step: TurnEntry) => StepOutcome;
-  /** The last one is under way. */
+  /** Whether the last step is under way. */
   isRunning: boolean;
   /** The steps, drawn one by one. */
   children: () => ReactNode;

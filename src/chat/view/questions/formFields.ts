@@ -45,7 +45,7 @@ export interface FormField {
 
 interface FieldLook {
   isSecret: boolean;
-  /** A few options side by side in place of a list. */
+  /** Whether a few options stand side by side in place of a list. */
   hasButtons: boolean;
   unit?: string;
   step?: number;

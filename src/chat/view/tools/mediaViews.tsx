@@ -23,7 +23,7 @@ export interface MediaViewProps {
   /** The id of the call. */
   id: string;
   media: Screenshot | Timeline;
-  /** The answer has brought pictures, which show above. */
+  /** Whether the answer has brought pictures, which show above. */
   hasPicture: boolean;
 }
 

@@ -70,7 +70,7 @@ export type FilterUpdate =
       phase: "committed";
       matched_total: number;
       updated_count: number;
-      /** Other records matched than in the preview. */
+      /** Whether other records matched than in the preview. */
       drift_warning: boolean;
       /** Why a record was left as it was, by its id. */
       failures: Map<string, string>;

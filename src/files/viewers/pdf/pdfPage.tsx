@@ -14,7 +14,7 @@ export interface PdfPageProps {
   size: PdfPageSize;
   /** The page's box, with its width in pixels. */
   style: CSSProperties & { width: number };
-  /** Pages out of sight have their text, to be found and marked, and no picture. */
+  /** Whether the page is in sight; others have their text, to be found and marked, and no picture. */
   isInSight: boolean;
   onSize: (number: number, size: PdfPageSize) => void;
   onGoTo: (destination: unknown) => void;

@@ -107,7 +107,7 @@ interface ListPlace {
   numbering?: string | undefined;
   startAt?: number | undefined;
   bulletChar?: string | undefined;
-  /** Points from the box's edge to its words, and from there back to what marks them. */
+  /** The way from the box's edge to its words in points, and from there back to what marks them. */
   margin?: number;
   hanging?: number;
   /** Whether the paragraph stands below the first one of a point. */
@@ -293,7 +293,7 @@ interface Style {
   /** Room between letters, in pixels. */
   spacing?: number;
   link?: Hyperlink;
-  /** The colour was chosen within the link. */
+  /** Whether the colour was chosen within the link. */
   isColoredLink?: boolean;
 }
 

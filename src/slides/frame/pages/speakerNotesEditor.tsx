@@ -11,7 +11,7 @@ import { useDeck, useSlideEditorStore } from "../../store/deckScope.tsx";
 export interface SpeakerNotesEditorProps {
   value: string;
   pageIndex: number;
-  /** Fills its box and scrolls, in place of growing with the text. */
+  /** Whether the editor fills its box and scrolls, in place of growing with the text. */
   compact?: boolean;
   autoFocus?: boolean;
   readOnly?: boolean;

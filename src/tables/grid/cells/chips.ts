@@ -28,7 +28,7 @@ interface ChipStyle {
 interface ChipRoom {
   width: number;
   height: number;
-  /** An active cell shows all chips, in as many lines as they take. */
+  /** Whether the cell is active: then it shows all chips, in as many lines as they take. */
   isActive: boolean;
 }
 

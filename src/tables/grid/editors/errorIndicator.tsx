@@ -12,7 +12,7 @@ import { boxInSight } from "./boxInSight.ts";
 export interface PlacedCellError extends Pick<CellError, "errorMsg" | "typed" | "onRetry" | "onDismiss"> {
   /** The cell by its column and linear row. */
   cellItem: CellAddress;
-  /** The sign stands at the cell's beginning: a number whose last digits are hidden reads as another one. */
+  /** Whether the sign stands at the cell's beginning: a number whose last digits are hidden reads as another one. */
   isAtStart?: boolean;
 }
 

@@ -90,7 +90,7 @@ export interface TextCell extends CellBase {
   displayData: string;
   /** Whether the text is edited in several lines. */
   isWrap?: boolean;
-  /** An address: a press on its words opens it, while the cell is active. */
+  /** Whether the text is an address: a press on its words opens it, while the cell is active. */
   isLink?: boolean;
 }
 
@@ -495,7 +495,7 @@ export type CellEditor = { base: unknown } & (
       value: readonly string[];
       choices: readonly { value: string; label: string; color?: string }[];
       isMultiple: boolean;
-      /** Other words than the choices' become one. */
+      /** Whether other words than the choices' become one. */
       mayAddChoices?: boolean;
     }
   /** Gives a list of ids, or null. */

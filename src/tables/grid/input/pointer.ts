@@ -24,7 +24,7 @@ type Point = { x: number; y: number };
 export interface GridPress extends Point, Modifiers {
   clientX: number;
   clientY: number;
-  /** The second one of a double click, which does nothing by itself. */
+  /** Whether it is the second press of a double click, which does nothing by itself. */
   isRepeated: boolean;
 }
 
@@ -50,7 +50,7 @@ export class GridPointer {
   private isResizePressed = false;
   private fillSource: GridSelection | null = null;
   private activeAtPress: CellAddress | null = null;
-  /** The last press has changed or opened what lay under it: a double click means nothing more there. */
+  /** Whether the last press has changed or opened what lay under it: a double click means nothing more there. */
   private hasActed = false;
   private pressedAt = "";
   /** Whether the row itself is pressed, not where the active cell has grown over others. */

@@ -20,7 +20,7 @@ export interface FieldTypePickerProps {
   value: FieldType;
   onChange: (type: FieldType) => void;
   disabled?: boolean;
-  /** The field names the records. */
+  /** Whether the field names the records. */
   isPrimary?: boolean;
   /** The type with which the field is saved. */
   currentFieldType?: FieldType | undefined;

@@ -16,7 +16,7 @@ interface Move {
   place: CardPlace;
   columns: readonly KanbanColumn[];
   field: TableField | undefined;
-  /** The view's order says where cards stand within a column. */
+  /** Whether the view's order says where cards stand within a column. */
   isSorted: boolean;
 }
 

@@ -7,7 +7,7 @@ import { fieldNamed, fieldsOnCards } from "#src/tables/data/fieldLayout.ts";
 export interface CardLayout {
   /** The first whose cell says something is the title. */
   titles: readonly TableField[];
-  /** The view has a field of its own for titles: no other takes its place. */
+  /** Whether the view has a field of its own for titles: then no other takes its place. */
   hasOwnTitle: boolean;
   cover: TableField | undefined;
   description: TableField | undefined;

@@ -15,7 +15,7 @@ interface FormFieldSidebarProps extends FormFields {
   onAddAll: () => void;
   onRemoveAll: () => void;
   onAddField: (fieldId: string) => void;
-  /** A field of the form is being carried, and could be put down here. */
+  /** Whether a field of the form is being carried, and could be put down here. */
   isDragging: boolean;
 }
 

@@ -9,7 +9,7 @@ import { MissingSettingState } from "./missingSettingState.tsx";
 import { missingSetting } from "./viewSettings.ts";
 
 export interface ViewBodyProps {
-  /** The person works here: its keys undo and search in this table. */
+  /** Whether the person works here: its keys undo and search in this table. */
   isPaneActive: boolean;
   /** The record to which a link led. */
   recordId?: string | undefined;

@@ -100,7 +100,7 @@ export interface RunOptions {
   highlight?: string | undefined;
   charSpacing?: number | undefined;
   hyperlink?: Hyperlink | undefined;
-  /** A link that keeps its own colour instead of the theme's for links. */
+  /** Whether a link keeps its own colour instead of the theme's for links. */
   isColoredLink?: boolean | undefined;
 
   // Of the paragraph; they count at its first run
@@ -113,12 +113,12 @@ export interface RunOptions {
   spaceAfter?: number | undefined;
   indentLevel?: number | undefined;
   bullet?: Bullet | undefined;
-  /** Points from the box's edge to the words behind a bullet, and from there back to the bullet. */
+  /** The way from the box's edge to the words behind a bullet in points, and from there back to the bullet. */
   margin?: number | undefined;
   hanging?: number | undefined;
   /** Whether the words run from right to left. */
   isFromRight?: boolean | undefined;
-  /** The paragraph ends behind this run. */
+  /** Whether the paragraph ends behind this run. */
   breakLine?: boolean | undefined;
 }
 
@@ -128,7 +128,7 @@ export type Bullet = true | { characterCode: string } | { numbering: string; sta
 export interface TextRun {
   text: string;
   options: RunOptions;
-  /** A new line within the paragraph, in place of words. */
+  /** Whether the run is a new line within the paragraph, in place of words. */
   isLineBreak?: boolean;
   /** Whether programs write the number of the page there. */
   isPageNumber?: boolean;
