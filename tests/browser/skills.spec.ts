@@ -76,6 +76,7 @@ demoTest(
 );
 
 demoTest("an expert begins a task, and the agent has learned their work by then", async ({ page, demo }) => {
+  demo.models.play([[{ text: "Which grade is it for?" }]]);
   await open(page, demo);
   await press(page, "Skill");
   await page.getByRole("tab", { name: "专家" }).click();

@@ -17,7 +17,7 @@ export function SidebarColumn({ children }: { children: ReactNode }) {
       hidden={isHidden}
       // in a narrow window it leaves room for the work
       style={{ width: `min(${width}px, max(${LayoutConstraints.sidebar.minWidth}px, 30vw))` }}
-      className="relative flex shrink-0 flex-col [&[hidden]]:hidden"
+      className="@container/column relative flex shrink-0 flex-col [&[hidden]]:hidden"
     >
       {children}
       <ResizeHandle
