@@ -114,6 +114,15 @@ test("what somebody else moved on meanwhile stands there once when Enter is take
   expect([textOf(here), textOf(there)]).toEqual(Array(2).fill("one two |three"));
 });
 
+test("taking Enter back loses no words when somebody else has made a heading of the upper line", () => {
+  const { here, there } = openTwo("zero", "one two");
+  yUndoPluginKey.getState(here.editor.state)!.undoManager.stopCapturing();
+  here.editor.chain().setTextSelection(10).splitBlock().run();
+  there.editor.chain().setTextSelection(8).setNode("heading", { level: 1 }).run();
+  here.editor.commands.undo();
+  expect([textOf(here), textOf(there)]).toEqual(Array(2).fill("zero|one| two"));
+});
+
 type Chain = ReturnType<ReturnType<typeof openText>["editor"]["chain"]>;
 const heading = (line: Chain) => line.setNode("heading", { level: 2 });
 const list = (line: Chain) => line.toggleBulletList();

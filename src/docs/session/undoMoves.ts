@@ -2,6 +2,7 @@ import {
   ContentString,
   ContentType,
   type Doc,
+  Item,
   type Transaction,
   type UndoManager,
   createDeleteSet,
@@ -34,6 +35,7 @@ export function undoMovesOnce(own: Doc, steps: UndoManager): void {
   };
   steps.on("stack-item-added", noteWritten);
   steps.on("stack-item-updated", noteWritten);
+  keepOnlyCopies(own, steps);
   own.on("afterTransaction", (transaction: Transaction) => {
     const written = transaction.origin === steps && steps.undoing && steps.currStackItem?.meta.get(WRITTEN);
     if (!written) return;
@@ -55,6 +57,63 @@ export function undoMovesOnce(own: Doc, steps: UndoManager): void {
       for (const { text, place, letter } of gone.toReversed()) text.delete(place, letter.length);
     });
   });
+}
+
+/**
+ * Words can't come back to a line that somebody else has deleted or written anew since. Then what the step has written is
+ * all that is left of them.
+ */
+function keepOnlyCopies(own: Doc, steps: UndoManager): void {
+  let stack: Step[] = [];
+  own.on("beforeTransaction", ({ origin }: Transaction) => {
+    if (origin === steps && steps.undoing) stack = [...steps.undoStack];
+  });
+  const { deleteFilter } = steps;
+  let last: Step | undefined;
+  // asked when the old words are back, and the new ones still there
+  steps.deleteFilter = (item) => {
+    const step = steps.undoing ? stack[steps.undoStack.length] : undefined;
+    if (step && step !== last && step.meta.has(WRITTEN) && isLost(own, step)) writeAgain(own, step);
+    last = step;
+    return deleteFilter(item);
+  };
+}
+
+/** Beside what the step is about to take. */
+function writeAgain(own: Doc, { insertions }: Step): void {
+  own.transact(() => {
+    for (const text of textsIn(own.getXmlFragment(SHARED_BODY))) {
+      const looks = (text.toDelta() as { insert: string | object; attributes?: object }[]).flatMap(
+        ({ insert, attributes }) =>
+          Array<object | undefined>(typeof insert === "string" ? insert.length : 1).fill(attributes),
+      );
+      const copies: [place: number, words: string, look: object | undefined][] = [];
+      let place = 0;
+      for (let part = text._start; part; part = part.right) {
+        if (part.deleted || !part.countable) continue;
+        if (part.content instanceof ContentString && isDeleted(insertions, part.id))
+          copies.push([place + part.length, part.content.str, looks[place]]);
+        place += part.length;
+      }
+      // what it remembers of places is older than what has just come back
+      if (copies.length > 0) text._searchMarker &&= [];
+      for (const [at, words, look] of copies.toReversed()) text.insert(at, words, { ...look });
+    }
+  });
+}
+
+/** Whether none of the words that the step has deleted could come back. */
+function isLost(own: Doc, { insertions, deletions }: Step): boolean {
+  let [hadWords, isBack] = [false, false];
+  own.transact((transaction) =>
+    iterateDeletedStructs(transaction, deletions, (part) => {
+      if (!(part instanceof Item && part.content instanceof ContentString)) return;
+      if (isDeleted(insertions, part.id)) return;
+      hadWords = true;
+      isBack ||= part.redone !== null;
+    }),
+  );
+  return hadWords && !isBack;
 }
 
 /** Whoever takes back what they wrote in a line that somebody has made a heading of since takes it out of the heading. */
