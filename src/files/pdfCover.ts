@@ -1,16 +1,15 @@
+import { keyedQueue } from "#src/services/flow.ts";
 import { openPdf } from "./viewers/pdf/usePdf.ts";
 
 /** How long reading a PDF may take, as a hostile file may hold up its reader for ever. */
 const MAX_MS = 10_000;
 
-let last: Promise<unknown> = Promise.resolve();
+/** One after another: each reader takes some memory. */
+const inTurn = keyedQueue();
 
-/** The first page as a picture. One after another: each reader takes some memory. */
-export function drawFirstPage(file: Uint8Array, width: number): Promise<string> {
-  const next = last.then(() => draw(file, width));
-  last = next.catch(() => undefined);
-  return next;
-}
+/** The first page as a picture. */
+export const drawFirstPage = (file: Uint8Array, width: number): Promise<string> =>
+  inTurn("", () => draw(file, width));
 
 async function draw(file: Uint8Array, width: number): Promise<string> {
   const { task, port, close } = openPdf(file);

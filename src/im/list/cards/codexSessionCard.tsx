@@ -19,9 +19,9 @@ export function CodexSessionCard({ card, message, isMine }: CardViewProps) {
     const { file_id: fileId, forwarded_from: origin } = message.metadata;
     const { conversations } = useIMStore.getState();
     const organizationId = conversations.find(({ id }) => id === message.conversation_id)?.organization_id;
-    if (!fileId || !organizationId) return;
     setBusy(true);
     try {
+      if (!fileId || !organizationId) throw new Error("The card lacks its file or its conversation.");
       const file = await fetchAttachmentBuffer({ url: "", fileId });
       const from = origin?.original_sender_name ?? message.sender_name;
       const id = String(card["codex_session_id"]);
