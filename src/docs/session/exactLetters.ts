@@ -53,13 +53,16 @@ function writeExactly(transaction: Transaction, state: EditorState): void {
   const way = wayTo(binding.type, start);
   const text = way.at(-1);
   if (!(text instanceof XmlText) || wordsIn(text) !== line.textContent) return;
-  // what it knows of them is no longer true
-  for (const part of way) binding.mapping.delete(part);
   binding.mux(() =>
     binding.doc.transact(({ meta }) => {
       meta.set("addToHistory", transaction.getMeta("addToHistory") !== false);
       text.delete(place, to - from);
       text.insert(place, slice.content.textBetween(0, slice.content.size));
+      // it finds carets by the size of all that lies around their letters
+      const around = doc.resolve(from);
+      way.forEach((part, level) => {
+        binding.mapping.set(part, part === text ? [...next.children] : around.node(level + 1));
+      });
     }, ySyncPluginKey),
   );
 }

@@ -200,6 +200,15 @@ test("the caret stays behind its word while somebody else writes in front of it"
   expect([textOf(here), textOf(there)]).toEqual(Array(2).fill("First lines ends|Second"));
 });
 
+test("the caret stays in its clause when somebody writes above, also behind a letter typed before the same one", () => {
+  const { here, there } = openTwo("Rent for tea", "Deposit", "Notice");
+  here.editor.chain().selectAll().toggleOrderedList().setTextSelection(12).run();
+  here.editor.commands.insertContent("t");
+  there.editor.commands.insertContentAt(3, "Our ");
+  here.editor.commands.insertContent("!");
+  expect([textOf(here), textOf(there)]).toEqual(Array(2).fill("||Our Rent for t!tea||Deposit||Notice"));
+});
+
 test("somebody else may delete all of it while it is selected here", () => {
   const { here, there } = openTwo("one", "two");
   here.editor.commands.selectAll();
