@@ -111,6 +111,8 @@ export function createGrid(
   const editing: CellEditing = new CellEditing(core, {
     textarea,
     onChanged() {
+      // by the next frame the next press may have come, which is meant for the cells below
+      textarea.style.pointerEvents = editing.session ? "auto" : "none";
       reader.label(editing.session?.columnId);
       // the cell now holds what was written or chosen
       if (!editing.session) reader.announce();
@@ -543,7 +545,7 @@ function buildDom(element: HTMLElement): GridDom {
   const spacer = make("div", "", scroller);
   // Clipped, not hidden: a browser scrolls what is hidden to show the caret.
   const clip = make("div", "position:absolute;overflow:clip;pointer-events:none");
-  const textarea = make("textarea", "position:absolute;resize:none;margin:0", clip);
+  const textarea = make("textarea", "position:absolute;resize:none;margin:0;pointer-events:none", clip);
   textarea.rows = 1;
   textarea.dir = "auto";
   textarea.spellcheck = false;

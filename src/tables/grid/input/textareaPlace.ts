@@ -66,7 +66,6 @@ export function placeTextarea(
     fontVariantNumeric: CELL_DIGITS,
     textAlign: session?.editor.kind === "text" && session.editor.align === "right" ? "right" : "left",
     opacity: session ? "1" : "0",
-    pointerEvents: session ? "auto" : "none",
     overflowY: "hidden",
     whiteSpace: "pre-wrap",
     overflowWrap: "anywhere",
