@@ -132,7 +132,7 @@ async function measureAnswers(
 
 async function writeWorkbook(path: string) {
   const columns = Array.from({ length: COLUMNS }, (_, column) => column);
-  const file = await createXlsxFile(path, { name: "Orders", widths: [], hasHeading: true });
+  const file = await createXlsxFile(path, { name: "Orders", widths: [], hasHeading: true, formats: [] });
   await file.write(file.row(columns.map((column) => `Column ${column}`)));
   for (let row = 0; row < RECORDS; row++)
     await file.write(

@@ -5,7 +5,9 @@ test.each([
   ["", "2027/03/05", "2027-03-05"],
   ["", "2027年3月5日", "2027-03-05"],
   ["", "3月5日", "03-05"],
-  ["", "03/05", "03-05"],
+  ["YYYY/MM/DD", "03/05", "03-05"],
+  ["", "05/03/2027", "2027-03-05"],
+  ["", "05.03.2027", "2027-03-05"],
   ["", "2027-03-05 14:30", "2027-03-05T14:30"],
   ["M/D/YYYY", "3/5/2027 2:30 PM", "2027-03-05T14:30"],
   ["D/M/YYYY", "5/3/2027", "2027-03-05"],
@@ -14,7 +16,8 @@ test.each([
   ["", "12:05 am", "00:05"],
   ["", "Ann", undefined],
 ])("in a field of the form “%s”, %s looks for %s", (date, words, searched) => {
-  expect(dateWords(words, { options: { formatting: { date } } })).toBe(searched);
+  const found = dateWords(words, { options: { formatting: { date } } });
+  expect(searched ? found.includes(searched) : found.length === 0).toBe(true);
 });
 
 test("times are looked for as the clocks of the field's zone show them", () => {

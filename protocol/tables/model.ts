@@ -68,6 +68,10 @@ export interface FieldOptions extends Partial<LinkFieldConfig> {
   decimal?: ",";
   /** Whether numbers show their thousands: false for years, places and orders, which show as "1234567". */
   grouping?: boolean;
+  /** How many decimals a number shows at least: 2 for "12.50". */
+  decimals?: number;
+  /** What stands beside amounts, such as "€" or "CHF". */
+  currency?: string;
   /** Characters of a text. */
   max_length?: number;
   /** Whether the field takes several people. */

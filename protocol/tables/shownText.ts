@@ -8,7 +8,8 @@ import type { CellValue, FieldOptions, TableField } from "./model.ts";
 export const DATE_FORMATS = ["YYYY/MM/DD", "YYYY-MM-DD", "M/D/YYYY", "D/M/YYYY"] as const;
 export const TIME_FORMATS = ["HH:mm", "HH:mm:ss", "hh:mm A", "hh:mm:ss A", "None"] as const;
 
-type DateFormat = (typeof DATE_FORMATS)[number];
+/** Those that people choose from, and what the readers of some languages see where nobody has chosen. */
+type DateFormat = (typeof DATE_FORMATS)[number] | "DD/MM/YYYY" | "DD.MM.YYYY";
 /** "None" for a day without a time. */
 export type TimeFormat = (typeof TIME_FORMATS)[number];
 
@@ -22,17 +23,24 @@ export interface DateFieldFormatting {
 /** How dates are written, as a field's settings hold it: any part may be missing or unknown. */
 export type StoredDateFormatting = { date?: string; time?: string; timeZone?: string } | null;
 
-const DEFAULT_DATE_FORMAT: DateFormat = "YYYY/MM/DD";
+const OWN_DATE_FORMATS: Partial<Record<string, DateFormat>> = {
+  de: "DD.MM.YYYY",
+  fr: "DD/MM/YYYY",
+  es: "DD/MM/YYYY",
+};
+const defaultDateFormat = (language: string): DateFormat =>
+  OWN_DATE_FORMATS[language.slice(0, 2)] ?? "YYYY/MM/DD";
 /** A date field asks for a time only where its settings say so. */
 const DEFAULT_TIME_FORMAT: TimeFormat = "None";
 
-export function normalizeDateFieldFormatting(
-  formatting?: StoredDateFormatting,
+export function completeFormatting(
+  formatting: StoredDateFormatting | undefined,
+  language: string,
   isDateOnly = false,
 ): DateFieldFormatting {
   const { date, time, timeZone } = formatting ?? {};
   return {
-    date: DATE_FORMATS.find((format) => format === date) ?? DEFAULT_DATE_FORMAT,
+    date: DATE_FORMATS.find((format) => format === date) ?? defaultDateFormat(language),
     time: isDateOnly ? "None" : (TIME_FORMATS.find((format) => format === time) ?? DEFAULT_TIME_FORMAT),
     timeZone: typeof timeZone === "string" && timeZone.trim() ? timeZone : ownTimeZone(),
   };
@@ -43,9 +51,10 @@ export const formattingOf = (
   { field_type, options }: Pick<TableField, "field_type" | "options">,
   language: string,
 ) =>
-  normalizeDateFieldFormatting(
+  completeFormatting(
     options.formatting ??
       (isSystemField(field_type) ? { time: language.startsWith("en") ? "hh:mm A" : "HH:mm" } : null),
+    language,
   );
 
 export const formatOf = ({ date, time }: DateFieldFormatting): string =>
@@ -75,9 +84,9 @@ export function formatNumberFieldValue(
   value: number,
   type: FieldType,
   language: string,
-  { grouping = true }: Pick<FieldOptions, "grouping"> = {},
+  { grouping = true, decimals, currency }: Pick<FieldOptions, "grouping" | "decimals" | "currency"> = {},
 ): string {
-  const key = `${type} ${language} ${grouping}`;
+  const key = `${type} ${language} ${grouping} ${decimals} ${currency}`;
   let format = formats.get(key);
   if (!format) {
     const isPlain = type === "number" || type === "rating";
@@ -85,13 +94,24 @@ export function formatNumberFieldValue(
       maximumFractionDigits: isPlain ? 15 : 2,
       useGrouping: grouping,
       ...(type === "percent" && { style: "percent" }),
+      ...(type === "number" && decimals && { minimumFractionDigits: Math.min(decimals, 15) }),
       ...(type === "currency" && { minimumFractionDigits: 2 }),
+      ...(type === "currency" && currency && moneyStyle(currency)),
     });
     // making one takes a hundred times as long as using it
     formats.set(key, format);
   }
-  return format.format(value);
+  const text = format.format(value);
+  return type === "currency" && currency ? text.replace("€", () => currency) : text;
 }
+
+/** Signs that no code tells, such as "kr", take the place of another one. */
+const moneyStyle = (currency: string): Intl.NumberFormatOptions => ({
+  style: "currency",
+  ...(/^[A-Z]{3}$/.test(currency)
+    ? { currency, currencyDisplay: "code" }
+    : { currency: "EUR", currencyDisplay: "narrowSymbol" }),
+});
 
 /** A cell as text; of people their ids. */
 export function shownText(

@@ -1,22 +1,28 @@
 import {
+  completeFormatting,
   type DateFieldFormatting,
   formatOf,
+  type StoredDateFormatting,
   type TimeFormat,
   writeClock,
 } from "#protocol/tables/shownText.ts";
 import { instantOf, toWallClock, type WallClock, wallClockAt } from "./date/wallClock.ts";
+import { getSmartsheetUiLocale } from "./kitTexts.ts";
 
 /** How a date field shows its values, and how it stores them: as a day "2024-03-05", or as a moment in ISO 8601. */
 
 export {
   DATE_FORMATS,
   type DateFieldFormatting,
-  normalizeDateFieldFormatting,
   type StoredDateFormatting,
   TIME_FORMATS,
   type TimeFormat,
 } from "#protocol/tables/shownText.ts";
 export { instantOf, systemTimeZone, toWallClock, type WallClock, wallClockAt } from "./date/wallClock.ts";
+
+/** A field's settings with all their parts; dates whose form nobody has chosen are written as the window's language does. */
+export const normalizeDateFieldFormatting = (formatting?: StoredDateFormatting, isDateOnly?: boolean) =>
+  completeFormatting(formatting, getSmartsheetUiLocale(), isDateOnly);
 
 export function hasSecondsInTimeFormat(time: TimeFormat): boolean {
   return time.includes("ss");
@@ -54,7 +60,13 @@ export function formatDateStoredValue(value: unknown, formatting: DateFieldForma
 
 /** What to type into the field: its format. */
 export function getDatePlaceholder(formatting: DateFieldFormatting): string {
-  return formatOf(formatting);
+  return nameOfDateFormat(formatOf(formatting));
+}
+
+/** "JJ/MM/AAAA" for those who read French. */
+export function nameOfDateFormat(format: string): string {
+  const letters = LETTERS[getSmartsheetUiLocale().slice(0, 2)] ?? "YMD";
+  return format.replace(/[YMD]/g, (letter) => letters["YMD".indexOf(letter)]!);
 }
 
 /** The wall clock of this zone now. */

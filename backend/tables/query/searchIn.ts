@@ -50,11 +50,12 @@ function searchField(source: Source, organizationId: string, field: StoredField,
       return numberWords(words).map((figures) => containsText(`(${text})`, figures));
     }
     case "date": {
-      const wanted = dateWords(words, field);
-      if (wanted === undefined) return [];
       // of days, which need no clock, the database makes short work
       const shown = `iif(length(${cell}) = 10, ${cell}, clock_in(?, ${cell}))`;
-      return [{ text: `instr(${shown}, ?)`, values: [zoneOfField(field), wanted] }];
+      return dateWords(words, field).map((wanted) => ({
+        text: `instr(${shown}, ?)`,
+        values: [zoneOfField(field), wanted],
+      }));
     }
     case "user": {
       const people = source.query<{ id: string }>({

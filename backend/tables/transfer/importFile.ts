@@ -7,11 +7,13 @@ import {
   type ImportStage,
   TABLE_EVENT,
 } from "#protocol/api/table.ts";
+import { ownTimeZone } from "#protocol/tables/dates.ts";
 import { canBeKey } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
 import { SECOND } from "../../core/time.ts";
+import { convertField } from "../catalog/convertField.ts";
 import { tellTable } from "../events.ts";
 import { tableFailure } from "../failures.ts";
 import type { StoredField } from "../fields.ts";
@@ -77,13 +79,23 @@ export async function importFile(
   const heartbeat = setInterval(() => tell("reading"), HEARTBEAT);
   try {
     tell("reading");
-    const fields = fieldsFor(backend, admitted);
+    let fields = fieldsFor(backend, admitted);
     const makesFields = options.auto_create_missing_fields !== false;
     const mapping =
       options.field_mapping ??
       (await previewImport(backend, admitted, { file, reader, language }, { previewRows: 0, makesFields }))
         .field_mapping;
     const columns = readMapping(mapping, fields, makesFields);
+    // nobody has done anything to it yet: it was made for the file
+    const isFresh = table.record_count === 0 && table.schema_version === 1 && !options.field_mapping;
+    const title = fields.find(({ is_primary }) => is_primary);
+    const titles = isFresh ? columns.find((one) => one.field_id === title?.id && !one.is_skipped) : undefined;
+    if (title && titles?.field_type === "date") {
+      const time = titles.samples.some((sample) => sample.includes(":")) ? "HH:mm" : "None";
+      const target_options = { formatting: { time, timeZone: ownTimeZone() } };
+      await convertField(backend, admitted, title, { target_type: "date", target_options });
+      fields = fieldsFor(backend, admitted);
+    }
     const path = join(folder, "plan");
     const question: FileToPlan = {
       file,
@@ -105,10 +117,6 @@ export async function importFile(
     if (table.record_count + plan.created > TABLE_LIMITS.records)
       throw tableFailure("TABLE_FULL", { values: { limit: TABLE_LIMITS.records } });
 
-    // nobody has done anything to it yet: it was made for the file
-    const isFresh = table.record_count === 0 && table.schema_version === 1 && !options.field_mapping;
-    const title = fields.find(({ is_primary }) => is_primary);
-    const titles = isFresh ? columns.find((one) => one.field_id === title?.id && !one.is_skipped) : undefined;
     const written = await writeImport(backend, admitted, plan, {
       path,
       language,

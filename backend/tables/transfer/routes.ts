@@ -52,7 +52,13 @@ const column = z.object({
   field_type: z.enum(FIELD_TYPES).catch("text"),
   is_skipped: z.boolean().default(false),
   writing: z.enum(["decimal_comma", "day_first", "month_first"]).optional(),
-  grouping: z.literal(false).optional(),
+  form: z
+    .object({
+      grouping: z.literal(false).optional(),
+      decimals: z.literal(2).optional(),
+      currency: z.string().max(20).optional(),
+    })
+    .optional(),
   samples: z.array(z.string()).default([]),
 });
 

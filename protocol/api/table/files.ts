@@ -108,12 +108,19 @@ export interface ImportColumn {
   is_skipped: boolean;
   /** How its numbers or days are written, where that isn't plain. Goes back as it came. */
   writing?: CellWriting;
-  /**
-   * Set when the column's numbers show in the file as "1234567", and so they do in a new field. Goes back as it came.
-   */
-  grouping?: false;
+  /** How the column's numbers show in the file, and so in a new field. Goes back as it came. */
+  form?: NumberForm;
   /** The column's first filled cells. */
   samples: string[];
+}
+
+export interface NumberForm {
+  /** Set for numbers such as "1234567". */
+  grouping?: false;
+  /** Set where all have two, as in "12.50". */
+  decimals?: 2;
+  /** The sign or code beside amounts. */
+  currency?: string;
 }
 
 /** How the file writes numbers and days: "1.234,5", "31/1/2027", "1/31/2027". */

@@ -56,7 +56,7 @@ export function formatStatisticValue(
   if (func.startsWith("Percent")) return formatNumberFieldValue(value / 100, "percent", language);
   const isOfCells = func === "Sum" || func === "Average" || func === "Min" || func === "Max";
   if (isOfCells && (field.field_type === "percent" || field.field_type === "currency"))
-    return formatNumberFieldValue(value, field.field_type, language);
+    return formatNumberFieldValue(value, field.field_type, language, field.options);
   // a sum keeps what the cells have behind the point, but for what computers add to 0.1 + 0.2
   const shown = func === "Sum" ? Number(value.toPrecision(15)) : Number(value.toFixed(2));
   return formatNumberFieldValue(shown, "number", language, isOfCells ? field.options : {});

@@ -40,7 +40,7 @@ export function DayField({ label, value, onChange, earliest, range, timeZone, di
   const locale = getDatePickerLocale(getSmartsheetUiLocale());
   const text = value && day ? formatDay(`${value}T12:00`, locale.code) : "";
   const [typed, setTyped] = useState("");
-  const typedDay = parseDateInput(typed, DAYS);
+  const typedDay = parseDateInput(typed, days());
   const isPossible = typedDay !== undefined && (!earliest || typedDay >= earliest);
   const changeOpen = (open: boolean) => {
     if (open && day) setMonth(day);
@@ -70,11 +70,11 @@ export function DayField({ label, value, onChange, earliest, range, timeZone, di
       >
         <Input
           aria-label={label}
-          placeholder={getDatePlaceholder(DAYS)}
+          placeholder={getDatePlaceholder(days())}
           value={typed}
           onChange={({ target }) => {
             setTyped(target.value);
-            const shown = dayOf(parseDateInput(target.value, DAYS));
+            const shown = dayOf(parseDateInput(target.value, days()));
             if (shown) setMonth(shown);
           }}
           onEnter={() => isPossible && choose(typedDay)}
@@ -83,7 +83,7 @@ export function DayField({ label, value, onChange, earliest, range, timeZone, di
           month={month}
           onMonthChange={setMonth}
           selected={isPossible ? dayOf(typedDay) : day}
-          onSelect={(next) => choose(toDateStoredValue(next, DAYS))}
+          onSelect={(next) => choose(toDateStoredValue(next, days()))}
           locale={locale}
           earliest={dayOf(earliest)}
           rangeModifiers={from && to ? { range_start: from, range_middle: { from, to }, range_end: to } : {}}
@@ -95,6 +95,6 @@ export function DayField({ label, value, onChange, earliest, range, timeZone, di
 }
 
 /** A day without a time belongs to no zone. */
-const DAYS = normalizeDateFieldFormatting(null, true);
+const days = () => normalizeDateFieldFormatting(null, true);
 
-const dayOf = (text: string | undefined) => (text ? parseDateStoredValue(text, DAYS) : undefined);
+const dayOf = (text: string | undefined) => (text ? parseDateStoredValue(text, days()) : undefined);

@@ -1,4 +1,5 @@
-import { type FileCell, type TakeRow, UnreadFile } from "./rows.ts";
+import { numberIn } from "#protocol/tables/writtenValues.ts";
+import { type FileCell, type FileProblem, type TakeRow, UnreadFile } from "./rows.ts";
 
 const LOOKED_AT = 10;
 /** The most columns that a file may have, as in workbooks. */
@@ -6,12 +7,18 @@ const MOST_COLUMNS = 16_384;
 
 /**
  * Tells the names of the columns apart from the records below them. In workbooks a title often stands above them, in a
- * row of its own.
+ * row of its own, and in many lists their total below them, which is no record.
  */
 export function belowHeading(
   takeHeading: (names: readonly string[]) => void,
-  takeRecord: TakeRow,
-): { take: TakeRow; end(): void } {
+  takeRow: TakeRow,
+): { take: TakeRow; end(): FileProblem[] } {
+  let last: [cells: readonly FileCell[], row: number] | undefined;
+  const takeRecord: TakeRow = (cells, row) => {
+    const before = last;
+    last = [cells, row];
+    return before && takeRow(...before);
+  };
   let first: [readonly FileCell[], number][] | undefined = [];
   const begin = () => {
     const rows = first!;
@@ -36,8 +43,29 @@ export function belowHeading(
       return first.length < LOOKED_AT ? undefined : begin();
     },
     /** Ends a file, also one with fewer rows than a heading needs. */
-    end: () => void (first && begin()),
+    end() {
+      if (first) begin();
+      if (last && isTotal(last[0])) return [{ code: "total_left_out", row: last[1], count: 1 }];
+      if (last) takeRow(...last);
+      return [];
+    },
   };
+}
+
+/** In the languages of the window, also as "Total TTC" and "Gesamtsumme:". */
+const TOTAL =
+  /^\s*(?:(?:grand|sub|sous)[ -]?)?(?:totals?|totales|totaux|sum(?:me|a)?|gesamt(?:summe|betrag)?|zwischensumme|somme|[合总總小]\s*[计計]|総計|합계|총계)(?:\s+(?:HT|TTC|g[eé]n[eé]ral|net(?:to)?|brut(?:to)?))?\s*:?\s*$/i;
+
+/** A word for a total, and besides nothing but numbers. */
+export function isTotal(cells: readonly FileCell[]): boolean {
+  const filled = cells.filter((cell) => cell !== null && cell !== "");
+  const numbers = filled.filter(
+    (cell) =>
+      typeof cell === "number" ||
+      (typeof cell === "string" && (numberIn(cell) ?? numberIn(cell, true)) !== undefined),
+  );
+  const word = filled.find((cell) => typeof cell === "string" && TOTAL.test(cell));
+  return word !== undefined && numbers.length > 0 && numbers.length === filled.length - 1;
 }
 
 export function headingAt(rows: readonly (readonly FileCell[])[]): number {

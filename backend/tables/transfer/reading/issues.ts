@@ -26,6 +26,16 @@ const TEXTS = {
     fr: "Cellules avec une erreur telle que #N/A : {count}. Elles restent vides.",
     es: "Celdas con un error como #N/A: {count}. Quedan vacías.",
   },
+  total_left_out: {
+    "zh-CN": "最后一行是合计，未导入",
+    "zh-TW": "最後一列是合計，未匯入",
+    en: "The last row is a total and was left out.",
+    ja: "最後の行は合計のため、インポートしません。",
+    ko: "마지막 행은 합계이므로 가져오지 않습니다.",
+    de: "Die letzte Zeile ist eine Summe und wird ausgelassen.",
+    fr: "La dernière ligne est un total : elle n’est pas importée.",
+    es: "La última fila es un total y no se importa.",
+  },
   quote_never_ends: {
     "zh-CN": "引号没有结束，其后的内容都被视为同一单元格",
     "zh-TW": "引號沒有結束，其後的內容都視為同一個儲存格",

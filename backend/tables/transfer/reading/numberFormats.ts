@@ -1,3 +1,5 @@
+import type { NumberLook } from "./rows.ts";
+
 /** What a number in a workbook means, which only its format says. */
 export type NumberMeaning = "number" | "percent" | "day" | "moment" | "clock" | "duration";
 
@@ -25,12 +27,31 @@ export function meaningOfFormat(id: number, code: string | undefined): NumberMea
   return hasClock ? "clock" : signs.includes("%") ? "percent" : "number";
 }
 
-/** Those of these formats that part thousands. */
+/** Those of these formats that part thousands, show two decimals, or are of money. */
 const KNOWN_GROUPED = [3, 4, 5, 6, 7, 8, 37, 38, 39, 40, 41, 42, 43, 44];
+const KNOWN_TWO_DECIMALS = [2, 4, 7, 8, 39, 40, 43, 44];
+const KNOWN_MONEY = [5, 6, 7, 8, 42, 44];
 
-/** Whether it shows 1234567 as "1,234,567". */
-export const groupsThousands = (id: number, code: string | undefined): boolean =>
-  code === undefined ? KNOWN_GROUPED.includes(id) : /[#0?],[#0?]/.test(code.replace(/"[^"]*"|\\./g, ""));
+export function lookOfFormat(id: number, code: string | undefined): NumberLook {
+  if (code === undefined)
+    return {
+      isGrouped: KNOWN_GROUPED.includes(id),
+      hasTwoDecimals: KNOWN_TWO_DECIMALS.includes(id),
+      currency: KNOWN_MONEY.includes(id) ? "" : undefined,
+    };
+  const figures = code.replace(/"[^"]*"|\\./g, "");
+  // amounts show no more than two decimals
+  const isFiner = /0\.00[0#?]/.test(figures);
+  const [, named, sign, letters] = /\[\$([^\]-]+)|(\p{Sc})|"\s*([A-Z]{3})\s*"/u.exec(code) ?? [];
+  return {
+    isGrouped: /[#0?],[#0?]/.test(figures),
+    hasTwoDecimals: /0\.00(?![0#?])/.test(figures),
+    currency: isFiner ? undefined : (named ?? sign ?? letters)?.trim(),
+  };
+}
+
+export const noteLook = (looks: Map<number, Set<NumberLook>>, column: number, look: NumberLook) =>
+  void (looks.get(column)?.add(look) ?? looks.set(column, new Set([look])));
 
 const [DAY_MS, HOUR_MS, MINUTE_MS] = [86_400_000, 3_600_000, 60_000];
 /** How many days lie between the day 0 of workbooks and 1970. */

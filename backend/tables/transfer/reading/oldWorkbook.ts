@@ -1,6 +1,6 @@
 import { type CellObject, type DenseWorkSheet, type ParsingOptions, read, type WorkBook } from "@e965/xlsx";
-import { groupsThousands, meaningOfFormat, textOfNumber } from "./numberFormats.ts";
-import { type FileCell, type FileFacts, type TakeRow, UnreadFile } from "./rows.ts";
+import { lookOfFormat, meaningOfFormat, noteLook, textOfNumber } from "./numberFormats.ts";
+import { type FileCell, type FileFacts, type NumberLook, type TakeRow, UnreadFile } from "./rows.ts";
 
 /** Reads a workbook of the form that programs wrote until 2007: these hold no more than 65,536 rows. */
 export function readOldWorkbook(bytes: Uint8Array, wanted: string | undefined, take: TakeRow): FileFacts {
@@ -31,21 +31,27 @@ function takeSheet(workbook: WorkBook, wanted: string | undefined, take: TakeRow
   if (name === undefined || !sheet) throw new UnreadFile("SHEET_GONE");
 
   const from1904 = workbook.Workbook?.WBProps?.date1904 === true;
-  const groupedColumns = new Set<number>();
+  const looks = new Map<number, Set<NumberLook>>();
+  const formats = new Map<string, NumberLook>();
   let [errors, firstError] = [0, 0];
   for (const [index, cells = []] of (sheet["!data"] ?? []).entries()) {
     const row = Array.from(cells, (cell, column) => {
       if (cell?.t === "e" && ++errors === 1) firstError = index + 1;
-      if (cell?.t === "n" && groupsThousands(0, String(cell.z ?? ""))) groupedColumns.add(column);
+      if (cell?.t === "n") noteLook(looks, column, lookOf(String(cell.z ?? "")));
       return valueOf(cell, from1904);
     });
     if (row.some((cell) => cell !== null) && take(row, index + 1) === false) break;
+  }
+  function lookOf(code: string): NumberLook {
+    const look = formats.get(code) ?? lookOfFormat(0, code);
+    formats.set(code, look);
+    return look;
   }
   const problems = errors > 0 ? [{ code: "errors_in_cells", row: firstError, count: errors } as const] : [];
   const holdsCells = (other: string) =>
     (workbook.Sheets[other] as DenseWorkSheet | undefined)?.["!data"]?.some((row) => row?.length > 0);
   const otherSheets = wanted === undefined ? sheetNames.slice(1).filter(holdsCells) : [];
-  return { sheetNames, sheetName: name, otherSheets, problems, groupedColumns };
+  return { sheetNames, sheetName: name, otherSheets, problems, looks };
 }
 
 function open(file: Uint8Array | string, how: ParsingOptions): WorkBook {

@@ -1,5 +1,5 @@
 import { closeSync, openSync, writeSync } from "node:fs";
-import type { ImportColumn, ImportIssue } from "#protocol/api/table.ts";
+import type { ImportColumn, ImportIssue, NumberForm } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
 import { ownTimeZone } from "#protocol/tables/dates.ts";
 import type { FieldType } from "#protocol/tables/fieldTypes.ts";
@@ -112,7 +112,7 @@ export async function planImport(job: FileToPlan): Promise<ImportPlan> {
   );
   try {
     const { problems, otherSheets = [] } = await readRows(job.file, below.take);
-    below.end();
+    problems.push(...below.end());
     planSlice();
     return {
       newFields,
@@ -131,14 +131,8 @@ export async function planImport(job: FileToPlan): Promise<ImportPlan> {
     closeSync(out);
   }
 
-  function planField({ name, field_type, grouping }: ImportColumn): StoredField {
-    const options: FieldOptions =
-      field_type === "date"
-        ? // times in a file are those of the clock on the wall
-          { formatting: { time: "None", timeZone: ownTimeZone() } }
-        : field_type === "number" && grouping === false
-          ? { grouping }
-          : {};
+  function planField({ name, field_type, form }: ImportColumn): StoredField {
+    const options = optionsOfNew(field_type, form);
     const field: PlannedField = { id: newId(), name, field_type, options };
     newFields.push(field);
     const nowhere = { table_id: table.id, is_primary: false, sort_order: 0, no: 0, slot: 0, link: null };
@@ -201,4 +195,12 @@ export async function planImport(job: FileToPlan): Promise<ImportPlan> {
       created++;
     }
   }
+}
+
+/** What a column says of the field that is made for it. */
+export function optionsOfNew(type: FieldType, { currency, ...form }: NumberForm = {}): FieldOptions {
+  // times in a file are those of the clock on the wall
+  if (type === "date") return { formatting: { time: "None", timeZone: ownTimeZone() } };
+  if (type === "currency") return currency ? { currency } : {};
+  return type === "number" ? form : {};
 }

@@ -43,10 +43,10 @@ export function proposeMapping(
         index,
         name: isNew ? freeName(name) : name,
         field_id: isWritable ? (field?.id ?? null) : null,
-        field_type: field?.field_type ?? survey.field_type,
+        field_type: survey.field_type,
         is_skipped: !isWritable || (!field && !isNew),
         ...(survey.writing && { writing: survey.writing }),
-        ...(survey.grouping === false && { grouping: false as const }),
+        ...(survey.form && { form: survey.form }),
         samples: survey.samples,
       };
     });

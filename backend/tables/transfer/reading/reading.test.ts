@@ -3,8 +3,8 @@ import type { FieldType } from "#protocol/tables/fieldTypes.ts";
 import { separatorOf } from "#protocol/sheets/delimited.ts";
 import { dayIn } from "#protocol/tables/writtenDays.ts";
 import { numberIn } from "#protocol/tables/writtenValues.ts";
-import { headingAt } from "./heading.ts";
-import { meaningOfFormat, textOfNumber } from "./numberFormats.ts";
+import { belowHeading, headingAt } from "./heading.ts";
+import { lookOfFormat, meaningOfFormat, textOfNumber } from "./numberFormats.ts";
 import { proposeMapping } from "./proposeMapping.ts";
 import { split } from "./readCells.ts";
 import { scanXml } from "./scanXml.ts";
@@ -60,15 +60,24 @@ it.each<[cells: (string | number | boolean)[], type: FieldType, writing?: string
   expect([column!.field_type, column!.writing]).toEqual([field_type, writing]);
 });
 
+const looks = (...codes: string[]) => new Map([[0, new Set(codes.map((code) => lookOfFormat(164, code)))]]);
+
 it.each<[cells: FileCell[], file: Partial<Habits>, expected: Partial<ColumnSurvey>]>([
   [["13800138000", "15912345678"], {}, { field_type: "phone" }],
   [[13800138000, 15912345678], { hasTypes: true }, { field_type: "phone" }],
   [["+49 30 123456", "+493098765432"], {}, { field_type: "phone" }],
-  [["100000", "518000"], {}, { field_type: "number", grouping: false }],
-  [["1,234.50", "1200"], {}, { field_type: "number", grouping: undefined }],
-  [["7", "12.5"], {}, { field_type: "number", grouping: undefined }],
-  [[2024, 2025], { hasTypes: true }, { field_type: "number", grouping: false }],
-  [[1234.5], { hasTypes: true, groupedColumns: new Set([0]) }, { field_type: "number", grouping: undefined }],
+  [["100000", "518000"], {}, { field_type: "number", form: { grouping: false } }],
+  [["1,234.50", "1200"], {}, { field_type: "number", form: undefined }],
+  [["7", "12.5"], {}, { field_type: "number", form: undefined }],
+  [["7.00", "-12.50"], {}, { field_type: "number", form: { decimals: 2 } }],
+  [["1 250,50 €", "0"], {}, { field_type: "currency", writing: "decimal_comma", form: { currency: "€" } }],
+  [["CHF 5.00", "CHF 7.50"], {}, { field_type: "currency", form: { currency: "CHF" } }],
+  [["5.00 €", "$7.50"], {}, { field_type: "text" }],
+  [["0.0345 €", "0.1200 €"], {}, { field_type: "number" }],
+  [[2024, 2025], { hasTypes: true }, { field_type: "number", form: { grouping: false } }],
+  [[1234.5], { hasTypes: true, looks: looks("#,##0") }, { field_type: "number", form: undefined }],
+  [[1234.5], { looks: looks("#,##0.00 [$€-40C]") }, { field_type: "currency", form: { currency: "€" } }],
+  [[1234.5], { looks: looks('#,##0.00\\ "EUR"', "General") }, { form: { currency: "EUR" } }],
   [["2026013100017"], { hasTypes: true }, { field_type: "text" }],
   [["1,5", "2,5"], { hasTypes: true }, { field_type: "number", writing: "decimal_comma" }],
   [[6222021234567890, 5], { hasTypes: true }, { field_type: "text" }],
@@ -78,7 +87,7 @@ it.each<[cells: FileCell[], file: Partial<Habits>, expected: Partial<ColumnSurve
   const survey = createSurvey();
   for (const cell of cells) survey.add([cell]);
   const [column] = survey.columns({ isMonthFirst: false, ...file });
-  expect({ grouping: undefined, ...column }).toMatchObject(expected);
+  expect({ form: undefined, ...column }).toMatchObject(expected);
 });
 
 it("columns go to the fields of their names, each field once, and not to those that a table fills itself", () => {
@@ -117,6 +126,26 @@ it("columns go to the fields of their names, each field once, and not to those t
   ]);
   const empty = [{ ...field("名称"), is_primary: true }, field("Town")];
   expect(propose({ isEmpty: true, makesFields: false }, empty).slice(0, 3)).toEqual(["Town", "-", "名称"]);
+});
+
+it.each<[last: FileCell[], isRecord: boolean]>([
+  [["", "Total TTC :", "1 250,50 €"], false],
+  [["Summe", null, 12], false],
+  [["合 计", null, 12], false],
+  [["Total Énergies", "", 12], true],
+  [["Total", "Lyon", 12], true],
+  [["Total", "", ""], true],
+])("a list that ends with %j has a record in it: %s", (last, isRecord) => {
+  const rows: number[] = [];
+  const below = belowHeading(
+    () => undefined,
+    (_, row) => void rows.push(row),
+  );
+  below.take(["Name", "Town", "Amount"], 1);
+  below.take(["Ann", "Lyon", 12], 2);
+  below.take(last, 3);
+  const problems = below.end();
+  expect([rows, problems.map(({ row }) => row)]).toEqual(isRecord ? [[2, 3], []] : [[2], [3]]);
 });
 
 it("finds what separates cells, and the row that names the columns", () => {

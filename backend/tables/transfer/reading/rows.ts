@@ -22,14 +22,22 @@ export interface FileFacts {
   isCommaLikely?: boolean;
   /** Whether numbers are numbers there: then digits in a text are none. */
   hasTypes?: boolean;
-  /** The places of those columns whose numbers show as "1,234,567". */
-  groupedColumns?: ReadonlySet<number>;
+  /** How a workbook shows the numbers of its columns, by their places. */
+  looks?: ReadonlyMap<number, ReadonlySet<NumberLook>>;
   /** The encoding of a text, as `TextDecoder` names it. */
   encoding?: string;
 }
 
+export interface NumberLook {
+  /** Whether it shows 1234567 as "1,234,567". */
+  isGrouped: boolean;
+  hasTwoDecimals: boolean;
+  /** Such as "€"; empty where it leaves that to each reader's program. */
+  currency: string | undefined;
+}
+
 export type FileProblem = Pick<ImportIssue, "row"> & {
-  code: "formulas_without_result" | "quote_never_ends" | "errors_in_cells";
+  code: "formulas_without_result" | "quote_never_ends" | "errors_in_cells" | "total_left_out";
   count: number;
 };
 

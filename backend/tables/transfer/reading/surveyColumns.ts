@@ -1,4 +1,4 @@
-import type { CellWriting } from "#protocol/api/table.ts";
+import type { CellWriting, NumberForm } from "#protocol/api/table.ts";
 import { isDay, readDay, readInstant } from "#protocol/tables/dates.ts";
 import type { FieldType } from "#protocol/tables/fieldTypes.ts";
 import { dayIn } from "#protocol/tables/writtenDays.ts";
@@ -10,8 +10,7 @@ import type { FileCell, FileFacts } from "./rows.ts";
 export interface ColumnSurvey {
   field_type: FieldType;
   writing?: CellWriting;
-  /** Set when the column's long numbers stand there without signs between their thousands. */
-  grouping?: false;
+  form?: NumberForm;
   samples: string[];
 }
 
@@ -43,6 +42,13 @@ interface Tally extends Record<Kind, number> {
   /** Numbers over a thousand, with signs between their digits and without. */
   grouped: number;
   ungrouped: number;
+  /** Numbers with two decimals, and with fewer or more. */
+  cents: number;
+  noCents: number;
+  /** The signs and codes beside amounts. */
+  currencies: Set<string>;
+  /** Whether an amount has more than two decimals. */
+  isFiner: boolean;
   /** How often each occurs, as long as these can be choices. */
   uses: Map<string, number> | undefined;
   samples: string[];
@@ -52,6 +58,7 @@ interface Tally extends Record<Kind, number> {
 const SHORT_NUMBER = /^(?:0|[1-9]\d{0,6})$/;
 /** Finds phone numbers with their country's, or Chinese mobile ones. */
 const PHONE = /^(?:\+\d[\d ().-]{6,20}|(?:86)?1[3-9]\d{9})$/;
+const CURRENCY = /\p{Sc}|[A-Z]{3}|元/u;
 const GROUPED = /\d[,.'’\s]\d{3}(?!\d)/;
 
 /**
@@ -75,7 +82,7 @@ export function createSurvey() {
 }
 
 /** What the file as a whole says, and the person's language. */
-export interface Habits extends Pick<FileFacts, "isCommaLikely" | "hasTypes" | "groupedColumns"> {
+export interface Habits extends Pick<FileFacts, "isCommaLikely" | "hasTypes" | "looks"> {
   /** Whether "1/2/2027" begins with the month, which may be either. */
   isMonthFirst: boolean;
 }
@@ -87,6 +94,10 @@ const newTally = (): Tally => ({
   digits: 0,
   grouped: 0,
   ungrouped: 0,
+  cents: 0,
+  noCents: 0,
+  currencies: new Set(),
+  isFiner: false,
   uses: new Map(),
   samples: [],
 });
@@ -120,10 +131,21 @@ function countText(tally: Tally, text: string) {
   const kinds = kindsOf(text);
   if (kinds.length === 0) tally.texts++;
   for (const kind of kinds) tally[kind]++;
+  if (kinds.includes("number") || kinds.includes("decimal_comma")) countDecimals(tally, text);
   if (/^\s*\d+\s*$/.test(text)) tally.digits++;
   if (!/\d{4}|\d\D\d{3}/.test(text)) return;
   if (GROUPED.test(text)) tally.grouped++;
   else tally.ungrouped++;
+}
+
+function countDecimals(tally: Tally, text: string) {
+  if (/[.,]\d\d(?!\d)/.test(text)) tally.cents++;
+  else tally.noCents++;
+  // most numbers end with a figure
+  const currency = /^[\d-].*\d$/.test(text) ? undefined : CURRENCY.exec(text)?.[0];
+  if (currency) tally.currencies.add(currency);
+  // amounts would show without their last figures
+  if (currency && /[.,]\d{4}/.test(text)) tally.isFiner = true;
 }
 
 const isShortList = (cell: object) =>
@@ -155,7 +177,7 @@ function kindsOf(text: string): Kind[] {
 
 function conclude(
   tally: Tally,
-  { isCommaLikely = false, isMonthFirst, hasTypes = false, groupedColumns }: Habits,
+  { isCommaLikely = false, isMonthFirst, hasTypes = false, looks }: Habits,
   column: number,
 ): ColumnSurvey {
   const { filled, samples } = tally;
@@ -168,13 +190,25 @@ function conclude(
       : numbers === "decimal_comma" && tally.decimal_comma > 0
         ? numbers
         : undefined;
-  const isUngrouped = tally.ungrouped > 0 && tally.grouped === 0 && !groupedColumns?.has(column);
-  return {
-    field_type: typeOf(),
-    ...(writing && { writing }),
-    ...(isUngrouped && { grouping: false as const }),
-    samples,
-  };
+  const shown = [...(looks?.get(column) ?? [])];
+  const currencies = new Set([...tally.currencies, ...shown.flatMap(({ currency }) => currency ?? [])]);
+  const field_type = typeOf();
+  const form = formOf();
+  return { field_type, ...(writing && { writing }), ...(form && { form }), samples };
+
+  function formOf(): NumberForm | undefined {
+    if (field_type === "currency") {
+      const [currency] = currencies;
+      return currency ? { currency } : undefined;
+    }
+    if (field_type !== "number") return undefined;
+    const isUngrouped =
+      tally.ungrouped > 0 && tally.grouped === 0 && !shown.some(({ isGrouped }) => isGrouped);
+    const hasCents =
+      (tally.cents > 0 && tally.noCents === 0) || shown.some(({ hasTwoDecimals }) => hasTwoDecimals);
+    if (!isUngrouped && !hasCents) return undefined;
+    return { ...(isUngrouped && { grouping: false }), ...(hasCents && { decimals: 2 }) };
+  }
 
   function typeOf(): FieldType {
     if (tally.checkbox === filled) return "checkbox";
@@ -182,7 +216,12 @@ function conclude(
     if (tally.list === filled) return "multi_select";
     // where a program could have written numbers, it has meant a number of an order or a place
     if (hasTypes && tally.digits === filled) return "text";
-    if (tally[numbers] === filled) return tally.percent === filled ? "percent" : "number";
+    if (tally[numbers] === filled) {
+      if (tally.percent === filled) return "percent";
+      // the currency of each amount would be lost
+      if (currencies.size > 1) return "text";
+      return currencies.size > 0 && !tally.isFiner ? "currency" : "number";
+    }
     if (tally.day === filled || tally[days] === filled) return "date";
     const uses = [...(tally.uses?.values() ?? [])];
     if (uses.length > 1 && uses.every((times) => times >= LEAST_USES)) return "select";

@@ -39,7 +39,7 @@ export async function surveyFile({
     },
   );
   const facts = await readRows(file, below.take);
-  below.end();
+  facts.problems.push(...below.end());
   if (names.length === 0) throw new UnreadFile("FILE_EMPTY");
 
   const surveys = survey.columns({ ...facts, isMonthFirst: isMonthFirst(language) });

@@ -3,8 +3,14 @@ import { type Archive, ArchiveFailure, openArchive } from "#machine/archive.ts";
 import { type Evaluated, FAULT, type Value } from "#protocol/sheets/formula.ts";
 import { columnName, placeOf } from "#protocol/sheets/places.ts";
 import { type FormulaBudget, type Result, type SheetFormula, workOut } from "#protocol/sheets/workOut.ts";
-import { groupsThousands, meaningOfFormat, type NumberMeaning, textOfNumber } from "./numberFormats.ts";
-import { type FileCell, type FileFacts, type TakeRow, UnreadFile } from "./rows.ts";
+import {
+  lookOfFormat,
+  meaningOfFormat,
+  noteLook,
+  type NumberMeaning,
+  textOfNumber,
+} from "./numberFormats.ts";
+import { type FileCell, type FileFacts, type NumberLook, type TakeRow, UnreadFile } from "./rows.ts";
 import { attributeIn, scanXml } from "./scanXml.ts";
 
 /** A sheet of honest people may unpack to that much; each row is forgotten as soon as it is read. */
@@ -144,10 +150,10 @@ async function readSharedTexts(archive: Archive): Promise<string[]> {
   return texts;
 }
 
-/** What the numbers of a style mean, and whether it parts their thousands. */
+/** What the numbers of a style mean, and how they show. */
 interface NumberFormat {
   meaning: NumberMeaning;
-  isGrouped: boolean;
+  look: NumberLook;
 }
 
 async function readFormats(archive: Archive): Promise<NumberFormat[]> {
@@ -165,7 +171,7 @@ async function readFormats(archive: Archive): Promise<NumberFormat[]> {
       else if (name === "xf" && isOfCells) {
         const id = Number(attributeIn(attributes, "numFmtId") ?? 0);
         const code = codes.get(id);
-        formats.push({ meaning: meaningOfFormat(id, code), isGrouped: groupsThousands(id, code) });
+        formats.push({ meaning: meaningOfFormat(id, code), look: lookOfFormat(id, code) });
       }
     },
     close: (name) => void (name === "cellXfs" && (isOfCells = false)),
@@ -178,7 +184,7 @@ interface CellWords extends Settings {
   formats: readonly NumberFormat[];
 }
 
-type SheetFacts = Pick<FileFacts, "problems" | "groupedColumns">;
+type SheetFacts = Pick<FileFacts, "problems" | "looks">;
 
 /** Formulas whose results nobody has stored are worked out, as far as the preview could do it, too. */
 async function readSheet(
@@ -287,7 +293,7 @@ async function readCells(
   let cells: FileCell[] = [];
   let isMissing = false;
   const days = new Map<number, string>();
-  const groupedColumns = new Set<number>();
+  const looks = new Map<number, Set<NumberLook>>();
   let [formulas, firstFormula, errors, firstError] = [0, 0, 0, 0];
 
   await scanCells(
@@ -318,12 +324,12 @@ async function readCells(
         : []),
       ...(errors > 0 ? [{ code: "errors_in_cells", row: firstError, count: errors } as const] : []),
     ],
-    groupedColumns,
+    looks,
   };
 
   function ofNumber(number: number, { style, column }: StoredCell): FileCell {
     const format = formats[style];
-    if (format?.isGrouped) groupedColumns.add(column);
+    if (format) noteLook(looks, column, format.look);
     return !format || format.meaning === "number" ? number : textOf(number, format.meaning);
   }
 

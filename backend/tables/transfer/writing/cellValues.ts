@@ -2,7 +2,7 @@ import { cellText } from "#protocol/tables/cellText.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue } from "#protocol/tables/model.ts";
 import type { DecimalSign } from "#protocol/tables/numberText.ts";
-import { shownText } from "#protocol/tables/shownText.ts";
+import { formatNumberFieldValue, shownText } from "#protocol/tables/shownText.ts";
 import type { StoredField } from "../../fields.ts";
 import type { SheetCell } from "./xlsxFile.ts";
 
@@ -65,11 +65,23 @@ export function jsonWriter(field: StoredField, people: PeopleNames): WriteCell<u
   };
 }
 
-/** Writes cells for a workbook, which tells numbers, days and texts apart. */
-export function sheetWriter(field: StoredField, people: PeopleNames): WriteCell<SheetCell> {
+/** How a workbook shows a field's amounts, such as `#,##0.00 "€"`; undefined for fields without two decimals. */
+export function amountFormat({ field_type, options }: StoredField, language: string): string | undefined {
+  if (field_type !== "currency")
+    return field_type === "number" && options.decimals ? `#,##0.${"0".repeat(options.decimals)}` : undefined;
+  const { currency } = options;
+  if (!currency) return "#,##0.00";
+  const sign = `"${currency.replaceAll('"', "")}"`;
+  const isBehind = /^\d/.test(formatNumberFieldValue(1, "currency", language, options));
+  return isBehind ? `#,##0.00 ${sign}` : `${sign}#,##0.00`;
+}
+
+/** Writes cells for a workbook, which tells numbers, days and texts apart. `format` is that of the field's amounts, or -1. */
+export function sheetWriter(field: StoredField, people: PeopleNames, format: number): WriteCell<SheetCell> {
   const plainOf = plainWriter(field, people);
-  const style = ({ percent: "percent", currency: "money" } as const)[field.field_type as string];
-  if (style) return (value) => (typeof value === "number" ? { value, style } : null);
+  if (format >= 0) return (value) => (typeof value === "number" ? { value, format } : null);
+  if (field.field_type === "percent")
+    return (value) => (typeof value === "number" ? { value, style: "percent" } : null);
   if (classOfField(field.field_type) !== "date") return plainOf;
   const known = new Map<CellValue, SheetCell>();
   return (value) => {

@@ -10,7 +10,15 @@ import type { StoredField } from "../../fields.ts";
 import { openSource } from "../../query/source.ts";
 import { readRecords } from "../../recordRows.ts";
 import type { TableRow } from "../../schema.ts";
-import { csvWriter, jsonWriter, sheetWriter, shownWriter, type WriteCell } from "./cellValues.ts";
+import {
+  amountFormat,
+  csvWriter,
+  jsonWriter,
+  type PeopleNames,
+  sheetWriter,
+  shownWriter,
+  type WriteCell,
+} from "./cellValues.ts";
 import { joinPdfs } from "./joinPdfs.ts";
 import { htmlPage, type PrintedTable } from "./printedTable.ts";
 import { createXlsxFile } from "./xlsxFile.ts";
@@ -86,9 +94,13 @@ async function writeWorkbook(job: FileToWrite): Promise<string> {
     width === null ? Math.min(40, Math.max(14, name.length * 2)) : Math.round(width / 8),
   );
   const { sheetName: name, hasHeading } = job;
-  const file = await createXlsxFile(job.path, { name, widths, hasHeading });
+  const formatOf = (field: StoredField) => amountFormat(field, job.language);
+  const formats = [...new Set(job.fields.flatMap((field) => formatOf(field) ?? []))];
+  const file = await createXlsxFile(job.path, { name, widths, hasHeading, formats });
   if (hasHeading) await file.write(file.row(job.fields.map((field) => field.name)));
-  for (const some of rowsOf(job, sheetWriter)) await file.write(some.map(file.row).join(""));
+  const writerFor = (field: StoredField, people: PeopleNames) =>
+    sheetWriter(field, people, formats.indexOf(formatOf(field) ?? ""));
+  for (const some of rowsOf(job, writerFor)) await file.write(some.map(file.row).join(""));
   await file.close();
   return job.path;
 }

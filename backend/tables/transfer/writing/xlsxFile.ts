@@ -10,7 +10,9 @@ export type SheetCell =
   | number
   | boolean
   | null
-  | { value: number; style: "date" | "time" | "percent" | "money" };
+  | { value: number; style: "date" | "time" | "percent" }
+  /** By the place of one of the sheet's own formats. */
+  | { value: number; format: number };
 
 export interface XlsxSheet {
   name: string;
@@ -18,17 +20,21 @@ export interface XlsxSheet {
   widths: readonly number[];
   /** Whether the first row names the columns and stays in sight. */
   hasHeading: boolean;
+  /** Formats for its amounts, such as `#,##0.00 "€"`. */
+  formats: readonly string[];
 }
 
-const STYLES = { date: 1, time: 2, percent: 3, heading: 4, money: 5, lines: 6 };
+const STYLES = { date: 1, time: 2, percent: 3, heading: 4, lines: 5 };
+/** A sheet's own formats come behind those styles, and have ids from this one on. */
+const [FIRST_FORMAT, FIRST_FORMAT_ID] = [6, 164];
 const MOST_LETTERS = 32_767;
 /** Fast: such files are large and rarely kept. */
 const LEVEL = 3;
 
 /** Writes a workbook with one sheet row by row, without ever holding all of it. */
-export async function createXlsxFile(path: string, { name, widths, hasHeading }: XlsxSheet) {
+export async function createXlsxFile(path: string, { name, widths, hasHeading, formats }: XlsxSheet) {
   const zip = createZip(path);
-  for (const [part, text] of Object.entries(partsOf(name))) {
+  for (const [part, text] of Object.entries(partsOf(name, formats))) {
     zip.begin(part);
     await zip.write(text);
     await zip.end();
@@ -70,7 +76,8 @@ function cellXml(cell: SheetCell, style: string): string {
     return `<c t="inlineStr"${style || (cell.includes("\n") ? LINES : "")}><is><t${BLANKS.test(cell) ? SPACED : ""}>${escapeText(cell)}</t></is></c>`;
   if (typeof cell === "number") return `<c><v>${cell}</v></c>`;
   if (typeof cell === "boolean") return `<c t="b"><v>${cell ? 1 : 0}</v></c>`;
-  return `<c s="${STYLES[cell.style]}"><v>${cell.value}</v></c>`;
+  const look = "format" in cell ? FIRST_FORMAT + cell.format : STYLES[cell.style];
+  return `<c s="${look}"><v>${cell.value}</v></c>`;
 }
 
 /** The style of a cell with several lines. Without it, they stand behind or over each other. */
@@ -104,13 +111,22 @@ const RELATIONS = "http://schemas.openxmlformats.org/officeDocument/2006/relatio
 const PACKAGE = "http://schemas.openxmlformats.org/package/2006";
 const TYPE = "application/vnd.openxmlformats-officedocument.spreadsheetml";
 
-const partsOf = (name: string): Record<string, string> => ({
+const partsOf = (name: string, formats: readonly string[]): Record<string, string> => ({
   "[Content_Types].xml": `${HEAD}<Types xmlns="${PACKAGE}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Default Extension="xml" ContentType="application/xml"/><Override PartName="/xl/workbook.xml" ContentType="${TYPE}.sheet.main+xml"/><Override PartName="/xl/worksheets/sheet1.xml" ContentType="${TYPE}.worksheet+xml"/><Override PartName="/xl/styles.xml" ContentType="${TYPE}.styles+xml"/></Types>`,
   "_rels/.rels": `${HEAD}<Relationships xmlns="${PACKAGE}/relationships"><Relationship Id="rId1" Type="${RELATIONS}/officeDocument" Target="xl/workbook.xml"/></Relationships>`,
   "xl/workbook.xml": `${HEAD}<workbook xmlns="${MAIN}" xmlns:r="${RELATIONS}"><sheets><sheet name="${escapeText(name)}" sheetId="1" r:id="rId1"/></sheets></workbook>`,
   "xl/_rels/workbook.xml.rels": `${HEAD}<Relationships xmlns="${PACKAGE}/relationships"><Relationship Id="rId1" Type="${RELATIONS}/worksheet" Target="worksheets/sheet1.xml"/><Relationship Id="rId2" Type="${RELATIONS}/styles" Target="styles.xml"/></Relationships>`,
-  "xl/styles.xml": `${HEAD}<styleSheet xmlns="${MAIN}"><numFmts count="2"><numFmt numFmtId="164" formatCode="yyyy\\-mm\\-dd"/><numFmt numFmtId="165" formatCode="yyyy\\-mm\\-dd\\ hh:mm"/></numFmts><fonts count="2"><font><sz val="11"/><name val="Calibri"/></font><font><b/><sz val="11"/><name val="Calibri"/></font></fonts><fills count="2"><fill><patternFill patternType="none"/></fill><fill><patternFill patternType="gray125"/></fill></fills><borders count="1"><border><left/><right/><top/><bottom/><diagonal/></border></borders><cellStyleXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellStyleXfs><cellXfs count="7"><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0"/><xf numFmtId="164" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/><xf numFmtId="165" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/><xf numFmtId="10" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/><xf numFmtId="0" fontId="1" fillId="0" borderId="0" xfId="0" applyFont="1"/><xf numFmtId="4" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0" applyAlignment="1"><alignment wrapText="1"/></xf></cellXfs></styleSheet>`,
+  "xl/styles.xml": `${HEAD}<styleSheet xmlns="${MAIN}">${numberFormats(formats)}<fonts count="2"><font><sz val="11"/><name val="Calibri"/></font><font><b/><sz val="11"/><name val="Calibri"/></font></fonts><fills count="2"><fill><patternFill patternType="none"/></fill><fill><patternFill patternType="gray125"/></fill></fills><borders count="1"><border><left/><right/><top/><bottom/><diagonal/></border></borders><cellStyleXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellStyleXfs><cellXfs count="${FIRST_FORMAT + formats.length}"><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0"/><xf numFmtId="14" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/><xf numFmtId="22" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/><xf numFmtId="10" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/><xf numFmtId="0" fontId="1" fillId="0" borderId="0" xfId="0" applyFont="1"/><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0" applyAlignment="1"><alignment wrapText="1"/></xf>${formats.map((_, index) => `<xf numFmtId="${FIRST_FORMAT_ID + index}" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/>`).join("")}</cellXfs></styleSheet>`,
 });
+
+const numberFormats = (codes: readonly string[]) =>
+  codes.length === 0
+    ? ""
+    : `<numFmts count="${codes.length}">${codes
+        .map(
+          (code, index) => `<numFmt numFmtId="${FIRST_FORMAT_ID + index}" formatCode="${escapeText(code)}"/>`,
+        )
+        .join("")}</numFmts>`;
 
 /** An archive of files that come one after another and whose sizes nobody knows before their end. */
 function createZip(path: string) {

@@ -124,8 +124,8 @@ export function cellShowsWords(
       return numberWords(words).some((figures) => shown.includes(figures));
     }
     case "date": {
-      const wanted = dateWords(words, field);
-      return wanted !== undefined && searchedDate(String(cell), field).includes(wanted);
+      const shown = searchedDate(String(cell), field);
+      return dateWords(words, field).some((wanted) => shown.includes(wanted));
     }
     default:
       return contains(formatCellDisplayText(cell, field, { language: "en-US", userDisplayNameById }), words);

@@ -1,7 +1,12 @@
 import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import type { DateFormatting } from "#protocol/tables/model.ts";
-import { DATE_FORMATS, normalizeDateFieldFormatting, TIME_FORMATS } from "#src/ui/dateFormats.ts";
+import {
+  DATE_FORMATS,
+  nameOfDateFormat,
+  normalizeDateFieldFormatting,
+  TIME_FORMATS,
+} from "#src/ui/dateFormats.ts";
 import { Field } from "#src/ui/input.tsx";
 import { Select } from "#src/ui/select.tsx";
 
@@ -24,7 +29,10 @@ export function DateTimeFormatSettings({ formatting, onChange }: DateTimeFormatS
         <Select
           value={now.date}
           onValueChange={(date) => onChange({ ...now, date })}
-          options={DATE_FORMATS.map((value) => ({ value, label: value }))}
+          options={[...new Set([now.date, ...DATE_FORMATS])].map((value) => ({
+            value,
+            label: nameOfDateFormat(value),
+          }))}
         />
       </Field>
       <Field label={t("fieldSettingPanel.datetime.timeFormat", "时间格式")}>

@@ -289,9 +289,28 @@ function TypeSettings({ draft: { type, options }, isNew, problem, onChange }: Ty
       );
     case "number":
       return (
-        <Checkbox checked={options.grouping !== false} onCheckedChange={(grouping) => set({ grouping })}>
-          {t("fieldSettingPanel.grouping", "显示千位分隔符")}
-        </Checkbox>
+        <>
+          <Checkbox checked={options.grouping !== false} onCheckedChange={(grouping) => set({ grouping })}>
+            {t("fieldSettingPanel.grouping", "显示千位分隔符")}
+          </Checkbox>
+          <Checkbox
+            checked={Boolean(options.decimals)}
+            onCheckedChange={(isOn) => set({ decimals: isOn ? 2 : 0 })}
+          >
+            {t("fieldSettingPanel.twoDecimals", "始终显示两位小数")}
+          </Checkbox>
+        </>
+      );
+    case "currency":
+      return (
+        <Field label={t("fieldSettingPanel.currency", "货币符号")}>
+          <Input
+            value={options.currency ?? ""}
+            maxLength={10}
+            placeholder="€"
+            onChange={({ target }) => set({ currency: target.value })}
+          />
+        </Field>
       );
     case "rating":
       return (
@@ -315,7 +334,6 @@ function TypeSettings({ draft: { type, options }, isNew, problem, onChange }: Ty
       );
     case "text":
     case "long_text":
-    case "currency":
     case "percent":
     case "checkbox":
     case "url":
