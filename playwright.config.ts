@@ -46,8 +46,8 @@ export default defineConfig({
   // Node reads our TypeScript by itself, and keeps what it has made of it
   build: { external: ["**"] },
   fullyParallel: true,
-  // each has a browser, a host and a backend at work, which keep a core busy and take up to 2 GB
-  workers: Math.max(2, Math.min(availableParallelism(), Math.floor(totalmem() / 2 ** 31))),
+  // each has a browser, a host and a backend at work, which keep most of a core busy and take up to 2 GB
+  workers: Math.max(2, Math.min(Math.ceil(availableParallelism() * 1.25), Math.floor(totalmem() / 2 ** 31))),
   // a foreign machine may stall for a moment; what fails twice is a fault, and the list names what failed once
   retries: process.env.CI ? 1 : 0,
   reporter: "list",
