@@ -96,6 +96,9 @@ test("what somebody writes on a slide shows in every window, can be taken back, 
   await expect(tools).toBeHidden();
   await page.getByRole("tab", { name: "Harbour" }).click();
   expect(await place()).toEqual(before);
+  // whoever comes back by the tab goes on in the deck
+  await page.keyboard.press("Control+z");
+  await expect(onPage(page, "mud")).toBeHidden();
 
   await page.routeWebSocket(/\/slide-collaboration/, (socket) => socket.close());
   await page.reload();

@@ -2,11 +2,10 @@ import { X } from "lucide-react";
 import { type DragEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
-import { wasPointerUsedLast } from "#src/ui/lastInput.ts";
 import { Spoken, type SpokenProps } from "#src/ui/spoken.tsx";
 import { fitTerminal, showTerminal } from "../screen/createTerminal.ts";
 import { followOutput } from "../screen/followOutput.ts";
-import { focusTerminal, getTerminalEntry } from "../screen/terminalCache.ts";
+import { getTerminalEntry } from "../screen/terminalCache.ts";
 import { dropInto, pasteFrom } from "./insertFiles.ts";
 
 const BANNER_MS = 3_000;
@@ -47,13 +46,6 @@ export function TerminalSessionView({ sessionId }: { sessionId: string }) {
       window.removeEventListener("focus", claim);
       box.removeEventListener("paste", paste, { capture: true });
     };
-  }, [sessionId]);
-
-  // whoever has pressed its tab types on here; at the keyboard the arrows lead on from there
-  useEffect(() => {
-    const tab = document.activeElement?.closest("[role=tab]");
-    const isOwn = tab && tab.getAttribute("aria-controls") === pane.current!.closest("[role=tabpanel]")?.id;
-    if (isOwn && wasPointerUsedLast()) focusTerminal(sessionId);
   }, [sessionId]);
 
   // the screen may be made before this language's texts are there

@@ -18,6 +18,8 @@ import { openTab } from "#src/shell/openTab.ts";
 import { shownKeyOf, tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { workbench } from "#src/shell/workbenchPort.ts";
 import { resolveSpaceWorkingDir } from "#src/spaces/useSpaceStore.ts";
+import { hideRing } from "#src/ui/focus.ts";
+import { wasPointerUsedLast } from "#src/ui/lastInput.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { enterArea, isInSight } from "../layout/areas.ts";
 import { panelIdOf } from "./panes.tsx";
@@ -81,7 +83,7 @@ const PATIENT_LOOKS = 6;
  * Puts the keyboard into the active tab as soon as that has a place for it, for whoever asked for this very one, unless
  * they do something else.
  */
-export function goIntoActiveTab(scopeKey: string): void {
+export function goIntoActiveTab(scopeKey: string, firstLookMs = LOOK_MS): void {
   const ending = new AbortController();
   const end = () => ending.abort();
   for (const event of ["keydown", "pointerdown"])
@@ -89,13 +91,16 @@ export function goIntoActiveTab(scopeKey: string): void {
   const look = (left: number) => {
     if (ending.signal.aborted) return;
     const pane = document.getElementById(panelIdOf(scopeKey, tabScope(scopeKey).activeKey ?? ""));
+    // nobody who pressed with the mouse means the first button that stands there
+    const orAnywhere = !wasPointerUsedLast() && left <= LOOKS - PATIENT_LOOKS;
     const isThere =
       pane?.contains(document.activeElement) ||
-      (pane && isInSight(pane) && enterArea(pane, { orAnywhere: left <= LOOKS - PATIENT_LOOKS }));
+      (pane && isInSight(pane) && enterArea(pane, { orAnywhere }));
     if (isThere || left === 0) end();
     else setTimeout(look, LOOK_MS, left - 1);
+    if (isThere && wasPointerUsedLast()) hideRing(document.activeElement!);
   };
-  setTimeout(look, LOOK_MS, LOOKS);
+  setTimeout(look, firstLookMs, LOOKS);
 }
 
 const keysInStrip = (scopeKey: string, hasHome: boolean): readonly (string | null)[] => [

@@ -8,6 +8,7 @@ import { type TabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceCont
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
+import { wasPointerUsedLast } from "#src/ui/lastInput.ts";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { onMiddleClick } from "#src/ui/middleClick.ts";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
@@ -16,7 +17,7 @@ import { type CanvasHome, HomeTab } from "./canvasHome.tsx";
 import { NewTabButton, NewTabMenu } from "./newTabMenu.tsx";
 import { panelIdOf } from "./panes.tsx";
 import { stripEntries } from "./stripEntries.ts";
-import { closeTabs } from "./tabCommands.ts";
+import { closeTabs, goIntoActiveTab } from "./tabCommands.ts";
 import { TabDirtyIndicator } from "./tabDirtyIndicator.tsx";
 import { endTabDrag, startTabDrag } from "./tabDrag.ts";
 import { currentItem, iconOf, labelOf } from "./tabLook.tsx";
@@ -200,7 +201,11 @@ function ContextTabButton({ item, context, isActive, isStop, isSegment, onMenu }
         aria-controls={isActive ? panelIdOf(context.tabScopeKey, tabKey) : undefined}
         tabIndex={isStop ? 0 : -1}
         title={label}
-        onClick={() => useSpaceContextTabsStore.getState().setActiveKey(context.tabScopeKey, tabKey)}
+        onClick={() => {
+          useSpaceContextTabsStore.getState().setActiveKey(context.tabScopeKey, tabKey);
+          // at the keyboard the arrows lead on from here
+          if (wasPointerUsedLast()) goIntoActiveTab(context.tabScopeKey, 0);
+        }}
         onKeyDown={({ key, currentTarget }) =>
           key === "Delete" && void closeByKey(currentTarget.closest("[role=tablist]"))
         }
