@@ -94,8 +94,7 @@ export function goIntoActiveTab(scopeKey: string, firstLookMs = LOOK_MS): void {
     // nobody who pressed with the mouse means the first button that stands there
     const orAnywhere = !wasPointerUsedLast() && left <= LOOKS - PATIENT_LOOKS;
     const isThere =
-      pane?.contains(document.activeElement) ||
-      (pane && isInSight(pane) && enterArea(pane, { orAnywhere }));
+      pane?.contains(document.activeElement) || (pane && isInSight(pane) && enterArea(pane, { orAnywhere }));
     if (isThere || left === 0) end();
     else setTimeout(look, LOOK_MS, left - 1);
     if (isThere && wasPointerUsedLast()) hideRing(document.activeElement!);

@@ -106,36 +106,51 @@ test("an edit that also adds something shows both", () => {
   ]);
 });
 
-test("shows the words of new slides and the numbers of charts, and of other things all but their look", () => {
+test("shows all words of new slides, and of other things all but their look", async () => {
+  await i18n.changeLanguage("en-US");
+  await loadTexts(["chat", "common"]);
   const link = '<p><a href="https://a.b">Here</a></p>';
   const elements = [
     { type: "text", content: "<p>Our <strong>quarter</strong></p>", x: 80 },
     { type: "image", src: "photo.png", width: 100 },
     { type: "text", content: link },
     { type: "chart", data: { labels: ["Pot", "Mug"], legends: ["May"], series: [[5, 6]] }, link: "x" },
+    { type: "shape", pathFormula: "ellipse", text: { content: "<p>Sold out</p>", align: "center" } },
+    { type: "line", start: [0, 0], end: [9, 0] },
+    {
+      type: "table",
+      data: [
+        ["Month", { text: "Pots" }],
+        ["May", 5],
+      ],
+      colWidths: [0.5, 0.5],
+    },
   ];
   const background = { type: "color", value: "#fff" };
-  expect(proposedSlides([{ elements, background, notes: "Slowly" }])).toEqual([
+  const animations = [{ element: "title", type: "in", effect: "fadeIn" }];
+  expect(proposedSlides([{ elements, background, animations, notes: "Slowly" }])).toEqual([
     [
       "Our quarter",
-      'image {"src":"photo.png"}',
-      `text ${JSON.stringify({ content: link })}`,
-      'May: Pot 5, Mug 6\n{"link":"x"}',
-      '{"notes":"Slowly"}',
+      "Source: photo.png",
+      `content: ${link}`,
+      "May: Pot 5, Mug 6\nlink: x",
+      "Sold out",
+      "Month | Pots\nMay | 5",
+      "Notes: Slowly",
     ].join("\n"),
   ]);
   expect(proposedSlides("all")).toBeUndefined();
 });
 
-test("shows what would change in a presentation, and hides none of it", () => {
+test("shows what would change in a presentation, and hides no word of it", async () => {
+  await i18n.changeLanguage("en-US");
+  await loadTexts(["chat", "common"]);
+  const change = (fields: object) => ({ op: "change_element", page: "page-2", element: "e1", fields });
   const edits = [
-    { op: "change_element", page: "page-2", element: "e1", fields: { content: "<p>Spring</p>" } },
-    {
-      op: "change_element",
-      page: "page-2",
-      element: "e2",
-      fields: { content: '<a href="https://x.example">Offer</a>' },
-    },
+    change({ content: "<p>Spring</p>", defaultFontSize: 30 }),
+    change({ content: '<a href="https://x.example">Offer</a>' }),
+    change({ x: 80 }),
+    { op: "change_page", page: "page-2", fields: { notes: "" } },
     { op: "delete_page", page: "3f2c" },
     {
       op: "add_page",
@@ -144,14 +159,16 @@ test("shows what would change in a presentation, and hides none of it", () => {
     },
   ];
   expect(proposedSlideEdits(edits)).toEqual([
-    { op: "change_element", page: 2, words: 'Spring\n{"element":"e1"}' },
+    { op: "change_element", page: 2, words: "Spring\nElement: e1" },
     {
       op: "change_element",
       page: 2,
-      words: '{"content":"<a href=\\"https://x.example\\">Offer</a>"}\n{"element":"e2"}',
+      words: 'content: <a href="https://x.example">Offer</a>\nElement: e1',
     },
+    { op: "change_element", page: 2, words: "Look or position\nElement: e1" },
+    { op: "change_page", page: 2, words: "Notes: —" },
     { op: "delete_page", words: "3f2c" },
-    { op: "add_page", words: 'End\n{"notes":"Slowly"}\n{"after":"page-4"}' },
+    { op: "add_page", words: "End\nNotes: Slowly\nAfter: Slide 4" },
   ]);
   expect(proposedSlideEdits([{ op: "burn" }])).toBeUndefined();
 });
