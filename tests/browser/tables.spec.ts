@@ -256,6 +256,14 @@ test("an agent hears which rows a view shows, and its link to a view leads there
   await page.reload();
   await expect(cell(page, "Boats")).toBeAttached();
   await expect(cell(page, "Sails")).toBeAttached();
+
+  // the sidebar of another room makes the window's middle narrower for a moment
+  await page.getByRole("button", { name: "消息", exact: true }).click();
+  await page.getByRole("button", { name: "任务", exact: true }).click();
+  const canvas = page.locator("canvas").filter({ visible: true });
+  const isWhole = (drawn: HTMLElement | SVGElement) =>
+    drawn.clientWidth >= drawn.parentElement!.clientWidth - 20;
+  await expect.poll(() => canvas.evaluate(isWhole)).toBe(true);
 });
 
 test("what somebody types is saved when its view goes meanwhile, and shown when its record does", async ({

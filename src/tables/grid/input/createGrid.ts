@@ -207,7 +207,7 @@ export function createGrid(
     makeRoom();
     // a bar that came or went has changed what is in sight
     if (scroller.clientWidth === core.width && scroller.clientHeight === core.height) return;
-    if (scroller.clientWidth === 0) return;
+    if (scroller.clientWidth === 0 || !size.isUpToDate()) return;
     core.resize(scroller.clientWidth, scroller.clientHeight);
     makeRoom();
   }

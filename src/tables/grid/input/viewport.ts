@@ -90,6 +90,12 @@ export class ContainerSizeTracker {
     this.observer?.disconnect();
   }
 
+  /** Whether the element still has the size that was told last. Another one may last no frame. */
+  isUpToDate(): boolean {
+    const { clientWidth, clientHeight } = this.element;
+    return Math.abs(clientWidth - this.width) <= 1 && Math.abs(clientHeight - this.height) <= 1;
+  }
+
   private measure() {
     const box = this.element.getBoundingClientRect();
     this.store(box.width || this.element.clientWidth, box.height || this.element.clientHeight);
