@@ -100,9 +100,14 @@ test("a colleague asks an agent in a group, and its owner says no to what it wan
   await inFront(page);
   await page.getByRole("button", { name: /^Notifications/ }).click();
   await page.getByText(`“${agent!.name}” is waiting for you`).first().click();
-  await expect(
-    page.getByText("“Ben Fox” is asking in “Launch”, where everyone will read the answer"),
-  ).toBeVisible();
+  const question = page.getByText("“Ben Fox” is asking in “Launch”, where everyone will read the answer");
+  await expect(question).toBeVisible();
+  // the group, too, says whom the agent waits for
+  await page.getByRole("button", { name: /^Messages/ }).click();
+  await press(page, "Launch");
+  await expect(log(page).getByText("Waiting for you")).toBeVisible();
+  await press(page, "Answer");
+  await expect(question).toBeVisible();
   // it is asked in the group
   await expect(page.getByRole("button", { name: "Share", exact: true })).toBeHidden();
   await press(page, "Reject");

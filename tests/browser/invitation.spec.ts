@@ -42,6 +42,7 @@ test("somebody is invited, joins, gets another role, and both windows show it at
 
   const row = page.getByRole("listitem").filter({ hasText: "Bob from design" });
   await expect(page.getByText("待接受的邀请（1）")).toHaveCount(0);
+  await expect(row.getByText("本月已用")).toBeVisible();
   await row.getByRole("combobox", { name: "Bob from design：角色" }).click();
   await page.getByRole("option", { name: "管理员" }).click();
   await openMembers(theirs, "Design");

@@ -27,7 +27,12 @@ test("a group is made, named, labelled, looked after and handed over", async ({ 
 
   await press(page, "Create group");
   const dialog = page.getByRole("dialog", { name: "Create group" });
+  const cleoStands = () => dialog.getByRole("checkbox", { name: "Cleo" }).boundingBox();
+  const before = await cleoStands();
   await dialog.getByRole("checkbox", { name: "Ben" }).press("Space");
+  await expect(dialog.getByRole("button", { name: /Ben/ })).toBeVisible();
+  // a quick second press reaches who stood there
+  expect(await cleoStands()).toEqual(before);
   await dialog.getByRole("textbox", { name: "Group name" }).fill("Launch");
   await dialog.getByRole("button", { name: "Create", exact: true }).click();
   await expect(page.getByRole("heading", { name: "Launch" })).toBeVisible();

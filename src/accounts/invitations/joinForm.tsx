@@ -4,6 +4,7 @@ import type { JoinRequest } from "#protocol/api/organization.ts";
 import { errorCodeOf } from "#src/services/failureText.ts";
 import { Button } from "#src/ui/button.tsx";
 import { DialogFooter } from "#src/ui/dialog.tsx";
+import { isFocusLost } from "#src/ui/focus.ts";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
 import type { InvitationAnswer } from "../invitationApi.ts";
 import { openOrganization } from "../openOrganization.ts";
@@ -90,9 +91,9 @@ export function JoinForm({ organizationId, answer, accept, refusal, onDone }: Jo
   );
 }
 
-/** Takes the keyboard from a dialog that was open before there was anything to fill in. */
+/** Takes the keyboard from a dialog that was open before there was anything to fill in, or from a field that has gone. */
 function takeFocusOfDialog(form: HTMLFormElement | null): void {
-  if (!document.activeElement?.matches("[role=dialog]")) return;
+  if (!isFocusLost() && !document.activeElement?.matches("[role=dialog]")) return;
   const field = form?.querySelector("input");
   field?.focus();
   field?.select();

@@ -2,6 +2,8 @@ import { CircleAlert, WifiOff } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { AgentReplyFailure, AgentStep } from "#protocol/api/im.ts";
+import { useAuthStore } from "#src/accounts/authStore.ts";
+import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { useIMStatusStore } from "#src/realtime/imStatus.ts";
 import { Button } from "#src/ui/button.tsx";
@@ -10,6 +12,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { SLOW_REPLY_MS } from "../model/constants.ts";
 import type { IMMessage } from "../model/messages.ts";
 import { getAgentReplyStage } from "./agentReplyStage.ts";
+import { useAgentMember } from "./useAgentMember.ts";
 
 const WORDS = {
   queued: "kivchat:agentReplyQueued",
@@ -54,16 +57,20 @@ export function IMAgentReplyStatus(props: IMAgentReplyStatusProps) {
 }
 
 function Status({ message, onRetry }: IMAgentReplyStatusProps) {
-  const { t } = useTranslation("kivchat");
+  const { t } = useTranslation(["kivchat", "chat"]);
   const isConnected = useIMStatusStore(({ status }) => status === "connected");
   const stage = getAgentReplyStage(message)!;
   const hasFailed = stage === "failed";
   const isCut = !hasFailed && !isConnected;
   const hasContent = message.content.trim() !== "";
   const isSlow = useIsSlow(message.created_at, !hasFailed && !hasContent);
-  const { agent_progress: progress, agent_failure: failure } = message.metadata;
+  const { agent_progress: progress, agent_failure: failure, agent_session_ref: sessionId } = message.metadata;
+  const ownId = useAuthStore((state) => state.user?.id);
+  const isOwn = useAgentMember(message)?.owner_user_id === ownId;
+  const waitsForMe = isOwn && stage === "tool" && progress?.summary === "waits_for_owner";
   const words =
     (hasFailed && failure && FAILURES[failure]) ||
+    (waitsForMe && "chat:step.waiting") ||
     (stage === "tool" && STEPS[progress?.summary ?? ""]) ||
     WORDS[stage];
   return (
@@ -83,7 +90,16 @@ function Status({ message, onRetry }: IMAgentReplyStatusProps) {
         )}
         {isCut ? t("agentReplyDisconnected", "连接中断，恢复后将继续接收回复") : t(words)}
       </p>
-      {isSlow && !isCut && (
+      {waitsForMe && sessionId && (
+        <Button
+          size="small"
+          className="mt-1 ml-5.5"
+          onClick={() => void enterChatSession(null, sessionId, { verifySessionExists: true })}
+        >
+          {t("agentStep.answer", "去处理")}
+        </Button>
+      )}
+      {isSlow && !isCut && !waitsForMe && (
         <p className="pl-5.5 text-faint">{t("agentReplySlow", "正在处理，可能需要一点时间")}</p>
       )}
       {hasFailed && onRetry && <Retry onRetry={() => onRetry(message)} />}

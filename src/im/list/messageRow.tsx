@@ -4,12 +4,12 @@ import { useAvatar, useUserProfileCache } from "#src/accounts/userProfileCache.t
 import { cx } from "#src/ui/className.ts";
 import type { IMMessage } from "../model/messages.ts";
 import { IMAgentOwnerBadge, IMAvatar } from "../people/avatar.tsx";
-import { useIMStore } from "../useIMStore.ts";
 import { MessageItem, MessageMarks } from "./messageItem.tsx";
 import { ReadReceipt } from "./readReceipt.tsx";
 import type { IMRow } from "./rows.ts";
 import { SystemLine } from "./systemLine.tsx";
 import { IMTime, useIMTime } from "./time.tsx";
+import { useAgentMember } from "./useAgentMember.ts";
 
 interface IMMessageRowProps {
   row: IMRow;
@@ -128,11 +128,7 @@ function Items({ row, ...rest }: IMMessageRowProps) {
   return <div className={cx("flex flex-wrap items-end gap-2", rest.isMine && "justify-end")}>{items}</div>;
 }
 
-function Owner({ message: { conversation_id, sender_id } }: { message: IMMessage }) {
-  const owner = useIMStore(
-    ({ conversationMembers }) =>
-      conversationMembers[conversation_id]?.find(({ agent_id }) => agent_id === sender_id)
-        ?.owner_display_name,
-  );
+function Owner({ message }: { message: IMMessage }) {
+  const owner = useAgentMember(message)?.owner_display_name;
   return owner ? <IMAgentOwnerBadge ownerName={owner} /> : null;
 }

@@ -98,18 +98,6 @@ export function PeoplePicker({
           if (first && words) toggle(first);
         }}
       />
-      {choices.length > 0 && (
-        <div className="flex max-h-20 flex-wrap gap-1 overflow-y-auto">
-          {choices.map((choice) => (
-            <Chip
-              key={choice.id}
-              label={choice.name}
-              icon={<Face choice={choice} size={16} />}
-              onRemove={() => remove(choice)}
-            />
-          ))}
-        </div>
-      )}
       <div
         aria-busy={search.loading}
         className="flex h-64 flex-col overflow-y-auto rounded-card border border-line p-1"
@@ -134,6 +122,19 @@ export function PeoplePicker({
             </p>
           ))}
       </div>
+      {/* below the list, whose rows would move under the pointer */}
+      {choices.length > 0 && (
+        <div className="flex max-h-20 flex-wrap gap-1 overflow-y-auto">
+          {choices.map((choice) => (
+            <Chip
+              key={choice.id}
+              label={choice.name}
+              icon={<Face choice={choice} size={16} />}
+              onRemove={() => remove(choice)}
+            />
+          ))}
+        </div>
+      )}
       {placing && (
         <AgentWorkspacePicker
           title={t("pickAgentWorkspace", "为 Agent 选择工作空间")}

@@ -1,7 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { useEffect } from "react";
 import { type BudgetLimits, MEMBER_BUDGET, type MemberBudgetUse } from "#protocol/api/billing.ts";
-import type { OrganizationRole } from "#protocol/api/organization.ts";
+import { ORGANIZATION_EVENT, type OrganizationRole } from "#protocol/api/organization.ts";
 import { PAYMENT_EVENT } from "#protocol/api/payment.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
 import { apiService } from "#src/services/api.ts";
@@ -19,12 +19,16 @@ export interface Limits {
 
 /** What each member has used of their budget; for those who manage nobody only their own. */
 export function useBudgets(organizationId: string): ReadonlyMap<string, MemberBudgetUse> {
-  // somebody else who leads it may change them, too
-  useEffect(
-    () =>
-      getGateway().on(PAYMENT_EVENT.CHANGED, ({ organization_id }) => void readBudgetsAgain(organization_id)),
-    [],
-  );
+  useEffect(() => {
+    const readAgain = ({ organization_id }: { organization_id: string }) =>
+      void readBudgetsAgain(organization_id);
+    // somebody else who leads it may change them, and whoever joins has one
+    const stops = [
+      getGateway().on(PAYMENT_EVENT.CHANGED, readAgain),
+      getGateway().on(ORGANIZATION_EVENT.MEMBERS_CHANGED, readAgain),
+    ];
+    return () => stops.forEach((stop) => stop());
+  }, []);
   const { data } = useQuery({
     queryKey: keyOf(organizationId, "use"),
     queryFn: () =>
