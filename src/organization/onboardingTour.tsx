@@ -55,9 +55,6 @@ function useBeginning(awaitedUserId: string | null): void {
 
 const LOOK_MS = 500;
 
-const hasGivenTask = () =>
-  Object.values(useChatStore.getState().sessionsBySpaceId).some((sessions) => sessions.length > 0);
-
 /** A tour that was begun goes on. */
 function useTourOfUser(userId: string | undefined): void {
   useEffect(() => {
@@ -140,13 +137,16 @@ function Tour({ step, userId }: { step: OnboardingStep; userId: string }) {
 
 /** Brings what a step points at into sight. */
 function useStepsOfPage(step: OnboardingStep): void {
+  const hasGivenTask = useChatStore(({ sessionsBySpaceId }) =>
+    Object.values(sessionsBySpaceId).some((sessions) => sessions.length > 0),
+  );
   useEffect(() => {
     if (step === "me_entry") expandSidebar();
     if (step !== "agent_chat") return;
-    openAgentChat();
     // it only says how one gives an agent the first task
-    if (hasGivenTask()) tour().complete();
-  }, [step]);
+    if (hasGivenTask) tour().complete();
+    else openAgentChat();
+  }, [step, hasGivenTask]);
 }
 
 /** Takes the tour along when somebody presses the element itself, or goes a way of their own. */

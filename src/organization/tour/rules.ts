@@ -10,8 +10,8 @@ const BEFORE_ORGANIZATION: readonly (OnboardingStep | null)[] = [
 ];
 
 /**
- * Somebody who is in an organisation already needs no way to one: they have made one without the tour, or were
- * invited. Nothing while the tour goes on as it is.
+ * Somebody who is in an organisation already needs no way to one. Whoever makes it while the tour goes on hears where
+ * they invite others; those who did it before, or were invited, are left to their work. Nothing while the tour goes on as it is.
  */
 export function stepOfMember(
   step: OnboardingStep | null,
@@ -19,5 +19,5 @@ export function stepOfMember(
   userId: string | undefined,
 ): "members_entry" | "agent_chat" | undefined {
   if (organization?.type !== "team" || !BEFORE_ORGANIZATION.includes(step)) return undefined;
-  return organization.owner_id === userId ? "members_entry" : "agent_chat";
+  return step !== "intro" && organization.owner_id === userId ? "members_entry" : "agent_chat";
 }

@@ -18,6 +18,7 @@ test.each([
 
 test.each([
   ["intro", "team", "bob", "agent_chat"],
+  ["intro", "team", "ada", "agent_chat"],
   ["organization_choice", "team", "ada", "members_entry"],
   ["team_entry", "personal", "ada", undefined],
   ["invite_hint", "team", "ada", undefined],
