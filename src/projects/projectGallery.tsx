@@ -64,7 +64,7 @@ export function ProjectGallery({ organizationId }: { organizationId: string }) {
           <EmptyState
             className="m-auto"
             icon={<Layers size={28} strokeWidth={1.5} aria-hidden />}
-            title={t("gallery.empty", "还没有Project")}
+            title={t("gallery.empty", "还没有 Project")}
             description={t(
               "gallery.emptyHint",
               "Project 是团队协作与项目管理层；任务由成员接住，再交给自己可控的 Agent 在私有 Project 工作空间中执行。",

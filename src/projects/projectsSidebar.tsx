@@ -34,7 +34,7 @@ export function ProjectSidebarSection({ organizationId }: { organizationId: stri
       >
         {t("sidebar:rail.domains.projects", "协作")}
       </SidebarHeading>
-      {projects.length === 0 && <SidebarNote>{t("gallery.empty", "还没有Project")}</SidebarNote>}
+      {projects.length === 0 && <SidebarNote>{t("gallery.empty", "还没有 Project")}</SidebarNote>}
       {projects.map(({ id, name }) => (
         <SidebarRow key={id} label={name} leading={<Layers />} onClick={() => openProject(id)} />
       ))}

@@ -7,7 +7,7 @@ test("whoever leaves or joins by themselves isn't said to be put out or invited"
   const told = ["member_left", "member_joined"].map((event_type) =>
     formatProjectActivity(i18n.getFixedT("zh-CN") as never, { ...own, event_type } as never),
   );
-  expect(told).toEqual(["Ann 退出了Project", "Ann 加入了Project"]);
+  expect(told).toEqual(["Ann 退出了 Project", "Ann 加入了 Project"]);
 });
 
 test.each([

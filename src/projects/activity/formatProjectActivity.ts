@@ -16,13 +16,13 @@ export function formatProjectActivity(
   const task = target_name || t("feed.untitledTask", "未命名任务");
   switch (event_type) {
     case "space_created":
-      return t("feed.created", "{{actor}} 创建了Project「{{name}}」", { actor, name: target_name });
+      return t("feed.created", "{{actor}} 创建了 Project「{{name}}」", { actor, name: target_name });
     case "member_joined":
-      if (isThemselves) return t("feed.selfJoined", "{{actor}} 加入了Project", { actor });
-      return t("feed.joined", "{{actor}} 邀请 {{name}} 加入了Project", { actor, name: member });
+      if (isThemselves) return t("feed.selfJoined", "{{actor}} 加入了 Project", { actor });
+      return t("feed.joined", "{{actor}} 邀请 {{name}} 加入了 Project", { actor, name: member });
     case "member_left":
-      if (isThemselves) return t("feed.selfLeft", "{{actor}} 退出了Project", { actor });
-      return t("feed.left", "{{actor}} 将 {{name}} 移出了Project", { actor, name: member });
+      if (isThemselves) return t("feed.selfLeft", "{{actor}} 退出了 Project", { actor });
+      return t("feed.left", "{{actor}} 将 {{name}} 移出了 Project", { actor, name: member });
     case "member_role_changed": {
       const role = read("new_role");
       const known = PROJECT_ROLES.find((one) => one === role);
