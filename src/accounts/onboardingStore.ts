@@ -101,7 +101,7 @@ export const useNewUserOrganizationOnboardingStore = create<OnboardingState>()((
       const { activeUserId } = get();
       if (!activeUserId) return;
       writeOnboardingRecord(activeUserId, { completed: true, step: undefined });
-      set({ step: null, completed: true });
+      set({ step: null, completed: true, isAwaited: false });
     },
 
     clearRuntime: () => set(NOBODY),

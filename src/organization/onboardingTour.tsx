@@ -172,7 +172,8 @@ function useOwnPace(step: OnboardingStep, userId: string, isDialogOpen: boolean)
     const next = stepOfMember(step, organization, userId);
     if (next === "agent_chat") tour().skipOrganizationModule();
     if (next !== "members_entry") return;
-    useMainNavStore.getState().setCurrentTab("me");
+    // at the tour's beginning they turn to another task, and read this once they come by
+    if (step !== "intro") useMainNavStore.getState().setCurrentTab("me");
     tour().goToStep(next);
   }, [step, organization, userId]);
 }

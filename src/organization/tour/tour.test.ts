@@ -1,4 +1,6 @@
 import { expect, test } from "vitest";
+import { useNewUserOrganizationOnboardingStore } from "#src/accounts/onboardingStore.ts";
+import { leadTourThroughInviting } from "./inviting.ts";
 import { placeOnboardingCard } from "./placement.ts";
 import { stepOfMember } from "./rules.ts";
 
@@ -24,4 +26,13 @@ test.each([
   ["invite_hint", "team", "ada", undefined],
 ] as const)("at %s in a %s organisation of %s the tour goes on with %s", (step, type, owner_id, expected) => {
   expect(stepOfMember(step, { type, owner_id }, "ada")).toBe(expected);
+});
+
+test("whoever has invited people by themselves gets no tour that shows how", () => {
+  const tour = () => useNewUserOrganizationOnboardingStore.getState();
+  tour().awaitUser("ada");
+  leadTourThroughInviting(true);
+  leadTourThroughInviting(false);
+  tour().startForUser("ada");
+  expect(tour().step).toBeNull();
 });
