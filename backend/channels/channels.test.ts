@@ -12,7 +12,6 @@ import { withQuery } from "#protocol/api/path.ts";
 import { MINUTE } from "../core/time.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 import { BOT_TOKEN, startTelegramStandIn, type TelegramStandIn } from "./standIn.ts";
-import { partsOf } from "./telegram.ts";
 import { CHANNEL_WORDS } from "./words.ts";
 
 let telegram: TelegramStandIn;
@@ -115,12 +114,4 @@ it("tells why no messages arrive, and begins anew when it is switched on again",
   expect((await ask(ben, "DELETE", CHANNEL.DELETE(account.id))).status).toBe(403);
   expect((await ask(team.owner, "DELETE", CHANNEL.DELETE(account.id))).status).toBe(200);
   expect(await runtime()).toBeUndefined();
-});
-
-it("cuts long answers where one reads on easily", () => {
-  const paragraph = "A sentence. ".repeat(250).trim();
-  expect(partsOf(`${paragraph}\n\n${paragraph}`)).toEqual([paragraph, paragraph]);
-  const emoji = partsOf("x" + "😀".repeat(3_000));
-  expect(emoji.join("")).toBe("x" + "😀".repeat(3_000));
-  expect(emoji.every((part) => part.length <= 4_000 && part.isWellFormed())).toBe(true);
 });

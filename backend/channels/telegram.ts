@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import { partsOf } from "../core/partsOf.ts";
 import { SECOND } from "../core/time.ts";
 import { type ChannelAdapter, type ChannelMessage, ChannelTrouble } from "./adapter.ts";
 
@@ -57,7 +58,8 @@ export function createTelegram(address = TELEGRAM): ChannelAdapter {
       } catch (error) {
         if ((error as ChannelTrouble).problem === "unreachable") throw error;
         // as it was written, where its form isn't understood
-        for (const part of partsOf(text)) await insist(token, "sendMessage", { chat_id, text: part });
+        for (const part of partsOf(text, LONGEST))
+          await insist(token, "sendMessage", { chat_id, text: part });
       }
     },
 
@@ -125,22 +127,4 @@ function messageOf({ update_id, message }: Update): ChannelMessage[] {
       text: message.text ?? "",
     },
   ];
-}
-
-/** The parts of a long text, rather between paragraphs or lines than within one. */
-export function partsOf(text: string): string[] {
-  const parts = new Array<string>();
-  let rest = text.trim();
-  while (rest.length > LONGEST) {
-    const breaks = [
-      rest.lastIndexOf("\n\n", LONGEST),
-      rest.lastIndexOf("\n", LONGEST),
-      rest.lastIndexOf(" ", LONGEST),
-    ];
-    const end = breaks.find((at) => at > LONGEST / 2) ?? LONGEST;
-    const isWithinPair = /[\uD800-\uDBFF]/.test(rest[end - 1]!);
-    parts.push(rest.slice(0, isWithinPair ? end - 1 : end).trimEnd());
-    rest = rest.slice(isWithinPair ? end - 1 : end).trimStart();
-  }
-  return rest ? [...parts, rest] : parts;
 }

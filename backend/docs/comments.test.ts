@@ -159,3 +159,15 @@ it("lists what is said about the whole, and forgets everything with the document
   await ask(ann, "DELETE", RESOURCE_TRASH.kivdoc.PERMANENT(id));
   expect(await notices(rob)).toEqual([]);
 });
+
+it("what another program's file says at length comes in whole, in several messages", async () => {
+  const words = Array.from({ length: 2_000 }, (_, number) => `word${number}`);
+  const said = { scope: "document", anchor: {}, selected_text: "", is_resolved: false } as const;
+  const comments = [{ ...said, messages: [words.join(" "), "Yes."] }];
+  const request = { organization_id: team.id, title: "Lease", markdown: "Rent", comments };
+  id = (await ask<DocumentAnswer>(ann, "POST", DOCUMENT.CREATE, request)).data!.document.id;
+  const [thread] = await threads();
+  const bodies = thread!.messages.map(({ body }) => body);
+  expect(bodies.length).toBeGreaterThan(2);
+  expect(bodies.join(" ")).toBe(`${words.join(" ")} Yes.`);
+});

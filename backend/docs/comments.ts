@@ -31,6 +31,7 @@ import { failure } from "../core/failure.ts";
 import type { Actor, ResourcePlace } from "../core/resourceDesk.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { contentType } from "../storage/contentType.ts";
+import { partsOf } from "../core/partsOf.ts";
 import { placeOf } from "./catalog/records.ts";
 import { findDocument } from "./schema.ts";
 
@@ -111,8 +112,8 @@ export function addImportedThreads(
   backend.db.transaction(() => {
     for (const { messages, is_resolved, ...about } of threads) {
       let parentId: string | undefined;
-      for (const message of messages) {
-        const body = message.slice(0, COMMENT_MAX_LENGTH).toWellFormed();
+      // other programs know longer ones
+      for (const body of messages.flatMap((message) => partsOf(message, COMMENT_MAX_LENGTH))) {
         const { id } = addComment(backend, place, commenter, { body, parentId, about });
         parentId ??= id;
       }

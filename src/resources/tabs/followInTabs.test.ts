@@ -27,13 +27,16 @@ beforeEach(() => {
 test("what an agent makes opens beside its conversation, and only the first in front of nothing", () => {
   followInTabs(event("created", "mine"));
   expect(tabScope(SCOPE).order).toEqual([]);
+  // a file that the agent has changed is listed among the tabs, and doesn't show
+  const { openResourceTab } = useSpaceContextTabsStore.getState();
+  openResourceTab(SCOPE, { type: "file", id: "price.js", title: "price.js", silent: true });
   followInTabs(event("created", "a", byAgent));
   followInTabs(event("created", "f", { ...byAgent, resource_type: "file", space_id: "w1" }));
   const { activeKey, order, items } = tabScope(SCOPE);
-  expect([activeKey, order]).toEqual(["kivdoc:a", ["kivdoc:a", "file:item-f"]]);
+  expect([activeKey, order]).toEqual(["kivdoc:a", ["file:price.js", "kivdoc:a", "file:item-f"]]);
   expect(items["file:item-f"]!.meta).toEqual({ resource_id: "f", space_id: "w1" });
   for (let count = 0; count < 50; count++) followInTabs(event("created", `more-${count}`, byAgent));
-  expect(tabScope(SCOPE).order).toHaveLength(8);
+  expect(tabScope(SCOPE).order).toHaveLength(9);
 });
 
 test("a tab has its resource's present name, and ends with it, but never with words that nobody else has", () => {

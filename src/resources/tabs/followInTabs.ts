@@ -71,8 +71,7 @@ const listed = (event: ResourceEvent): ListedResource => ({
 });
 
 /**
- * Opens a resource beside a conversation, in front only where nothing else was open: the person may be at work in
- * another tab.
+ * Opens a resource beside a conversation, in front only where no other tab shows: the person may be at work in it.
  */
 function openBesideConversation(resource: ListedResource, run: NonNullable<ResourceEvent["run"]>): void {
   const tab = tabOfResource(resource);
@@ -80,6 +79,6 @@ function openBesideConversation(resource: ListedResource, run: NonNullable<Resou
   if (!contextRegistry.getHandler(tab.type) || opened >= TABS_OF_A_RUN) return;
   openedByRun.set(run.id, opened + 1);
   const scopeKey = conversationScopeKey(run.session_id);
-  const silent = tabScope(scopeKey).order.length > 0;
+  const silent = tabScope(scopeKey).activeKey !== null;
   useSpaceContextTabsStore.getState().openResourceTab(scopeKey, { ...tab, silent });
 }

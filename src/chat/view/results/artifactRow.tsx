@@ -4,6 +4,7 @@ import { withoutHiddenLetters } from "#protocol/hiddenLetters.ts";
 import { useTranslation } from "react-i18next";
 import { FileIcon } from "#src/files/fileIcon.tsx";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { useResourceName } from "#src/opening/resourceName.ts";
 import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
 import { resolveRemoteFile } from "#src/opening/remoteFolder.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
@@ -30,7 +31,8 @@ export interface ArtifactRowProps {
 export function ArtifactRow({ artifact, spaceId, folder, tabScopeKey }: ArtifactRowProps) {
   const { t } = useTranslation("chat");
   const subtitle = useArtifactSubtitle()(artifact);
-  const { kind, title, path, href, fileSize, sourceSubagentName: maker, sourceMessageId } = artifact;
+  const { kind, path, href, fileSize, sourceSubagentName: maker, sourceMessageId } = artifact;
+  const title = useResourceName(href ?? "", artifact.title);
   const { isRemoteViewer } = resolveSpaceExecutionControl(spaceId);
   const isElsewhere = path !== undefined && isRemoteViewer;
   const isColleagues = path !== undefined && tabScopeKey !== null && isMessagesScopeKey(tabScopeKey);

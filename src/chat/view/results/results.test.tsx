@@ -5,6 +5,8 @@ import type { ChatSession } from "#protocol/api/chat.ts";
 import type { DeviceRecord } from "#protocol/api/device.ts";
 import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
 import { useDeviceStore } from "#src/accounts/deviceStore.ts";
+import { apiService } from "#src/services/api.ts";
+import { queryClient } from "#src/services/queryClient.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
@@ -62,6 +64,17 @@ test("a table that the agent has made stands below its turn, and opens on a pres
   fireEvent.click(screen.getByRole("button", { name: "Prices 2027" }));
   await vi.waitFor(() => expect(openKeys()).toEqual(["table:t1"]));
   expect(tabs().scopes[SCOPE]?.items["table:t1"]).toMatchObject({ title: "Prices 2027" });
+});
+
+test("what the agent has made is called as it is called now", async () => {
+  const call = vi.spyOn(apiService, "call").mockResolvedValue({ name: "Prices 2028", description: "" });
+  const block = { type: "norvane_rich_content", kind: "resource_ref", summary: "", payload: TABLE };
+  const message = { id: "m", role: "assistant", created_at: "", content_blocks_json: [block] };
+  useChatStore.setState({ messagesBySessionId: { s: [message as ChatMessage] } });
+  render(<TurnArtifactsCard sessionId="s" messageId="m" tabScopeKey={SCOPE} />);
+  expect(await screen.findByRole("button", { name: "Prices 2028" })).toBeTruthy();
+  call.mockRestore();
+  queryClient.clear();
 });
 
 test("what a turn made before messages were condensed in its middle stands below its end", () => {

@@ -3,6 +3,7 @@ import { useEditorState } from "@tiptap/react";
 import { ExternalLink, Pencil } from "lucide-react";
 import { type RefObject, use } from "react";
 import { useTranslation } from "react-i18next";
+import { useResourceName } from "#src/opening/resourceName.ts";
 import { shownAddress } from "#src/services/shownAddress.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { LinkContext } from "#src/ui/linkContext.ts";
@@ -26,6 +27,7 @@ export function LinkCard({ editor, boundaryRef, onEdit }: LinkCardProps) {
         ? String(editor.getAttributes("link").href ?? "")
         : "",
   });
+  const name = useResourceName(address, shownAddress(address));
   return (
     <SelectionBox
       editor={editor}
@@ -43,7 +45,7 @@ export function LinkCard({ editor, boundaryRef, onEdit }: LinkCardProps) {
           className="px-2"
           onClick={() => open(address)}
         >
-          <span className="truncate">{shownAddress(address)}</span>
+          <span className="truncate">{name}</span>
         </Button>
       </ToolbarItem>
       <ToolbarItem>
