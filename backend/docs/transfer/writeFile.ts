@@ -77,7 +77,8 @@ ${text}
 }
 
 const PRINTED = `
-@page { size: A4; margin: 20mm 18mm; }
+@page { size: A4; margin: 20mm 18mm; @bottom-center { content: counter(page) " / " counter(pages); font: 9pt sans-serif; } }
+@page :first { @bottom-center { content: none; } }
 :root { color-scheme: light; }
 body { font-size: 11pt; line-height: 1.55; }
 main { max-width: none; padding: 0; }

@@ -84,3 +84,12 @@ it("a column is as wide as its longest word, beside merged cells too", async () 
     short.reduce((sum, width) => sum + width, 0),
   );
 });
+
+it("Word numbers the pages from the second one on, and keeps each row of a table on one page", async () => {
+  const document = markdownToDocument("| Landlord | Tenant |\n|---|---|\n| ______ | ______ |");
+  const files = unzipSync(await documentToWord(document, "Lease", new Map()));
+  const [text, foot] = ["document", "footer1"].map((name) => strFromU8(files[`word/${name}.xml`]!));
+  expect(foot).toMatch(/PAGE[^]* \/ [^]*NUMPAGES/);
+  expect(text).toMatch(/<w:titlePg\/>/);
+  expect(text!.match(/<w:cantSplit\/>/g)).toHaveLength(2);
+});

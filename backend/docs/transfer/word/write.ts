@@ -4,6 +4,7 @@ import {
   CheckBox,
   Document,
   ExternalHyperlink,
+  Footer,
   HeadingLevel,
   type ILevelsOptions,
   ImageRun,
@@ -12,6 +13,7 @@ import {
   LevelFormat,
   LineRuleType,
   Packer,
+  PageNumber,
   Paragraph,
   type ParagraphChild,
   ShadingType,
@@ -52,10 +54,23 @@ export function documentToWord(
       creator: "Norvane",
       styles: STYLES,
       numbering: { config: writer.lists() },
-      sections: [{ properties: { page: { size: A4 } }, children }],
+      // a letter of one page needs no number
+      sections: [
+        { properties: { page: { size: A4 }, titlePage: true }, footers: { default: NUMBERS }, children },
+      ],
     }),
   );
 }
+
+/** "3 / 12" at the foot of a page. */
+const NUMBERS = new Footer({
+  children: [
+    new Paragraph({
+      alignment: AlignmentType.CENTER,
+      children: [new TextRun({ size: 18, children: [PageNumber.CURRENT, " / ", PageNumber.TOTAL_PAGES] })],
+    }),
+  ],
+});
 
 /** The size of the paper, in twentieths of a point. */
 const A4 = { width: 11_906, height: 16_838 };
@@ -283,6 +298,7 @@ class Writer {
         const isHead = cells.length > 0 && cells.every(({ type }) => type === "tableHeader");
         isTop &&= isHead;
         return new TableRow({
+          cantSplit: true,
           // also written as "false" it counts as one for some programs
           ...(isHead && isTop && { tableHeader: true }),
           children: cells.map((cell, at) => {
