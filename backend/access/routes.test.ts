@@ -85,6 +85,7 @@ const TABLE: Row[] = [
     GET /kivdata/tables/:id/import/template
     GET /kivdata/tables/:id/link-fields/:field/fields
     GET /kivdata/tables/:id/link-fields/:field/records
+    POST /kivdata/tables/:id/link-fields/:field/records/named
     GET /kivdata/tables/:id/record-comment-counts
     GET /kivdata/tables/:id/records
     GET /kivdata/tables/:id/records/:record/comment-mention-candidates

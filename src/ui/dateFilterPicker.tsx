@@ -9,17 +9,17 @@ import { cx } from "./className.ts";
 import { DayField } from "./date/dayField.tsx";
 import { systemTimeZone } from "./dateFormats.ts";
 import { Input } from "./input.tsx";
-import { getSmartsheetUiLocale, useKitTexts } from "./kitTexts.ts";
+import { useKitTexts } from "./kitTexts.ts";
 import { Select } from "./select.tsx";
 
 export type { DateFilterValue };
 
-const SECTIONS: { zh: string; en: string; modes: readonly DateFilterMode[] }[] = [
-  { zh: "预设", en: "Presets", modes: DATE_FILTER_PRESET_MODES },
-  { zh: "天数", en: "Days", modes: DATE_FILTER_INPUT_MODES },
-  { zh: "日期", en: "Date", modes: ["exactDate"] },
-  { zh: "范围", en: "Range", modes: ["dateRange"] },
-];
+const SECTIONS = {
+  presets: DATE_FILTER_PRESET_MODES,
+  days: DATE_FILTER_INPUT_MODES,
+  date: ["exactDate"],
+  range: ["dateRange"],
+} as const satisfies Record<string, readonly DateFilterMode[]>;
 
 const DEFAULT_DAYS = 7;
 const MAX_DAYS = 365;
@@ -85,9 +85,9 @@ export function DateFilterPicker({ value, onChange, disabled = false, className 
 
 function useSections() {
   const t = useKitTexts();
-  const isChinese = getSmartsheetUiLocale().startsWith("zh");
-  return SECTIONS.map(({ zh, en, modes }) => ({
-    heading: isChinese ? zh : en,
+  const sections = Object.entries(SECTIONS) as [keyof typeof SECTIONS, readonly DateFilterMode[]][];
+  return sections.map(([name, modes]) => ({
+    heading: t(`dateFilter.sections.${name}`),
     options: modes.map((value) => ({ value, label: t(`dateFilter.modes.${value}`) })),
   }));
 }

@@ -475,6 +475,15 @@ describe("with records", () => {
     expect(await find(ann, { selected_record_ids: second!.id, only_selected: true })).toEqual([1, "No. 2"]);
     expect(await find(ann, { exclude_record_id: first!.id })).toEqual([2, "No. 2", "100 %"]);
 
+    const findNamed = async (person: TestPerson, ...titles: string[]) => {
+      const { data } = await send(person, "POST", LINK_FIELD.NAMED_RECORDS(customers.id, link!.id), {
+        titles,
+      });
+      return data!.records.map(({ title }) => title);
+    };
+    expect(await findNamed(ann, "100 %", "No. 1", "No.", "Ulm")).toEqual(["No. 1", "100 %"]);
+    expect(await findNamed(bob, "No. 1", "No. 2")).toEqual(["No. 2"]);
+
     const [view] = await viewsOf(orders);
     const filters = [{ id: "1", field_id: city!.id, operator: "equals", value: "Ulm" }];
     await send(ann, "PATCH", VIEW.UPDATE(view!.id), { filters });

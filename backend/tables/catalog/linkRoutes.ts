@@ -3,7 +3,7 @@ import { z } from "zod";
 import { LINK_FIELD } from "#protocol/api/table.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
-import { answer, pathId, readQuery, route } from "../../core/http.ts";
+import { answer, pathId, readBody, readQuery, route } from "../../core/http.ts";
 import { fieldRecord } from "../fields.ts";
 import { passOn } from "../query/passOn.ts";
 import { admitToTable, fieldsFor, roleFor } from "../rights.ts";
@@ -29,15 +29,23 @@ const query = z.object({
   only_selected: z.enum(["true", "false"]).optional(),
 });
 
+const MOST_NAMED = 20_000;
+const named = z.object({ titles: z.array(z.string()).max(MOST_NAMED) });
+
 /** What people choose from when they link records. */
 export function linkRoutes(backend: Backend) {
   const { api, db, reader } = backend;
 
-  api.get(route(LINK_FIELD.LINKABLE_RECORDS, "id", "field"), async (c) => {
-    const request = readQuery(c, query);
+  api.get(route(LINK_FIELD.LINKABLE_RECORDS, "id", "field"), (c) => findRecords(c, readQuery(c, query)));
+
+  api.post(route(LINK_FIELD.NAMED_RECORDS, "id", "field"), async (c) => {
+    const { titles } = await readBody(c, named);
+    return findRecords(c, { ...query.parse({}), page_size: MOST_NAMED }, titles);
+  });
+
+  async function findRecords(c: Context, request: z.infer<typeof query>, titles?: string[]) {
     const { field, other } = lookThrough(c);
     if (!other) return answer<typeof LINK_FIELD.LINKABLE_RECORDS>(c, { records: [], total: 0 });
-
     const wanted = [...request.search_field_ids, request.search_field_id];
     const chosen = Array.isArray(field.options.visibleFieldIds) ? field.options.visibleFieldIds : undefined;
     const question: LinkableQuestion = {
@@ -45,6 +53,7 @@ export function linkRoutes(backend: Backend) {
       field,
       shown: other.fields && (chosen ? other.fields.filter(({ id }) => chosen.includes(id)) : other.fields),
       search: request.search,
+      ...(titles && { titles }),
       searched: other.fields?.filter(({ id }) => wanted.includes(id)) ?? [],
       excluded: request.exclude_record_id,
       selected: request.selected_record_ids,
@@ -53,7 +62,7 @@ export function linkRoutes(backend: Backend) {
       pageSize: request.page_size,
     };
     return passOn(c, await reader("tables").ask("linkable", question));
-  });
+  }
 
   api.get(route(LINK_FIELD.LINKABLE_FIELDS, "id", "field"), (c) => {
     const { other } = lookThrough(c);

@@ -2,7 +2,8 @@ import type { SQLInputValue } from "node:sqlite";
 import type { LinkableRecords } from "#protocol/api/table.ts";
 import { cellText } from "#protocol/tables/cellText.ts";
 import { fieldsOf, type StoredField } from "../fields.ts";
-import { recordsTable } from "../physical.ts";
+import { fromColumn } from "../columns.ts";
+import { column, recordsTable } from "../physical.ts";
 import { searchIn } from "../query/searchIn.ts";
 import { type Condition, join, whereRules } from "../query/where.ts";
 import { endsOf, readRecords } from "../recordRows.ts";
@@ -16,6 +17,8 @@ export interface LinkableQuestion {
   /** The other table's fields that come along; null for whoever may only see titles that are linked already. */
   shown: readonly StoredField[] | null;
   search: string;
+  /** The only titles that count; any without it. */
+  titles?: readonly string[];
   /** The fields to search; without any, the titles are. */
   searched: readonly StoredField[];
   excluded: string | undefined;
@@ -43,8 +46,10 @@ export function findLinkable(source: Source, question: LinkableQuestion): Linkab
   const searched = shown && question.searched.length > 0 ? question.searched : [title];
   if (search) conditions.push(searchIn(source, table, searched, search));
 
-  const { text: where, values } = join(conditions, "and");
   const name = recordsTable(table.no);
+  if (question.titles) only("n IN (SELECT value FROM json_each(?))", JSON.stringify(titled(question.titles)));
+
+  const { text: where, values } = join(conditions, "and");
   const [count] = source.query<{ total: number }>({
     text: `SELECT count(*) AS total FROM ${name} WHERE ${where}`,
     values,
@@ -62,4 +67,15 @@ export function findLinkable(source: Source, question: LinkableQuestion): Linkab
     fields: shown ? cells : {},
   }));
   return { records, total: count!.total };
+
+  /** The numbers of the records with these titles: what cells hold often isn't what they say. */
+  function titled(titles: readonly string[]): number[] {
+    const wanted = new Set(titles);
+    const all = source.query<{ n: number; title: unknown }>({
+      text: `SELECT n, ${column(title!.slot!)} AS title FROM ${name}`,
+    });
+    return all.flatMap((row) =>
+      wanted.has(cellText(title!, fromColumn(title!, row.title)).trim()) ? row.n : [],
+    );
+  }
 }

@@ -26,6 +26,12 @@ export const RECORD = {
 export const LINK_FIELD = {
   LINKABLE_RECORDS: (tableId: string, fieldId: string) =>
     get<LinkableRecords, LinkableRecordsQuery>`/kivdata/tables/${tableId}/link-fields/${fieldId}/records`,
+  /** Those of the linkable records that have one of these titles. */
+  NAMED_RECORDS: (tableId: string, fieldId: string) =>
+    post<
+      LinkableRecords,
+      { titles: string[] }
+    >`/kivdata/tables/${tableId}/link-fields/${fieldId}/records/named`,
   LINKABLE_FIELDS: (tableId: string, fieldId: string) =>
     get<{
       fields: TableField[];

@@ -51,6 +51,10 @@ const deDE: Record<KitTextKey, string> = {
   "dateStringCellEditor.toggleCalendar": "Kalender ein- oder ausblenden",
 
   "dateFilter.selectMode": "Datumsbedingung wählen",
+  "dateFilter.sections.presets": "Zeiträume",
+  "dateFilter.sections.days": "Tage",
+  "dateFilter.sections.date": "Datum",
+  "dateFilter.sections.range": "Von–bis",
   "dateFilter.daysPlaceholder": "Anzahl der Tage",
   "dateFilter.pastDaysHint": "Tage zurück",
   "dateFilter.nextDaysHint": "Tage voraus",

@@ -51,6 +51,10 @@ const enUS: Record<KitTextKey, string> = {
   "dateStringCellEditor.toggleCalendar": "Open or close the calendar",
 
   "dateFilter.selectMode": "Choose a date condition",
+  "dateFilter.sections.presets": "Presets",
+  "dateFilter.sections.days": "Days",
+  "dateFilter.sections.date": "Date",
+  "dateFilter.sections.range": "Range",
   "dateFilter.daysPlaceholder": "Number of days",
   "dateFilter.pastDaysHint": "days back",
   "dateFilter.nextDaysHint": "days ahead",

@@ -51,6 +51,10 @@ const esES: Record<KitTextKey, string> = {
   "dateStringCellEditor.toggleCalendar": "Abrir o cerrar el calendario",
 
   "dateFilter.selectMode": "Elegir una condición de fecha",
+  "dateFilter.sections.presets": "Periodos habituales",
+  "dateFilter.sections.days": "Días",
+  "dateFilter.sections.date": "Fecha",
+  "dateFilter.sections.range": "Intervalo",
   "dateFilter.daysPlaceholder": "Número de días",
   "dateFilter.pastDaysHint": "días atrás",
   "dateFilter.nextDaysHint": "días por delante",

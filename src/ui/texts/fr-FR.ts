@@ -51,6 +51,10 @@ const frFR: Record<KitTextKey, string> = {
   "dateStringCellEditor.toggleCalendar": "Afficher ou masquer le calendrier",
 
   "dateFilter.selectMode": "Choisir une condition de date",
+  "dateFilter.sections.presets": "Périodes courantes",
+  "dateFilter.sections.days": "Jours",
+  "dateFilter.sections.date": "Date",
+  "dateFilter.sections.range": "Intervalle",
   "dateFilter.daysPlaceholder": "Nombre de jours",
   "dateFilter.pastDaysHint": "jours passés",
   "dateFilter.nextDaysHint": "jours à venir",

@@ -51,6 +51,10 @@ const jaJP: Record<KitTextKey, string> = {
   "dateStringCellEditor.toggleCalendar": "カレンダーを開閉",
 
   "dateFilter.selectMode": "日付の条件を選択",
+  "dateFilter.sections.presets": "定型",
+  "dateFilter.sections.days": "日数",
+  "dateFilter.sections.date": "日付",
+  "dateFilter.sections.range": "期間",
   "dateFilter.daysPlaceholder": "日数",
   "dateFilter.pastDaysHint": "日間",
   "dateFilter.nextDaysHint": "日間",

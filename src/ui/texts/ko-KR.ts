@@ -51,6 +51,10 @@ const koKR: Record<KitTextKey, string> = {
   "dateStringCellEditor.toggleCalendar": "달력 열기/닫기",
 
   "dateFilter.selectMode": "날짜 조건 선택",
+  "dateFilter.sections.presets": "기본 항목",
+  "dateFilter.sections.days": "일수",
+  "dateFilter.sections.date": "날짜",
+  "dateFilter.sections.range": "기간",
   "dateFilter.daysPlaceholder": "일수",
   "dateFilter.pastDaysHint": "일 이내",
   "dateFilter.nextDaysHint": "일 이내",

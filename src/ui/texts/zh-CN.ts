@@ -50,6 +50,10 @@ const zhCN = {
   "dateStringCellEditor.toggleCalendar": "打开或关闭日历",
 
   "dateFilter.selectMode": "选择日期条件",
+  "dateFilter.sections.presets": "预设",
+  "dateFilter.sections.days": "天数",
+  "dateFilter.sections.date": "日期",
+  "dateFilter.sections.range": "范围",
   "dateFilter.daysPlaceholder": "天数",
   "dateFilter.pastDaysHint": "天内（过去）",
   "dateFilter.nextDaysHint": "天内（未来）",

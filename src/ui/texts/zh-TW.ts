@@ -51,6 +51,10 @@ const zhTW: Record<KitTextKey, string> = {
   "dateStringCellEditor.toggleCalendar": "開啟或關閉日曆",
 
   "dateFilter.selectMode": "選擇日期條件",
+  "dateFilter.sections.presets": "預設",
+  "dateFilter.sections.days": "天數",
+  "dateFilter.sections.date": "日期",
+  "dateFilter.sections.range": "範圍",
   "dateFilter.daysPlaceholder": "天數",
   "dateFilter.pastDaysHint": "天內（過去）",
   "dateFilter.nextDaysHint": "天內（未來）",

@@ -1,11 +1,13 @@
 import { expect, test, vi } from "vitest";
 import type { AttachmentReference, TableField, TableRecord } from "#protocol/tables/model.ts";
+import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { exactNumber } from "#src/tables/data/cellDisplay.ts";
 import { openTestTable } from "#src/tables/data/testing.ts";
 import { typedValue } from "../input/editing.ts";
 import { clearSelection } from "./clipboard/clipboard.ts";
 import { copiedCells, wasCut } from "./clipboard/copyCells.ts";
+import { withLinkedNames } from "./clipboard/linkedNames.ts";
 import { planPaste } from "./clipboard/planPaste.ts";
 import { parseTsv, readPaste } from "#src/services/pastedRows.ts";
 import { fillSelection } from "./fillSelection.ts";
@@ -137,6 +139,19 @@ test("copied links go into fields that lead to the same table", () => {
     planPaste({ rows, fields: [to(table)], records: [record("2", {})], maxCreates: 0, personNamed: nobody });
   expect(pasted("people").updates).toMatchObject([{ value: [{ id: "ann" }] }]);
   expect(pasted("boats")).toMatchObject({ updates: [], skipped: { invalid: 1 } });
+});
+
+test("pasted names of records become links, and what nobody or several are called is told", async () => {
+  const people = ["Ann", "Bob", "Bob", "Fox, Ltd"].map((title, index) => ({ id: `p${index}`, title }));
+  const call = vi.spyOn(apiService, "call").mockResolvedValue({ records: people } as never);
+  const columns = [field("text"), field("link", { options: { foreignTableId: "people" } })];
+  const cells = ["Ann", " Fox, Ltd", "Ann, Fox", "Bob", ""].map((text) => [{ text: "Ann" }, { text }]);
+  const { rows, unknown } = await withLinkedNames(cells, columns);
+  const ids = rows.map(([, cell]) => (cell!.value as { id: string }[] | undefined)?.map(({ id }) => id));
+  expect(ids).toEqual([["p0"], ["p3"], undefined, undefined, undefined]);
+  expect(unknown).toEqual(["Ann, Fox", "Bob"]);
+  expect(rows[0]![0]).toEqual({ text: "Ann" });
+  call.mockRestore();
 });
 
 test("linked records that belong to one record stay there, unless they alone are pasted", () => {

@@ -17,6 +17,7 @@ import { tellFiltered } from "../hiddenRecord.ts";
 import { placeBeside } from "../rowCommands.ts";
 import { selectedCells, selectedFields, selectedRows } from "../selectedCells.ts";
 import { copiedCells, joinedChoices, wasCut } from "./copyCells.ts";
+import { withLinkedNames } from "./linkedNames.ts";
 import { withOwnFiles } from "./ownFiles.ts";
 import { planPaste } from "./planPaste.ts";
 import { type PastedRows, readPaste } from "#src/services/pastedRows.ts";
@@ -24,6 +25,8 @@ import { type PastedRows, readPaste } from "#src/services/pastedRows.ts";
 /** More freezes this program and the one that it is pasted into. */
 const MOST_CELLS = 500_000;
 const MOST_NEW_ROWS = 10_000;
+/** How many unknown names a notice lists. */
+const MOST_NAMES = 5;
 
 const FIRST_CELL = { rows: [0, 0], columns: [0, 0] } as const;
 
@@ -157,8 +160,9 @@ async function paste(
   const { length } = repeated(read, size);
   if (length === 0) return;
   const last = Math.min(row + length, rows.count) - 1;
-  const [own, records] = await Promise.all([
-    withOwnFiles(read, fields.slice(column)),
+  const into = fields.slice(column);
+  const [{ rows: own, unknown }, records] = await Promise.all([
+    withOwnFiles(read, into).then((cells) => withLinkedNames(cells, into)),
     // those that stand there now: while files are copied, others may move them
     last >= row ? readRecords(surface, row, last) : [],
   ]);
@@ -166,7 +170,7 @@ async function paste(
     rows: repeated(own, size),
     mayTakeLinks:
       wasCut(content.html) || (read.every((cells) => cells.length === 1) && length === read.length),
-    fields: fields.slice(column),
+    fields: into,
     records,
     maxCreates: MOST_NEW_ROWS,
     personNamed,
@@ -186,14 +190,19 @@ async function paste(
   }
   for (const part of parts) tellChange(part);
   const left = skipped.invalid + skipped.readonly;
-  if (left > 0) tellSkippedCells(left);
+  if (left > 0) tellSkippedCells(left, unknown);
   if (skipped.rows > 0)
     toast.warning(i18n.t("table:clipboard.skippedRows", "未粘贴的行：{{count}}", { count: skipped.rows }));
 }
 
-const tellSkippedCells = (count: number): void =>
+const tellSkippedCells = (count: number, unknown: readonly string[] = []): void =>
   void toast.warning(i18n.t("table:clipboard.skippedCells", "未粘贴的单元格：{{count}}", { count }), {
-    description: i18n.t("table:clipboard.skippedCellsDesc", "这些内容不符合字段类型，或字段不可编辑"),
+    description:
+      unknown.length > 0
+        ? i18n.t("table:clipboard.unknownRecords", "关联的表格中没有这些记录，或有多条同名：{{names}}", {
+            names: new Intl.ListFormat(i18n.language).format(unknown.slice(0, MOST_NAMES)),
+          })
+        : i18n.t("table:clipboard.skippedCellsDesc", "这些内容不符合字段类型，或字段不可编辑"),
   });
 
 /** The copied rows as often as they fit into the chosen cells without a rest; once where they don't. */
