@@ -81,7 +81,7 @@ export function start(): void {
   registerFileEditor({
     type: "kivdoc",
     label: () => i18n.t("chat:card.openFile.editInDocument", "在 Norvane文档中编辑"),
-    endings: ["docx", "pdf"],
+    endings: ["docx", "odt", "pdf"],
     texts: ["md", "markdown", "txt", "html", "htm"],
     maxBytes: 50 * 1024 * 1024,
     importFile: async (file, place) =>

@@ -12,6 +12,7 @@ import { ApiFailure } from "../../core/failure.ts";
 import { linesToDocument } from "../catalog/linesToDocument.ts";
 import { fitText } from "../content/fit.ts";
 import { htmlToDocument } from "./htmlToDocument.ts";
+import { isOpenText, openTextToHtml } from "./openText.ts";
 
 export interface FileToRead {
   /** The folder where the file's pictures are put, too. */
@@ -99,6 +100,7 @@ class Unread extends Error {
 async function readAnyKind({ path, name }: FileToRead): Promise<Read> {
   const start = await readStart(path);
   const kind = extname(name).toLowerCase();
+  if (isOpenText(start)) return htmlToDocument(await openTextToHtml(path));
   if (start.startsWith("PK\x03\x04")) {
     const { wordToHtml } = await import("./word/read.ts");
     const { placeComments, withoutSigns } = await import("./word/comments.ts");

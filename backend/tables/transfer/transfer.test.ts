@@ -123,6 +123,7 @@ describe("files that other programs wrote", () => {
       1,
       { Event: "Leap day", Date: "2024-02-29", "Date as text (must match)": "2024-02-29" },
     ],
+    ["achats-libreoffice.ods", 0, { Facture: "A-001", Date: "2027-01-03", Montant: 1250.5 }],
     ["noten-klasse-7b.xlsx", 0, { Name: "Ada Birkner", Mathe: 1, Schnitt: 1.33 }],
   ])("%s comes in as people see it there, record %i", async (file, record, cells) => {
     expect((await bringIn(sample(file))).data).toMatchObject({ errors: [], error_summary: "" });

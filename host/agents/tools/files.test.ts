@@ -61,7 +61,7 @@ describe("reading", () => {
   });
 
   it.each([
-    ["it's.odt", "PK\0", "unzip -p 'it'\\''s.odt' content.xml"],
+    ["it's.doc", "\xd0\0", "--convert-to docx 'it'\\''s.doc'"],
     ["sums.xlsx", "PK\0", "import_table_file"],
     ["data.bin", "\0", "`file`"],
     ["cut.png", "\x89PNG", "damaged"],

@@ -25,7 +25,7 @@ const input = z.object({
 const PICTURES = [".png", ".jpg", ".jpeg", ".gif", ".webp", ".avif", ".tif", ".tiff"];
 
 /** Kinds of documents that Norvane itself can read. */
-const DOCUMENTS = [".docx", ".docm", ".dotx", ".pdf"];
+const DOCUMENTS = [".docx", ".docm", ".dotx", ".odt", ".pdf"];
 
 export function readFileTool(
   knownFiles: KnownFiles,
@@ -38,7 +38,7 @@ export function readFileTool(
   return {
     name: "read_file",
     description:
-      `Reads a text, Word or PDF file, or looks at a picture. Gives at most ${MAX_READ_LINES} lines; ask for more with ` +
+      `Reads a text, Word, OpenDocument or PDF file, or looks at a picture. Gives at most ${MAX_READ_LINES} lines; ask for more with ` +
       "offset and limit. Lines are numbered; the numbers are not part of the file.",
     input,
     access: ({ path }) => [{ kind: "read", path }],

@@ -14,6 +14,11 @@ export const field = z.object({
   choices: z.array(z.string().min(1)).optional().describe("Of a select"),
   link_to: z.string().optional().describe("Of a link: the other table's id"),
   with_time: z.boolean().optional().describe("Of a date: it also has a time of day"),
+  currency: z
+    .string()
+    .max(10)
+    .optional()
+    .describe("Of a currency: what stands beside its amounts, such as €"),
   multiple: z.boolean().optional().describe("Of a user: it takes several people"),
 });
 
@@ -37,11 +42,12 @@ export function requestFor({
   choices,
   link_to,
   with_time,
+  currency,
   multiple,
 }: z.infer<typeof field>): Omit<CreateFieldRequest, "table_id"> {
   const options = {
-    ...(type === "date" &&
-      with_time && { formatting: { date: "YYYY/MM/DD", time: "HH:mm", timeZone: ownTimeZone() } }),
+    ...(type === "date" && with_time && { formatting: { time: "HH:mm", timeZone: ownTimeZone() } }),
+    ...(type === "currency" && currency && { currency }),
     ...(type === "user" && multiple && { multiple }),
     ...(choices && { choices: choices.map((value) => ({ value, label: value })) }),
     ...(link_to && { foreignTableId: link_to }),
@@ -56,5 +62,12 @@ export function describeField(
 ) {
   const choices = options.choices?.map(({ value }) => value);
   const linked = nameOf(options.foreignTableId);
-  return { name, type, ...(choices && { choices }), ...(linked && { link_to: linked }) };
+  const currency = type === "currency" && options.currency;
+  return {
+    name,
+    type,
+    ...(choices && { choices }),
+    ...(linked && { link_to: linked }),
+    ...(currency && { currency }),
+  };
 }

@@ -15,14 +15,11 @@ export const wayToSee = (named: string): string =>
 
 const SHEET = () =>
   "This is a workbook. import_table_file with preview shows its sheets, columns and first rows; without preview it makes a table of them, which sql_query reads.";
-const zipped = (kind: string, part: string) => (file: string) =>
-  `This is ${kind}. \`unzip -p ${file} ${part}\` prints its text as XML.`;
 const old = (kind: string, now: string) => (file: string) =>
   `This is ${kind} of an old form. \`soffice --headless --convert-to ${now} ${file}\` makes one that can be read.`;
 
 const WAYS: Record<string, (file: string) => string> = {
-  ".odt": zipped("a text document", "content.xml"),
-  ".ods": zipped("a spreadsheet", "content.xml"),
+  ".ods": SHEET,
   ".pptx": () =>
     "This is a presentation. import_resource makes one of Norvane of it, which read_slides and view_slide show.",
   ".xlsx": SHEET,

@@ -16,7 +16,7 @@ import { fetchApiFile } from "#src/services/apiFile.ts";
 
 /** Tables into files of other programs, and back. */
 
-export const IMPORTED_FILES = ".csv,.tsv,.xlsx,.xls,.json";
+export const IMPORTED_FILES = ".csv,.tsv,.xlsx,.xls,.ods,.json";
 
 /** The server is silent until the last row is written. */
 const LONGEST_IMPORT_MS = 30 * 60_000;

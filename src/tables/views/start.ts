@@ -97,7 +97,7 @@ export function start(): void {
   registerFileEditor({
     type: "kivdata",
     label: () => i18n.t("chat:card.openFile.editInTable", "在 Norvane表格中编辑"),
-    endings: ["xlsx", "xls", "csv", "tsv"],
+    endings: ["xlsx", "xls", "ods", "csv", "tsv"],
     maxBytes: 150 * 1024 * 1024,
     importFile: async (file, place) => (await import("./importNewTable.ts")).importNewTable(file, place),
   });

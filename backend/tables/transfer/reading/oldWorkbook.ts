@@ -2,7 +2,7 @@ import { type CellObject, type DenseWorkSheet, type ParsingOptions, read, type W
 import { lookOfFormat, meaningOfFormat, noteLook, textOfNumber } from "./numberFormats.ts";
 import { type FileCell, type FileFacts, type NumberLook, type TakeRow, UnreadFile } from "./rows.ts";
 
-/** Reads a workbook of the form that programs wrote until 2007: these hold no more than 65,536 rows. */
+/** Reads a workbook of the form that programs wrote until 2007, with 65,536 rows at most, or one of LibreOffice. */
 export function readOldWorkbook(bytes: Uint8Array, wanted: string | undefined, take: TakeRow): FileFacts {
   // a newer one with a password lies in a file of this form
   if (new TextDecoder("utf-16le").decode(bytes).includes("EncryptedPackage"))

@@ -24,9 +24,10 @@ export async function readRows(
 ): Promise<FileFacts> {
   const begin = await firstBytes(path);
   if (begin === "") throw new UnreadFile("FILE_EMPTY");
-  if (begin.startsWith("504b0304")) return readWorkbook(path, sheetName, take);
+  const isOpenDocument = begin.includes("mimetypeapplication/vnd.oasis.opendocument.spreadsheet");
+  if (begin.startsWith("PK\x03\x04") && !isOpenDocument) return readWorkbook(path, sheetName, take);
   const bytes = await readFile(path);
-  if (begin === "d0cf11e0") {
+  if (begin.startsWith("\xd0\xcf\x11\xe0") || isOpenDocument) {
     const { readOldWorkbook } = await import("./oldWorkbook.ts");
     return readOldWorkbook(bytes, sheetName, take);
   }
@@ -62,8 +63,8 @@ function workbookIn(text: string): "workbook" | "page" | "other" | undefined {
 async function firstBytes(path: string): Promise<string> {
   const file = await open(path);
   try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(4), 0, 4, 0);
-    return buffer.toString("hex", 0, bytesRead);
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(100), 0, 100, 0);
+    return buffer.toString("latin1", 0, bytesRead);
   } finally {
     await file.close();
   }
