@@ -196,6 +196,11 @@ describe("accounts", () => {
     expect(code).toBe(expected);
   });
 
+  it("open with the spaces that a form has left out of the new password", async () => {
+    const { phone } = await backend.signUp(undefined, "Correct-horse-1");
+    expect((await login(phone, "Correct - horse - 1")).status).toBe(200);
+  });
+
   it("stop taking passwords after ten wrong ones", async () => {
     const { phone, password } = await backend.signUp();
     for (let i = 0; i < 10; i++) expect((await login(phone, "Wrong-guess-1")).status).toBe(400);

@@ -151,7 +151,8 @@ export function accounts({ passwordCost }: { passwordCost?: number | undefined }
     async function findByPassword(username: string, password: string): Promise<UserRow | undefined> {
       wrongPasswords.take(username);
       const user = users.findByIdentifier(username);
-      if (!(await passwords.matches(password, user?.password_hash))) return undefined;
+      // the forms leave out the spaces of a new password, and whoever chose it still types them
+      if (!(await passwords.matches(password.replace(/\s/g, ""), user?.password_hash))) return undefined;
       wrongPasswords.clear(username);
       return user;
     }
