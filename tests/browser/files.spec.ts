@@ -43,15 +43,20 @@ test("a file beside a conversation is written in and saved, while an agent works
   await expect(editor(page)).toContainText("checked");
   await page.keyboard.type(" // percent");
   writeFileSync(path, `// twice\n${onDisk()}`);
+  await expect(editor(page)).toContainText("twice");
+
+  // in the same line, somebody has to choose, and is done with the last piece
+  writeFileSync(path, onDisk().replace("0.19", "0.2"));
   await expect(page.getByText("This file was changed elsewhere")).toBeVisible();
   await page.keyboard.press("Control+S");
-  expect(onDisk()).toMatch(/^\/\/ twice\n\/\/ checked\n[^]*0.19;$/);
-  await press(page, "Keep mine");
-  await expect.poll(onDisk).toMatch(/^\/\/ checked\n[^]*0.19; \/\/ percent$/);
+  expect(onDisk()).toMatch(/0.2;$/);
+  await press(page, "Compare");
+  await editor(page).getByRole("button", { name: "Keep mine" }).click();
+  await expect.poll(onDisk).toMatch(/^\/\/ twice\n\/\/ checked\n[^]*0.19; \/\/ percent$/);
   await expect(unsaved(page)).toBeHidden();
 
   // what is committed isn't new any more
-  const changes = page.getByRole("tabpanel").getByText("+2", { exact: true });
+  const changes = page.getByRole("tabpanel").getByText("+3", { exact: true });
   await expect(changes).toBeVisible();
   const author = ["-c", "user.name=Ada", "-c", "user.email=ada@example.com"];
   execFileSync("git", ["-C", demo.folder, ...author, "commit", "--quiet", "--all", "--message", "Taxes"]);

@@ -15,6 +15,7 @@ import {
   settleChanged,
   undoChange,
 } from "./documents.ts";
+import { changesBeside, textOf } from "./fileText.ts";
 import { fileDocument } from "./openFiles.ts";
 import { moveOpenFiles } from "../folder/moveOpenFiles.ts";
 
@@ -125,16 +126,47 @@ test("unsaved words are never replaced, nor do they replace anybody's, until the
 
 test("whoever takes back their unsaved words sees what somebody else has written meanwhile, and can bring them again", async () => {
   type("zero ");
-  writeElsewhere("one\ntwo\nthree\n");
+  writeElsewhere("one more\ntwo\n");
   await lookAtFile(PATH);
   const heard: string[] = [];
   const leave = hearChanges(PATH, ({ transaction }) => heard.push(transaction.newDoc.toString()));
   undoChange(PATH, "undo", null);
   leave();
-  expect(heard).toEqual(["one\ntwo\n", "one\ntwo\nthree\n"]);
-  expect([shown(), fileDocument(PATH)?.trouble]).toEqual(["one\ntwo\nthree\n", undefined]);
+  expect(heard).toEqual(["one\ntwo\n", "one more\ntwo\n"]);
+  expect([shown(), fileDocument(PATH)?.trouble]).toEqual(["one more\ntwo\n", undefined]);
   undoChange(PATH, "redo", null);
-  expect([shown(), fileDocument(PATH)?.isUnsaved]).toEqual(["zero one\ntwo\nthree\n", true]);
+  expect([shown(), fileDocument(PATH)?.isUnsaved]).toEqual(["zero one more\ntwo\n", true]);
+});
+
+test("what somebody else writes in other lines comes beside unsaved words, and both are saved", async () => {
+  type("zero ");
+  writeElsewhere("one\ntwo\nthree\n");
+  await lookAtFile(PATH);
+  expect([shown(), fileDocument(PATH)]).toMatchObject(["zero one\ntwo\nthree\n", { isUnsaved: true }]);
+  undoChange(PATH, "undo", null);
+  expect([shown(), fileDocument(PATH)?.isUnsaved]).toEqual(["one\ntwo\nthree\n", false]);
+
+  undoChange(PATH, "redo", null);
+  writeElsewhere("one\ntwo\nthree\nfour\n");
+  await saveDocument(PATH);
+  expect(written()).toBe("zero one\ntwo\nthree\nfour\n");
+});
+
+test.each([
+  ["other lines", "A\nb\nc\nd\ne", "a\nb\nC\nd\ne", "A\nb\nC\nd\ne"],
+  [
+    "lines before and behind",
+    "a\nb\nnew\nc\nd\ne",
+    "top\na\nb\nc\nd\ne\nend",
+    "top\na\nb\nnew\nc\nd\ne\nend",
+  ],
+  ["the same line", "A\nb\nc\nd\ne", "a!\nb\nc\nd\ne", undefined],
+  ["the next line", "A\nb\nc\nd\ne", "a\nB\nc\nd\ne", undefined],
+  ["a line that has gone", "a\nb\nC\nd\ne", "a\ne", undefined],
+  ["the same end", "a\nb\nc\nd\ne\nmine", "a\nb\nc\nd\ne\ntheirs", undefined],
+])("of two who write in %s", (_what, here, elsewhere, expected) => {
+  const [before, own, others] = ["a\nb\nc\nd\ne", here, elsewhere].map(textOf) as [Text, Text, Text];
+  expect(changesBeside(before, own, others)?.apply(own).toString()).toBe(expected);
 });
 
 test("words saved while the file's drive was away stay when it returns with the older file", async () => {

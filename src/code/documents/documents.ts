@@ -1,5 +1,5 @@
 import { history, isolateHistory, redo, undo } from "@codemirror/commands";
-import { EditorState, Text, Transaction, type TransactionSpec } from "@codemirror/state";
+import { type ChangeSpec, EditorState, Text, Transaction, type TransactionSpec } from "@codemirror/state";
 import type { FailedOutcome, Outcome } from "#protocol/host/envelope.ts";
 import type { TextFile } from "#protocol/host/files.ts";
 import { isHostAway, norvane } from "#src/bridge/host.ts";
@@ -13,7 +13,7 @@ import { registerResetAction } from "#src/services/resets.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { reportSaved, reportUnsaved, type SaveStatus } from "#src/shell/unsavedResources.ts";
 import type { FileDraft } from "./drafts.ts";
-import { changesBetween, factsOf, textOf } from "./fileText.ts";
+import { changesBeside, changesBetween, factsOf, textOf } from "./fileText.ts";
 import { dropDraft, forgetDrafts, keepAllDrafts, keepDraft, keepDraftSoon, takeDraft } from "./keepDrafts.ts";
 import {
   changeOpenFile,
@@ -206,7 +206,11 @@ function takeFile(path: string, document: FileDocument, found: TextFile): void {
   const met = file.version === document.vanished ? "keep" : meetFile(document, text);
   if (met === "take") takeText(path, text, file, false);
   else if (met === "keep") update(path, { saved: text, file, trouble: undefined });
-  else update(path, { trouble: { kind: "changed", text, file, isSaving: document.step === "saving" } });
+  else {
+    const beside = changesBeside(document.saved, document.state.doc, text);
+    if (beside) takeText(path, text, file, false, beside);
+    else update(path, { trouble: { kind: "changed", text, file, isSaving: document.step === "saving" } });
+  }
 }
 
 /** What becomes of a document whose file was written to by somebody else. */
@@ -279,7 +283,7 @@ async function save(path: string): Promise<void> {
       step: "idle",
       ...(failure && { trouble: { kind: "unsaveable", code: failure.code, error: failure.error } }),
     });
-    // it was only touched, or has gone: nobody's words are in the way
+    // it was only touched, changed in other lines, or has gone: nobody's words are in the way
     if (isSettled) return save(path);
   } else {
     const { code, error } = answer;
@@ -288,11 +292,17 @@ async function save(path: string): Promise<void> {
   throw new Error(answer.error);
 }
 
-/** The text becomes another one, and carets and places stay where they are in it. */
-function takeText(path: string, text: Text, file: FileFacts, isUndoable: boolean): void {
+/** The text becomes what the file holds, or takes only `changes` of it. Carets and places stay where they are in it. */
+function takeText(
+  path: string,
+  text: Text,
+  file: FileFacts,
+  isUndoable: boolean,
+  changes: ChangeSpec = changesBetween(fileDocument(path)!.state.doc, text),
+): void {
   const { state } = fileDocument(path)!;
   const transaction = state.update({
-    changes: changesBetween(state.doc, text),
+    changes,
     annotations: [Transaction.addToHistory.of(isUndoable), isolateHistory.of("full")],
   });
   accept(path, { transaction }, { saved: text, file, trouble: undefined });

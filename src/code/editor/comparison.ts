@@ -1,20 +1,28 @@
-import { unifiedMergeView } from "@codemirror/merge";
+import { getChunks, unifiedMergeView } from "@codemirror/merge";
 import type { Extension, Text } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import i18n from "#src/services/i18n.ts";
 
-/** Shows in the text itself what another version has otherwise; with choices, the person takes piece by piece. */
-export const compareWith = (original: Text, hasChoices: boolean): Extension => [
+/**
+ * Shows in the text itself what another version has otherwise. With `onChosen` the person takes piece by piece, and it
+ * is called after the last one.
+ */
+export const compareWith = (original: Text, onChosen?: () => void): Extension => [
   // else the choices stand at the end of the longest line, out of sight
-  hasChoices ? EditorView.lineWrapping : [],
+  onChosen ? [EditorView.lineWrapping, whenChosen(onChosen)] : [],
   unifiedMergeView({
     original,
     gutter: false,
-    ...(hasChoices && { collapseUnchanged: { margin: 3, minSize: 4 } }),
+    ...(onChosen && { collapseUnchanged: { margin: 3, minSize: 4 } }),
     diffConfig: { scanLimit: 500, timeout: 200 },
-    mergeControls: hasChoices && drawChoice,
+    mergeControls: onChosen && drawChoice,
   }),
 ];
+
+const whenChosen = (onChosen: () => void) =>
+  EditorView.updateListener.of(({ startState, state }) => {
+    if (getChunks(startState)?.chunks.length && getChunks(state)?.chunks.length === 0) onChosen();
+  });
 
 function drawChoice(choice: "accept" | "reject", choose: (event: MouseEvent) => void): HTMLElement {
   const button = document.createElement("button");

@@ -10,7 +10,7 @@ import { injectContextIntoChat } from "#src/opening/injectContext.ts";
 import { localFileTab } from "#src/opening/localFiles.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
-import { holdDocument, saveDocument } from "../documents/documents.ts";
+import { holdDocument, saveDocument, settleChanged } from "../documents/documents.ts";
 import { useOpenFiles } from "../documents/openFiles.ts";
 import { useBaseline } from "./baseline.ts";
 import { ChangesSwitch } from "./changesSwitch.tsx";
@@ -111,7 +111,8 @@ function OpenText(props: OpenTextProps) {
           request={request}
           baseline={baseline}
           compared={compared}
-          hasChoices={theirs !== undefined}
+          // what is left of both stands in the text now
+          onChosen={theirs && (() => void settleChanged(path, "mine").catch(() => undefined))}
           isReadOnly={!file.isWritable}
           onAddToChat={(selection) => addSelectionToChat(tabScopeKey, path, name, selection)}
         />

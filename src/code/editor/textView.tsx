@@ -58,8 +58,8 @@ export interface TextViewProps {
   baseline?: Text | undefined;
   /** Shows what is different in another version of the text. */
   compared?: Text | undefined;
-  /** Whether the person chooses between the two texts, piece by piece. */
-  hasChoices?: boolean;
+  /** Lets the person choose between the two texts, piece by piece, and is called when they have. */
+  onChosen?: (() => void) | undefined;
   isReadOnly?: boolean;
   onAddToChat?: ((selection: SelectionSnapshot) => void) | undefined;
 }
@@ -74,7 +74,7 @@ export function TextView(props: TextViewProps) {
     request,
     baseline,
     compared,
-    hasChoices = false,
+    onChosen,
     isReadOnly = false,
     onAddToChat,
   } = props;
@@ -170,11 +170,12 @@ export function TextView(props: TextViewProps) {
     if (request.takesFocus && mayTakeFocus()) view.focus();
   }, [view, request]);
   useEffect(() => view?.dispatch({ effects: setBaseline.of(baseline ?? null) }), [view, baseline]);
-  useEffect(
-    () =>
-      view?.dispatch({ effects: comparison.reconfigure(compared ? compareWith(compared, hasChoices) : []) }),
-    [view, compared, hasChoices],
-  );
+  const hasChoices = onChosen !== undefined;
+  const tellChosen = useEffectEvent(() => onChosen?.());
+  useEffect(() => {
+    const shown = compared ? compareWith(compared, hasChoices ? () => tellChosen() : undefined) : [];
+    view?.dispatch({ effects: comparison.reconfigure(shown) });
+  }, [view, compared, hasChoices]);
   useEffect(
     () => view?.dispatch({ effects: access.reconfigure(isReadOnly ? withReadOnlyOptions() : []) }),
     [view, isReadOnly],
