@@ -81,6 +81,7 @@ export async function startHost(options: HostOptions) {
         if (path === HOST_PATHS.LAUNCH) return launch(guard, request, response);
         if (path === HOST_PATHS.SHOW_WINDOW && guard.admitsShowing(request)) {
           options.onSecondStart?.();
+          void services.updater.lookAtOnce();
           return void response.writeHead(204).end();
         }
         if (!guard.admits(request) || path === HOST_PATHS.REFUSED) return refuse(guard, request, response);

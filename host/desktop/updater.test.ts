@@ -1,8 +1,8 @@
 import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
-import { findUpdate } from "./updater.ts";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createUpdater, findUpdate } from "./updater.ts";
 
 const MINUTE = 60_000;
 
@@ -26,4 +26,16 @@ test("files that were changed since the start are an update, once they lie still
   expect(await look(20)).toEqual({});
   change("package.json", startedAt + 10 * MINUTE, '{ "version": "1.1.0" }');
   expect(await look(20)).toEqual({ version: "1.1.0" });
+
+  // typing `npm start` once more says that they are complete
+  const emit = vi.fn();
+  const restart = { root, startedAt, begin: async () => true };
+  const updater = createUpdater({ pages: { emit }, version: "1.0.0", restart });
+  onTestFinished(updater.close);
+  await updater.lookAtOnce();
+  expect(emit).toHaveBeenCalledWith(
+    "updater:onUpdateEvent",
+    expect.objectContaining({ data: { version: "1.1.0" } }),
+  );
+  expect(await updater.operations.getState()).toMatchObject({ status: "downloaded" });
 });

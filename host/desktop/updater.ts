@@ -27,24 +27,29 @@ export interface Restart {
 /** There is no server for updates: somebody brings the program's files up to date, and it starts anew to use them. */
 export function createUpdater({ pages, version, restart }: UpdaterOptions) {
   let found: UpdateInfo | null = null;
-  const look = async ({ root, startedAt }: Restart) => {
-    found = await findUpdate(root, startedAt, version);
+  let lookedAt = Date.now();
+  const look = async (now?: number) => {
+    if (!restart) return;
+    lookedAt = Date.now();
+    found = await findUpdate(restart.root, restart.startedAt, version, now);
     if (!found) return;
     clearInterval(timer);
     pages.emit("updater:onUpdateEvent", { event: "update-downloaded", data: found } satisfies UpdateEvent);
   };
-  const timer = restart && setInterval(() => void look(restart), LOOK_EVERY_MS);
+  const timer = restart && setInterval(() => void look(), LOOK_EVERY_MS);
 
   return {
     operations: {
       getAppVersion: async () => version,
-      getState: async () => ({
-        currentVersion: version,
-        status: found ? "downloaded" : "idle",
-        updateInfo: found,
-      }),
+      async getState() {
+        // whoever opens the page about updates has brought them just now
+        if (!found && Date.now() - lookedAt > SETTLED_MS) await look();
+        return { currentVersion: version, status: found ? "downloaded" : "idle", updateInfo: found };
+      },
       quitAndInstall: async () => (await restart?.begin()) ?? false,
     } satisfies Omit<UpdaterOperations, "onUpdateEvent">,
+    /** Somebody starts Norvane once more: who brought new files is done with that. */
+    lookAtOnce: () => look(Infinity),
     close: () => clearInterval(timer),
   };
 }

@@ -1,8 +1,9 @@
 import { useQuery } from "@tanstack/react-query";
+import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { norvane } from "#src/bridge/host.ts";
 import { buildEnvironment } from "#src/services/buildEnvironment.ts";
-import { restartForUpdate, useUpdateStore } from "#src/shell/useUpdateStore.ts";
+import { lookForUpdate, restartForUpdate, useUpdateStore } from "#src/shell/useUpdateStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { copyDiagnosticsToClipboard, exportDiagnostics } from "#src/ui/diagnostics.ts";
 import { Logo } from "#src/ui/logo.tsx";
@@ -35,6 +36,7 @@ export default function UpdatePanel() {
 function Version() {
   const { t } = useTranslation("settings");
   const { update, isRestarting } = useUpdateStore();
+  useEffect(lookForUpdate, []);
   const { data: version = buildEnvironment.BUILD_APP_VERSION } = useQuery({
     queryKey: ["app-version"],
     queryFn: async () => norvane()?.updater?.getAppVersion?.(),

@@ -26,9 +26,13 @@ export function followUpdates(): void {
   });
   // a browser of the person's own still shows the pages of before
   onHostBack(({ isNew }) => isNew && useUpdateStore.getState().update && location.reload());
-  // a window that opens later shows it, and says nothing more
-  updater
-    ?.getState?.()
+  lookForUpdate();
+}
+
+/** A window that opens later shows an update, too, and says nothing more. */
+export function lookForUpdate(): void {
+  norvane()
+    ?.updater?.getState?.()
     .then(({ updateInfo }) => updateInfo && useUpdateStore.setState({ update: updateInfo }))
     .catch((error) => log.warn("nobody knows whether there is an update:", error));
 }
