@@ -16,7 +16,7 @@ test("what an agent waits for stands above the composer: subagents in the backgr
   noteSubagentStarted("s", { ...started, subagent_run_id: "3", label: "Find a name" });
   changeRuntime(() => ({
     backgroundCommandsBySessionId: {
-      s: { commands: [{ terminal_id: "t", command: "npm run dev" }], addresses: [] },
+      s: { commands: [{ terminal_id: "t", command: "npm run dev" }], addresses: ["http://127.0.0.1:3000"] },
     },
   }));
   render(
@@ -29,6 +29,9 @@ test("what an agent waits for stands above the composer: subagents in the backgr
     expect.stringContaining("Read the prices"),
     expect.stringContaining("Find a name"),
     expect.stringContaining("npm run dev"),
+    "http://127.0.0.1:3000",
   ]);
+  // with the menu and the keys of every link, which open it in a tab
+  expect(screen.getByRole("link").getAttribute("href")).toBe("http://127.0.0.1:3000");
   expect(screen.getByRole("button", { expanded: true }).textContent).toMatch(/^Sub-agents are still working/);
 });

@@ -6,11 +6,11 @@ import { hasSubagentEnded } from "#protocol/agent/subagents.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import { cancelSubagentRun, type LiveSubagent, useSubagents } from "#src/chat/runtime/subagents.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
-import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { openCommandTab, useStopCommand } from "./tools/backgroundCommand.ts";
+import { WebLink } from "./tools/webLink.tsx";
 import { useKeptOpen } from "./kept.ts";
 import { openSubagentTab } from "./subagents/openSubagentTab.ts";
 import { subagentRowProgressText } from "./subagents/subagentRowProgressText.ts";
@@ -81,13 +81,11 @@ export function BackgroundTasks({ sessionId, scopeKey }: TaskPlace) {
           {addresses.map((address) => (
             <li key={address} className="flex h-8 items-center gap-2 px-3">
               <Globe size={14} aria-hidden className="shrink-0 text-muted" />
-              <button
-                type="button"
-                onClick={() => void openResourceUrlInSpace(address, scopeKey)}
-                className="min-w-0 truncate text-sm hover:underline"
-              >
-                {address}
-              </button>
+              <span className="min-w-0 truncate text-sm">
+                <WebLink address={address} tabScopeKey={scopeKey}>
+                  {address}
+                </WebLink>
+              </span>
             </li>
           ))}
         </ul>

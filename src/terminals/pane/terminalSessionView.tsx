@@ -1,6 +1,7 @@
 import { X } from "lucide-react";
-import { type DragEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type DragEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { useOpenLink } from "#src/opening/useOpenLink.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { Spoken, type SpokenProps } from "#src/ui/spoken.tsx";
 import { fitTerminal, showTerminal } from "../screen/createTerminal.ts";
@@ -18,9 +19,14 @@ export function TerminalSessionView({ sessionId }: { sessionId: string }) {
   const [isOver, setOver] = useState(false);
   const [told, setTold] = useState<SpokenProps>({ words: "" });
 
+  const openLink = useEffectEvent(useOpenLink());
+
   useLayoutEffect(() => {
     const box = pane.current!;
-    const hide = showTerminal(sessionId, box, () => setRestored(true));
+    const hide = showTerminal(sessionId, box, {
+      onRestored: () => setRestored(true),
+      openLink: (address, isOutside) => openLink(address, isOutside),
+    });
     let frame: number | undefined;
     const observer = new ResizeObserver(() => {
       frame ??= requestAnimationFrame(() => {

@@ -6,7 +6,6 @@ import { SerializeAddon } from "@xterm/addon-serialize";
 import { Unicode11Addon } from "@xterm/addon-unicode11";
 import { Terminal } from "@xterm/xterm";
 import type { TerminalSize } from "#protocol/host/pty.ts";
-import { norvane } from "#src/bridge/host.ts";
 import { createLogger } from "#src/services/log.ts";
 import { traceWorkspaceEvent } from "#src/shell/trace.ts";
 import { mayTakeFocus } from "#src/ui/focus.ts";
@@ -19,6 +18,7 @@ import {
   setTerminalAtBottom,
   setTerminalEntry,
   type TerminalCacheEntry,
+  type TerminalSurroundings,
 } from "./terminalCache.ts";
 import { createLinkProvider } from "./linkProvider.ts";
 import { buildTerminalTheme, onThemeChange, terminalFontSize } from "./terminalTheme.ts";
@@ -49,7 +49,7 @@ function getOrCreateTerminalEntry(sessionId: string): TerminalCacheEntry {
     // programs choose colours for other backgrounds than ours
     minimumContrastRatio: 4.5,
     allowProposedApi: true,
-    linkHandler: { activate: (_event, address) => openLink(address) },
+    linkHandler: { activate: (event, address) => openLink(event, address) },
   });
   const [fitAddon, searchAddon, serializeAddon] = [new FitAddon(), new SearchAddon(), new SerializeAddon()];
   for (const addon of [fitAddon, searchAddon, serializeAddon, new Unicode11Addon()])
@@ -62,6 +62,11 @@ function getOrCreateTerminalEntry(sessionId: string): TerminalCacheEntry {
     (event) => !isForWindow(event) && !(event.key === "Tab" && !connection.takesKeys()),
   );
   terminal.registerLinkProvider(createLinkProvider(terminal, openLink));
+
+  /** Opens a link, only to the web: programs can print any address. */
+  function openLink({ ctrlKey, metaKey }: MouseEvent, address: string) {
+    if (/^https?:/i.test(address)) entry.openLink?.(address, ctrlKey || metaKey);
+  }
 
   const element = document.createElement("div");
   element.className = "size-full";
@@ -112,19 +117,11 @@ function getOrCreateTerminalEntry(sessionId: string): TerminalCacheEntry {
   return entry;
 }
 
-/** Opens a link, only to the web: programs can print any address. */
-function openLink(address: string) {
-  if (/^https?:/i.test(address)) void norvane()?.openExternal?.(address);
-}
-
-/**
- * Puts the screen into a pane; the function it returns takes it out again, and it goes on working. `onRestored` tells
- * that a new shell has begun below old output.
- */
-export function showTerminal(sessionId: string, pane: HTMLElement, onRestored: () => void): () => void {
+/** Puts the screen into a pane; the function it returns takes it out again, and it goes on working. */
+export function showTerminal(sessionId: string, pane: HTMLElement, around: TerminalSurroundings): () => void {
   const entry = getOrCreateTerminalEntry(sessionId);
   const { terminal, element, connection } = entry;
-  entry.onRestored = onRestored;
+  Object.assign(entry, around);
   pane.append(element);
   if (!terminal.element) terminal.open(element);
   fitTerminal(sessionId);

@@ -6,7 +6,10 @@ const ADDRESS = /https?:\/\/[^\s"'<>`\p{Cc}]*[^\s"'<>`\p{Cc}.,:;!?)\]}]/gu;
 const MOST_LINES = 20;
 
 /** Finds the web addresses that programs print, such as that of the server they have just started. */
-export function createLinkProvider(terminal: Terminal, open: (address: string) => void): ILinkProvider {
+export function createLinkProvider(
+  terminal: Terminal,
+  open: (event: MouseEvent, address: string) => void,
+): ILinkProvider {
   return {
     provideLinks(lineNumber, answer) {
       const buffer = terminal.buffer.active;
@@ -23,7 +26,11 @@ export function createLinkProvider(terminal: Terminal, open: (address: string) =
       const links = [...text.matchAll(ADDRESS)].flatMap(({ 0: address, index }) => {
         const [start, end] = [letterAt(letters, index), letterAt(letters, index + address.length - 1)];
         if (!start || !end) return [];
-        return { text: address, range: { start, end }, activate: () => open(address) };
+        return {
+          text: address,
+          range: { start, end },
+          activate: (event: MouseEvent) => open(event, address),
+        };
       });
       answer(links.length > 0 ? links : undefined);
     },

@@ -6,11 +6,18 @@ import type { TerminalSize } from "#protocol/host/pty.ts";
 import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import type { TerminalConnection } from "./connectTerminal.ts";
 
+/** What a pane does for the screen in it. */
+export interface TerminalSurroundings {
+  /** A new shell has begun below old output. */
+  onRestored: () => void;
+  openLink: (address: string, isOutside: boolean) => void;
+}
+
 /**
  * The screens of this window's terminals. Each lives from the first look at it until its terminal is closed; the panes
  * that show it come and go, and only take its element in. What draws them loads with the first pane.
  */
-export interface TerminalCacheEntry {
+export interface TerminalCacheEntry extends Partial<TerminalSurroundings> {
   terminal: Terminal;
   fitAddon: FitAddon;
   searchAddon: SearchAddon;
@@ -23,7 +30,6 @@ export interface TerminalCacheEntry {
   dirtyForSnapshot: boolean;
   lastOutputAt: number;
   createdAt: number;
-  onRestored?: () => void;
   /** What the host knows. */
   lastSyncedPtySize?: TerminalSize | undefined;
 }
