@@ -1,4 +1,5 @@
 import type {
+  TerminalAttachRequest,
   TerminalAttached,
   TerminalSize,
   TerminalSnapshot,
@@ -174,8 +175,12 @@ export function createSession(options: SessionOptions) {
       forgetWhenDone();
     },
 
-    attach(page: Page, size: TerminalSize, position?: number): Omit<TerminalAttached, "isNew"> {
-      this.use(page, size);
+    attach(
+      page: Page,
+      { position, isBehind, ...size }: TerminalSize & Pick<TerminalAttachRequest, "position" | "isBehind">,
+    ): Omit<TerminalAttached, "isNew"> {
+      const isUsedElsewhere = isBehind && inUse !== undefined && inUse !== page;
+      if (!isUsedElsewhere) this.use(page, size);
       const continued = position === undefined ? undefined : output.since(position);
       const isSnapshotUseful = snapshot !== undefined && snapshot.position >= output.begin();
       const shown = continued === undefined && isSnapshotUseful ? snapshot : undefined;
@@ -196,6 +201,7 @@ export function createSession(options: SessionOptions) {
         cols,
         rows,
         ...(exitCode !== undefined && { exitCode }),
+        ...(isUsedElsewhere && { isUsedElsewhere }),
       };
     },
 

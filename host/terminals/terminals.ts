@@ -112,7 +112,7 @@ export function createTerminals(options: TerminalsOptions) {
   }
 
   async function attach(page: Page, request: TerminalAttachRequest): Promise<TerminalAttached> {
-    const { sessionId, position, isRestart = false } = request;
+    const { sessionId, position, isRestart = false, isBehind = false } = request;
     const current = await accountId();
     if (!current) throw new HostFailure("SIGNED_OUT", "Nobody is signed in.");
     const size = within(request);
@@ -125,7 +125,11 @@ export function createTerminals(options: TerminalsOptions) {
       known ?? (await comeBack(sessionId, current, { ...size, cwd: request.cwd ?? "" }, isOfAgent));
     const isNew = !isOfAgent && !session.isRunning() && (!known || isRestart);
     const missingCwd = isNew ? await runShell(session, request, size) : undefined;
-    return { ...session.attach(page, size, position), isNew, ...(missingCwd && { missingCwd }) };
+    return {
+      ...session.attach(page, { ...size, isBehind, ...(position !== undefined && { position }) }),
+      isNew,
+      ...(missingCwd && { missingCwd }),
+    };
   }
 
   /** A terminal that this host doesn't know yet, with what an earlier one has left of it. */

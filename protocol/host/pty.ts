@@ -60,6 +60,8 @@ export interface TerminalAttachRequest extends TerminalSize {
   position?: number;
   /** Whether to start a new shell also where the last one has ended. */
   isRestart?: boolean;
+  /** Whether the person isn't in this window: the terminal keeps the size that another one gives it. */
+  isBehind?: boolean;
 }
 
 export interface TerminalAttached extends TerminalSize {
@@ -78,6 +80,8 @@ export interface TerminalAttached extends TerminalSize {
   /** The folder in which the shell should have begun, which isn't there. */
   missingCwd?: string;
   exitCode?: number;
+  /** Whether another window says how large the terminal is. */
+  isUsedElsewhere?: boolean;
 }
 
 /** The next piece. When `position` less its length isn't what the page has, something is missing: it attaches anew. */

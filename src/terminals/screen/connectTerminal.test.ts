@@ -93,7 +93,7 @@ function open() {
     onRestored,
   });
   close = connection.close;
-  return { connection, onRestored };
+  return { connection, onRestored, terminal };
 }
 
 const print = (data: string, position: number) => listeners.output!({ sessionId: "t", data, position });
@@ -175,6 +175,14 @@ test("a window out of sight draws what it has, lets go of the terminal, and catc
   look(false);
   await vi.waitFor(() => expect(shown).toBe("abcd"));
   expect(requests.at(-1)?.position).toBe(102);
+});
+
+test("a window behind another one comes back in the size that the terminal has there", async () => {
+  vi.spyOn(document, "hasFocus").mockReturnValue(false);
+  answers = [{ isUsedElsewhere: true, cols: 132, rows: 50 }];
+  const { connection, terminal } = open();
+  await connection.attach();
+  expect([requests[0]?.isBehind, terminal.cols, connection.isUsedElsewhere()]).toEqual([true, 132, true]);
 });
 
 test("whoever types gets the size of their own window back, as often as another one takes it", async () => {

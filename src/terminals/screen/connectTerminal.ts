@@ -109,6 +109,8 @@ export function connectTerminal(options: TerminalConnectionOptions) {
       ...(spaceId && { spaceId }),
       ...(received !== undefined && { position: received }),
       ...(isRestart && { isRestart }),
+      // after the host's restart all windows come back at once
+      ...(!document.hasFocus() && { isBehind: true }),
     });
     if (isClosed) return undefined;
     if (!answer?.success) {
@@ -118,9 +120,10 @@ export function connectTerminal(options: TerminalConnectionOptions) {
       return undefined;
     }
     isReadOnly = answer.isReadOnly;
-    isInUse = true;
+    isInUse = !answer.isUsedElsewhere;
     if (answer.isRunning) isExitShown = false;
     if (!answer.isContinued) await begin(answer);
+    if (!isInUse) terminal.resize(answer.cols, answer.rows);
     received = answer.position;
     await replay(answer.output, answer.position);
     if (answer.isNew && !isRestart && (answer.snapshot || answer.output)) onRestored();
