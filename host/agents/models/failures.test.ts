@@ -10,6 +10,8 @@ const minutesOf = (error: Error, isUnderWay: boolean) => {
   for (let failures = 1; ; failures++) {
     const wait = waitBeforeRepeat(failure, failures, isUnderWay);
     if (wait === null) return ms / 60_000;
+    // so soon the work goes on once the network is back
+    expect(wait).toBeLessThanOrEqual(5_000);
     ms += wait;
   }
 };

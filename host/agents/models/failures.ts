@@ -169,10 +169,11 @@ export function failureOfEnd(stopReason: string, hasCalls: boolean, hasWords: bo
 const WAITS_MS = [1_000, 2_000, 4_000];
 /** A computer that has woken up, or changes its place, has no network for a while. */
 const WAITS_FOR_NETWORK_MS = [1_000, 5_000, 20_000];
-/**
- * The pauses before new tries under way, five minutes in all: nobody's long work shall end with a failure that passes.
- */
-const WAITS_UNDER_WAY_MS = [...WAITS_FOR_NETWORK_MS, ...Array<number>(9).fill(30_000)];
+/** Tries that reach nobody burden nobody, and the next one finds a network that is back. */
+const WAIT_FOR_REACH_MS = 5_000;
+const MOST_UNREACHED = 6;
+/** Five minutes: nobody's long work shall end with a failure that passes. */
+const MOST_UNREACHED_UNDER_WAY = 61;
 /** The pauses after a service was busy: limits count by the minute. */
 const WAITS_OF_BUSY_MS = [2_000, 15_000, 45_000];
 const MAX_WAIT_MS = 90_000;
@@ -186,7 +187,10 @@ export function waitBeforeRepeat(
   failures: number,
   isUnderWay: boolean,
 ): number | null {
-  if (failure.isUnreachable && isUnderWay) return WAITS_UNDER_WAY_MS[failures - 1] ?? null;
+  if (failure.isUnreachable) {
+    if (failures >= (isUnderWay ? MOST_UNREACHED_UNDER_WAY : MOST_UNREACHED)) return null;
+    return failures === 1 ? WAITS_MS[0]! : WAIT_FOR_REACH_MS;
+  }
   const { category, reason, retryAfterMs: wished } = failure;
   // some say nothing now and then; who does it twice has nothing to say
   if (reason === "no_answer" && failures > 1) return null;
