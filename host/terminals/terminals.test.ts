@@ -189,7 +189,10 @@ test("a terminal has the size of the window in use, and the other one hears of i
   await one.pty.resize("t1", 90, 20);
   expect(other.usedElsewhere).toBe(1);
   // as after the host's restart, when all windows come back at once
-  expect(await other.attach({ cols: 100, isBehind: true })).toMatchObject({ isUsedElsewhere: true, cols: 90 });
+  expect(await other.attach({ cols: 100, isBehind: true })).toMatchObject({
+    isUsedElsewhere: true,
+    cols: 90,
+  });
   await one.pty.write("t1", "stty size\r");
   await one.sees("20 90");
 });
