@@ -11,7 +11,7 @@ import { safeName } from "../core/safeName.ts";
 import type { Link } from "../link/link.ts";
 import type { OwnRequests } from "../requests/ownRequests.ts";
 import type { Engine } from "./engine.ts";
-import { timeIn } from "./models/instructions.ts";
+import { timeIn } from "../core/localTime.ts";
 
 interface AutomationOptions {
   /** The folder for what belongs to people, with one for each, which stays when they sign out. */

@@ -1,4 +1,5 @@
 import { isRecord } from "#protocol/values.ts";
+import { timeIn } from "../../core/localTime.ts";
 import type { AgentProfile } from "../agentRecords.ts";
 import type { Surroundings } from "../ceilings.ts";
 import type { RunRef, Whereabouts } from "../contracts.ts";
@@ -164,13 +165,3 @@ const factsOf = (told: Record<string, unknown>, { title }: OpenTab): string[] =>
       ? [`${name}: ${value}`]
       : [],
   );
-
-/** The time as an agent reads it, by this computer's clock where no zone is known. */
-export function timeIn(timeZone: string | undefined, now: Date): string {
-  try {
-    const text = now.toLocaleString("sv-SE", { timeZone, dateStyle: "short", timeStyle: "short" });
-    return timeZone ? `${text} (${timeZone})` : text;
-  } catch {
-    return now.toISOString();
-  }
-}

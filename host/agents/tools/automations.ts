@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { TRACKER, type TrackerRecord, type TrackerRequest } from "#protocol/api/tracker.ts";
 import { triggerOf } from "#protocol/automations/asked.ts";
+import { timeIn } from "../../core/localTime.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
 import type { Confirmations } from "../automations.ts";
 import type { Tool } from "../contracts.ts";
@@ -60,7 +61,9 @@ export function createAutomationTool(
       // the person has just read these words and said yes to them
       await confirm(userId, confirmedOf(tracker));
       const { id, next_run_at } = tracker;
-      return { success: true, data: { automation_id: id, name, next_run_at } };
+      // the agent tells it to the person
+      const next = next_run_at && timeIn(undefined, new Date(next_run_at));
+      return { success: true, data: { automation_id: id, name, next_run_at: next } };
     },
   };
 }

@@ -7,6 +7,7 @@ import { RESOURCE_TYPES, type ResourceType } from "#protocol/api/resource.ts";
 import { FTS } from "#protocol/api/search.ts";
 import { normalizeMarkdownMath } from "#protocol/docs/math.ts";
 import { picturesNamed, takePicturesBeside } from "#protocol/docs/picturesBeside.ts";
+import { timeIn } from "../../core/localTime.ts";
 import { readInside, writeInside } from "../../files/inside.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
 import { exportDeck, importDeck, isPresentation } from "./deckFiles.ts";
@@ -115,7 +116,7 @@ export function documentTools(requests: Pick<OwnRequests, "call" | "download">):
               id: resource_id,
               type: kindOf(type),
               title,
-              changed: updated_at,
+              changed: timeIn(undefined, new Date(updated_at)),
             }));
           }
           const { results } = await requests.call(userId, FTS.SEARCH, {
@@ -127,7 +128,7 @@ export function documentTools(requests: Pick<OwnRequests, "call" | "download">):
             id: resource_id,
             type: kindOf(metadata.item_type ?? ""),
             title,
-            changed: created_at,
+            changed: created_at && timeIn(undefined, new Date(created_at)),
             ...(space_name && { place: space_name }),
             ...(snippet && { snippet }),
             ...(metadata.block_id && { block_id: metadata.block_id }),
