@@ -1,7 +1,9 @@
 import { renderHook, waitFor } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
+import type { AccountUser } from "#protocol/api/auth.ts";
 import type { ApiProxyRequest } from "#protocol/host/http.ts";
 import { runResetActions } from "#src/services/resets.ts";
+import { collabUserOf } from "./collabUser.ts";
 import { normalizeOrganization, useOrganizationStore } from "./organizationStore.ts";
 import { normalizeProfile } from "./profiles/normalize.ts";
 import { emitOrganizationSelected } from "./organization/signal.ts";
@@ -42,6 +44,13 @@ test("older copies and hints never replace what the server has said", () => {
   cache().upsertProfileHint({ id: "a", nickname: "hint" });
   expect(cache().getDisplayName("a")).toBe("third");
   expect(cache().getDisplayName("0123456789")).toBe("01234567");
+});
+
+test("in what all edit together, people carry the name that their organisation knows", () => {
+  const account = { id: "a", nickname: "wang", username: "wang7", avatar: "" } as AccountUser;
+  expect(collabUserOf(account).name).toBe("wang");
+  cache().upsertProfile({ id: "a", nickname: "王芳", revision: 1 });
+  expect(collabUserOf(account).name).toBe("王芳");
 });
 
 test("an answer from before a reset is dropped; a refresh asks for the same people again", async () => {

@@ -9,6 +9,7 @@ import { sharedName } from "#protocol/collab.ts";
 import { CELLS_REFUSED, RECORDS_DELETED } from "#protocol/tables/liveTable.ts";
 import type { TableField, TableInfo, TableView } from "#protocol/tables/model.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
+import { collabUserOf } from "#src/accounts/collabUser.ts";
 import {
   acquireSharedCollabProvider,
   type CollabLease,
@@ -35,7 +36,7 @@ import type { OwnPlace } from "../types.ts";
 import { createLiveTable, type LiveTable } from "./liveTable.ts";
 import { bringLeft } from "./bringLeft.ts";
 import { writtenIn } from "./leftEdits.ts";
-import { isKnownHere, meetPeople, presenceOf } from "./people.ts";
+import { isKnownHere, meetPeople } from "./people.ts";
 import {
   overwrittenText,
   parseRecordDeletedNotices,
@@ -166,7 +167,7 @@ export function openLiveLink({
       serverUrl: COLLAB_WS_URLS.table,
       documentName,
       token,
-      user: presenceOf(own),
+      user: collabUserOf(own),
       enableIndexedDB: holdsRecords,
       onStoreFailed: (message) => toast.error(message, { id: `store-failed ${documentName}` }),
     });

@@ -1,7 +1,6 @@
 import type { AccountUser } from "#protocol/api/auth.ts";
-import { collabUserColor } from "#src/realtime/collabDocument.ts";
-import type { CollabPeer, CollabProvider, CollabUser } from "#src/realtime/collabProvider.ts";
-import i18n from "#src/services/i18n.ts";
+import { collabUserOf } from "#src/accounts/collabUser.ts";
+import type { CollabPeer, CollabProvider } from "#src/realtime/collabProvider.ts";
 import type { OwnPlace, PeerCursor } from "../types.ts";
 
 /** People who move through a table change their place with each key. */
@@ -12,11 +11,6 @@ const attending = new WeakMap<CollabProvider, Set<object>>();
 
 /** Whether this window has had the table open by this connection before. */
 export const isKnownHere = (provider: CollabProvider): boolean => attending.has(provider);
-
-export function presenceOf({ id, nickname, username, avatar }: AccountUser): CollabUser {
-  const name = nickname || username || i18n.t("table:collab.anonymousUser", "用户");
-  return { id, name, color: collabUserColor(id), avatar, type: "user" };
-}
 
 /** Shows the person to the others who have the table open, and `tell`s where these are. */
 export function meetPeople(
@@ -45,7 +39,7 @@ export function meetPeople(
     attend(isThere: boolean) {
       if (isThere) here.add(identity);
       else here.delete(identity);
-      provider.setAwarenessField("user", here.size > 0 ? presenceOf(user) : null);
+      provider.setAwarenessField("user", here.size > 0 ? collabUserOf(user) : null);
     },
     end() {
       stop();
