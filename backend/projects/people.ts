@@ -36,6 +36,8 @@ export function takeIn(
   });
   withdrawStanding(backend, project, [userId]);
   announcePeople(backend, project, userId);
+  // the others' lists say how many belong to it
+  announceProject(backend, project, "updated");
   announceProject(backend, project, "created", [userId]);
   return id;
 }
@@ -131,6 +133,7 @@ function endMembership(backend: Backend, project: ProjectRow, { id, user_id }: P
   endInvitationsBy(backend, project, user_id);
   db.run`UPDATE workspaces SET project_id = NULL WHERE project_id = ${project.id} AND user_id = ${user_id}`;
   announcePeople(backend, project, user_id);
+  announceProject(backend, project, "updated");
   announceProject(backend, project, "deleted", [user_id]);
 }
 

@@ -16,6 +16,12 @@ export function useProjectMembers(projectId: string) {
   return { ...query, members: data ?? NOBODY };
 }
 
+/** Whether somebody to whom a task was given belongs to the project no longer. */
+export function useHasLeft(projectId: string, userId: string): boolean {
+  const { members, isPending } = useProjectMembers(projectId);
+  return !isPending && !members.some(({ user_id }) => user_id === userId);
+}
+
 /** Whether somebody of this role may make tasks and take them. */
 export const mayWork = (role: ProjectRole | null): boolean => role !== null && role !== "viewer";
 

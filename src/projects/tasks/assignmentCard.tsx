@@ -6,7 +6,7 @@ import { Button } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { Field, Textarea } from "#src/ui/input.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
-import { useProjectMembers } from "../queries.ts";
+import { useHasLeft } from "../queries.ts";
 import type { TaskPart } from "./taskPage.tsx";
 import { useTaskAction } from "./useTask.ts";
 
@@ -18,8 +18,8 @@ export function AssignmentCard({ project, task, isOwn }: TaskPart) {
   const { busyKey, act } = useTaskAction();
   const [isDeclining, setIsDeclining] = useState(false);
   const [reason, setReason] = useState("");
-  const { members, isPending } = useProjectMembers(project.id);
   const { assignment_status: assignment, responsible_user: person, created_by: maker } = task;
+  const hasLeft = useHasLeft(project.id, person.id);
   const isOver = task.work_status === "done" || task.work_status === "cancelled";
   if (assignment === "accepted" || isOver) return null;
 
@@ -29,7 +29,6 @@ export function AssignmentCard({ project, task, isOwn }: TaskPart) {
         body: { accept, ...(reason.trim() && { reason: reason.trim() }) },
       }),
     );
-  const hasLeft = !isPending && !members.some(({ user_id }) => user_id === person.id);
   if (assignment === "rejected")
     return (
       <StatusNotice

@@ -4,6 +4,7 @@ import type { ProjectTaskRecord } from "#protocol/api/projectTask.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Markdown } from "#src/ui/markdown.tsx";
+import { useHasLeft } from "../queries.ts";
 import { priorityLabel, WorkStatusTag } from "./status.tsx";
 
 interface TaskCardProps {
@@ -21,6 +22,8 @@ export function TaskCard({ task, onOpen }: TaskCardProps) {
     rejected: t("status.rejected", "已拒绝"),
     accepted: t("status.accepted", "已接受"),
   };
+  // whoever has left has refused nothing
+  const isMissing = useHasLeft(task.project_id, person.id) && assignment_status === "rejected";
   const result = task.result_summary || run?.result_summary;
   const isPressing = priority === "urgent" || priority === "high";
   return (
@@ -41,7 +44,9 @@ export function TaskCard({ task, onOpen }: TaskCardProps) {
       <span className="flex h-5 w-full items-center gap-1.5">
         <UserAvatar name={person.name} avatarUrl={person.avatar} seed={person.id} size={20} decorative />
         <span className="min-w-0 truncate">
-          {assignments[assignment_status]} · {person.name}
+          {isMissing
+            ? t("assignment.left", "{{name}} 已不在 Project 中", { name: person.name })
+            : `${assignments[assignment_status]} · ${person.name}`}
         </span>
       </span>
       {(agent ?? workspace) && (
