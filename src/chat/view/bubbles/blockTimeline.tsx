@@ -93,9 +93,8 @@ export function BlockTimeline({ messages, blocks, results, ...rest }: BlockTimel
 const resultOf = (results: BlockTimelineProps["results"], { block }: ContentBlockEntry) =>
   "id" in block ? results.get(String(block.id)) : undefined;
 
-/** What is still under way counts as done: its line says that it goes on. */
 function outcomeOf(result: ToolResultBlock | undefined, isLive: boolean): StepOutcome {
-  if (!result) return isLive ? "done" : "stopped";
+  if (!result) return isLive ? "underWay" : "stopped";
   if (!result.is_error) return "done";
   return isStopped(result) ? "stopped" : "failed";
 }

@@ -16,7 +16,7 @@ const COUNTS: Record<FoldedKind, TextKey> = {
 };
 
 /** "stopped": by the person, or with the turn. */
-export type StepOutcome = "done" | "failed" | "stopped";
+export type StepOutcome = "underWay" | "done" | "failed" | "stopped";
 
 export interface ToolGroupCollapsibleProps {
   id: string;
@@ -44,11 +44,10 @@ export function ToolGroupCollapsible({
     steps.some(({ entry: { block } }) => "id" in block && block.id === callId),
   );
   const kinds = kindsOf(steps);
-  // a file that isn't there was not read
-  const done = kindsOf(steps.filter((step) => outcomeOf(step) === "done"));
-  const counted = done.length > 0 ? done : kinds;
-  const summary = [...new Set(counted)].map((kind) =>
-    t(COUNTS[kind], { count: counted.filter((other) => other === kind).length }),
+  // neither a file that isn't there was read, nor one for which the person is asked; of others the line says that it goes on
+  const done = kindsOf(steps.filter((step) => ["done", !isAsked && "underWay"].includes(outcomeOf(step))));
+  const summary = [...new Set(done)].map((kind) =>
+    t(COUNTS[kind], { count: done.filter((other) => other === kind).length }),
   );
   const running =
     kinds.at(-1) === "readFiles"
@@ -74,7 +73,7 @@ export function ToolGroupCollapsible({
           )
         }
       >
-        {joined(summary, i18n.language)}
+        {done.length > 0 ? joined(summary, i18n.language) : t("toolGroup.steps", { count: kinds.length })}
       </StepLine>
       {isOpen && <div className="pl-6">{children()}</div>}
     </>
