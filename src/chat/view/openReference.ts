@@ -53,7 +53,12 @@ const nameIn = (type: string, label: string) =>
 export function passageOf({ block_ids, full_text }: NonNullable<ComposerContextRef["meta"]> = {}) {
   const [first] = strings(block_ids);
   const words = text(full_text)?.slice(0, LONGEST_PASSAGE);
-  return first && { block_ids: first, ...(words && { full_text: words }), opened_at: String(Date.now()) };
+  if (!first && !words) return undefined;
+  return {
+    ...(first && { block_ids: first }),
+    ...(words && { full_text: words }),
+    opened_at: String(Date.now()),
+  };
 }
 
 const LONGEST_PASSAGE = 200;

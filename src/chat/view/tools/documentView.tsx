@@ -1,13 +1,16 @@
 import { FileText } from "lucide-react";
 import { useMemo } from "react";
+import { plainWords } from "#protocol/plainWords.ts";
 import { text } from "#src/bridge/values.ts";
+import { parseResourcePointer, serializeSelfFormat } from "#src/opening/resourcePointer.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { CodeBlock } from "#src/ui/code.tsx";
 import type { ToolCardProps } from "#src/chat/runtime/toolCards.tsx";
 import { useKeptOpen } from "../kept.ts";
+import { passageOf } from "../openReference.ts";
 import { answerOf } from "./answers.ts";
 import { GenericToolCard } from "./genericToolCard.tsx";
-import { decodeDiffResult, layOut, buildUnifiedDiffText } from "./changes.ts";
+import { type DiffHunk, decodeDiffResult, layOut, buildUnifiedDiffText } from "./changes.ts";
 import { FIRST_LINES, MoreLines } from "./moreLines.tsx";
 import { proposedChanges } from "./proposedChanges.ts";
 
@@ -35,7 +38,7 @@ export function DocumentView(props: ToolCardProps) {
           {link ? (
             <button
               type="button"
-              onClick={() => void openResourceUrlInSpace(link, tabScopeKey)}
+              onClick={() => void openResourceUrlInSpace(atChange(link, hunks), tabScopeKey)}
               className="truncate font-semibold text-foreground hover:underline"
             >
               {title}
@@ -57,4 +60,14 @@ export function DocumentView(props: ToolCardProps) {
       }
     />
   );
+}
+
+/** The document at the first words that are new in it. */
+export function atChange(link: string, hunks: readonly DiffHunk[]): string {
+  const added = hunks.flatMap(({ lines }) => lines.filter(({ mark }) => mark === "added"));
+  const full_text = added
+    .map((line) => plainWords(line.text.replace(/^\s*\d+[.)]\s/, "")))
+    .find((words) => /[\p{L}\p{N}]/u.test(words));
+  const pointer = parseResourcePointer(link);
+  return serializeSelfFormat({ ...pointer, meta: { ...pointer.meta, ...passageOf({ full_text }) } });
 }

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { ContentBlock, ToolResultBlock } from "#protocol/agent/messages.ts";
 import type { ToolEvent } from "#src/chat/runtime/types.ts";
 import { countChanges, layOut, parseChangeHunks, buildUnifiedDiffText } from "./changes.ts";
+import { atChange } from "./documentView.tsx";
 import { plainOutput } from "./plainOutput.ts";
 import { proposedChanges } from "./proposedChanges.ts";
 import { readAnswers } from "./readAnswers.ts";
@@ -172,4 +173,13 @@ test.each([
 ])("a connector that says %s and reports success is doubted: %s", (text, doubted) => {
   expect(isSuspicious({ phase: "done", data: { connector: "Issues", text } })).toBe(doubted);
   expect(isSuspicious({ phase: "done", data: { text } })).toBe(false);
+});
+
+test.each([
+  ["**4,000 euros**", "4,000 euros"],
+  ["2. The _tenant_ pays", "The tenant pays"],
+])("the name above a document's change leads to its new words: %s", (text, words) => {
+  const lines = [{ text: "# Rent" }, { text: "", mark: "added" } as const, { text, mark: "added" } as const];
+  const address = atChange("norvane://resource/kivdoc/d", [{ file: "", oldStart: 1, newStart: 1, lines }]);
+  expect(new URL(address).searchParams.get("full_text")).toBe(words);
 });
