@@ -371,6 +371,10 @@ it("a page gets the ground that a model names in its own way, and none loses an 
     projectPageToSlidePage(pageWithInks({ background }, THEME)).background;
   expect(ground("#123456")).toEqual({ type: "solid", color: "#123456" });
   expect(ground({ type: "gradient", colors: ["#000000", "#ffffff"] })).toMatchObject({ type: "gradient" });
+  const moving = { elements: [words("t", "T")], animations: [{ element: "t", effect: "fadeInUp" }] };
+  expect(projectPageToSlidePage(pageWithInks(moving, THEME)).animations).toMatchObject([
+    { elId: "t", type: "in", effect: "fadeInUp", trigger: "click" },
+  ]);
   expect(() => pageWithInks({ elements: [{ type: "hologram" }] }, THEME)).toThrow("ELEMENT_KIND_UNKNOWN");
   expect(() => pageWithInks({ title: "Sales", bullets: ["More"] }, THEME)).toThrow("PAGE_FIELD_UNKNOWN");
 });

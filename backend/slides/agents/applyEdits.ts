@@ -15,7 +15,7 @@ import { withRoomForWords } from "#protocol/slides/tables.ts";
 import { isRecord } from "#protocol/values.ts";
 import { slideFailure } from "../failures.ts";
 import { withFormerCells } from "./ownData.ts";
-import { changesInOwnWords } from "./ownWords.ts";
+import { changesInOwnWords, withAnimationIds } from "./ownWords.ts";
 import { elementWithInk, pageWithInks } from "./withInks.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -38,7 +38,7 @@ export function applyEdits(
 
   for (const edit of edits) {
     if (edit.op === "add_page") {
-      const page = projectPageToSlidePage(pageWithInks(withAnimationIds(edit.page), theme));
+      const page = projectPageToSlidePage(pageWithInks(edit.page, theme));
       const isTaken = pages.some(({ id }) => id === page.id);
       insert(isTaken ? { ...page, id: createPageId() } : page, edit.after);
       continue;
@@ -184,22 +184,4 @@ function merge(thing: object, fields: Fields): Fields {
   }
   for (const name of fieldsLeftBy(changes, { ...thing })) delete merged[name];
   return merged;
-}
-
-/** Agents say what moves and how; the rest is what people get when they choose an effect. */
-function withAnimationIds(page: Fields): Fields {
-  const { animations } = page;
-  if (!Array.isArray(animations)) return page;
-  const filled = animations.map((each) =>
-    isRecord(each)
-      ? {
-          id: createElementId(),
-          type: "in",
-          trigger: "click",
-          ...each,
-          elId: each["elId"] ?? each["element"],
-        }
-      : each,
-  );
-  return { ...page, animations: filled };
 }

@@ -2,6 +2,7 @@ import { markdownToDocument } from "#protocol/docs/fromMarkdown.ts";
 import { countMarkdownSignals } from "#protocol/docs/paste.ts";
 import { documentToHtml } from "#protocol/docs/toHtml.ts";
 import { NEW_CHART_FONT_SIZE, type SlideElementType } from "#protocol/slides/model.ts";
+import { createElementId } from "#protocol/slides/ids.ts";
 import { wordsOfHtml } from "#protocol/slides/words.ts";
 import { isRecord } from "#protocol/values.ts";
 import { cellsOf, chartInOwnWords } from "./ownData.ts";
@@ -107,4 +108,22 @@ function linesToHtml(text: string): string {
   }
   const lines = text.split(/\r?\n/);
   return lines.length < 2 ? text : lines.map((line) => `<p>${line || "<br>"}</p>`).join("");
+}
+
+/** Agents say what moves and how; the rest is what people get when they choose an effect. */
+export function withAnimationIds(page: Fields): Fields {
+  const { animations } = page;
+  if (!Array.isArray(animations)) return page;
+  const filled = animations.map((each) =>
+    isRecord(each)
+      ? {
+          id: createElementId(),
+          type: "in",
+          trigger: "click",
+          ...each,
+          elId: each["elId"] ?? each["element"],
+        }
+      : each,
+  );
+  return { ...page, animations: filled };
 }

@@ -17,7 +17,7 @@ import { DEFAULT_TABLE_COLOR, readCellStyle } from "#protocol/slides/tables.ts";
 import { isRecord } from "#protocol/values.ts";
 import { slideFailure } from "../failures.ts";
 import { backgroundInOwnWords } from "./ownLooks.ts";
-import { inOwnWords } from "./ownWords.ts";
+import { inOwnWords, withAnimationIds } from "./ownWords.ts";
 
 /**
  * Agents place words without seeing them, and often say nothing of their colour and font. They get those of the deck's
@@ -63,10 +63,8 @@ function refuseUnknown(page: Fields) {
 
 export function pageWithInks(loose: Fields, theme: SlideTheme): Fields {
   refuseUnknown(loose);
-  const { elements } = loose;
-  const page = loose["background"]
-    ? { ...loose, background: backgroundInOwnWords(loose["background"]) }
-    : loose;
+  const { elements, background: given } = loose;
+  const page = withAnimationIds(given ? { ...loose, background: backgroundInOwnWords(given) } : loose);
   if (!Array.isArray(elements)) return page;
   const { background } = projectPageToSlidePage({ ...page, elements: [] });
   const beneath = new Array<SlideElement>();
