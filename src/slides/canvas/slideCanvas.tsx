@@ -116,7 +116,7 @@ export function SlideCanvas({
           onScroll={() => panAsScrolled(tools)}
           className={cx(
             "group/canvas relative min-h-0 min-w-0 flex-1 overflow-hidden bg-sunken outline-none select-none",
-            "not-data-pressed:focus-visible:inset-ring-2 not-data-pressed:focus-visible:inset-ring-ring data-panning:cursor-grab data-panning:**:cursor-grab!",
+            "not-data-pressed:not-data-quiet-focus:focus-visible:inset-ring-2 inset-ring-ring data-panning:cursor-grab data-panning:**:cursor-grab!",
           )}
         >
           {presentation && page ? (
