@@ -4,7 +4,7 @@ import { fromBase64 } from "#src/services/base64.ts";
 import { bridgedFetch } from "#src/services/bridgedFetch.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
-import { toLocalFileUrl } from "./localFileUrl.ts";
+import { storedIdIn, toLocalFileUrl } from "./localFileUrl.ts";
 import { isElsewhere } from "./previewKinds.ts";
 import { createSharedReads, RefusedFile } from "./sharedReads.ts";
 
@@ -25,7 +25,7 @@ registerResetAction("attachments", "reset", () => reads.forget());
 /** What is in a file, wherever it lies: on this computer, in the storage, on the web, or in its own address. */
 export function fetchAttachmentBuffer({
   url,
-  fileId = STORED.exec(url)?.[1],
+  fileId = storedIdIn(url),
   maxBytes = Infinity,
   signal,
 }: AttachmentToRead): Promise<Uint8Array<ArrayBuffer>> {
@@ -48,7 +48,7 @@ async function readFile({
     // not every server knows how to send a part
     return new Uint8Array(await answer.arrayBuffer()).subarray(0, maxBytes);
   };
-  if (url && !STORED.test(url)) {
+  if (url && storedIdIn(url) === undefined) {
     try {
       return await read(url);
     } catch (error) {
@@ -59,8 +59,6 @@ async function readFile({
   if (!fileId) throw new Error("The file has no address.");
   return read((await apiService.call(STORAGE.FILE(fileId))).access_url);
 }
-
-const STORED = /^norvane-file:\/\/asset\/(.+)/;
 
 function ask(url: string, maxBytes: number, signal: AbortSignal): Promise<Response> | Response {
   // pages may not fetch these

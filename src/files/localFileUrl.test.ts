@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { PageStart } from "#protocol/host/environment.ts";
 import { createContentAddresses } from "#src/bridge/script/contentAddresses.ts";
-import { toLocalFileUrl } from "./localFileUrl.ts";
+import { storedIdIn, toLocalFileUrl } from "./localFileUrl.ts";
 
 test.each([
   ["linux", "/notes/a b#1.png", "/file/key//notes/a%20b%231.png"],
@@ -14,4 +14,7 @@ test.each([
   const start = { platform, contentOrigin: "http://content" } as PageStart;
   vi.stubGlobal("Norvane", { content: createContentAddresses(start, () => "key") });
   expect(toLocalFileUrl(file)).toBe(`http://content${address}`);
+  const stored = file.endsWith("asset/f1") ? "f1" : undefined;
+  expect([file, `http://content${address}`].map(storedIdIn)).toEqual([stored, stored]);
+  expect(storedIdIn("http://elsewhere/stored/key/f1")).toBeUndefined();
 });

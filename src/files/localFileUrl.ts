@@ -19,6 +19,13 @@ export function toLocalFileUrl(file: string, version?: number | string): string 
   return version === undefined ? address : `${address}#${version}`;
 }
 
+/** Which stored file an address means, also one from which the window draws it: pages may not read that. */
+export function storedIdIn(address: string): string | undefined {
+  if (address.startsWith(STORED)) return address.slice(STORED.length);
+  const id = address.slice(address.lastIndexOf("/") + 1);
+  return id && toLocalFileUrl(STORED + id) === address ? id : undefined;
+}
+
 /** A drive stands behind the first slash. */
 function pathIn(encoded: string): string {
   const path = encoded.split("/").map(decodeName).join("/");
