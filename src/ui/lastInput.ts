@@ -76,6 +76,24 @@ function keepToItsPlace(event: KeyboardEvent): void {
   }
 }
 
+let pressed: Element | null = null;
+
+/** Whoever presses twice, as to open a folder, means nothing that the first press has brought to the same place. */
+function pressInItsPlace(event: MouseEvent): void {
+  const place = event.target as Element;
+  if (event.detail < 2) pressed = place;
+  else if (pressed && !isThere(pressed) && wordsOf(pressed) !== wordsOf(place)) {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }
+}
+
+const isThere = (element: Element) =>
+  element.isConnected && !element.closest("[data-behind]") && element.checkVisibility?.() !== false;
+
+/** Tells a control that was only drawn anew from another one. */
+const wordsOf = (element: Element) => [element.localName, element.ariaLabel, element.textContent].join("\n");
+
 /** Browsers keep one history for all fields: it would take back words elsewhere, even out of sight. */
 function undoInItsPlace(event: InputEvent): void {
   const field = event.target as Element;
@@ -90,6 +108,8 @@ export function heedInput(page: Pick<EventTarget, "addEventListener">): void {
     page.addEventListener(type, () => (isByPointer = type !== "keydown"), true);
   for (const type of ["pointerdown", "click", "keydown"]) page.addEventListener(type, note, true);
   page.addEventListener("keydown", (event) => keepToItsPlace(event as KeyboardEvent), true);
+  for (const type of ["mousedown", "click", "dblclick"])
+    page.addEventListener(type, (event) => pressInItsPlace(event as MouseEvent), true);
   page.addEventListener("beforeinput", (event) => undoInItsPlace(event as InputEvent), true);
   page.addEventListener(
     "input",

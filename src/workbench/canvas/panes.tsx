@@ -1,5 +1,5 @@
 import { FileQuestion } from "lucide-react";
-import { Activity, memo, type MouseEvent, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
+import { Activity, memo, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { recordResourceVisit } from "#src/resources/visits.ts";
 import { type ContextTabItem, contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
@@ -88,9 +88,6 @@ interface PaneProps extends Partial<Box> {
   isBesideOthers: boolean;
 }
 
-/** How soon after each other two presses are a double one. */
-const LONGEST_PAUSE_MS = 1_000;
-
 const Pane = memo(function Pane({
   item,
   scopeKey,
@@ -106,12 +103,6 @@ const Pane = memo(function Pane({
   useKeptSelection(panel, isVisible);
   const becomeActive = () => {
     if (!isActive) useSpaceContextTabsStore.getState().setActiveKey(scopeKey, item.tabKey);
-  };
-  const lastPress = useRef(-Infinity);
-  /** The first of two quick presses may have opened the pane: by the second one, browsers would select all its text. */
-  const press = (event: MouseEvent) => {
-    if (event.detail > 1 && event.timeStamp - lastPress.current > LONGEST_PAUSE_MS) event.preventDefault();
-    lastPress.current = event.timeStamp;
   };
   const place = useMemo(() => ({ spaceId, tabScopeKey: scopeKey }), [spaceId, scopeKey]);
   const noteVisit = useEffectEvent(() => isVisible && recordResourceVisit(item));
@@ -140,7 +131,6 @@ const Pane = memo(function Pane({
       role="tabpanel"
       id={panelIdOf(scopeKey, item.tabKey)}
       onPointerDownCapture={becomeActive}
-      onMouseDownCapture={press}
       onFocusCapture={becomeActive}
       {...behind(!isVisible)}
       style={placeOf(box)}
