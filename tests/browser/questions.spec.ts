@@ -83,7 +83,19 @@ test("several actions are allowed by keyboard alone", async ({ demo, page }) => 
   await composer(page).fill("Write");
   await page.keyboard.press("Enter");
   const all = page.getByRole("button", { name: "Allow all" });
-  await expect(all).toBeVisible();
+  const first = page.getByRole("listitem").filter({ hasText: "a.md" });
+  const why = first.getByRole("textbox");
+  await expect(async () => {
+    await first.getByRole("radio", { name: "Reject" }).click();
+    await expect(why).toBeFocused({ timeout: 500 });
+  }).toPass();
+  await page.keyboard.type("Not there");
+  await page.reload();
+  await expect(why).toHaveValue("Not there");
+  await expect(async () => {
+    await first.getByRole("radio", { name: "Allow" }).click();
+    await expect(why).toBeHidden({ timeout: 500 });
+  }).toPass();
   await page.keyboard.press("Control+.");
   await expect(all).toBeFocused();
   await expect(async () => {

@@ -4,7 +4,7 @@ import { messageOf } from "#src/bridge/values.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { returnHalfReason } from "./halfAnswers.ts";
+import { noteSending, returnAnswer, takeHalfAnswer } from "./halfAnswers.ts";
 import { getSessionController, type SessionController } from "./sessionController.ts";
 import { handleApprovalResolved, isSettled } from "./sessionQuestions.ts";
 import type { PendingApproval } from "./types.ts";
@@ -32,25 +32,25 @@ async function answer(
   const approval = pendingApprovalBySessionId[sessionId];
   if (!approval || approvalSubmittingBySessionId[sessionId]) return;
 
-  writeAnswering(sessionId, approval.batchId, { isSubmitting: true });
+  const { batchId } = approval;
+  const fail = (submitError: string) => {
+    writeAnswering(sessionId, batchId, { isSubmitting: false, submitError });
+    if (isSettled(sessionId, batchId)) returnAnswer(sessionId, takeHalfAnswer(batchId, true));
+  };
+  writeAnswering(sessionId, batchId, { isSubmitting: true });
   try {
     const { status } = await send(getSessionController(sessionId), approval);
-    if (status === "not_found") {
-      const submitError = i18n.t("chat:approval.answerElsewhere", "请在 Agent 正在运行的设备上处理");
-      return writeAnswering(sessionId, approval.batchId, { isSubmitting: false, submitError });
-    }
+    if (status === "not_found")
+      return fail(i18n.t("chat:approval.answerElsewhere", "请在 Agent 正在运行的设备上处理"));
+    const left = takeHalfAnswer(batchId, true);
     if (status === "already_handled") {
       toast.info(i18n.t("chat:askUser.alreadyHandled", "这条请求已由其它设备处理"));
-      returnHalfReason(approval);
+      returnAnswer(sessionId, left);
     }
-    handleApprovalResolved(sessionId, approval.batchId);
+    handleApprovalResolved(sessionId, batchId);
   } catch (error) {
     log.error("an approval was not sent", sessionId.slice(0, 8), error);
-    if (isSettled(sessionId, approval.batchId)) returnHalfReason(approval);
-    const submitError = i18n.t("chat:messages.submitFailed", "提交失败：{{message}}", {
-      message: messageOf(error),
-    });
-    writeAnswering(sessionId, approval.batchId, { isSubmitting: false, submitError });
+    fail(i18n.t("chat:messages.submitFailed", "提交失败：{{message}}", { message: messageOf(error) }));
   }
 }
 
@@ -60,6 +60,7 @@ function writeAnswering(
   batchId: string,
   { isSubmitting, submitError }: { isSubmitting: boolean; submitError?: string },
 ): void {
+  noteSending(batchId, isSubmitting);
   useChatStore.getState().changeQuestions((maps) => {
     const approval = maps.pendingApprovalBySessionId[sessionId];
     if (approval?.batchId !== batchId) return maps;

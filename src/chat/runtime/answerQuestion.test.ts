@@ -4,7 +4,7 @@ import { runAllResetActions } from "#src/services/resets.ts";
 import { submitApprovalDecisionsForSession } from "./answerApproval.ts";
 import { skipAskUserForSession, submitAskUserAnswerForSession } from "./answerQuestion.ts";
 import { composerContent } from "./composerState.ts";
-import { keepHalfAnswer, keepHalfReason } from "./halfAnswers.ts";
+import { keepHalfAnswer } from "./halfAnswers.ts";
 import { getSessionController } from "./sessionController.ts";
 import { setSessionMessageSource } from "./sessionMessages.ts";
 import {
@@ -62,7 +62,7 @@ test.each<[string, "resolved" | "already_handled" | null, string]>([
 ])("what was written for a question that %s is lost to nobody", async (_what, status, left) => {
   const engine = await openQuestion();
   const { interruptId } = question()!;
-  keepHalfAnswer("s", { interruptId, answer: {}, words: "Like the sea" });
+  keepHalfAnswer(interruptId, { answer: {}, words: "Like the sea" });
   if (status) {
     vi.spyOn(engine.operations, "answerInteraction").mockImplementation(async () => {
       // the engine tells all windows before it answers this one
@@ -78,7 +78,7 @@ test.each<[string, "resolved" | "already_handled" | null, string]>([
 test("what was written for a question that closes while its answer fails comes back", async () => {
   const engine = await openQuestion();
   const { interruptId } = question()!;
-  keepHalfAnswer("s", { interruptId, answer: {}, words: "Like the sea" });
+  keepHalfAnswer(interruptId, { answer: {}, words: "Like the sea" });
   vi.spyOn(console, "error").mockReturnValue();
   vi.spyOn(engine.operations, "answerInteraction").mockImplementation(async () => {
     handleSingleHitlResolved("s", interruptId);
@@ -92,7 +92,7 @@ test("what was written for a question that closes while its answer fails comes b
 test("what a window was sending when it ended comes back once the question closes", async () => {
   await openQuestion();
   const { interruptId } = question()!;
-  keptDrafts("answer").keep("s", { interruptId, answer: {}, words: "Like the sea", isBeingSent: true });
+  keptDrafts("answer").keep(interruptId, { answer: {}, words: "Like the sea", isBeingSent: true });
   let endWindow!: () => void;
   const windowEnds = new Promise<void>((resolve) => (endWindow = resolve));
   vi.spyOn(navigator, "locks", "get").mockReturnValue({ request: () => windowEnds } as never);
@@ -110,7 +110,7 @@ test.each([
   async (isBeingSent, left) => {
     await openQuestion();
     const { interruptId } = question()!;
-    keptDrafts("answer").keep("s", { interruptId, answer: {}, words: "Like the sea", isBeingSent });
+    keptDrafts("answer").keep(interruptId, { answer: {}, words: "Like the sea", isBeingSent });
     // that window goes on
     vi.spyOn(navigator, "locks", "get").mockReturnValue({ request: () => new Promise(() => {}) } as never);
     handleSingleHitlResolved("s", interruptId);
@@ -127,7 +127,7 @@ test.each<[string, "resolved" | "already_handled" | null, string]>([
   window.Norvane = { agentEngine: engine.operations };
   const action = { request_id: "a", tool_call_id: "c", tool_name: "buy", tool_input: {} };
   handleApprovalRequested("s", { batch_id: "b", action_requests: [action] } as never);
-  keepHalfReason(useChatStore.getState().pendingApprovalBySessionId.s!, "Too dear");
+  keepHalfAnswer("b", { answer: {}, words: "Too dear" });
   vi.spyOn(engine.operations, "resolveApproval").mockImplementation(async () => {
     handleApprovalResolved("s", "b");
     return { success: status === "resolved", status: status! };

@@ -94,14 +94,14 @@ async function settle(
     if (!isSettled(sessionId, interruptId)) return;
     // the question has closed meanwhile
     toast.error(why);
-    returnAnswer(sessionId, takeHalfAnswer(sessionId, interruptId, true));
+    returnAnswer(sessionId, takeHalfAnswer(interruptId, true));
   };
   note(sessionId, interruptId, true);
   try {
     const { status } = await send(question);
     if (status === "not_found")
       return fail(i18n.t("chat:approval.answerElsewhere", "请在 Agent 正在运行的设备上处理"));
-    const left = takeHalfAnswer(sessionId, interruptId, true);
+    const left = takeHalfAnswer(interruptId, true);
     if (status === "already_handled") {
       toast.info(i18n.t("chat:askUser.alreadyHandled", "这条请求已由其它设备处理"));
       returnAnswer(sessionId, left);
@@ -115,7 +115,7 @@ async function settle(
 
 /** The next question, which may have come meanwhile, is another matter. */
 function note(sessionId: string, interruptId: string, isSubmitting: boolean, submitError?: string): void {
-  noteSending(sessionId, interruptId, isSubmitting);
+  noteSending(interruptId, isSubmitting);
   useChatStore.getState().changeQuestions((maps) => {
     const question = maps.pendingAskUserBySessionId[sessionId];
     if (question?.interruptId !== interruptId)

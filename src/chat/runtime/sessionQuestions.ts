@@ -10,7 +10,7 @@ import type { StoredInteraction } from "#protocol/agent/messages.ts";
 import { without } from "#src/services/byId.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
-import { returnHalfAnswer, returnHalfReason } from "./halfAnswers.ts";
+import { returnHalfAnswer } from "./halfAnswers.ts";
 import type { ApprovalActionRequest, PendingApproval, PendingAskUser } from "./types.ts";
 import { useChatStore } from "./useChatStore.ts";
 
@@ -85,11 +85,9 @@ export function showQuestion(question: PendingAskUser): boolean {
 /** Closes a question that was answered, by whoever and wherever. */
 export function handleApprovalResolved(sessionId: string, batchId: string): void {
   settle(sessionId, batchId);
-  const { pendingApprovalBySessionId, approvalSubmittingBySessionId } = useChatStore.getState();
-  const approval = pendingApprovalBySessionId[sessionId];
-  if (approval?.batchId !== batchId) return;
   // whoever sends an answer right now hears whether it was the one that counts
-  if (!approvalSubmittingBySessionId[sessionId]) returnHalfReason(approval);
+  if (!useChatStore.getState().approvalSubmittingBySessionId[sessionId]) returnHalfAnswer(sessionId, batchId);
+  if (useChatStore.getState().pendingApprovalBySessionId[sessionId]?.batchId !== batchId) return;
   useChatStore.getState().changeQuestions((maps) => ({
     pendingApprovalBySessionId: without(maps.pendingApprovalBySessionId, sessionId),
     approvalSubmittingBySessionId: without(maps.approvalSubmittingBySessionId, sessionId),

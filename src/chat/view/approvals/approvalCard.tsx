@@ -1,8 +1,7 @@
 import { ArrowDown, Check, ChevronDown, CirclePause, Timer, X } from "lucide-react";
-import { type ReactNode, useEffect, useId, useState } from "react";
+import { type ReactNode, useId } from "react";
 import { useTranslation } from "react-i18next";
 import type { ApprovalDecision } from "#protocol/agent/interactions.ts";
-import { keepHalfReason } from "#src/chat/runtime/halfAnswers.ts";
 import type { ApprovalActionRequest, PendingApproval } from "#src/chat/runtime/types.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -10,6 +9,7 @@ import { StatusNotice } from "#src/ui/notices.tsx";
 import { clockText } from "#src/ui/times.ts";
 import { AnswerKeys } from "../answerKeys.tsx";
 import { useRipe } from "../ripe.tsx";
+import { useHalfAnswer } from "../useHalfAnswer.ts";
 import { ApprovalActionRow, ReasonField, ScopeMenu } from "./approvalActionRow.tsx";
 import {
   allowRest,
@@ -37,9 +37,6 @@ export interface ApprovalCardProps {
   headerActions?: ReactNode;
 }
 
-/** What was chosen and written so far, which outlasts a look at the conversation, or at another one. */
-const begun = new WeakMap<readonly ApprovalActionRequest[], Choices>();
-
 /** What the agent wants to do, each action with a choice of its own. */
 export function ApprovalCard({
   approval,
@@ -54,12 +51,12 @@ export function ApprovalCard({
   const titleId = useId();
   const actionsId = useId();
   const { checkRipe, tellTooSoon, notice } = useRipe();
-  const { actionRequests: actions, message, submitError } = approval;
-  const [choices, setChoices] = useState<Choices>(() => begun.get(actions) ?? {});
-  useEffect(() => {
-    begun.set(actions, choices);
-    keepHalfReason(approval, reasonsIn(choices));
-  }, [approval, actions, choices]);
+  const { sessionId, batchId, actionRequests: actions, message, submitError } = approval;
+  const [choices, setChoices] = useHalfAnswer<Choices>(
+    { sessionId, interruptId: batchId },
+    () => ({}),
+    (answer) => ({ answer, words: reasonsIn(answer) }),
+  );
   const [single] = actions.length === 1 ? actions : [];
   const hasOneChoice = isElsewhere || single !== undefined;
   const remaining = useApprovalCountdown(approval.expiresAt);
@@ -79,7 +76,7 @@ export function ApprovalCard({
     const decided = decideAll(actions, choices, outcome);
     const isChanged = actions.some(({ request_id: id }) => (choices[id]?.outcome ?? outcome) !== outcome);
     if (!isChanged) submit(decided);
-    else if (checkRipe()) setChoices(decided);
+    else if (checkRipe()) setChoices(() => decided);
   };
   const isMeant = () => {
     if (checkRipe() && isRead()) return true;

@@ -22,7 +22,7 @@ import {
 } from "./formAnswers.ts";
 import { type FormAddon, type FormField, readAddons, readFields } from "./formFields.ts";
 import { QuestionCard } from "./questionCard.tsx";
-import { useHalfAnswer } from "./useHalfAnswer.ts";
+import { useHalfAnswer } from "../useHalfAnswer.ts";
 import { listed } from "#src/services/phrases.ts";
 
 type FormQuestion = Extract<PendingAskUser, { kind: "form" }>;

@@ -19,7 +19,7 @@ import {
   OWN_WORDS,
   ownWordsIn,
 } from "./choiceAnswers.ts";
-import { useHalfAnswer } from "./useHalfAnswer.ts";
+import { useHalfAnswer } from "../useHalfAnswer.ts";
 
 /** One or more questions with their options, and room for an answer of one's own. */
 export function ChoicePanel({ question }: { question: Extract<PendingAskUser, { kind: "choice" }> }) {

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useState } from "react";
 import { create } from "zustand";
 import { keepHalfAnswer, readHalfAnswer } from "#src/chat/runtime/halfAnswers.ts";
 import { isSettled } from "#src/chat/runtime/sessionQuestions.ts";
-import type { ChatAttachment, PendingAskUser } from "#src/chat/runtime/types.ts";
+import type { ChatAttachment } from "#src/chat/runtime/types.ts";
 import { type ById, without } from "#src/services/byId.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 
@@ -29,18 +29,18 @@ const panels = new Map<string, number>();
  * while it is out of sight.
  */
 export function useHalfAnswer<Answer extends object>(
-  { sessionId, interruptId }: PendingAskUser,
+  { sessionId, interruptId }: { sessionId: string; interruptId: string },
   initial: () => Answer,
   keptOf: (answer: Answer) => Kept<Answer>,
   unseenOf: (answer: Answer) => Answer | undefined = () => undefined,
 ) {
-  const [begun] = useState(() => (readHalfAnswer(sessionId, interruptId) as Answer | undefined) ?? initial());
+  const [begun] = useState(() => (readHalfAnswer(interruptId) as Answer | undefined) ?? initial());
   const answer = (useAnswers((answers) => answers[interruptId]) as Answer | undefined) ?? begun;
   const setAnswer = (change: (before: Answer) => Answer) => {
     if (isSettled(sessionId, interruptId)) return;
     const next = change((useAnswers.getState()[interruptId] as Answer | undefined) ?? begun);
     useAnswers.setState({ [interruptId]: next });
-    keepHalfAnswer(sessionId, { interruptId, ...keptOf(next) });
+    keepHalfAnswer(interruptId, keptOf(next));
   };
   const leave = useEffectEvent(() => {
     const unseen = isSettled(sessionId, interruptId) ? undefined : unseenOf(answer);
