@@ -32,7 +32,11 @@ const account = () => (owner = accounts().userId() ?? owner);
 export async function keepFileDraft(draft: FileDraft): Promise<void> {
   const record: DraftRecord = { ...draft, account: account(), window: windowId, keptAt: Date.now() };
   await isHere();
-  await write((drafts) => drafts.put(record));
+  await write((drafts) => {
+    drafts.put(record);
+    // a window that ends now takes along what isn't committed
+    drafts.transaction.commit();
+  });
 }
 
 export async function dropFileDraft(path: string): Promise<void> {
@@ -122,8 +126,8 @@ async function write(change: (drafts: IDBObjectStore) => unknown): Promise<void>
 
 let presence: Promise<void> | undefined;
 
-/** The browser gives back the lock of a window that has ended, however it did. */
-function isHere(): Promise<void> {
+/** The browser gives back the lock of a window that has ended, however it did. A window that ends can't ask for it. */
+export function isHere(): Promise<void> {
   presence ??= new Promise((resolve) => {
     if (!navigator.locks) return resolve();
     void navigator.locks.request(LOCK + windowId, () => {

@@ -1,5 +1,5 @@
 import { createLogger } from "#src/services/log.ts";
-import { dropFileDraft, type FileDraft, keepFileDraft, takeFileDraft } from "./drafts.ts";
+import { dropFileDraft, type FileDraft, isHere, keepFileDraft, takeFileDraft } from "./drafts.ts";
 import { fileDocument } from "./openFiles.ts";
 
 /** When unsaved words are kept on this computer, and when they are let go. */
@@ -15,6 +15,7 @@ const drafts = new Set<string>();
 const waiting = new Map<string, { timer: ReturnType<typeof setTimeout>; since: number }>();
 
 export function keepDraftSoon(path: string): void {
+  void isHere();
   const { timer, since = Date.now() } = waiting.get(path) ?? {};
   clearTimeout(timer);
   const pause = Math.min(DRAFT_AFTER_MS, Math.max(0, since + DRAFT_AT_LATEST_MS - Date.now()));
