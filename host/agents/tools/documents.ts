@@ -215,7 +215,7 @@ export function documentTools(requests: Pick<OwnRequests, "call" | "download">):
   const bringIn: Tool<z.infer<typeof inputs.import>> = {
     name: "import_resource",
     description:
-      "Makes a document of Norvane from a file (Word, OpenDocument, PDF, Markdown, HTML or plain text), or a presentation from a PPTX file.",
+      "Makes a document of Norvane from a Word, OpenDocument, PDF, Markdown, HTML or text file, or a presentation from a PPTX file.",
     input: inputs.import,
     access: ({ path }) => [{ kind: "read", path }, writing()],
     async run({ path: named }, { find, run, signal }) {

@@ -38,8 +38,8 @@ export function readFileTool(
   return {
     name: "read_file",
     description:
-      `Reads a text, Word, OpenDocument or PDF file, or looks at a picture. Gives at most ${MAX_READ_LINES} lines; ask for more with ` +
-      "offset and limit. Lines are numbered; the numbers are not part of the file.",
+      `Reads a text, Word, OpenDocument or PDF file, or a picture. Gives at most ${MAX_READ_LINES} lines; ask for more with ` +
+      "offset and limit. The numbers before the lines are not in the file.",
     input,
     access: ({ path }) => [{ kind: "read", path }],
 

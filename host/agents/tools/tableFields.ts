@@ -13,13 +13,9 @@ export const field = z.object({
   type: z.enum(FIELD_TYPES),
   choices: z.array(z.string().min(1)).optional().describe("Of a select"),
   link_to: z.string().optional().describe("Of a link: the other table's id"),
-  with_time: z.boolean().optional().describe("Of a date: it also has a time of day"),
-  currency: z
-    .string()
-    .max(10)
-    .optional()
-    .describe("Of a currency: what stands beside its amounts, such as €"),
-  multiple: z.boolean().optional().describe("Of a user: it takes several people"),
+  with_time: z.boolean().optional().describe("Of a date: with a time of day"),
+  currency: z.string().max(10).optional().describe("Of a currency: its sign"),
+  multiple: z.boolean().optional().describe("Of a user: several people"),
 });
 
 /** Fields that show all of what the first records hold, also where the agent hasn't said so. */
