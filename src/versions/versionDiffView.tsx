@@ -21,9 +21,9 @@ export function VersionDiffView({ current, previous }: { current: string; previo
             {SIGNS[kind]}
           </span>
           {kind === "remove" ? (
-            <del className="min-w-0 flex-1 pr-3 opacity-70">{marked(words, text, BANDS.remove)}</del>
+            <del className="min-w-0 flex-1 pr-3 opacity-70">{marked(words, text, "bg-danger/25")}</del>
           ) : kind === "add" ? (
-            <ins className="min-w-0 flex-1 pr-3 no-underline">{marked(words, text, BANDS.add)}</ins>
+            <ins className="min-w-0 flex-1 pr-3 no-underline">{marked(words, text, "bg-success/25")}</ins>
           ) : (
             <span className={cx("min-w-0 flex-1 pr-3", kind === "gap" && "text-center")}>
               {kind === "gap"
@@ -38,10 +38,10 @@ export function VersionDiffView({ current, previous }: { current: string; previo
 }
 
 /** A line whose changed words stand out. */
-const marked = (words: DiffLine["words"], text: string, band: string): ReactNode =>
+const marked = (words: DiffLine["words"], text: string, look: string): ReactNode =>
   words?.map((part, index) =>
     part.isChanged ? (
-      <mark key={index} className={cx("rounded-sm text-inherit", band)}>
+      <mark key={index} className={cx("rounded-sm font-semibold text-inherit", look)}>
         {part.text}
       </mark>
     ) : (
