@@ -70,3 +70,11 @@ it("a sentence goes on below a picture beside which its lines were short", () =>
   const { content } = blocksOfLines([pageOf(`${LONG}\nhouse, and so it\nends.\n${LONG}`)]);
   expect(documentToMarkdown({ type: "doc", content })).toBe(`${LONG} house, and so it ends.\n\n${LONG}`);
 });
+
+it("what stands between two dashes is no point of a list", () => {
+  const { content } = blocksOfLines([
+    pageOf("Ada Birkner\n– hereinafter called the tenant –\n– rent\n– deposit"),
+  ]);
+  const words = "Ada Birkner\n\n– hereinafter called the tenant –\n\n- rent\n- deposit";
+  expect(documentToMarkdown({ type: "doc", content })).toBe(words);
+});

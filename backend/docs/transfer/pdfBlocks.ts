@@ -103,7 +103,8 @@ interface Marker {
 
 function markerOf(text: string): Marker | undefined {
   const [whole = "", bullet, digits, letter, roman] =
-    /^(?:([•◦▪‣–\uF000-\uF0FF])|(\d{1,2})[.)]|([a-z])\)|([ivx]{1,4})[.)])\s+(?=\S)/.exec(text) ?? [];
+    // "– hereinafter called the tenant –" is no point
+    /^(?!–.*–$)(?:([•◦▪‣–\uF000-\uF0FF])|(\d{1,2})[.)]|([a-z])\)|([ivx]{1,4})[.)])\s+(?=\S)/.exec(text) ?? [];
   const { length } = whole;
   if (bullet) return { style: "bullet", number: 1, length };
   if (digits) return { style: "1", number: Number(digits), length };

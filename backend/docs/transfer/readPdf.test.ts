@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { PDFDocument } from "@cantoo/pdf-lib";
+import { PDFDocument, StandardFonts } from "@cantoo/pdf-lib";
 import sharp from "sharp";
 import { expect, it, onTestFinished } from "vitest";
 import { documentToMarkdown } from "#protocol/docs/toMarkdown.ts";
@@ -47,6 +47,19 @@ it("amounts and headings at the edges of all pages stay, and only the paper's ow
     ];
   });
   expect(await read(await file.save())).toEqual(slips.flat());
+});
+
+it("a raised number stays apart from the sum or unit before it", async () => {
+  const file = await PDFDocument.create();
+  const page = file.addPage([595, 842]);
+  const font = file.embedStandardFont(StandardFonts.Helvetica);
+  let x = 50;
+  for (const text of ["The rent for 64 m", "2", " is 4,250", "12"]) {
+    const [size, rise] = /^\d+$/.test(text) ? [6.4, 4] : [11, 0];
+    page.drawText(text, { x, y: 700 + rise, size, font });
+    x += font.widthOfTextAtSize(text, size);
+  }
+  expect(await read(await file.save())).toEqual(["The rent for 64 m² is 4,250¹²"]);
 });
 
 it("what somebody has filled into a form stands beside its words", async () => {

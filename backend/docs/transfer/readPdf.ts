@@ -206,7 +206,9 @@ function linesOf(pieces: readonly Piece[]): Line[] {
     }
     if (line && str) {
       const isApart = x - line.end > height / 5 && str.trim() && !/(^|\s)$/.test(line.text);
-      line.text += (isApart ? " " : "") + str;
+      // the number of a footnote behind a sum would make another sum of it
+      const isRaised = line.text && height < line.height * 0.85 && y > line.y + line.height / 5;
+      line.text += (isApart ? " " : "") + (isRaised && /^\d+$/.test(str) ? raised(str) : str);
       if (str.length > longest) [line.height, longest] = [height, str.length];
       if (str.trim()) line.end = x + width;
       if (isFilled) line.isFilled = true;
@@ -215,6 +217,8 @@ function linesOf(pieces: readonly Piece[]): Line[] {
   }
   return lines.map((one) => ({ ...one, text: one.text.replace(/\s+/g, " ").trim() }));
 }
+
+const raised = (digits: string) => digits.replace(/\d/g, (digit) => "⁰¹²³⁴⁵⁶⁷⁸⁹"[Number(digit)]!);
 
 /** What stands at the outer edge of nearly every page belongs to the paper and not to the text. */
 function withoutMargins(pages: readonly Line[][], heights: readonly number[]): Line[][] {
