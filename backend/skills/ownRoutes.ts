@@ -3,7 +3,7 @@ import { SKILLS, type SkillImportResult } from "#protocol/api/skills.ts";
 import { SKILL_LIMITS } from "#protocol/skills/files.ts";
 import { normalizeSkillCategory } from "#protocol/skills/skillSemver.ts";
 import type { Backend } from "../core/backend.ts";
-import { ApiFailure } from "../core/failure.ts";
+import { ApiFailure, failure } from "../core/failure.ts";
 import { answer, languageOf, pathId, readBody, route } from "../core/http.ts";
 import { announce, attach, homeOf, placeOf, recordFor } from "./desk.ts";
 import {
@@ -130,7 +130,9 @@ export function ownRoutes(backend: Backend) {
     const files = await Promise.all(
       (stored ?? []).map(async ({ path, file_id }) => {
         const content = await storage.contentOf(file_id, FILE_CONTEXT, source.id);
-        return { path, content: Buffer.from(content ?? []).toString("base64"), encoding: "base64" as const };
+        // better no copy than one that lacks something
+        if (!content) throw failure("NOT_FOUND");
+        return { path, content: Buffer.from(content).toString("base64"), encoding: "base64" as const };
       }),
     );
     const { display_name, description } = recordFor(backend, place, source);

@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { AGENT, type AgentRecord, ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
 import { FOR_PAGE_HEADER } from "#protocol/api/notice.ts";
@@ -159,6 +160,11 @@ it("gives back each file of a version as it came, and to nobody who may not read
     user_id: ben.id,
     display_name: "Report",
   });
+  // a copy that lacks a file would look whole
+  const database = new DatabaseSync(join(backend.dataDir, "backend/norvane.db"));
+  database.prepare("DELETE FROM files WHERE context_id = ? AND name LIKE '%logo.png'").run(skill_id!);
+  database.close();
+  expect((await ask(ben, "POST", SKILLS.SAVE_AS_COPY, copy)).status).toBe(404);
   await ask(ann, "DELETE", SKILLS.DELETE(skill_id));
   const ofCopy = await ask<SkillPackage>(ben, "GET", SKILLS.VERSION(copied.data!.skill.skill_id!, "1"));
   expect(ofCopy.data!.files[1]!.sha256).toBe(data!.files[1]!.sha256);
