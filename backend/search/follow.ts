@@ -56,8 +56,7 @@ export function followChanges(backend: Backend, kinds: ReadonlyMap<string, Searc
     settled() {
       clearTimeout(timer);
       timer = undefined;
-      last = last.then(work);
-      return last;
+      return workNow();
     },
     async close() {
       isClosed = true;
@@ -70,13 +69,19 @@ export function followChanges(backend: Backend, kinds: ReadonlyMap<string, Searc
     if (isClosed || timer) return;
     timer = setTimeout(() => {
       timer = undefined;
-      last = last.then(work).catch((error: unknown) => {
-        if (isClosed) return;
-        console.error("[backend] the search index is behind:", error);
-        workSoon(RETRY);
-      });
+      void workNow();
     }, delay);
     timer.unref();
+  }
+
+  function workNow(): Promise<void> {
+    const done = last.then(work);
+    last = done.catch((error: unknown) => {
+      if (isClosed) return;
+      console.error("[backend] the search index is behind:", error);
+      workSoon(RETRY);
+    });
+    return done;
   }
 
   /** The triggers end with the connection, so that they are always those of this version. */

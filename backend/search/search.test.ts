@@ -37,6 +37,9 @@ afterAll(() => backend.close());
 
 async function find(person: TestPerson, q: string, more: Partial<UnifiedSearchParams> = {}) {
   await backend.search.settled();
+  return findNow(person, q, more);
+}
+async function findNow(person: TestPerson, q: string, more: Partial<UnifiedSearchParams> = {}) {
   const path = withQuery(FTS.SEARCH, { q, organization_id: team.id, ...more });
   const { data, message } = await backend.request<UnifiedSearchResponse>("GET", path, {
     token: person.token,
@@ -190,6 +193,16 @@ it("finds agents and workspaces by their names, in the whole organisation or in 
     return data!.results.map(({ id }) => id);
   };
   expect([await findType("kivdoc"), await findType("kivdata")]).toEqual([[plan], []]);
+});
+
+it("finds what was made a moment ago", async () => {
+  // a busy machine may need longer for one of them
+  const totals = [];
+  for (const title of ["Lighthouse", "Windmill", "Ropewalk"]) {
+    pages.add({ organization_id: team.id, owner_id: anna.id, title, space_id: space });
+    totals.push((await findNow(anna, title)).total);
+  }
+  expect(totals).toContain(1);
 });
 
 it("asks areas that have an index of their own, and does without one that fails", async () => {

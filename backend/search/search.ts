@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import {
   MOST_COUNTED,
   SEARCH_RESULT_TYPES,
@@ -19,6 +20,8 @@ const PROPOSED_AGAIN = 2_000;
 /** People wait for these while they type, and for the second one only where the first hasn't found enough. */
 const PATIENCE = 8;
 const PATIENCE_AGAIN = 100;
+/** So long a search waits for what has just changed: the index may have much to read. */
+const CATCH_UP_MS = 300;
 const TITLE_LENGTH = 120;
 
 export interface SearchRequest {
@@ -89,6 +92,8 @@ export async function search(
     const parts: Partial<Record<SearchResultType, Found>> = {};
     const match = matchOf(terms);
     if (!match.titles && !match.texts) return parts;
+    // people look for what they have made a moment ago
+    await Promise.race([backend.search.settled().catch(() => undefined), sleep(CATCH_UP_MS)]);
     const { spaces, granted } = placesOf(backend, userId, request.organizationId);
     const places = [
       findableBy.organization(request.organizationId),
