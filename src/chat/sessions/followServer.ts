@@ -25,6 +25,7 @@ import { startDraftSessionForSpace } from "./sessionCore.ts";
 import { tellRunEnd } from "./runNotices.ts";
 import { applyTitle, refreshSession } from "./sessionLists.ts";
 import { goingMessages } from "./timeline/goingMessages.ts";
+import { readBroughtBack } from "./timeline/rewind.ts";
 
 /** Keeps lists and open sessions as the person's other windows and devices leave them. */
 export function followServer(): void {
@@ -73,8 +74,8 @@ function followRewind({ session_id, ...rewind }: ChatGatewayEvents["chat.session
   const { target_message_id, keep, is_undone } = rewind;
   const messages = useChatStore.getState().messagesBySessionId[session_id];
   if (!messages || isSessionBusy(session_id)) return;
-  if (is_undone || goingMessages(messages, target_message_id, keep).length > 0)
-    void reloadMessages(session_id);
+  if (is_undone) void readBroughtBack(session_id);
+  else if (goingMessages(messages, target_message_id, keep).length > 0) void reloadMessages(session_id);
 }
 
 function applyChange({ session_id, space_id, action }: ChatGatewayEvents["chat.session.changed"]): void {

@@ -159,7 +159,6 @@ async function executeRewind(
 export async function unrevertSession(sessionId: string): Promise<void> {
   const rewindId = useChatStore.getState().getSessionById(sessionId)?.rollback_state?.rewind_id;
   if (!rewindId) return;
-  const before = new Set(messagesOf(sessionId).map(({ id }) => id));
   const asked = { rewindId, unsaved: unsavedPaths() };
   const answer = await whileRestoring(sessionId, async () => {
     const answer = await ask("undoRewind", sessionId, asked);
@@ -172,14 +171,7 @@ export async function unrevertSession(sessionId: string): Promise<void> {
     void refreshSession(sessionId);
     return;
   }
-  await Promise.all([
-    reconcileSessionMessages(sessionId, { force: true, silentOnError: true, reason: "undone" }),
-    refreshSession(sessionId),
-  ]);
-  // they stand in their old place again
-  for (const message of messagesOf(sessionId))
-    if (!before.has(message.id) && isOwnWord(message))
-      withdrawFromComposer(conversationScopeKey(sessionId), contentOfMessage(message));
+  await Promise.all([readBroughtBack(sessionId), refreshSession(sessionId)]);
   const { left, recordsLeft = [], failed } = answer;
   const description = textOfStayed(left, recordsLeft);
   if (failed.length > 0) tellFailedRecords(sessionId, rewindId);
@@ -193,6 +185,15 @@ export async function unrevertSession(sessionId: string): Promise<void> {
     );
   else if (failed.length === 0)
     toast.success(i18n.t("chat:checkpoint.unrevertSuccess", "已撤销回退，对话已恢复"), { description });
+}
+
+/** Reads a conversation whose rewind was undone, here or elsewhere: words that came into its composer stand there again. */
+export async function readBroughtBack(sessionId: string): Promise<void> {
+  const before = new Set(messagesOf(sessionId).map(({ id }) => id));
+  await reconcileSessionMessages(sessionId, { force: true, silentOnError: true, reason: "undone" });
+  for (const message of messagesOf(sessionId))
+    if (!before.has(message.id) && isOwnWord(message))
+      withdrawFromComposer(conversationScopeKey(sessionId), contentOfMessage(message));
 }
 
 /** How many names are listed: so many fit into a line or two. */
