@@ -2,7 +2,7 @@ import { useQuery } from "@tanstack/react-query";
 import { Check, Search } from "lucide-react";
 import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
+import type { ChatSession } from "#protocol/api/chat.ts";
 import type { SessionShareDetail } from "#protocol/api/sessionShare.ts";
 import { plainWords } from "#protocol/plainWords.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -11,7 +11,6 @@ import { SessionStatusIcon } from "#src/chat/sessions/sessionStatusIcon.tsx";
 import { type ShareIntentTier, ShareTierPicker } from "#src/chat/sessions/shareTiers.tsx";
 import { useSessionShares } from "#src/chat/sessions/useSessionShares.ts";
 import { useShareSubmit } from "#src/chat/sessions/useShareSubmit.tsx";
-import { apiService } from "#src/services/api.ts";
 import { listed } from "#src/services/phrases.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
@@ -24,7 +23,7 @@ import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
 import { Select } from "#src/ui/select.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
 import type { IMConversation } from "../model/conversations.ts";
-import { buildSessionShareScopes, findShareableSessions, RECENT } from "./shareableSessions.ts";
+import { buildSessionShareScopes, findShareableSessions, readAllSessions, RECENT } from "./shareableSessions.ts";
 
 interface SessionSharePickerProps {
   conversation: IMConversation;
@@ -154,15 +153,10 @@ export default function SessionSharePicker({ conversation, onClose }: SessionSha
 const useAllSessions = (organizationId: string) =>
   useQuery({
     queryKey: ["shareable-sessions", organizationId],
-    queryFn: async () => {
-      const query = { organization_id: organizationId, status: "active", limit: MOST_SESSIONS } as const;
-      return (await apiService.call(CHAT.SESSIONS, { query })).sessions;
-    },
+    queryFn: () => readAllSessions(organizationId),
     gcTime: 0,
     retry: false,
   });
-
-const MOST_SESSIONS = 500;
 
 interface SessionShareRowProps {
   session: ChatSession;

@@ -1,8 +1,29 @@
-import type { ChatSession } from "#protocol/api/chat.ts";
+import { CHAT, type ChatSession, type SessionQuery } from "#protocol/api/chat.ts";
+import { apiService } from "#src/services/api.ts";
 import { compareNames } from "#src/services/names.ts";
 import type { SpaceRecord } from "#src/spaces/useSpaceStore.ts";
 
 export const RECENT = "recent";
+
+/** As many as the server gives at once. */
+const PAGE = 500;
+
+export async function readAllSessions(organizationId: string): Promise<readonly ChatSession[]> {
+  const all: ChatSession[] = [];
+  for (let isMore = true; isMore; ) {
+    const before = all.at(-1)?.id;
+    const query: SessionQuery = {
+      organization_id: organizationId,
+      status: "active",
+      limit: PAGE,
+      ...(before && { before }),
+    };
+    const { sessions } = await apiService.call(CHAT.SESSIONS, { query });
+    all.push(...sessions);
+    isMore = sessions.length === PAGE;
+  }
+  return all;
+}
 
 /** The sessions that can be shared, those that were active last first. */
 export const findShareableSessions = (
