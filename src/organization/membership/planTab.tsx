@@ -306,7 +306,7 @@ function Extensions({ organizationId, overview, onBuy }: ExtensionsProps) {
     >
       {held.length === 0 && (
         <li className="px-4 py-3 text-muted">
-          {t("membership.extensions.none", "需要更多成员或空间时，可以在套餐之外购买。")}
+          {t("membership.extensions.none", "套餐额度不够时，可以在这里另外购买。")}
         </li>
       )}
       {held.map((extension) => (
