@@ -23,7 +23,12 @@ import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
 import { Select } from "#src/ui/select.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
 import type { IMConversation } from "../model/conversations.ts";
-import { buildSessionShareScopes, findShareableSessions, readAllSessions, RECENT } from "./shareableSessions.ts";
+import {
+  buildSessionShareScopes,
+  findShareableSessions,
+  readAllSessions,
+  RECENT,
+} from "./shareableSessions.ts";
 
 interface SessionSharePickerProps {
   conversation: IMConversation;

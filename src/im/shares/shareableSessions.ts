@@ -10,7 +10,7 @@ const PAGE = 500;
 
 export async function readAllSessions(organizationId: string): Promise<readonly ChatSession[]> {
   const all: ChatSession[] = [];
-  for (let isMore = true; isMore; ) {
+  for (let isMore = true; isMore;) {
     const before = all.at(-1)?.id;
     const query: SessionQuery = {
       organization_id: organizationId,
