@@ -17,7 +17,8 @@ export function keepInWindow(name: string, value: unknown): void {
 /** What this window remembers under a name; undefined in a new one. */
 export function readFromWindow(name: string): unknown {
   try {
-    return JSON.parse(sessionStorage.getItem(PREFIX + name) ?? "") as unknown;
+    const kept = sessionStorage.getItem(PREFIX + name);
+    return kept ? (JSON.parse(kept) as unknown) : undefined;
   } catch {
     return undefined;
   }

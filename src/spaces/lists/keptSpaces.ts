@@ -21,7 +21,7 @@ export function keptSpaces(organizationId: string): readonly WorkspaceRecord[] {
 
 function readAll(): Record<string, unknown> {
   try {
-    const all: unknown = JSON.parse(localStorage.getItem(PERSIST_KEYS.spaces) ?? "");
+    const all: unknown = JSON.parse(localStorage.getItem(PERSIST_KEYS.spaces) ?? "null");
     return isRecord(all) ? all : {};
   } catch {
     return {};

@@ -27,7 +27,7 @@ export function readPlaces(): Partial<Places> {
 
 function readLatest(): unknown {
   try {
-    return JSON.parse(localStorage.getItem(PERSIST_KEYS.chatPlaces) ?? "");
+    return JSON.parse(localStorage.getItem(PERSIST_KEYS.chatPlaces) ?? "null");
   } catch {
     return undefined;
   }
