@@ -8,15 +8,21 @@ const LIMITS = [
   { what: "the page over it", chunks: ["overlay"], limit: 220 },
 ];
 
+const START = new Set(LIMITS.flatMap(({ chunks }) => chunks));
+
 /** Holds what every start carries within its limits, whatever rooms come. */
 export function weights(): Plugin {
   return {
     name: "norvane-weights",
     // development pages are neither minified nor sent anywhere
     apply: (_config, { command, mode }) => command === "build" && mode !== "development",
-    config: () => ({ build: { rolldownOptions: { onLog: refuseLeaks } } }),
+    config: () => ({ build: { rolldownOptions: { onLog: passLeaks } } }),
     generateBundle(_options, bundle) {
       const chunks = Object.values(bundle).filter((output) => output.type === "chunk");
+      for (const { name, moduleIds } of chunks)
+        for (const id of START.has(name) ? moduleIds : [])
+          if (isLeak(this.getModuleInfo(id), moduleIds))
+            this.error(`${id} is loaded both by import() and with the start, which should do without it.`);
       const told = LIMITS.map(({ what, chunks: names, limit }) => {
         const kilobytes = weightOf(
           chunks.filter(({ name }) => names.includes(name)),
@@ -44,6 +50,10 @@ function weightOf(start: Rolldown.OutputChunk[], all: Rolldown.OutputChunk[]): n
 }
 
 /** A module that is imported both by `import()` and plainly loads with the start, though it looks as if it didn't. */
-function refuseLeaks(level: string, log: { code?: string; message: string }, handle: Function) {
-  handle(log.code === "INEFFECTIVE_DYNAMIC_IMPORT" ? "error" : level, log);
+const isLeak = (module: Rolldown.ModuleInfo | null, beside: readonly string[]) =>
+  Boolean(module?.importers.length && module.dynamicImporters.some((id) => beside.includes(id)));
+
+/** The bundler warns of such modules also where all of them load late. */
+function passLeaks(level: string, log: { code?: string }, handle: Function) {
+  if (log.code !== "INEFFECTIVE_DYNAMIC_IMPORT") handle(level, log);
 }
