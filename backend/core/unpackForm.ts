@@ -19,9 +19,9 @@ export async function unpackForm(
   { path, contentType }: RequestBody,
   filePath: string,
 ): Promise<UnpackedForm> {
-  const form = await new Response(await openAsBlob(path), {
-    headers: { "Content-Type": contentType },
-  }).formData();
+  const body = new Response(await openAsBlob(path), { headers: { "Content-Type": contentType } });
+  // one that isn't what it says holds no file
+  const form = await body.formData().catch(() => new FormData());
   const members: Record<string, string> = {};
   let fileName: string | undefined;
   for (const [name, value] of form)

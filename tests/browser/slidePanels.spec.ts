@@ -55,7 +55,12 @@ test("what is put onto a slide from beside it shows to others, and goes back ste
   await chooseTab(page, "插入");
   await page.getByRole("button", { name: "表格", exact: true }).click();
   await page.getByRole("button", { name: "2 × 3 表格" }).click();
+  const formula = page.getByRole("textbox", { name: "公式" });
   await page.getByRole("button", { name: "公式", exact: true }).click();
+  await formula.fill("E = mc^2");
+  await page.getByRole("button", { name: "图表", exact: true }).click();
+  await page.getByRole("button", { name: "公式", exact: true }).click();
+  await expect(formula).toHaveValue("E = mc^2");
   await page.getByRole("button", { name: "插入公式" }).click();
   await expect(onPage(page)).toHaveCount(2);
   const choosing = page.waitForEvent("filechooser");

@@ -473,6 +473,15 @@ it.each([
   expect(await importFile(content)).toMatchObject({ status: "failed", error: expect.stringMatching(/\w/) });
 });
 
+it.each(["application/json", "multipart/form-data; boundary=x"])(
+  "answers a request that isn't what it says (%s) as one without a file",
+  async (type) => {
+    const request = { token: ann.token, headers: { "Content-Type": type } };
+    const answer = await backend.request("POST", SLIDE.PARSE_PPTX, request);
+    expect(answer).toMatchObject({ status: 422, code: "FILE_DAMAGED" });
+  },
+);
+
 it.each([
   ["elements without an end", `<?xml version="1.0"?>${deep}`],
   ["a document type", `<!DOCTYPE p [<!ENTITY a "aaaa">]><p:sld>&a;</p:sld>`],

@@ -13,6 +13,7 @@ import {
 } from "#protocol/api/slide.ts";
 import { resolvePreset } from "#protocol/slides/record.ts";
 import { emuToPx } from "#protocol/slides/units.ts";
+import { isRecord, readJson } from "#protocol/values.ts";
 import { type RequestBody, unpackForm } from "../../core/unpackForm.ts";
 import { readFonts } from "./pptx/fonts.ts";
 import { type KeptFile, Media } from "./pptx/media.ts";
@@ -60,10 +61,8 @@ export default async function read({
 
 async function unpack(request: RequestBody, path: string): Promise<string> {
   if (request.contentType.startsWith("multipart/")) return (await unpackForm(request, path)).fileName ?? "";
-  const { file_base64, file_name } = JSON.parse(await readFile(request.path, "utf8")) as Record<
-    string,
-    unknown
-  >;
+  const body = readJson(await readFile(request.path, "utf8"));
+  const { file_base64, file_name } = isRecord(body) ? body : {};
   await writeFile(path, Buffer.from(String(file_base64 ?? ""), "base64"));
   return String(file_name ?? "");
 }

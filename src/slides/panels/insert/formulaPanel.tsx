@@ -5,13 +5,23 @@ import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ColorPicker } from "#src/ui/colorPicker.tsx";
 import { Textarea } from "#src/ui/input.tsx";
+import type { Deck } from "../../store/deck.ts";
+import { useDeck } from "../../store/deckScope.tsx";
 import { svgAddress } from "../../elements/formulas/latexSvg.ts";
 import { renderLatexToSvg } from "../../elements/formulas/renderLatex.ts";
 
+interface Formula {
+  latex: string;
+  color: string;
+}
+
 export interface FormulaPanelProps {
   /** Inserts the formula. The panel waits for it, and says why it failed. */
-  onInsert: (formula: { latex: string; color: string }) => Promise<void>;
+  onInsert: (formula: Formula) => Promise<void>;
 }
+
+/** What somebody has begun in each deck, for when they come back from another panel. */
+const begun = new WeakMap<Deck, Formula>();
 
 /** The colour of new formulas until the person chooses another one. */
 export const FORMULA_COLOR = "#111827";
@@ -25,14 +35,21 @@ const PRESETS = {
 /** Writes a formula and shows how it will look. */
 export function FormulaPanel({ onInsert }: FormulaPanelProps) {
   const { t } = useTranslation("kivslide");
-  const [latex, setLatex] = useState<string>(PRESETS.quadratic);
-  const [color, setColor] = useState(FORMULA_COLOR);
+  const deck = useDeck();
+  const [{ latex, color }, setFormula] = useState<Formula>(
+    () => begun.get(deck) ?? { latex: PRESETS.quadratic, color: FORMULA_COLOR },
+  );
   const [error, setError] = useState("");
   const [isBusy, setBusy] = useState(false);
   const preview = usePreview(latex, color);
 
+  const change = (changes: Partial<Formula>) => {
+    const formula = { latex, color, ...changes };
+    begun.set(deck, formula);
+    setFormula(formula);
+  };
   const write = (text: string) => {
-    setLatex(text);
+    change({ latex: text });
     setError("");
   };
   const submit = async () => {
@@ -91,7 +108,12 @@ export function FormulaPanel({ onInsert }: FormulaPanelProps) {
       </div>
       <div className="flex items-center gap-2">
         <span className="text-muted">{t("insert.latex.color", "颜色")}</span>
-        <ColorPicker small color={color} aria-label={t("insert.latex.color", "颜色")} onChange={setColor} />
+        <ColorPicker
+          small
+          color={color}
+          aria-label={t("insert.latex.color", "颜色")}
+          onChange={(next) => change({ color: next })}
+        />
         <span className="flex-1" />
         <Button loading={isBusy} onClick={() => void submit()}>
           {isBusy ? t("insert.latex.processing", "处理中…") : t("insert.latex.submit", "插入公式")}
