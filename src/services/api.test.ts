@@ -8,7 +8,9 @@ import {
   isPermissionError,
   setForcedLogoutHandler,
 } from "./api.ts";
+import { fetchApiFile } from "./apiFile.ts";
 import { failureText } from "./failureText.ts";
+import { getCurrentLanguage } from "./i18n.ts";
 
 const sent: ApiProxyRequest[] = [];
 const signOut = vi.fn();
@@ -311,4 +313,10 @@ test.each([
   [null, false],
 ])("%j is about missing rights: %s", (error, isPermission) => {
   expect(isPermissionError(error)).toBe(isPermission);
+});
+
+test("files are asked for in the person's language, which their numbers and days are written in", async () => {
+  answer = () => ({ data: new Uint8Array([1]) as never });
+  await fetchApiFile("/export");
+  expect(sent[0]!.headers["Accept-Language"]).toBe(getCurrentLanguage());
 });

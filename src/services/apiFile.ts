@@ -5,6 +5,7 @@ import { apiService } from "./api.ts";
 import { getApiAccessToken } from "./apiAdapter.ts";
 import { API_BASE_URL, joinApiUrl } from "./apiConfig.ts";
 import { bridgedFetch } from "./bridgedFetch.ts";
+import { getCurrentLanguage } from "./i18n.ts";
 
 export interface ApiFile {
   blob: Blob;
@@ -16,7 +17,11 @@ export interface ApiFile {
 export async function fetchApiFile(path: string, body?: object): Promise<ApiFile> {
   const ask = (token: string) =>
     bridgedFetch(joinApiUrl(API_BASE_URL, path), {
-      headers: { Authorization: `Bearer ${token}`, ...(body && { "Content-Type": "application/json" }) },
+      headers: {
+        Authorization: `Bearer ${token}`,
+        "Accept-Language": getCurrentLanguage(),
+        ...(body && { "Content-Type": "application/json" }),
+      },
       ...(body && { method: "POST", body: JSON.stringify(body) }),
     });
   const token = await getApiAccessToken();

@@ -418,6 +418,19 @@ it("takes out what somebody may see, in the order and with the fields they want"
   expect(await csv({ field_ids: [amount.id] })).not.toContain("Amount");
 });
 
+it("amounts and days of a list keep their form, also in a workbook made of it", async () => {
+  await bringIn("Date;Montant;Solde\n03/01/2027;1 250,50 €;12,50\n04/01/2027;99 €;7,00\nTotal;1 349,50 €;\n");
+  const [date, amount, balance] = await client.fieldsOf(ann, table);
+  expect([date!.field_type, amount!.options, balance!.options]).toEqual([
+    "date",
+    { currency: "€" },
+    { decimals: 2 },
+  ]);
+  expect(await countOf()).toBe(2);
+  const parts = unzipSync(await takeOut(IMPORT_EXPORT.EXPORT_EXCEL));
+  expect(strFromU8(parts["xl/styles.xml"]!)).toContain('formatCode="&quot;€&quot;#,##0.00"');
+});
+
 it("lines of a cell stand below each other in a workbook", async () => {
   await client.fill(ann, table, { 名称: "Quay 1\n2nd floor" });
   const parts = unzipSync(await takeOut(IMPORT_EXPORT.EXPORT_EXCEL));

@@ -289,8 +289,14 @@ const MAX_ROWS = 200;
 /** How many ids an answer names: whoever makes more at once asks for them by a query. */
 const MAX_IDS = 20;
 
-function describeField({ name, type, choices, link_to }: Data): string {
-  const details = choices ? ` (${(choices as string[]).join(", ")})` : link_to ? ` to "${link_to}"` : "";
+function describeField({ name, type, choices, link_to, currency }: Data): string {
+  const details = choices
+    ? ` (${(choices as string[]).join(", ")})`
+    : link_to
+      ? ` to "${link_to}"`
+      : currency
+        ? ` in ${currency}`
+        : "";
   return `${name}: ${type}${details}`;
 }
 

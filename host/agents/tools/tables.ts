@@ -90,7 +90,7 @@ const inputs = {
     confirm_token: z.string().optional().describe("From the first answer"),
   }),
   importFile: z.object({
-    path: z.string().min(1).describe("An XLSX, XLS, CSV or JSON file"),
+    path: z.string().min(1).describe("An XLSX, XLS, ODS, CSV or JSON file"),
     table_id: id.optional().describe("Without it, a new table is made"),
     name: z.string().min(1).max(100).optional().describe("Of the new table"),
     sheet: z.string().optional().describe("Of a workbook; the first one without it"),

@@ -1,17 +1,19 @@
 import { useQuery } from "@tanstack/react-query";
 import { ArrowRight } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { FIELD, RECORD } from "#protocol/api/table.ts";
 import { cellText } from "#protocol/tables/cellText.ts";
 import { FIELD_TYPES, type FieldType } from "#protocol/tables/fieldTypes.ts";
-import type { CellValue, TableField } from "#protocol/tables/model.ts";
+import type { TableField } from "#protocol/tables/model.ts";
 import { isRecord, text } from "#src/bridge/values.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { apiService } from "#src/services/api.ts";
 import { Button } from "#src/ui/button.tsx";
+import { useElementSize } from "#src/ui/useElementSize.ts";
 import { labelled, listed } from "#src/services/phrases.ts";
 import { withoutDisguise } from "./plainText.ts";
+import { type Column, columnsOf, wantedText } from "./proposedCells.ts";
 import type { ProposedRecord } from "./proposedRecords.ts";
 
 /** How many records show at first: so many are read at a glance; the others show on a press. */
@@ -37,9 +39,11 @@ export function RecordsPreview({ tableId, records }: RecordsPreviewProps) {
     ...AS_IT_IS_NOW,
   });
   const shown = isWhole ? records : records.slice(0, FIRST_RECORDS);
-  const columns = columnsOf(records);
+  const box = useRef<HTMLDivElement>(null);
+  const { width } = useElementSize(box);
+  const columns = columnsOf(records, width);
   return (
-    <>
+    <div ref={box}>
       {columns ? (
         <NewRecords columns={columns} records={shown} fields={fields} />
       ) : (
@@ -57,29 +61,16 @@ export function RecordsPreview({ tableId, records }: RecordsPreviewProps) {
           {t("approval.allRecords", "显示全部 {{count}} 条记录", { count: records.length })}
         </Button>
       )}
-    </>
+    </div>
   );
 }
-
-/** The columns of new records: what they have in common, when they are narrow enough to stand as rows. */
-function columnsOf(records: readonly ProposedRecord[]): string[] | undefined {
-  if (records.length < 2 || records.some(({ id }) => id !== undefined)) return undefined;
-  const columns = [...new Set(records.flatMap(({ values = {} }) => Object.keys(values)))];
-  const isNarrow = records.every(({ values = {} }) =>
-    Object.values(values).every((value) => wantedText(undefined, value).length <= WIDEST_CELL),
-  );
-  return columns.length <= MOST_COLUMNS && isNarrow ? columns : undefined;
-}
-
-const MOST_COLUMNS = 6;
-const WIDEST_CELL = 40;
 
 function NewRecords({
   columns,
   records,
   fields,
 }: {
-  columns: readonly string[];
+  columns: readonly Column[];
   records: readonly ProposedRecord[];
   fields: readonly TableField[];
 }) {
@@ -90,8 +81,8 @@ function NewRecords({
       <table className="w-full text-sm">
         <thead className="text-muted">
           <tr>
-            {columns.map((name) => (
-              <th key={name} className={`${cell} font-normal`}>
+            {columns.map(({ name, minWidth }) => (
+              <th key={name} className={`${cell} font-normal`} style={{ minWidth }}>
                 {withoutDisguise(fieldOf(name)?.name ?? name)}
               </th>
             ))}
@@ -101,7 +92,7 @@ function NewRecords({
           {records.map(({ values }, index) => (
             // oxlint-disable-next-line react/no-array-index-key -- the call stays as it is
             <tr key={index} className="border-t border-line">
-              {columns.map((name) => (
+              {columns.map(({ name }) => (
                 <td key={name} className={cell}>
                   {withoutDisguise(wantedText(fieldOf(name), values?.[name]))}
                 </td>
@@ -163,14 +154,6 @@ function RecordPreview({ record: { id, values }, fields }: { record: ProposedRec
       )}
     </>
   );
-}
-
-/** What a cell shall hold, in words: agents write its value, or what people call it. */
-function wantedText(field: TableField | undefined, value: unknown): string {
-  if (value === null || value === undefined) return "";
-  const items = Array.isArray(value) ? value : [value];
-  if (items.some((item) => typeof item === "object")) return JSON.stringify(value);
-  return field ? cellText(field, value as CellValue) : listed(items.map(String));
 }
 
 /** "Shop (Text), Paid (Select: Yes, No)". */
