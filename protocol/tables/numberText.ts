@@ -1,4 +1,4 @@
-import type { FieldType } from "./fieldTypes.ts";
+import type { TableField } from "./model.ts";
 
 export type DecimalSign = "." | ",";
 
@@ -44,16 +44,19 @@ export function decimalSignOf(texts: readonly string[]): DecimalSign | undefined
  * each be either; nothing for words that no number shows.
  */
 export function numberWords(words: string): string[] {
-  const text = words.replace(/[\s%]/g, "");
+  const text = words.replace(/[\s%\p{Sc}]/gu, "");
   const readings = new Set([withDecimalPoints(text, "."), withDecimalPoints(text, ",")]);
   return [...readings].filter((figures) => /^[\d.+-]+$/.test(figures));
 }
 
-/** A number with all its digits, and as it shows where it is rounded. */
-export function searchedNumber(type: FieldType, value: number): string {
-  const shown = type === "percent" ? Number((value * 100).toPrecision(15)) : value;
-  return isRounded(type) ? `${shown} ${shown.toFixed(2)}` : String(shown);
+type NumberField = Pick<TableField, "field_type" | "options">;
+
+/** A number with all its digits, and as it shows where it has two decimals. */
+export function searchedNumber(field: NumberField, value: number): string {
+  const shown = field.field_type === "percent" ? Number((value * 100).toPrecision(15)) : value;
+  return hasTwoDecimals(field) ? `${shown} ${shown.toFixed(2)}` : String(shown);
 }
 
-/** Amounts and shares show two decimals at most. */
-export const isRounded = (type: FieldType) => type === "percent" || type === "currency";
+/** Amounts and shares show two decimals at most, and some numbers at least. */
+export const hasTwoDecimals = ({ field_type, options }: NumberField) =>
+  field_type === "percent" || field_type === "currency" || Boolean(options.decimals);

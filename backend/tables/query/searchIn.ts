@@ -2,7 +2,7 @@ import { zoneOfField } from "#protocol/tables/dates.ts";
 import { dateWords } from "#protocol/tables/dateWords.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
-import { isRounded, numberWords } from "#protocol/tables/numberText.ts";
+import { hasTwoDecimals, numberWords } from "#protocol/tables/numberText.ts";
 import type { StoredField } from "../fields.ts";
 import { column, recordsTable } from "../physical.ts";
 import { endsOf, findTitles } from "../recordRows.ts";
@@ -44,7 +44,7 @@ function searchField(source: Source, organizationId: string, field: StoredField,
       return [];
     case "number": {
       const shown = field.field_type === "percent" ? `${cell} * 100` : cell;
-      const text = isRounded(field.field_type)
+      const text = hasTwoDecimals(field)
         ? `${figuresOf(shown)} || format(' %.2f', ${shown})`
         : figuresOf(shown);
       return numberWords(words).map((figures) => containsText(`(${text})`, figures));

@@ -120,7 +120,7 @@ export function cellShowsWords(
     case "checkbox":
       return false;
     case "number": {
-      const shown = searchedNumber(field.field_type, Number(cell));
+      const shown = searchedNumber(field, Number(cell));
       return numberWords(words).some((figures) => shown.includes(figures));
     }
     case "date": {
