@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, it, onTestFinished } from "vitest";
 import type { CallElsewhere } from "#protocol/agent/elsewhere.ts";
 import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
 import { CHAT } from "#protocol/api/chat.ts";
-import { type ChatOrder, DEVICE, type DeviceRecord } from "#protocol/api/device.ts";
+import { type ChatOrder, DEVICE, type DeviceOrder, type DeviceRecord } from "#protocol/api/device.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
 import type { Link } from "../link/link.ts";
@@ -159,9 +159,28 @@ it("what waits stays here while the device to which its workspace has gone is aw
   await page.ask.abortRun(sessionId);
   await page.ended();
   await own.engine.find(sessionId)!.followWorkspace();
-  expect(own.engine.find(sessionId)!.state()).toMatchObject({
-    busy: false,
-    queuedRunIds: [expect.any(String)],
-  });
+  const { busy, queuedRunIds } = own.engine.find(sessionId)!.state();
+  expect([busy, queuedRunIds]).toEqual([false, [expect.any(String)]]);
   expect(own.models.requests).toHaveLength(1);
+
+  // back again, it gets what its person sends now
+  const token = data!.access_token;
+  const line = new AbortController();
+  const hearing = { headers: backend.headersOf(token), signal: line.signal };
+  const { body } = await fetch(`${backend.url}/api${DEVICE.ORDERS(other!.id)}`, hearing);
+  const heard = (async () => {
+    for await (const text of body!.pipeThrough(new TextDecoderStream())) {
+      const [, order] = /^data: (.*"chat.call".*)$/m.exec(text) ?? [];
+      if (!order) continue;
+      const { id, input } = JSON.parse(order) as DeviceOrder<"chat.call">;
+      const answer = { success: true, runId: "there" };
+      await backend.request("POST", DEVICE.ANSWER_ORDER(other!.id, id), { token, body: { answer } });
+      return input.call;
+    }
+    return undefined;
+  })();
+  const waiting = { sessionId, runId: queuedRunIds[0]! };
+  expect(await page.ask.promoteRun(waiting)).toMatchObject({ promoted: true, queuedRunIds: [] });
+  expect(await heard).toMatchObject({ kind: "start", input: { isHeld: false } });
+  line.abort();
 });

@@ -164,10 +164,14 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     },
 
     async promote(runId: string) {
-      if (positionOf(queue, runId) === 0)
-        return { promoted: false, error: "This message no longer waits.", abortedActive: false };
-      // it may have waited while the workspace went to another device
-      if (!active) await around.claim(runId, true);
+      const waiting = queue[positionOf(queue, runId) - 1];
+      if (!waiting) return { promoted: false, error: "This message no longer waits.", abortedActive: false };
+      if (!active) {
+        // its workspace may have gone to another device, which was away until now
+        await followWorkspace([{ ...waiting, isHeld: false }]);
+        if (positionOf(queue, runId) === 0) return { promoted: true, abortedActive: false };
+        await around.claim(runId, true);
+      }
       queue = promote(queue, runId);
       const running = active?.turn.run.runId;
       if (running) await stopActive();
