@@ -36,6 +36,7 @@ test("an agent works in the working tree that its conversation was bound to, as 
   expect(await listSessionCodeRoots({ sessionIds: ["one", "two"] })).toEqual({
     success: true,
     bindings: { one: { rootPath: linked, branch: "linked" } },
+    gone: {},
   });
   expect([
     await isCodeRoot(accounts, ada, linked),
@@ -44,6 +45,8 @@ test("an agent works in the working tree that its conversation was bound to, as 
 
   project.shell("worktree", "remove", linked);
   expect(await findRoot()).toBe(project.root);
+  const { bindings, gone } = await listSessionCodeRoots({ sessionIds: ["one", "two"] });
+  expect([bindings, gone]).toEqual([{}, { one: { rootPath: linked, branch: "linked" } }]);
 });
 
 test("a workspace that has opened a part of its repository comes back to just that", async () => {

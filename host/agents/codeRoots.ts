@@ -82,16 +82,21 @@ export function createCodeRootOperations(around: CodeRootSurroundings): HostOper
 
     async listSessionCodeRoots({ sessionIds }) {
       const owner = await ownerOfPage();
-      const found = await Promise.all(
-        sessionIds.map(async (sessionId): Promise<[string, CodeRoot][]> => {
+      const answer = { success: true, bindings: {}, gone: {} } as {
+        success: true;
+        bindings: Record<string, CodeRoot>;
+        gone: Record<string, CodeRoot>;
+      };
+      await Promise.all(
+        sessionIds.map(async (sessionId) => {
           const folder = sessionFolder(accounts, { ...refOf(owner), sessionId });
           const stored = await readJson<StoredCodeRoot>(join(folder, CODE_ROOT));
-          if (!stored || !(await isFolder(stored.rootPath))) return [];
+          if (!stored) return;
           const { revision: _revision, ...root } = stored;
-          return [[sessionId, root]];
+          answer[(await isFolder(root.rootPath)) ? "bindings" : "gone"][sessionId] = root;
         }),
       );
-      return { success: true, bindings: Object.fromEntries(found.flat()) };
+      return answer;
     },
   };
 }

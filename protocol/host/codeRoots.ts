@@ -11,9 +11,12 @@ export interface CodeRoot {
 export interface CodeRootOperations {
   /** Has the agent work in this folder from its next run on. */
   bindSessionCodeRoot(request: BindCodeRootRequest): Promise<CodeRootBound>;
-  listSessionCodeRoots(request: {
-    sessionIds: readonly string[];
-  }): Promise<{ success: boolean; bindings?: Record<string, CodeRoot> }>;
+  /** Those that are no longer there stand apart: their agents work in the workspace's folder again. */
+  listSessionCodeRoots(request: { sessionIds: readonly string[] }): Promise<{
+    success: boolean;
+    bindings?: Record<string, CodeRoot>;
+    gone?: Record<string, CodeRoot>;
+  }>;
 }
 
 export interface BindCodeRootRequest extends CodeRoot {

@@ -68,6 +68,25 @@ it("leaves out what the person saves while a command runs", async () => {
   expect(await steps()).toEqual([["b.txt: - > b"]]);
 });
 
+it("notes what a command writes behind its call, and nothing of what happened beside it", async () => {
+  const run = test.run();
+  const wait = "until [ -e go ]; do sleep 0.01; done";
+  const input = {
+    command: `printf a > a.txt; ${wait}; printf b >> a.txt; printf b > b.txt`,
+    run_in_background: true,
+  };
+  await test.call("run_terminal_command", input, run);
+  await expect.poll(() => existsSync(join(test.folder, "a.txt"))).toBe(true);
+  await test.call("write_file", { path: "tool.txt", contents: "c" }, run);
+  test.write("own.txt", "the person's");
+  written(test.folder, ["own.txt", "go"]);
+  test.write("go", "");
+  const left = async () => (await steps()).flat();
+  await expect.poll(left).toContain("b.txt: - > b");
+  expect((await left()).filter((one) => !/^[ab].txt/.test(one))).toEqual(["tool.txt: - > c"]);
+  expect((await left()).at(-2)).toMatch(/^a.txt: .* > ab$/);
+});
+
 it("takes nobody's word for a file that changed while two conversations were at work", async () => {
   const run = test.run();
   const other = { ...test.run(), session: { ...test.session, sessionId: "other" } };

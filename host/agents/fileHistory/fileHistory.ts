@@ -45,6 +45,8 @@ export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
   const kept = new Map<string, Keeping[]>();
   /** Runs that changed something, also by their subagents. */
   const changing = new Set<string>();
+  /** What calls did to folders in which commands go on by themselves. */
+  const besides = new Set<{ folder: string; paths: Set<string> }>();
   /** What others wrote while commands were at work, and when. */
   const told = new Map<string, number>();
   onWritten((folder, paths) => noteOthers(folder, paths));
@@ -80,14 +82,20 @@ export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
       await Promise.all(waiting);
     },
 
-    /** Just before a call begins. What it answers is called when the call has ended, and answers once that is noted. */
-    async follow(run: RunRef, stakes: readonly Stake[]): Promise<() => Promise<void>> {
+    /**
+     * Just before a call begins. What it answers is called when the call has ended, and answers once that is noted. What
+     * goes on behind the call tells `later` whether it may have changed files.
+     */
+    async follow(run: RunRef, stakes: readonly Stake[]) {
       const ends = await Promise.all(
         stakes.map(({ folder, paths }) =>
           paths ? followFiles(run, folder, paths) : followFolder(run, folder),
         ),
       );
-      return async () => void (await Promise.all(ends.map((end) => end())));
+      return async (later?: Promise<boolean>) => {
+        await Promise.all(ends.map((end) => end()));
+        for (const { folder, paths } of stakes) if (later && !paths) void followLater(run, folder, later);
+      };
     },
 
     /** Ends a run's record, once all that it called has ended, and again when a subagent of it has gone on longer. */
@@ -151,6 +159,8 @@ export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
     const before = await contents.keep(folder, paths).catch(() => null);
     return async () => {
       noteOthers(folder, paths);
+      for (const [place, states] of folders)
+        if (isInside(place, folder) || isInside(folder, place)) states.outdate();
       const after = await contents.keep(folder, paths).catch(() => null);
       if (!before || !after) return note([run], { folder, at, changes: [], isUnknown: true });
       const names = new Set([...before.files.keys(), ...after.files.keys()]);
@@ -174,6 +184,21 @@ export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
     return () => states.leave(worker);
   }
 
+  /** Notes what changed while a command went on by itself, apart from what others are known to have done meanwhile. */
+  async function followLater(run: RunRef, folder: string, later: Promise<boolean>) {
+    const states = folderAt(folder);
+    const known = { folder, paths: new Set<string>() };
+    const from = await states.now();
+    besides.add(known);
+    const mayHaveWritten = await later;
+    states.outdate();
+    await states.whileNoted(async () => {
+      const to = mayHaveWritten && (await states.now());
+      besides.delete(known);
+      if (to && from.state && to.state) await noteStretch(folder, from, to, [run], known.paths);
+    });
+  }
+
   function folderAt(folder: string) {
     const standing = folders.get(folder) ?? openFolder(folder);
     folders.set(folder, standing);
@@ -195,9 +220,15 @@ export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
     );
     return {
       ...states,
+      now: states.prepare,
       async prepare() {
         await states.prepare();
         return last?.leftOut ?? null;
+      },
+      async whileNoted(work: () => Promise<void>) {
+        const noting = work().finally(() => noted.delete(noting));
+        noted.add(noting);
+        await noting;
       },
       leave(worker: { run: RunRef }) {
         const leaving = states.leave(worker).finally(() => noted.delete(leaving));
@@ -218,6 +249,7 @@ export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
     from: StateAt<FolderState>,
     to: StateAt<FolderState>,
     runs: readonly RunRef[],
+    without: ReadonlySet<string> = new Set(),
   ) {
     const at = new Date(from.begunAt).toISOString();
     const bySession = [...Map.groupBy(runs, ({ session }) => session.sessionId).values()];
@@ -230,7 +262,7 @@ export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
       }
       const older = await cameIntoSight(folder, found, from.begunAt);
       const changed = found
-        .filter(({ path }) => !older.has(path) && !isOthers(folder, path, from.begunAt))
+        .filter(({ path }) => !older.has(path) && !without.has(path) && !isOthers(folder, path, from.begunAt))
         .map((change) => ({ ...change, mayBeOwn: true as const }));
       const lost = await changedSince(folder, to.state.leftOut, from.begunAt);
       const changes: StepChange[] = [...changed, ...[...older, ...lost].map(notKept)];
@@ -250,6 +282,8 @@ export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
 
   async function note([run]: readonly RunRef[], about: Omit<FileStep, "runId" | "messageId">) {
     if (!run || (about.changes.length === 0 && !about.isUnknown)) return;
+    for (const { folder, paths } of besides)
+      if (folder === about.folder) for (const { path } of about.changes) paths.add(path);
     const { runId, messageId } = rootOf(run);
     const step = { runId, messageId, ...(run.child && { subagentRunId: run.child.id }), ...about };
     changing.add(runId);
@@ -259,7 +293,7 @@ export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
   }
 
   function noteOthers(folder: string, paths: readonly string[]) {
-    if ([...folders.values()].every((one) => one.isIdle())) told.clear();
+    if (besides.size === 0 && [...folders.values()].every((one) => one.isIdle())) told.clear();
     for (const path of paths) told.set(join(folder, path), Date.now());
   }
 

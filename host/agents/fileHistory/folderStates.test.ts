@@ -27,3 +27,19 @@ test("what a person does between two commands stays theirs, also when the clock 
     ["by the person", "by the agent again"],
   ]);
 });
+
+test("what a tool has just written isn't taken for a command's work", async () => {
+  let content = "first";
+  const stretches: unknown[] = [];
+  const states = createFolderStates<string, string>(
+    async () => content,
+    async (from, to) => void stretches.push([from.state, to.state]),
+  );
+  await states.prepare();
+  content = "by the tool";
+  states.outdate();
+  await states.enter("command");
+  content = "by the command";
+  await states.leave("command");
+  expect(stretches).toEqual([["by the tool", "by the command"]]);
+});

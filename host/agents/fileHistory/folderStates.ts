@@ -30,6 +30,8 @@ export function createFolderStates<State, Worker>(
   const atWork = new Set<Worker>();
   let last: StateAt<State> = { state: null, begunAt: 0 };
   let takenAt = -Infinity;
+  /** Whether an agent's tool has written since the last state began to be taken. */
+  let isOutdated = false;
   let taking: Promise<void> = Promise.resolve();
   /** The state that has not begun to be taken. */
   let next: Boundary | undefined;
@@ -48,17 +50,22 @@ export function createFolderStates<State, Worker>(
     leave: (worker: Worker) => cut(() => atWork.delete(worker), { isUrgent: false }),
 
     /** A state for whoever begins soon. */
-    async prepare() {
+    async prepare(): Promise<StateAt<State>> {
       next?.hurry();
       await taking;
       if (!isFresh()) await cut(() => undefined, { isUrgent: true });
+      return last;
     },
+
+    /** Called when a tool has written: even a state of just now is too old for whoever begins. */
+    outdate: () => void (isOutdated = true),
 
     isIdle: () => atWork.size === 0 && !next && !isTaking,
   };
 
   function isFresh() {
-    return !next && atWork.size === 0 && last.state !== null && performance.now() - takenAt < FRESH_MS;
+    const isRecent = performance.now() - takenAt < FRESH_MS && !isOutdated;
+    return !next && atWork.size === 0 && last.state !== null && isRecent;
   }
 
   function cut(change: () => void, { isUrgent }: { isUrgent: boolean }): Promise<void> {
@@ -76,6 +83,7 @@ export function createFolderStates<State, Worker>(
       await Promise.all([earlier, Promise.race([company.promise, sleep(COMPANY_MS)])]);
       next = undefined;
       isTaking = true;
+      isOutdated = false;
       const begunAt = Date.now();
       const state = await take().catch(() => null);
       const workers = [...atWork];

@@ -102,7 +102,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     session: ref,
     services: around,
     stream,
-    hasEnded: subagentEnded,
+    hasEnded: workEnded,
     tell: hearNews,
   });
   await noting("subagents can't be put in order", children.recover(openTranscript));
@@ -230,7 +230,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
       tellBackground(stream);
     },
     commandEnded: (run: RunRef, ended: FinishedCall & { message: string }) =>
-      run.child ? children.commandEnded(run, ended) : hasEndedLater(run, ended),
+      run.child ? children.commandEnded(run, ended) : workEnded(run, ended),
 
     /** Has only a summary read from now on of what was said. Answers once it is stored. */
     async condense(focus: string, modelId?: string): Promise<void> {
@@ -473,11 +473,12 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     await hearNews({ text: message, options: run.options });
   }
 
-  async function subagentEnded(run: RunRef, ended: FinishedCall & { message: string }) {
+  /** A subagent or command in the background. */
+  async function workEnded(run: RunRef, ended: FinishedCall & { message: string }) {
     await hasEndedLater(run, ended);
     // the turn that started it may have ended without what it did to files
     if (active?.turn.run !== run)
-      tidying = noting("what a subagent left behind can't be kept", keepFiles(run));
+      tidying = noting("what work in the background left behind can't be kept", keepFiles(run));
   }
 
   async function hearNews(one: News) {

@@ -81,23 +81,20 @@ export async function hydrateSessionCodeRoots(ids: readonly string[]): Promise<n
   const isSameAccount = watchAccount();
   const before = useSessionCodeRootStore.getState().bindings;
   try {
-    const { success, bindings: found } = await list({ sessionIds });
+    const { success, bindings: found, gone = {} } = await list({ sessionIds });
     if (!success || !found || !isSameAccount()) return 0;
-    const lost: [string, CodeRoot][] = [];
     useSessionCodeRootStore.setState(({ bindings }) => {
       let next = bindings;
       for (const id of sessionIds) {
         // bound anew while the host was asked
         if (bindings[id] !== before[id]) continue;
         const root = found[id];
-        if (!root?.rootPath) {
-          if (next[id]) lost.push([id, next[id]]);
-          next = without(next, id);
-        } else if (!isSameBinding(next[id], root)) next = { ...next, [id]: { ...root, status: "active" } };
+        if (!root?.rootPath) next = without(next, id);
+        else if (!isSameBinding(next[id], root)) next = { ...next, [id]: { ...root, status: "active" } };
       }
       return next === bindings ? {} : { bindings: next };
     });
-    for (const [id, root] of lost) tellGone(id, root);
+    for (const [id, root] of Object.entries(gone)) tellGone(id, root);
     return Object.values(found).filter(({ rootPath }) => rootPath).length;
   } catch (error) {
     log.error("hydrateSessionCodeRoots threw", { error: error instanceof Error ? error.message : error });
@@ -105,12 +102,20 @@ export async function hydrateSessionCodeRoots(ids: readonly string[]): Promise<n
   }
 }
 
-/** Says that the worktree of the conversation in sight was deleted: its agent works in the workspace's folder again. */
+/** The folders that this window has said to be gone, by their conversations. */
+const toldGone = new Map<string, string>();
+
+/**
+ * Says that the worktree of the conversation in sight was deleted, perhaps while Norvane was closed: its agent works in the
+ * workspace's folder again.
+ */
 function tellGone(sessionId: string, { rootPath, branch }: CodeRoot): void {
+  if (toldGone.get(sessionId) === rootPath) return;
   const { currentSessionId, currentSessionIdBySpaceId } = useChatStore.getState();
   const shown = Object.entries(currentSessionIdBySpaceId).find(([, id]) => id === sessionId);
   const path = shown && resolveSpaceWorkingDir(shown[0]);
   if (!path || sessionId !== currentSessionId) return;
+  toldGone.set(sessionId, rootPath);
   toast.warning(i18n.t("context:codeWorkspace.worktreeSwitched", { path }), {
     title: i18n.t("context:codeWorkspace.worktreeGone", "worktree「{{name}}」已不存在", {
       name: branch ?? fileNameOf(rootPath),
