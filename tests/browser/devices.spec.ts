@@ -1,7 +1,8 @@
 import type { Page } from "@playwright/test";
 import { DEVICE_CONTROL_LIST, type AccountDeviceRecord } from "#protocol/api/device.ts";
 import { WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
-import { expect, hasStarted, saveSession, test } from "./norvane.ts";
+import { startNorvane } from "../startNorvane.ts";
+import { expect, hasStarted, openAs, press, saveSession, test } from "./norvane.ts";
 
 test("a signed-in window makes a device with a workspace of it, which is gone with the last window", async ({
   norvane,
@@ -43,6 +44,23 @@ test("a signed-in window makes a device with a workspace of it, which is gone wi
   // as a person closes it
   await second.close({ runBeforeUnload: true });
   await expect.poll(presence).toEqual(["offline"]);
+});
+
+test("nobody is asked for a folder when their first workspace comes to a second computer", async ({
+  norvane,
+  page,
+  browser,
+}) => {
+  const ada = await norvane.backend.signUp();
+  await openAs(ada, norvane, page);
+  await expect(page.getByText("默认工作空间").first()).toBeVisible();
+  const home = await startNorvane(norvane.backend);
+  const there = await browser.newPage();
+  await openAs(ada, home, there);
+  await press(there, "改用此设备运行");
+  await expect(there.getByText("你可以在这里查看和发送消息")).toBeHidden();
+  await there.close();
+  await home.close();
 });
 
 /**

@@ -4,7 +4,7 @@ import { useTranslation } from "react-i18next";
 import { isOnlineDeviceStatus, useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { messageOf } from "#src/bridge/values.ts";
-import { shortenPath } from "#src/services/paths.ts";
+import { fileNameOf, shortenPath } from "#src/services/paths.ts";
 import {
   chooseOtherFolder,
   findWorkingDirConflict,
@@ -54,7 +54,8 @@ function Notice({ space }: { space: SpaceRecord }) {
     const user = findWorkingDirConflict(space.organization_id, folder, space.id);
     if (!user && found?.success && found.isDirectory) return undefined;
     // its folder was made without a question, too
-    if (space.project_id && space.working_dir_type !== "code") {
+    const isFirst = space.is_home && fileNameOf(folder) === space.name;
+    if ((space.project_id || isFirst) && space.working_dir_type !== "code") {
       const { working_dir } = await prepareWorkspace(space.organization_id, space.name);
       return { path: working_dir, type: "mixed" as const };
     }
