@@ -28,6 +28,13 @@ export function typedNumber(text: string, decimal: DecimalSign): number | undefi
   return /^[+-]?(\d+\.?\d*|\.\d+)$/.test(figures) ? Number(figures) : undefined;
 }
 
+/** A number with its sign of money or share, "¥1,200", "８２．５ %", and as accounts write what is missing, "△3" or "(3)". */
+export function figureIn(text: string): number | undefined {
+  const bare = text.normalize("NFKC").replace(/[\s%'’円元\p{Sc}]/gu, "");
+  const figures = withDecimalPoints(bare.replace(/^\((.+)\)$/, "-$1").replace(/^[△▲−]/, "-"));
+  return /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i.test(figures) ? Number(figures) : undefined;
+}
+
 /** "1 250" and "1’250" as "1250". */
 export const withoutGaps = (text: string): string =>
   text.replaceAll("−", "-").replaceAll(/(?<=\d)[\s'’](?=\d{3}(?!\d))/g, "");

@@ -20,3 +20,15 @@ export function isComposing(event: KeyPress): boolean {
 export function typedKey(event: KeyPress): string | undefined {
   return isComposing(event) ? undefined : event.key;
 }
+
+/** In a field for numbers, figures as wide as an input method's letters become plain ones: "１２" is 12 there. */
+function narrowFigures({ target }: Event): void {
+  if (!(target instanceof HTMLInputElement) || !/numeric|decimal/.test(target.inputMode)) return;
+  const plain = target.value.normalize("NFKC");
+  if (plain === target.value) return;
+  // past React's own setter, which would take the change for its own
+  Reflect.set(HTMLInputElement.prototype, "value", plain, target);
+  target.dispatchEvent(new Event("input", { bubbles: true }));
+}
+
+if ("addEventListener" in globalThis) globalThis.addEventListener("compositionend", narrowFigures);

@@ -338,6 +338,10 @@ it.each<[object, object]>([
     { data: [[{ text: "A" }], [{ text: "1" }]], theme: { headerRow: true } },
   ],
   [
+    { type: "chart", chartType: "bar", data: { labels: ["a"], legends: ["Yen"], series: [["￥1,200"]] } },
+    { data: { labels: ["a"], legends: ["Yen"], series: [[1200]] } },
+  ],
+  [
     {
       type: "chart",
       chartType: "doughnut",

@@ -1,5 +1,5 @@
 import type { SlideTableCell } from "#protocol/slides/model.ts";
-import { list, type Loose, number, record } from "#protocol/slides/records/loose.ts";
+import { list, type Loose, record } from "#protocol/slides/records/loose.ts";
 
 /** Numbers and cells as models know them from other libraries, in the form that decks have. */
 
@@ -32,7 +32,7 @@ export function chartInOwnWords(fields: Loose): Loose {
     data: {
       labels: labels ?? categories ?? names,
       ...(legends.length === sets.length && { legends }),
-      series: sets.map((set) => valuesOf(set).map((value) => number(record(value)?.["value"] ?? value) ?? 0)),
+      series: sets.map((set) => valuesOf(set).map((value) => record(value)?.["value"] ?? value)),
     },
   };
 }

@@ -1,3 +1,4 @@
+import { figureIn } from "../../tables/numberText.ts";
 import type { SlideChartData, SlideChartElement, SlideChartOptions, SlideChartType } from "../model.ts";
 import { isSame } from "../same.ts";
 import { flag, given, list, type Loose, number, oneOf, record } from "./loose.ts";
@@ -12,7 +13,8 @@ const texts = (value: unknown): string[] =>
 const numbers = (value: unknown): number[] =>
   list(value)
     .slice(0, MAX_VALUES)
-    .map((each) => number(each) ?? 0);
+    .map((each) => figure(each) ?? 0);
+const figure = (value: unknown) => (typeof value === "string" ? figureIn(value) : number(value));
 
 /**
  * Puts a chart's data in order: as many values in each series as there are labels, and as many names as there are
@@ -64,7 +66,7 @@ function seriesOf(data: Loose): number[][] {
 function withPlaces(common: SlideChartData, data: Loose): SlideChartData {
   const places = list(data["xSeries"]).map(list);
   const xSeries = common.series.map((_, row) =>
-    common.labels.map((label, at) => number(places[row]?.[at]) ?? number(label) ?? at + 1),
+    common.labels.map((label, at) => figure(places[row]?.[at]) ?? figure(label) ?? at + 1),
   );
   const [first] = xSeries;
   return first ? { ...common, labels: first.map(String), xSeries } : common;

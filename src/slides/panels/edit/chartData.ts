@@ -1,4 +1,5 @@
 import type { SlideChartData, SlideChartElement, SlideChartType } from "#protocol/slides/model.ts";
+import { figureIn } from "#protocol/tables/numberText.ts";
 import i18n from "#src/services/i18n.ts";
 
 type Name = (kind: "defaultCategory" | "defaultLegendShare" | "defaultSeries", index: number) => string;
@@ -36,10 +37,7 @@ export function normalizeChartData(
     ...names(legends.length, allSeries.length, "defaultSeries"),
   ];
   if (type !== "scatter") return { labels: allLabels, legends: allLegends, series: allSeries };
-  const usual = allLabels.map((label, at) => {
-    const number = label.trim() ? Number(label) : NaN;
-    return Number.isFinite(number) ? number : at + 1;
-  });
+  const usual = allLabels.map((label, at) => figureIn(label) ?? at + 1);
   const allX = allSeries.map((_, row) =>
     usual.map((value, at) => (Number.isFinite(xSeries[row]?.[at]) ? xSeries[row]![at]! : value)),
   );

@@ -2,6 +2,7 @@ import { Plus, X } from "lucide-react";
 import { type ClipboardEvent, type KeyboardEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { SlideChartData, SlideChartType } from "#protocol/slides/model.ts";
+import { figureIn } from "#protocol/tables/numberText.ts";
 import { WritingDialog } from "#src/shell/writingDialog.tsx";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import {
@@ -84,8 +85,11 @@ export function ChartDataDialog({ type, data, onSave, onClose }: ChartDataDialog
                         data-cell={`${row} ${column}`}
                         value={text}
                         inputMode={row > 0 && !isPlace(column) ? "decimal" : undefined}
+                        aria-invalid={
+                          row > 0 && !isPlace(column) && text.trim() !== "" && figureIn(text) === undefined
+                        }
                         aria-label={`${row + 1}, ${column + 1}`}
-                        className={`h-7 w-28 rounded-control border border-line bg-control px-2 ${row === 0 || isPlace(column) ? "font-semibold" : "text-right tabular-nums"}`}
+                        className={`h-7 w-28 rounded-control border border-line bg-control px-2 aria-invalid:border-danger ${row === 0 || isPlace(column) ? "font-semibold" : "text-right tabular-nums"}`}
                         onChange={({ target }) => write(row, column, target.value)}
                         onPaste={(event) => paste(event, row, column)}
                         onKeyDown={(event) => move(event, row, column)}

@@ -1,6 +1,6 @@
 import type { SlideChartData, SlideChartType } from "#protocol/slides/model.ts";
 import { isSame } from "#protocol/slides/same.ts";
-import { withDecimalPoints } from "#protocol/tables/numberText.ts";
+import { figureIn } from "#protocol/tables/numberText.ts";
 import { normalizeChartData } from "./chartData.ts";
 
 /** What people write: names of the series in the first row, labels in the first column. */
@@ -51,11 +51,8 @@ export function dataOf(type: SlideChartType, grid: DataGrid, before: SlideChartD
   return normalizeChartData(type, { labels, legends, series, ...(xSeries && { xSeries }) });
 }
 
-/** Reads a number as people write it: "1,200.5", "1 200,5", "12 %". What is none counts as 0. */
-export function numberIn(text = ""): number {
-  const value = Number(withDecimalPoints(text.replace(/[\s%'’]/g, "")));
-  return Number.isFinite(value) ? value : 0;
-}
+/** What is no number counts as 0. */
+const numberIn = (text = ""): number => figureIn(text) ?? 0;
 
 /** Lines and tabs, as spreadsheets copy them. The sheet grows with them. */
 export function pasteInto(grid: DataGrid, row: number, column: number, text: string): DataGrid {

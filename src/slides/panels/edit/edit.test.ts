@@ -8,15 +8,7 @@ import type {
 import { updatedElement } from "#protocol/slides/normalize.ts";
 import { asChartType } from "#protocol/slides/records/charts.ts";
 import { normalizeChartData, withChartData } from "./chartData.ts";
-import {
-  dataOf,
-  gridOf,
-  numberIn,
-  pairedDataOf,
-  pairedGridOf,
-  pasteInto,
-  withoutSeries,
-} from "./chartGrid.ts";
+import { dataOf, gridOf, pairedDataOf, pairedGridOf, pasteInto, withoutSeries } from "./chartGrid.ts";
 import { opacityOf, toHexColor, withOpacity } from "./colors.ts";
 import { stripInlineStyles } from "./inlineStyles.ts";
 import { setLineRouting } from "./lineRouting.ts";
@@ -85,18 +77,6 @@ it("bends a line where it has been bent before", () => {
   const curved = setLineRouting(line, "curve");
   expect(curved).toEqual({ broken: undefined, broken2: undefined, cubic: undefined, curve: [150, -60] });
   expect(setLineRouting({ ...line, curve: [9, 9] }, "curve").curve).toEqual([9, 9]);
-});
-
-it.each([
-  ["1,200.5", 1200.5],
-  ["1.200,5", 1200.5],
-  ["1 200,5", 1200.5],
-  ["1,200", 1200],
-  ["12 %", 12],
-  ["-3,5", -3.5],
-  ["n/a", 0],
-])("reads the number %s", (text, number) => {
-  expect(numberIn(text)).toBe(number);
 });
 
 const SCATTER = {

@@ -179,7 +179,7 @@ function InsertRowsMenuItem({ icon, label, onInsert }: InsertRowsMenuItemProps) 
         value={typed}
         className="h-6 w-11 rounded-control border border-line bg-surface px-1 text-right tabular-nums"
         onChange={({ target }) => {
-          const text = target.value.replaceAll(/[^\d.]/g, "");
+          const text = target.value.normalize("NFKC").replaceAll(/[^\d.]/g, "");
           setTyped(Number(text) > MOST_ROWS ? String(MOST_ROWS) : text);
         }}
         onBlur={() => setTyped(String(Math.round(Number(typed)) || 1))}
