@@ -27,8 +27,7 @@ export async function readComments(archive: Archive): Promise<WordThread[]> {
     const id = valueOf(start, "w:id");
     const words = content.split("</w:p>").map(wordsOf).join("\n").trim();
     if (!id || !words) continue;
-    const by = [valueOf(start, "w:author"), valueOf(start, "w:date").slice(0, 10)].filter(Boolean).join(", ");
-    const message = by ? `${by}:\n${words}` : words;
+    const message = withAuthor(start, words);
     // the last paragraph stands for its comment
     const own = [...content.matchAll(/<w:p\s[^>]*>/g)].at(-1)?.[0] ?? "";
     const paragraph = valueOf(own, "w14:paraId");
@@ -44,6 +43,43 @@ export async function readComments(archive: Archive): Promise<WordThread[]> {
   }
   return [...threads.values()];
 }
+
+// ---- What others have changed in it
+
+const CHANGES = /(?:<w:(ins|del|moveTo|moveFrom)\s[^>]*(?<!\/)>[^]*?<\/w:\1>\s*)+/g;
+/** Beyond the numbers that files give their own comments. */
+const FIRST_CHANGE = 1_000_000_000;
+
+/**
+ * Word keeps beside the text what it was before each change, until somebody takes or refuses that. Here the text has the
+ * changes, and a comment at each says who made it, and of what.
+ */
+export function withChangesAsComments(xml: string): { xml: string; threads: WordThread[] } {
+  const threads: WordThread[] = [];
+  const marked = xml.replace(CHANGES, (changes) => {
+    const words = { del: "", ins: "" };
+    for (const [, kind = "", content = ""] of changes.matchAll(CHANGE))
+      if (/^(?:del|moveFrom)$/.test(kind)) words.del += wordsOf(content.replaceAll("w:delText", "w:t"));
+      else words.ins += wordsOf(content);
+    const said = [words.del.trim() && `− ${words.del.trim()}`, words.ins.trim() && `+ ${words.ins.trim()}`];
+    if (!said.some(Boolean)) return changes;
+    const id = String(FIRST_CHANGE + threads.length);
+    threads.push({
+      id,
+      messages: [withAuthor(changes, said.filter(Boolean).join("\n"))],
+      is_resolved: false,
+    });
+    return `<w:commentRangeStart w:id="${id}"/>${changes}<w:commentRangeEnd w:id="${id}"/>`;
+  });
+  return { xml: marked, threads };
+}
+
+const CHANGE = /<w:(ins|del|moveTo|moveFrom)\s[^>]*(?<!\/)>([^]*?)<\/w:\1>/g;
+
+const withAuthor = (tag: string, words: string) => {
+  const by = [valueOf(tag, "w:author"), valueOf(tag, "w:date").slice(0, 10)].filter(Boolean).join(", ");
+  return by ? `${by}:\n${words}` : words;
+};
 
 const valueOf = (tag: string, name: string) =>
   unescapeXml(new RegExp(`\\s${name}="([^"]*)"`).exec(tag)?.[1] ?? "");

@@ -6,17 +6,14 @@ import { expect, it, onTestFinished } from "vitest";
 import { fitToSchema } from "#protocol/docs/normalize.ts";
 import { documentToMarkdown } from "#protocol/docs/toMarkdown.ts";
 import { htmlToDocument } from "../htmlToDocument.ts";
+import { placeComments } from "./comments.ts";
 import { wordToHtml } from "./read.ts";
 
 const XMLNS = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
 const OFFICE = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
 const PACKAGE = "http://schemas.openxmlformats.org/package/2006/relationships";
 
-async function read(
-  body: string,
-  numbering: string,
-  others: Record<string, string> = {},
-): Promise<{ markdown: string; hasLeftMargins: boolean }> {
+async function read(body: string, numbering: string, others: Record<string, string> = {}) {
   const folder = mkdtempSync(join(tmpdir(), "word-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const files = {
@@ -28,8 +25,9 @@ async function read(
   };
   const entries = Object.entries(files).map(([name, text]) => [name, strToU8(text)] as const);
   writeFileSync(join(folder, "file"), zipSync(Object.fromEntries(entries)));
-  const { html, hasLeftMargins } = await wordToHtml(join(folder, "file"));
-  return { markdown: documentToMarkdown(fitToSchema(htmlToDocument(html).document)), hasLeftMargins };
+  const { html, hasLeftMargins, comments: threads } = await wordToHtml(join(folder, "file"));
+  const { document, comments } = placeComments(htmlToDocument(html).document, threads);
+  return { markdown: documentToMarkdown(fitToSchema(document)), hasLeftMargins, comments };
 }
 
 const run = (text: string, look = "") => `<w:r><w:rPr>${look}</w:rPr><w:t>${text}</w:t></w:r>`;
@@ -83,4 +81,19 @@ it("a chart leaves its numbers, a diagram its words, and a letterhead a notice",
   expect(hasLeftMargins).toBe(false);
   const letterhead = `<w:hdr ${XMLNS}><w:p>${run("Harbour office")}</w:p></w:hdr>`;
   expect((await read(body, "", { "word/header1.xml": letterhead })).hasLeftMargins).toBe(true);
+});
+
+it("what others have changed in a contract comes in changed, with a comment that says of what and by whom", async () => {
+  const by = 'w:author="Nora" w:date="2027-01-04T10:00:00Z"';
+  const struck = (words: string) =>
+    `<w:del w:id="1" ${by}><w:r><w:delText>${words}</w:delText></w:r></w:del>`;
+  const added = (words: string) => `<w:ins w:id="2" ${by}>${run(words)}</w:ins>`;
+  const ofParagraph = `<w:pPr><w:rPr><w:ins w:id="3" ${by}/></w:rPr></w:pPr>`;
+  const body = `<w:p>${ofParagraph}${run("Rent: ")}${struck("4,250")}${added("4,000")}${run(" euros")}${struck(" a month")}</w:p>`;
+  const { markdown, comments } = await read(body, "");
+  expect(markdown).toBe("Rent: 4,000 euros");
+  expect(comments.map(({ selected_text, messages }) => [selected_text, ...messages])).toEqual([
+    ["4,000", "Nora, 2027-01-04:\n− 4,250\n+ 4,000"],
+    ["", "Nora, 2027-01-04:\n− a month"],
+  ]);
 });

@@ -4,7 +4,7 @@ import { FORMULA_SIGNS } from "../htmlToDocument.ts";
 import { latexOfFormula } from "../../latexOfFormula.ts";
 import { saysMoreThanPage } from "../pageNumbers.ts";
 import { withColors, withSignedColors } from "./colors.ts";
-import { readComments, withCommentSigns, type WordThread } from "./comments.ts";
+import { readComments, withChangesAsComments, withCommentSigns, type WordThread } from "./comments.ts";
 import { drawnAsPictures, type DrawnWords, readDrawnWords, withDrawnWords } from "./drawn.ts";
 import { numbered, type Numbering, readNumbering, withNumbers } from "./numbering.ts";
 import { readDescription, withPictures } from "./pictureSizes.ts";
@@ -23,7 +23,8 @@ interface WordPage {
 export async function wordToHtml(path: string): Promise<WordPage> {
   const archive = await openArchive(path);
   try {
-    const comments = await readComments(archive);
+    const text = withoutHidden(Buffer.from((await archive.read("word/document.xml")) ?? []).toString());
+    const comments = [...(await readComments(archive)), ...withChangesAsComments(text).threads];
     const file = asMammothReads(archive, {
       numbering: await readNumbering(archive),
       drawn: await readDrawnWords(archive),
@@ -104,7 +105,10 @@ function asMammothReads(
       if (!encoding.startsWith("utf") || !name.endsWith(".xml")) return text;
       return prepare(
         name.endsWith("/document.xml")
-          ? withCommentSigns(withNumbers(withDrawnWords(text, drawn), numbering), comments)
+          ? withCommentSigns(
+              withNumbers(withDrawnWords(withChangesAsComments(text).xml, drawn), numbering),
+              comments,
+            )
           : text,
       );
     },
