@@ -1,6 +1,6 @@
 import "fake-indexeddb/auto";
 import { expect, it, vi } from "vitest";
-import { runAllResetActions } from "#src/services/resets.ts";
+import { runAllResetActions, runResetActions } from "#src/services/resets.ts";
 import { deleteCopy } from "./collab/cache.ts";
 import { LocalDocument } from "./collab/localDocument.ts";
 import { nameOfCopy, setDocumentCloser } from "./collabCopies.ts";
@@ -37,6 +37,20 @@ it("keeps what a signed-out person has not sent, for them alone, and nothing els
   const others = await open("notes", "bob");
   expect(others.text.toString()).toBe("");
   expect((await open("notes", "ann")).text.toString()).toBe(" to the server");
+});
+
+it("keeps nothing of an organisation that its person has left, but what the server lacks", async () => {
+  const names = ["org/club/doc/1", "org/club/doc/2", "org/other/doc/1"];
+  const [sent, unsent, other] = await Promise.all(names.map((name) => open(name, "eve")));
+  for (const { text, document } of [sent!, unsent!, other!]) {
+    text.insert(0, "Rent");
+    document.confirm({ isStored: true });
+  }
+  unsent!.text.insert(0, "New ");
+  await Promise.all([sent!, unsent!, other!].map(({ document }) => document.end()));
+  await runResetActions("organizationLost", "club");
+  const kept = (await indexedDB.databases()).map(({ name }) => name);
+  expect(names.map((name) => kept.includes(nameOfCopy(name, "eve")))).toEqual([false, true, true]);
 });
 
 it("goes on in a new copy when another window deletes it", async () => {

@@ -1,3 +1,4 @@
+import { readSharedName } from "#protocol/collab.ts";
 import { loadAgain } from "#src/services/loadAgain.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import type { CopyContent } from "./collab/cache.ts";
@@ -40,10 +41,12 @@ export function setDocumentCloser(close: typeof closeDocuments): void {
   closeDocuments = close;
 }
 
-/** A copy that the server has goes with its user; one with edits that it lacks waits until they come back. */
-async function dropCopiesOnServer(): Promise<void> {
-  await closeDocuments();
-  const names = await listCopies();
+/** A copy with edits that the server lacks waits until its person comes back. */
+async function dropCopiesOnServer(organizationId?: string): Promise<void> {
+  const isMeant = (name: string) =>
+    !organizationId ||
+    readSharedName(name.slice(PREFIX.length, name.lastIndexOf("@")))?.organizationId === organizationId;
+  const names = (await listCopies()).filter(isMeant);
   if (names.length === 0) return;
   const { deleteCopy, isOnServer } = await loadAgain(() => import("./collab/cache.ts"));
   const dropIfSent = async (name: string) => ((await isOnServer(name)) ? deleteCopy(name) : undefined);
@@ -56,4 +59,9 @@ async function listCopies(): Promise<string[]> {
   return databases.flatMap(({ name }) => (name?.startsWith(PREFIX) ? [name] : []));
 }
 
-registerResetAction("collab-documents", "reset", dropCopiesOnServer);
+registerResetAction("collab-documents", "reset", async () => {
+  await closeDocuments();
+  await dropCopiesOnServer();
+});
+// whoever may no longer read an organisation's documents keeps none of them
+registerResetAction("collab-documents", "organizationLost", dropCopiesOnServer);
