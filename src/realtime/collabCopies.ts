@@ -41,12 +41,10 @@ export function setDocumentCloser(close: typeof closeDocuments): void {
   closeDocuments = close;
 }
 
-/** A copy with edits that the server lacks waits until its person comes back. */
-async function dropCopiesOnServer(organizationId?: string): Promise<void> {
-  const isMeant = (name: string) =>
-    !organizationId ||
-    readSharedName(name.slice(PREFIX.length, name.lastIndexOf("@")))?.organizationId === organizationId;
-  const names = (await listCopies()).filter(isMeant);
+/** Drops copies, by the names of their documents. One with edits that the server lacks waits for its person. */
+export async function dropCopiesOnServer(isMeant: (documentName: string) => boolean): Promise<void> {
+  const copies = await listCopies();
+  const names = copies.filter((name) => isMeant(name.slice(PREFIX.length, name.lastIndexOf("@"))));
   if (names.length === 0) return;
   const { deleteCopy, isOnServer } = await loadAgain(() => import("./collab/cache.ts"));
   const dropIfSent = async (name: string) => ((await isOnServer(name)) ? deleteCopy(name) : undefined);
@@ -61,7 +59,9 @@ async function listCopies(): Promise<string[]> {
 
 registerResetAction("collab-documents", "reset", async () => {
   await closeDocuments();
-  await dropCopiesOnServer();
+  await dropCopiesOnServer(() => true);
 });
 // whoever may no longer read an organisation's documents keeps none of them
-registerResetAction("collab-documents", "organizationLost", dropCopiesOnServer);
+registerResetAction("collab-documents", "organizationLost", (organizationId) =>
+  dropCopiesOnServer((name) => readSharedName(name)?.organizationId === organizationId),
+);

@@ -2,7 +2,7 @@ import type { Doc } from "yjs";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { getApiAccessToken } from "#src/services/apiAdapter.ts";
 import { createLogger } from "#src/services/log.ts";
-import { readCopyOf } from "./collabCopies.ts";
+import { dropCopiesOnServer, readCopyOf } from "./collabCopies.ts";
 import {
   acquireSharedCollabProvider,
   type CopyContent,
@@ -12,7 +12,7 @@ import {
 import type { CollabProvider, CollabProviderOptions, CollabProviderState } from "./collabProvider.ts";
 import { reportCollabFallback } from "./collabServices.ts";
 import { CollabStatus } from "./collabStatus.ts";
-import { allConfirmed, hasToGiveWay, isLevelWith, isOnline } from "./liveDocument.ts";
+import { allConfirmed, hasToGiveWay, isLevelWith, isOnline, statusAfterClose } from "./liveDocument.ts";
 import { takeLeft } from "./takeLeft.ts";
 import { watchWaitingEdits } from "./waitingCopies.ts";
 
@@ -143,9 +143,13 @@ export async function openLiveRoad(
     },
     end() {
       hasEnded = true;
+      const { forceCloseMessage } = provider.getState();
       reportCollabFallback(key, null);
       waiting.end();
       for (const end of endings) end();
+      // nobody keeps on their computer what they may no longer read
+      if (forceCloseMessage && statusAfterClose(forceCloseMessage.code) === "denied")
+        void dropCopiesOnServer((name) => name === documentName);
     },
   };
 }

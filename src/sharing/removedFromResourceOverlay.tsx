@@ -31,7 +31,7 @@ export function RemovedFromResourceOverlay({
       role="alertdialog"
       aria-label={title}
       data-testid="resource-removed-overlay"
-      className="absolute inset-0 z-10 flex bg-surface/90"
+      className="absolute inset-0 z-10 flex bg-surface"
     >
       <EmptyState
         className="m-auto"
