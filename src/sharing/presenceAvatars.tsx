@@ -50,7 +50,7 @@ export function PresenceAvatars({ peers, self, isOnline, maxInline = 3, classNam
 
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
-      <PopoverAnchor asChild>
+      <PopoverAnchor>
         <div {...follow} className={cx("flex shrink-0 items-center gap-1.5", className)}>
           <span className="flex -space-x-1">
             {shown.map((participant) => (

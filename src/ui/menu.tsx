@@ -3,6 +3,7 @@ import { type ComponentProps, createContext, type ReactNode, use } from "react";
 import { cx } from "./className.ts";
 import { COVERS_WINDOW, FLOATING_BOX } from "./overlay/floatingBox.ts";
 import { FocusMemory, useFocusReturn } from "./overlay/focusReturn.tsx";
+import { type Opener, OpenerButton, type OpenerOptions, StandIn, useOpener } from "./overlay/opener.tsx";
 import { MENU_COLUMNS, MenuRow, menuRowClass } from "./overlay/menuRow.tsx";
 import { useOverlayContainer } from "./overlayContainer.tsx";
 
@@ -11,25 +12,47 @@ import { useOverlayContainer } from "./overlayContainer.tsx";
  * `<Menu><MenuTrigger><Button/></MenuTrigger><MenuContent><MenuItem/></MenuContent></Menu>`.
  * For a menu at the pointer see contextMenu.tsx; entries that both show are described as menuEntries.tsx says.
  */
-export function Menu({ modal = true, ...rest }: ComponentProps<typeof Primitive.Root>) {
-  return (
-    <BlocksContext value={modal}>
-      <Primitive.Root {...rest} modal={modal} />
-    </BlocksContext>
-  );
+export function Menu({ modal = true, children, ...rest }: MenuProps) {
+  return <MenuContext value={{ opener: useOpener(rest), modal }}>{children}</MenuContext>;
 }
 
-/** Whether nothing else in the window can be pressed while the menu is open. */
-const BlocksContext = createContext(true);
+interface MenuProps extends OpenerOptions {
+  /** Whether nothing else in the window can be pressed while the menu is open. */
+  modal?: boolean;
+  children: ReactNode;
+}
+
+const MenuContext = createContext<{ opener: Opener; modal: boolean } | null>(null);
 
 export const MenuSub = Primitive.Sub;
 
 /** The menu's trigger: makes its one child, a button, open it. */
-export function MenuTrigger(props: ComponentProps<typeof Primitive.Trigger>) {
-  return <Primitive.Trigger asChild {...props} />;
+export function MenuTrigger(props: ComponentProps<"button">) {
+  return <OpenerButton opener={use(MenuContext)!.opener} aria-haspopup="menu" {...props} />;
 }
 
-export function MenuContent({
+export function MenuContent(props: ComponentProps<typeof Primitive.Content>) {
+  const { opener, modal } = use(MenuContext)!;
+  const { isOpen, change, trigger, eventsRef } = opener;
+  if (!opener.isAwake) return null;
+  return (
+    <Primitive.Root open={isOpen} onOpenChange={change} modal={modal}>
+      {trigger && (
+        <Primitive.Trigger asChild>
+          <StandIn trigger={trigger} eventsRef={eventsRef} />
+        </Primitive.Trigger>
+      )}
+      <Box
+        id={opener.contentId}
+        aria-labelledby={opener.triggerId}
+        {...(modal && COVERS_WINDOW)}
+        {...props}
+      />
+    </Primitive.Root>
+  );
+}
+
+function Box({
   className,
   align = "start",
   onCloseAutoFocus,
@@ -45,7 +68,6 @@ export function MenuContent({
         sideOffset={4}
         collisionPadding={8}
         {...rest}
-        {...(use(BlocksContext) && COVERS_WINDOW)}
         onCloseAutoFocus={focusReturn.onCloseAutoFocus}
         className={cx(FLOATING_BOX, MENU_BOX, className)}
       >

@@ -1,28 +1,58 @@
-import { Popover as Primitive } from "radix-ui";
-import { type ComponentProps, createContext, use, useId } from "react";
+import { Popover as Primitive, Slot } from "radix-ui";
+import {
+  type ComponentProps,
+  createContext,
+  type ReactNode,
+  type RefObject,
+  use,
+  useLayoutEffect,
+  useRef,
+} from "react";
 import { cx } from "./className.ts";
 import { OutsideField } from "./field.tsx";
 import { exceptOnToasts } from "./overlay/exceptOnToasts.ts";
 import { FocusMemory, useFocusReturn } from "./overlay/focusReturn.tsx";
 import { FLOATING_BOX } from "./overlay/floatingBox.ts";
+import { type Opener, OpenerButton, type OpenerOptions, StandIn, useOpener } from "./overlay/opener.tsx";
 import { useOverlayContainer } from "./overlayContainer.tsx";
 
 /** `<Popover><PopoverTrigger><Button/></PopoverTrigger><PopoverContent>…</PopoverContent></Popover>` */
-export function Popover(props: ComponentProps<typeof Primitive.Root>) {
-  return (
-    <OpenerId value={useId()}>
-      <Primitive.Root {...props} />
-    </OpenerId>
+export function Popover({ children, ...rest }: PopoverProps) {
+  const opener = useOpener(rest);
+  const anchorRef = useRef<Measurable>(null);
+  return <PopoverContext value={{ opener, anchorRef }}>{children}</PopoverContext>;
+}
+
+interface PopoverProps extends OpenerOptions {
+  children: ReactNode;
+}
+
+type Measurable = Pick<Element, "getBoundingClientRect">;
+
+const PopoverContext = createContext<{ opener: Opener; anchorRef: RefObject<Measurable | null> } | null>(
+  null,
+);
+
+interface PopoverAnchorProps {
+  /** What the popover opens at, where that isn't the one child. */
+  virtualRef?: RefObject<Measurable | null>;
+  children?: ReactNode;
+}
+
+/** Where the popover opens, if not at its trigger. */
+export function PopoverAnchor({ virtualRef, children }: PopoverAnchorProps) {
+  const { anchorRef } = use(PopoverContext)!;
+  useLayoutEffect(() => {
+    if (virtualRef) anchorRef.current = virtualRef.current;
+  });
+  return virtualRef ? null : (
+    <Slot.Root ref={anchorRef as RefObject<HTMLElement | null>}>{children}</Slot.Root>
   );
 }
-export const PopoverAnchor = Primitive.Anchor;
-
-/** The id of the button after which a popover without a name of its own is called. */
-const OpenerId = createContext<string | undefined>(undefined);
 
 /** Makes its one child, a button, open the popover. */
-export function PopoverTrigger(props: ComponentProps<typeof Primitive.Trigger>) {
-  return <Primitive.Trigger asChild id={use(OpenerId)} {...props} />;
+export function PopoverTrigger(props: ComponentProps<"button">) {
+  return <OpenerButton opener={use(PopoverContext)!.opener} aria-haspopup="dialog" {...props} />;
 }
 
 /** Makes its one child, a button, close the popover after its own click. */
@@ -35,7 +65,33 @@ export interface PopoverContentProps extends ComponentProps<typeof Primitive.Con
   container?: HTMLElement | null;
 }
 
-export function PopoverContent({
+export function PopoverContent(props: PopoverContentProps) {
+  const { opener, anchorRef } = use(PopoverContext)!;
+  const { isOpen, change, trigger, eventsRef } = opener;
+  if (!opener.isAwake) return null;
+  const anchor = {
+    get current() {
+      return anchorRef.current ?? trigger!;
+    },
+  };
+  return (
+    <Primitive.Root open={isOpen} onOpenChange={change}>
+      <Primitive.Anchor virtualRef={anchor} />
+      {trigger && (
+        <Primitive.Trigger asChild>
+          <StandIn trigger={trigger} eventsRef={eventsRef} />
+        </Primitive.Trigger>
+      )}
+      <Box
+        id={opener.contentId}
+        aria-labelledby={props["aria-label"] ? undefined : opener.triggerId}
+        {...props}
+      />
+    </Primitive.Root>
+  );
+}
+
+function Box({
   container,
   className,
   align = "start",
@@ -46,11 +102,9 @@ export function PopoverContent({
 }: PopoverContentProps) {
   const host = useOverlayContainer(container);
   const focusReturn = useFocusReturn(onCloseAutoFocus);
-  const openerId = use(OpenerId);
   return (
     <Primitive.Portal container={host}>
       <Primitive.Content
-        aria-labelledby={rest["aria-label"] ? undefined : openerId}
         align={align}
         sideOffset={4}
         collisionPadding={8}

@@ -75,13 +75,15 @@ export function Suggestions({
   return (
     <Popover open={isOpen} onOpenChange={onDismiss}>
       <PopoverAnchor>
-        {children({
-          wiring: {
-            "aria-autocomplete": "list",
-            ...(isOpen && { "aria-controls": listId, "aria-activedescendant": `${listId}-${marked}` }),
-          },
-          readKey,
-        })}
+        <div>
+          {children({
+            wiring: {
+              "aria-autocomplete": "list",
+              ...(isOpen && { "aria-controls": listId, "aria-activedescendant": `${listId}-${marked}` }),
+            },
+            readKey,
+          })}
+        </div>
       </PopoverAnchor>
       <PopoverContent
         id={listId}

@@ -38,7 +38,7 @@ export function NumberComboField({ value, onChange, presets, suffix, ...rest }: 
   };
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
-      <PopoverAnchor asChild>
+      <PopoverAnchor>
         <div ref={box} className="flex shrink-0">
           <NumberField
             {...rest}

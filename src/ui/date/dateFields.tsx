@@ -34,7 +34,7 @@ export function TypedDate(props: TypedDateProps) {
   const [typed, setTyped] = useState<string>();
   const [isTouched, setIsTouched] = useState(false);
   return (
-    <PopoverAnchor asChild>
+    <PopoverAnchor>
       <div ref={box} className={cx("w-full", className)}>
         <Input
           value={typed ?? text}

@@ -6,7 +6,14 @@ import { useOverlayContainer } from "../overlayContainer.tsx";
 import { CloseButton } from "./closeButton.tsx";
 import { exceptOnToasts } from "./exceptOnToasts.ts";
 import { FocusMemory, useFocusReturn } from "./focusReturn.tsx";
-import { BACKDROP_MARK, closeWhereTheFocusIs, DialogLayer, exceptBeyond, PaneGuard } from "./paneDialogs.tsx";
+import {
+  BACKDROP_MARK,
+  closeWhereTheFocusIs,
+  DialogLayer,
+  exceptBeyond,
+  PaneGuard,
+  useWasOpen,
+} from "./paneDialogs.tsx";
 import { useUnreadKeys } from "./unasked.ts";
 
 export interface DialogBoxProps extends ComponentProps<typeof Primitive.Content> {
@@ -20,8 +27,12 @@ export interface DialogBoxProps extends ComponentProps<typeof Primitive.Content>
   overlayClassName?: string;
 }
 
-/** What dialogs and sheets are: a backdrop, and a box that has the focus and a closing cross. */
-export function DialogBox({
+/** What dialogs and sheets are: a backdrop, and a box that has the focus and a closing cross. Most never open. */
+export function DialogBox(props: DialogBoxProps) {
+  return useWasOpen() && <Box {...props} />;
+}
+
+function Box({
   className,
   children,
   container,

@@ -49,6 +49,14 @@ export function DialogRoot({
   );
 }
 
+/** Whether the dialog has been open: until then there is nothing of it to draw. */
+export function useWasOpen(): boolean {
+  const { isOpen } = use(OpenContext);
+  const [wasOpen, setWasOpen] = useState(isOpen);
+  if (isOpen && !wasOpen) setWasOpen(true);
+  return wasOpen || isOpen;
+}
+
 /**
  * Around backdrop and box. Without a pane the dialog covers the window. Opened again while it still fades away it
  * begins afresh: the old box would keep its old entries, and leave the keyboard with what has it meanwhile.

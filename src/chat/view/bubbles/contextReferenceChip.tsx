@@ -39,7 +39,7 @@ export function ContextReferenceChip({ block, tabScopeKey }: ContextReferenceChi
   const press = quoted || snapshot ? () => setOpen(true) : open;
   const cardType = CARDS[reference.type];
   const chip = (
-    <PopoverAnchor asChild>
+    <PopoverAnchor>
       <Chip
         icon={<ContextRefIcon type={reference.type} />}
         label={reference.label}

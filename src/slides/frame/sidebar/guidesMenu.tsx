@@ -13,7 +13,7 @@ export function GuidesMenu() {
   const change = store.getState().updateEditorConfig;
   return (
     <Menu>
-      <MenuTrigger asChild>
+      <MenuTrigger>
         <IconButton size="small" label={t("canvas.guides", "网格与参考线")} pressed={showGrid}>
           <Grid3x3 size={14} />
         </IconButton>
