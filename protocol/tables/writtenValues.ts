@@ -29,13 +29,17 @@ const exact = (text: string, number: number) =>
     ? number
     : undefined;
 
+/** As people write them, and spreadsheets in their languages. */
 const MARKS: ReadonlyMap<string, boolean> = new Map([
-  ...["true", "yes", "是", "ja", "oui", "sí", "はい", "예", "✓", "☑", "√"].map(
+  ...["true", "yes", "是", "ja", "wahr", "oui", "vrai", "sí", "verdadero", "はい", "예", "✓", "☑", "√"].map(
     (word) => [word, true] as const,
   ),
-  ...["false", "no", "否", "nein", "non", "いいえ", "아니요", "✗", "☐", "×"].map(
+  ...["false", "no", "否", "nein", "falsch", "non", "faux", "falso", "いいえ", "아니요", "✗", "☐", "×"].map(
     (word) => [word, false] as const,
   ),
 ]);
+
+/** Lists have a dash where there is no number or day; accounts write it beside a currency. */
+export const isDash = (text: string): boolean => /^\s*(?:\p{Sc}\s*)?[-–—](?:\s*\p{Sc})?\s*$/u.test(text);
 
 export const markIn = (text: string): boolean | undefined => MARKS.get(text.trim().toLowerCase());

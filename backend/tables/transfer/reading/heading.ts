@@ -1,4 +1,4 @@
-import { numberIn } from "#protocol/tables/writtenValues.ts";
+import { isDash, numberIn } from "#protocol/tables/writtenValues.ts";
 import { type FileCell, type FileProblem, type TakeRow, UnreadFile } from "./rows.ts";
 
 const LOOKED_AT = 10;
@@ -58,7 +58,7 @@ const TOTAL =
 
 /** A word for a total, and besides nothing but numbers. */
 export function isTotal(cells: readonly FileCell[]): boolean {
-  const filled = cells.filter((cell) => cell !== null && cell !== "");
+  const filled = cells.filter((cell) => cell !== null && cell !== "" && !isDash(String(cell)));
   const numbers = filled.filter(
     (cell) =>
       typeof cell === "number" ||

@@ -1,7 +1,7 @@
 import type { CellWriting } from "#protocol/api/table.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import { dayIn } from "#protocol/tables/writtenDays.ts";
-import { markIn, numberIn } from "#protocol/tables/writtenValues.ts";
+import { isDash, markIn, numberIn } from "#protocol/tables/writtenValues.ts";
 import type { StoredField } from "../../fields.ts";
 import type { FileCell } from "./rows.ts";
 
@@ -32,9 +32,9 @@ export function createCellReader(
   if (field_type === "link") return (cell) => named(cell, namesOf(), true);
   switch (classOfField(field_type)) {
     case "number":
-      return (cell) => (typeof cell === "string" ? (numberIn(cell, hasComma) ?? cell) : cell);
+      return ofText((text) => numberIn(text, hasComma) ?? text);
     case "date":
-      return (cell) => (typeof cell === "string" ? ((order && dayIn(cell, order)) ?? cell) : cell);
+      return ofText((text) => (order && dayIn(text, order)) ?? text);
     case "checkbox":
       return (cell) => (typeof cell === "string" ? (markIn(cell) ?? cell) : cell);
     case "multi_select": {
@@ -54,6 +54,11 @@ export function createCellReader(
       return (cell) => (typeof cell === "object" || typeof cell === "number" ? textOfCell(cell) : cell);
   }
 }
+
+const ofText =
+  (read: (text: string) => unknown): ReadCell =>
+  (cell) =>
+    typeof cell !== "string" ? cell : isDash(cell) ? null : read(cell);
 
 /** Lists and objects of other programs stay readable. */
 export function textOfCell(cell: FileCell): string {

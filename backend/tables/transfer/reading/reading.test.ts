@@ -73,6 +73,10 @@ it.each<[cells: FileCell[], file: Partial<Habits>, expected: Partial<ColumnSurve
   [["1 250,50 €", "0"], {}, { field_type: "currency", writing: "decimal_comma", form: { currency: "€" } }],
   [["CHF 5.00", "CHF 7.50"], {}, { field_type: "currency", form: { currency: "CHF" } }],
   [["5.00 €", "$7.50"], {}, { field_type: "text" }],
+  [["5.00 €", "-", "- €"], {}, { field_type: "currency", form: { currency: "€" } }],
+  [["2027-01-31", "–"], {}, { field_type: "date" }],
+  [["-", "-"], {}, { field_type: "text" }],
+  [["VRAI", "FAUX"], {}, { field_type: "checkbox" }],
   [["0.0345 €", "0.1200 €"], {}, { field_type: "number" }],
   [[2024, 2025], { hasTypes: true }, { field_type: "number", form: { grouping: false } }],
   [[1234.5], { hasTypes: true, looks: looks("#,##0") }, { field_type: "number", form: undefined }],
@@ -130,7 +134,7 @@ it("columns go to the fields of their names, each field once, and not to those t
 
 it.each<[last: FileCell[], isRecord: boolean]>([
   [["", "Total TTC :", "1 250,50 €"], false],
-  [["Summe", null, 12], false],
+  [["Summe", "-", 12], false],
   [["合 计", null, 12], false],
   [["Total Énergies", "", 12], true],
   [["Total", "Lyon", 12], true],

@@ -2,7 +2,7 @@ import type { CellWriting, NumberForm } from "#protocol/api/table.ts";
 import { isDay, readDay, readInstant } from "#protocol/tables/dates.ts";
 import type { FieldType } from "#protocol/tables/fieldTypes.ts";
 import { dayIn } from "#protocol/tables/writtenDays.ts";
-import { markIn, numberIn } from "#protocol/tables/writtenValues.ts";
+import { isDash, markIn, numberIn } from "#protocol/tables/writtenValues.ts";
 import { textOfCell } from "./readCells.ts";
 import type { FileCell, FileFacts } from "./rows.ts";
 
@@ -37,6 +37,8 @@ type Kind = (typeof KINDS)[number];
 interface Tally extends Record<Kind, number> {
   filled: number;
   texts: number;
+  /** Dashes in place of a number or day. */
+  dashes: number;
   /** Texts of nothing but digits. */
   digits: number;
   /** Numbers over a thousand, with signs between their digits and without. */
@@ -91,6 +93,7 @@ const newTally = (): Tally => ({
   ...(Object.fromEntries(KINDS.map((kind) => [kind, 0])) as Record<Kind, number>),
   filled: 0,
   texts: 0,
+  dashes: 0,
   digits: 0,
   grouped: 0,
   ungrouped: 0,
@@ -129,7 +132,8 @@ function count(tally: Tally, cell: NonNullable<FileCell>) {
 
 function countText(tally: Tally, text: string) {
   const kinds = kindsOf(text);
-  if (kinds.length === 0) tally.texts++;
+  if (isDash(text)) tally.dashes++;
+  else if (kinds.length === 0) tally.texts++;
   for (const kind of kinds) tally[kind]++;
   if (kinds.includes("number") || kinds.includes("decimal_comma")) countDecimals(tally, text);
   if (/^\s*\d+\s*$/.test(text)) tally.digits++;
@@ -216,13 +220,14 @@ function conclude(
     if (tally.list === filled) return "multi_select";
     // where a program could have written numbers, it has meant a number of an order or a place
     if (hasTypes && tally.digits === filled) return "text";
-    if (tally[numbers] === filled) {
-      if (tally.percent === filled) return "percent";
+    const written = filled - tally.dashes;
+    if (written > 0 && tally[numbers] === written) {
+      if (tally.percent === written) return "percent";
       // the currency of each amount would be lost
       if (currencies.size > 1) return "text";
       return currencies.size > 0 && !tally.isFiner ? "currency" : "number";
     }
-    if (tally.day === filled || tally[days] === filled) return "date";
+    if (written > 0 && (tally.day === written || tally[days] === written)) return "date";
     const uses = [...(tally.uses?.values() ?? [])];
     if (uses.length > 1 && uses.every((times) => times >= LEAST_USES)) return "select";
     return samples.some((sample) => sample.includes("\n")) ? "long_text" : "text";

@@ -161,7 +161,7 @@ async function paste(
   if (length === 0) return;
   const last = Math.min(row + length, rows.count) - 1;
   const into = fields.slice(column);
-  const [{ rows: own, unknown }, records] = await Promise.all([
+  const [{ rows: own, ...names }, records] = await Promise.all([
     withOwnFiles(read, into).then((cells) => withLinkedNames(cells, into)),
     // those that stand there now: while files are copied, others may move them
     last >= row ? readRecords(surface, row, last) : [],
@@ -190,20 +190,27 @@ async function paste(
   }
   for (const part of parts) tellChange(part);
   const left = skipped.invalid + skipped.readonly;
-  if (left > 0) tellSkippedCells(left, unknown);
+  if (left > 0) tellSkippedCells(left, names);
   if (skipped.rows > 0)
     toast.warning(i18n.t("table:clipboard.skippedRows", "未粘贴的行：{{count}}", { count: skipped.rows }));
 }
 
-const tellSkippedCells = (count: number, unknown: readonly string[] = []): void =>
-  void toast.warning(i18n.t("table:clipboard.skippedCells", "未粘贴的单元格：{{count}}", { count }), {
+function tellSkippedCells(
+  count: number,
+  { unknown = [], failure }: { unknown?: readonly string[]; failure?: unknown } = {},
+): void {
+  const misfit = i18n.t("table:clipboard.skippedCellsDesc", "这些内容不符合字段类型，或字段不可编辑");
+  toast.warning(i18n.t("table:clipboard.skippedCells", "未粘贴的单元格：{{count}}", { count }), {
     description:
       unknown.length > 0
         ? i18n.t("table:clipboard.unknownRecords", "关联的表格中没有这些记录，或有多条同名：{{names}}", {
             names: new Intl.ListFormat(i18n.language).format(unknown.slice(0, MOST_NAMES)),
           })
-        : i18n.t("table:clipboard.skippedCellsDesc", "这些内容不符合字段类型，或字段不可编辑"),
+        : failure
+          ? failureText(failure, misfit)
+          : misfit,
   });
+}
 
 /** The copied rows as often as they fit into the chosen cells without a rest; once where they don't. */
 function repeated(rows: PastedRows, { height, width }: { height: number; width: number }): PastedRows {

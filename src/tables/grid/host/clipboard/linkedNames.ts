@@ -3,22 +3,26 @@ import type { TableField } from "#protocol/tables/model.ts";
 import { apiService } from "#src/services/api.ts";
 import type { PastedCell, PastedRows } from "#src/services/pastedRows.ts";
 
-/** Pasted titles of other records become links to them. `unknown` are those that none has, or several. */
+/**
+ * Pasted titles of other records become links to them. `unknown` are those that none has, or several; `failure` says why
+ * none could be looked for.
+ */
 export async function withLinkedNames(
   rows: PastedRows,
   /** The fields from the column on in which the paste begins. */
   fields: readonly TableField[],
-): Promise<{ rows: PastedRows; unknown: string[] }> {
+): Promise<{ rows: PastedRows; unknown: string[]; failure?: unknown }> {
   const unknown = new Set<string>();
+  let failure: unknown;
   const links = new Map<number, (text: string) => Link[] | undefined>();
   for (const [column, field] of fields.entries()) {
     const texts = rows.flatMap((row) => (isName(row[column], field) ? row[column].text.trim() : []));
     if (texts.length === 0) continue;
     // without a connection, what else was pasted arrives all the same
-    const find = await finderOf(field, texts).catch(() => undefined);
+    const find = await finderOf(field, texts).catch((error: unknown) => void (failure = error));
     if (find) links.set(column, find);
   }
-  if (links.size === 0) return { rows, unknown: [] };
+  if (links.size === 0) return { rows, unknown: [], failure };
   const linked = rows.map((row) =>
     row.map((cell, column): PastedCell => {
       const find = links.get(column);
@@ -29,7 +33,7 @@ export async function withLinkedNames(
       return value ? { ...cell, value } : cell;
     }),
   );
-  return { rows: linked, unknown: [...unknown] };
+  return { rows: linked, unknown: [...unknown], failure };
 }
 
 interface Link {
