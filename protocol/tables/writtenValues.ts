@@ -29,6 +29,9 @@ const exact = (text: string, number: number) =>
     ? number
     : undefined;
 
+/** The sign or code beside an amount, such as "€" or "CHF". */
+export const currencyIn = (text: string): string | undefined => /\p{Sc}|[A-Z]{3}|元/u.exec(text)?.[0];
+
 /** As people write them, and spreadsheets in their languages. */
 const MARKS: ReadonlyMap<string, boolean> = new Map([
   ...["true", "yes", "是", "ja", "wahr", "oui", "vrai", "sí", "verdadero", "はい", "예", "✓", "☑", "√"].map(

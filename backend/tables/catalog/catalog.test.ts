@@ -579,21 +579,18 @@ describe("with records", () => {
   });
 
   it.each([
-    [
-      ["1.234", "99,50"],
-      [1234, 99.5],
-    ],
-    [
-      ["1.234", "99.50"],
-      [1.234, 99.5],
-    ],
-  ])("the texts %j become %j, since one tells how the other is meant", async (texts, numbers) => {
+    { texts: ["1.234", "99,50"], target_type: "number", numbers: [1234, 99.5], currency: undefined },
+    { texts: ["1.234", "99.50"], target_type: "number", numbers: [1.234, 99.5], currency: undefined },
+    { texts: ["1.234 €", "99,50 €"], target_type: "currency", numbers: [1234, 99.5], currency: "€" },
+  ])("the texts $texts become $numbers, since one tells how the other is meant", async (expected) => {
     const table = await createTable();
     const { data: field } = await createField(table, { name: "Amount" });
-    await client.fill(ann, table, ...texts.map((Amount) => ({ Amount })));
-    await send(ann, "PUT", FIELD.CONVERT(field!.id), { target_type: "number" });
+    await client.fill(ann, table, ...expected.texts.map((Amount) => ({ Amount })));
+    const { target_type } = expected;
+    const { data } = await send(ann, "PUT", FIELD.CONVERT(field!.id), { target_type });
+    expect(data!.field.options.currency).toBe(expected.currency);
     const { records } = (await send(ann, "GET", RECORD.LIST(table.id))).data!;
-    expect(records.map(({ fields }) => fields[field!.id])).toEqual(numbers);
+    expect(records.map(({ fields }) => fields[field!.id])).toEqual(expected.numbers);
   });
 
   it("a field gets another type: people see before what would be lost, and whoever edits meanwhile loses nothing", async () => {

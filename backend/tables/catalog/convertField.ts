@@ -8,6 +8,7 @@ import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { CellValue, FieldOptions } from "#protocol/tables/model.ts";
 import { decimalSign, decimalSignOf } from "#protocol/tables/numberText.ts";
 import { dayIn, dayWritingOf, isMonthFirst } from "#protocol/tables/writtenDays.ts";
+import { currencyIn } from "#protocol/tables/writtenValues.ts";
 import type { Backend } from "../../core/backend.ts";
 import { inSlices } from "../../core/slices.ts";
 import { isoTime } from "../../core/time.ts";
@@ -165,7 +166,15 @@ function withWriting(
   const cells = readCells(backend, table, field, `n > ? AND ${cellOf(field)} IS NOT NULL`, 0, TEXTS_READ);
   const texts = cells.map(({ value }) => String(value));
   const written = type === "date" ? daysIn(texts, language) : decimalsIn(texts, language);
-  return { ...target, target_options: { ...target.target_options, ...written } };
+  const currency = wanted === "currency" && !target.target_options?.currency && currencyOf(texts);
+  const target_options = { ...target.target_options, ...written, ...(currency && { currency }) };
+  return { ...target, target_options };
+}
+
+/** The one that all of these amounts have beside them; nothing for several. */
+function currencyOf(texts: readonly string[]): string | undefined {
+  const [currency, another] = new Set(texts.flatMap((text) => currencyIn(text) ?? []));
+  return another ? undefined : currency;
 }
 
 function daysIn(texts: readonly string[], language: string): FieldOptions {

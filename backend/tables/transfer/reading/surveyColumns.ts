@@ -2,7 +2,7 @@ import type { CellWriting, NumberForm } from "#protocol/api/table.ts";
 import { isDay, readDay, readInstant } from "#protocol/tables/dates.ts";
 import type { FieldType } from "#protocol/tables/fieldTypes.ts";
 import { dayIn } from "#protocol/tables/writtenDays.ts";
-import { isDash, markIn, numberIn } from "#protocol/tables/writtenValues.ts";
+import { currencyIn, isDash, markIn, numberIn } from "#protocol/tables/writtenValues.ts";
 import { textOfCell } from "./readCells.ts";
 import type { FileCell, FileFacts } from "./rows.ts";
 
@@ -60,7 +60,6 @@ interface Tally extends Record<Kind, number> {
 const SHORT_NUMBER = /^(?:0|[1-9]\d{0,6})$/;
 /** Finds phone numbers with their country's, or Chinese mobile ones. */
 const PHONE = /^(?:\+\d[\d ().-]{6,20}|(?:86)?1[3-9]\d{9})$/;
-const CURRENCY = /\p{Sc}|[A-Z]{3}|元/u;
 const GROUPED = /\d[,.'’\s]\d{3}(?!\d)/;
 
 /**
@@ -146,7 +145,7 @@ function countDecimals(tally: Tally, text: string) {
   if (/[.,]\d\d(?!\d)/.test(text)) tally.cents++;
   else tally.noCents++;
   // most numbers end with a figure
-  const currency = /^[\d-].*\d$/.test(text) ? undefined : CURRENCY.exec(text)?.[0];
+  const currency = /^[\d-].*\d$/.test(text) ? undefined : currencyIn(text);
   if (currency) tally.currencies.add(currency);
   // amounts would show without their last figures
   if (currency && /[.,]\d{4}/.test(text)) tally.isFiner = true;
