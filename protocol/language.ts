@@ -16,3 +16,9 @@ export function languageFrom(header = ""): Language {
   }
   return "en";
 }
+
+/** The language that a text shows by its letters; nothing for those that several write with. */
+export function languageIn(text: string): "ja" | "ko" | undefined {
+  if (/[\u3041-\u3096\u30a1-\u30fa]/.test(text)) return "ja";
+  return /[\uac00-\ud7a3]/.test(text) ? "ko" : undefined;
+}

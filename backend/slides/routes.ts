@@ -1,6 +1,7 @@
 import type { Context } from "hono";
 import { z } from "zod";
 import { type CreateSlideProjectRequest, SLIDE } from "#protocol/api/slide.ts";
+import { languageFrom } from "#protocol/language.ts";
 import type { SlidePage } from "#protocol/slides/model.ts";
 import { readPageOrder } from "#protocol/slides/document.ts";
 import { projectPageToSlidePage, projectToPresentation } from "#protocol/slides/record.ts";
@@ -12,7 +13,7 @@ import type { ResourceRole } from "#protocol/api/resource.ts";
 import { keepDraft } from "../versions/drafts.ts";
 import { agentRoutes } from "./agents/routes.ts";
 import { deckWithInks } from "./agents/withInks.ts";
-import { createProject } from "./catalog/create.ts";
+import { createProject, withFontFor } from "./catalog/create.ts";
 import { slideKind } from "./catalog/kind.ts";
 import { placeOf, recordFor } from "./catalog/records.ts";
 import { fontsRequest, updateProject, updateRequest } from "./catalog/update.ts";
@@ -80,11 +81,9 @@ export const slides =
 
     api.on("POST", withSlash(SLIDE.CREATE), async (c) => {
       const who = sessions.actor(c.req);
-      const request = (await readBody(
-        c,
-        requests.create,
-        MAX_FONTS_BYTES,
-      )) as unknown as CreateSlideProjectRequest;
+      const body = await readBody(c, requests.create, MAX_FONTS_BYTES);
+      const reader = languageFrom(c.req.header("Accept-Language"));
+      const request = withFontFor(reader, body as unknown as CreateSlideProjectRequest);
       const id = await createProject(backend, who, who.run ? deckWithInks(request) : request);
       return answer<typeof SLIDE.CREATE>(c, recordFor(backend, who.userId, id));
     });

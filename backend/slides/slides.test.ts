@@ -42,6 +42,19 @@ it("makes a deck with one empty page, for those alone who may read it", async ()
   expect((await ask("GET", SLIDE.DETAIL(made.id), undefined, stranger.token)).status).toBe(404);
 });
 
+it.each([
+  ["ja-JP", [], "Yu Gothic"],
+  ["de-DE", [page("p", words("w", "骨のある企画"))], "Yu Gothic"],
+  ["zh-CN", [page("p", words("w", "骨"))], "Microsoft YaHei"],
+])("gives a new deck a font for its readers: %s, %j", async (language, pages, fontName) => {
+  const made = await backend.request<SlideProject>("POST", SLIDE.CREATE, {
+    token: ann.token,
+    body: { organization_id, name: "Plans", pages },
+    headers: { "Accept-Language": language },
+  });
+  expect(made.data!.theme).toMatchObject({ fontName });
+});
+
 it("saves the pages that a window has changed, unless somebody else has written since it read them", async () => {
   const { id, version } = await create(page("one", words("a", "Sea")), page("two", words("b", "Land")));
   const save = (body: object) => ask<{ version: number }>("POST", SLIDE.SAVE_CHANGED_PAGES(id), body);

@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { flipTransform, wordsTransform } from "#protocol/slides/appearance.ts";
 import { presetShapeFormulas } from "#protocol/slides/shapes/formulas.ts";
 import { adjustedValue, handlePlace } from "./shapes/adjust.ts";
@@ -36,6 +36,10 @@ it("draws a text's fonts by the deck's own names, and keeps the plain ones", () 
   // without a last resort a browser takes a font that looks like nothing in the deck
   expect(drawnFontFamily("Cambria")).toMatch(/^"deck-Cambria", "Cambria", .*, serif, .*, sans-serif$/);
   expect(storedFontFamily(drawnFontFamily("Cambria"))).toBe(`"Cambria"`);
+  // the same sign is written differently there
+  vi.stubGlobal("document", { documentElement: { lang: "ja-JP" } });
+  expect(drawnFontFamily("Cambria")).toMatch(/"Yu Gothic".*"Noto Sans SC"/);
+  vi.unstubAllGlobals();
 });
 
 it.each([{ flipH: true }, { flipV: true }, { flipH: true, flipV: true }, {}])(

@@ -1,5 +1,19 @@
-/** The fonts for letters that the chosen font lacks, and for all where it isn't there. Both are part of the build. */
-export const FALLBACK_FONTS = `"Inter Variable", "Noto Sans SC", sans-serif`;
+/** Fonts of the machine for languages that write the same signs in another way than Chinese does. */
+const OWN_FORMS: readonly [language: string, fonts: string][] = [
+  ["ja", `"Hiragino Sans", "Yu Gothic", Meiryo, "Noto Sans CJK JP", "Noto Sans JP", `],
+  ["ko", `"Apple SD Gothic Neo", "Malgun Gothic", "Noto Sans CJK KR", "Noto Sans KR", `],
+  ["zh-TW", `"PingFang TC", "Microsoft JhengHei", "Noto Sans CJK TC", "Noto Sans TC", `],
+];
+
+/**
+ * The fonts for letters that the chosen font lacks, and for all where it isn't there. The first and the last of them are
+ * part of the build.
+ */
+export function fallbackFonts(): string {
+  const { lang = "" } = globalThis.document?.documentElement ?? {};
+  const own = OWN_FORMS.find(([language]) => lang.startsWith(language))?.[1] ?? "";
+  return `"Inter Variable", ${own}"Noto Sans SC", sans-serif`;
+}
 
 /**
  * The name of a deck's own face for a font. Under its plain name the face of a stranger's deck would redraw the whole
@@ -20,7 +34,7 @@ const NARROWER: readonly [like: RegExp, face: string][] = [
 ];
 
 const substituteOf = (family: string): string =>
-  [NARROWER.find(([like]) => like.test(family))?.[1] ?? kindOfFont(family), FALLBACK_FONTS]
+  [NARROWER.find(([like]) => like.test(family))?.[1] ?? kindOfFont(family), fallbackFonts()]
     .filter(Boolean)
     .join(", ");
 

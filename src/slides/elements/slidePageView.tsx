@@ -1,6 +1,7 @@
 import { type CSSProperties, memo, type ReactNode, use } from "react";
 import type { SlidePage, SlideTheme } from "#protocol/slides/model.ts";
 import { resolveThemeColor } from "#protocol/slides/themeColors.ts";
+import { fallbackFonts } from "./fonts.ts";
 import { SlideAssets } from "./assets.ts";
 import { pageBackgroundStyle } from "./background.ts";
 import type { ElementMode } from "./frame.ts";
@@ -79,6 +80,7 @@ export function SlideSheet({
           width: canvasWidth,
           height: canvasHeight,
           transform: scale === 1 ? undefined : `scale(${scale})`,
+          fontFamily: `var(--kivslide-minor-font, ${fallbackFonts()})`,
           // for what has its size on the screen
           "--slide-scale": scale,
           "--slide-link": resolveThemeColor("hlink", theme),

@@ -7,7 +7,7 @@ import {
   type SlideChartType,
 } from "#protocol/slides/model.ts";
 import { defaultThemeColors, normalizeHexColor } from "#protocol/slides/themeColors.ts";
-import { FALLBACK_FONTS } from "../fonts.ts";
+import { fallbackFonts } from "../fonts.ts";
 import { legendRoom, longestWord, widthOfWords } from "./legendRoom.ts";
 
 export interface ChartOptionInput {
@@ -272,7 +272,7 @@ export function chartElementToOption(element: SlideChartElement): EChartsCoreOpt
     // a low chart has room for some of its numbers
     if (axis) option[name] = { ...axis, axisLabel: { ...axis.axisLabel, hideOverlap: true } };
   }
-  return { ...option, ...partsAsInOffice(element, option), textStyle: { fontFamily: FALLBACK_FONTS } };
+  return { ...option, ...partsAsInOffice(element, option), textStyle: { fontFamily: fallbackFonts() } };
 }
 
 /** The room beside the legend. By itself a chart keeps as much for each legend, also for one that isn't there. */
