@@ -20,7 +20,14 @@ import {
   useSortable,
 } from "@dnd-kit/sortable";
 import { CSS } from "@dnd-kit/utilities";
-import { type CSSProperties, isValidElement, type ReactElement, type ReactNode, useEffect } from "react";
+import {
+  type CSSProperties,
+  isValidElement,
+  type ReactElement,
+  type ReactNode,
+  useEffect,
+  useState,
+} from "react";
 import { createPortal } from "react-dom";
 import { useKitTexts } from "./kitTexts.ts";
 import { useOverlayContainer } from "./overlayContainer.tsx";
@@ -42,6 +49,7 @@ export const usePointerSensors = () =>
 /** The area in which things are dragged; takes everything that the toolkit's context takes. */
 export function DndProvider({ children, ...props }: DndContextProps) {
   const t = useKitTexts();
+  const [isPressed, setPressed] = useState(false);
   const sensors = useSensors(
     useSensor(TouchSensor, { activationConstraint: HOLD }),
     useSensor(MouseSensor, { activationConstraint: MOVE }),
@@ -57,26 +65,32 @@ export function DndProvider({ children, ...props }: DndContextProps) {
       accessibility={{
         announcements: announcementsIn(t),
         screenReaderInstructions: { draggable: t("sortable.instructions") },
+        // whoever has pressed elsewhere goes on there
+        restoreFocus: !isPressed,
       }}
       {...props}
     >
-      <PressLetsGo />
+      <PressLetsGo tell={setPressed} />
       {children}
     </DndContext>
   );
 }
 
 /** Puts back what somebody carries by the keys when they take the mouse: they have forgotten it. */
-function PressLetsGo() {
+function PressLetsGo({ tell }: { tell: (isPressed: boolean) => void }) {
   const { activatorEvent } = useDndContext();
   const isByKeys = activatorEvent instanceof KeyboardEvent;
   useEffect(() => {
     if (!isByKeys) return undefined;
-    // the toolkit lets go when the window is hidden, and has no other way to be told
-    const letGo = () => window.dispatchEvent(new Event("visibilitychange"));
+    tell(false);
+    const letGo = () => {
+      tell(true);
+      // the toolkit lets go when the window is hidden, and has no other way to be told
+      window.dispatchEvent(new Event("visibilitychange"));
+    };
     window.addEventListener("pointerdown", letGo, true);
     return () => window.removeEventListener("pointerdown", letGo, true);
-  }, [isByKeys]);
+  }, [isByKeys, tell]);
   return null;
 }
 

@@ -73,14 +73,20 @@ test("a name is changed in its place from the menu of its row, and the keyboard 
   await expect(page.getByRole("button", { name: "Actions for Alle" })).toBeFocused();
 });
 
-test("what the keys have lifted goes back as soon as somebody takes the mouse", async ({ page }) => {
+test("what the keys have lifted goes back as soon as somebody takes the mouse, and keeps them no longer", async ({
+  page,
+}) => {
   await open(page, "Editing");
   const names = page.getByText("产品计划", { exact: true });
   await page.getByRole("button", { name: "产品计划", exact: true }).focus();
   await page.keyboard.press("Space");
   await expect(names).toHaveCount(2);
-  await page.getByRole("heading").first().click();
+  const field = page.getByRole("main").getByRole("textbox").first();
+  await field.click();
   await expect(names).toHaveCount(1);
+  // the lifted one would take the focus with the next frames
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 300)));
+  await expect(field).toBeFocused();
 });
 
 test("a long text in a dialog is read with the keys alone", async ({ page }) => {
