@@ -45,7 +45,7 @@ const replace = (editor: Editor, from: string, to: string, text: string) => {
   editor.commands.insertContent(text);
 };
 
-test.for<{ what: string; edit: (editor: Editor) => void; live: string | null; others?: string }>([
+test.for<{ what: string; edit: (editor: Editor) => void; live: string | null; later?: string }>([
   {
     what: "writes right before and behind the words",
     edit(editor) {
@@ -74,8 +74,8 @@ test.for<{ what: string; edit: (editor: Editor) => void; live: string | null; ot
       editor.commands.splitBlock();
     },
     live: "one |step",
-    // until the one who wrote tells where they are now
-    others: "one ",
+    // for windows that open later, until the one who wrote tells where they are now
+    later: "one ",
   },
   {
     what: "joins the paragraph with the one above",
@@ -103,8 +103,8 @@ test.for<{ what: string; edit: (editor: Editor) => void; live: string | null; ot
   },
   { what: "deletes them", edit: (editor) => replace(editor, "one step", "one step", ""), live: null },
   { what: "deletes the paragraph", edit: (editor) => replace(editor, "The form", "time.", ""), live: null },
-])("commented words stay marked while somebody else $what", ({ edit, live, others = live }) => {
+])("commented words stay marked while somebody else $what", ({ edit, live, later = live }) => {
   const both = commentOn(TEXT, (editor) => select(editor, "one step"));
   edit(both.rob);
-  expect([marked(both.ann), marked(both.rob), found(both)]).toEqual([others, live, others]);
+  expect([marked(both.ann), marked(both.rob), found(both)]).toEqual([live, live, later]);
 });

@@ -20,7 +20,7 @@ import { dataAttribute, ownNode } from "./ownNode.ts";
 export function documentNodes(): Extensions {
   return [
     TextKit.configure({
-      // undo belongs to the shared document
+      // of a document that several people write, each takes back their own steps
       undoRedo: false,
       // each window that opens a document would write a line of its own below it
       trailingNode: false,

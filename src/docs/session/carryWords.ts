@@ -6,7 +6,6 @@ import {
   type Transaction,
   XmlText,
   createID,
-  getState,
   iterateDeletedStructs,
 } from "yjs";
 import { SHARED_BODY } from "#protocol/docs/nodes.ts";
@@ -45,10 +44,7 @@ interface NewLine {
 }
 
 /** What to put at a place. Without words, the letter that stands there goes. */
-type Edit = Pick<PlacedLetter, "text" | "place"> & ({ words: string; ids: ID[] } | { letter: string });
-
-/** A letter, and the one that stands for it now. */
-export type Followed = readonly [from: ID, to: ID, length: number];
+type Edit = Pick<PlacedLetter, "text" | "place"> & ({ words: string } | { letter: string });
 
 const LINE_END = { letter: "\n", place: -1, id: createID(0, 0) };
 
@@ -58,36 +54,17 @@ const letterOf = (letters: string, kind: OldLetter["kind"]): OldLetter => ({ let
  * Whoever makes a heading, a list or a quote of a line, divides it or joins it to another one, writes it anew with the words
  * that they know, and deletes the old ones. What this person has written there meanwhile is put into the new line, and what
  * they have deleted there goes from it. To be called in the transaction that has brought in what others did. Answers the
- * lines with fresh words of this person that nobody has written anew, and what has become of all letters there.
+ * lines with fresh words of this person that nobody has written anew.
  */
 export function carryWords(
   doc: Doc,
   transaction: Transaction,
   recent: RecentEdits,
-): { isChanged: boolean; lost: string[]; followed: Followed[] } {
+): { isChanged: boolean; lost: string[] } {
   const lost: string[] = [];
   const edits: Edit[] = [];
   const moved: PlacedLetter[] = [];
-  const followed: Followed[] = [];
-  const follow = (letters: readonly OldLetter[], places: readonly (PlacedLetter | undefined)[]) => {
-    for (const [
-      at,
-      {
-        id,
-        letters: { length },
-      },
-    ] of letters.entries())
-      if (places[at] && id) followed.push([id, places[at].id, length]);
-  };
-  for (const { olds, news, isSame } of rewrittenLines(doc, transaction, recent)) {
-    if (isSame) {
-      for (const [at, { letters }] of olds.entries())
-        follow(
-          letters.filter(({ kind }) => kind === "known" || kind === "own"),
-          news[at]!.letters,
-        );
-      continue;
-    }
+  for (const { olds, news } of rewrittenLines(doc, transaction, recent)) {
     const next = news.flatMap(({ text, letters }) => [...letters, { ...LINE_END, text }]);
     const found = findLetters(
       olds.flatMap(({ letters }) => [...letters, letterOf("\n", "known")]),
@@ -98,7 +75,6 @@ export function carryWords(
     for (const { letters } of olds) {
       const places = letters.map((_letter, at) => next[found?.[start + at] ?? -1]);
       start += letters.length + 1;
-      follow(letters, places);
       moved.push(...(places.filter((place, at) => place && letters[at]!.kind === "moved") as PlacedLetter[]));
       const first = places.find(Boolean) ?? (empty && { text: empty.text, place: 0 });
       if (first) edits.push(...editsOf(letters, places, first));
@@ -111,15 +87,9 @@ export function carryWords(
   // what it remembers of places in a text is older than what has just come in
   for (const { text } of edits) text._searchMarker &&= [];
   for (const edit of edits.toSorted((one, other) => orderOf(other) - orderOf(one)))
-    if ("words" in edit) {
-      let clock = getState(doc.store, doc.clientID);
-      edit.text.insert(edit.place, edit.words);
-      for (const [at, { length }] of [...edit.words].entries()) {
-        followed.push([edit.ids[at]!, createID(doc.clientID, clock), length]);
-        clock += length;
-      }
-    } else edit.text.delete(edit.place, edit.letter.length);
-  return { isChanged: edits.length > 0, lost, followed };
+    if ("words" in edit) edit.text.insert(edit.place, edit.words);
+    else edit.text.delete(edit.place, edit.letter.length);
+  return { isChanged: edits.length > 0, lost };
 }
 
 const wordsOf = (letters: readonly OldLetter[], ...kinds: OldLetter["kind"][]) =>
@@ -134,7 +104,7 @@ function editsOf(
   const edits: Edit[] = [];
   const left: PlacedLetter[] = [];
   let behind = first;
-  for (const [at, { letters: letter, kind, id, at: still }] of letters.entries()) {
+  for (const [at, { letters: letter, kind, at: still }] of letters.entries()) {
     const place = places[at];
     if (place) {
       behind = { text: place.text, place: place.place + place.letter.length };
@@ -142,16 +112,15 @@ function editsOf(
     } else if (kind === "own" || kind === "left") {
       if (still) left.push(still);
       const last = edits.at(-1);
-      if (last && "words" in last && last.text === behind.text && last.place === behind.place) {
+      if (last && "words" in last && last.text === behind.text && last.place === behind.place)
         last.words += letter;
-        last.ids.push(id!);
-      } else edits.push({ text: behind.text, place: behind.place, words: letter, ids: [id!] });
+      else edits.push({ text: behind.text, place: behind.place, words: letter });
     }
   }
   return [...edits, ...left];
 }
 
-/** Lines that have lost letters with those that were written in their place: those that read the same, and the others. */
+/** Lines that have lost letters with those that were written in their place, but for those that read the same. */
 function* rewrittenLines(doc: Doc, transaction: Transaction, recent: RecentEdits) {
   const { before, now } = changedLines(doc, transaction, recent);
   if (before.length === 0) return;
@@ -167,11 +136,10 @@ function* rewrittenLines(doc: Doc, transaction: Transaction, recent: RecentEdits
       news.push(...come);
       continue;
     }
-    if (olds.length > 0) yield { olds, news, isSame: false };
+    if (olds.length > 0) yield { olds, news };
     [olds, news] = [[], []];
-    yield { olds: gone, news: come, isSame: true };
   }
-  if (olds.length > 0) yield { olds, news, isSame: false };
+  if (olds.length > 0) yield { olds, news };
 }
 
 /** The lines that have lost letters, and those that have got some, both in the order of the text. */

@@ -21,10 +21,8 @@ export function fillEmptyLines(own: Doc, schema: Schema): void {
       (type as unknown) instanceof XmlFragment ? emptyIn(type as unknown as XmlFragment) : [],
     );
     if (lines.length === 0) return;
-    own.transact(({ meta }) => {
-      // one step to undo with the line itself
-      for (const [key, value] of transaction.meta) meta.set(key, value);
+    own.transact(() => {
       for (const line of lines) line.insert(0, [new XmlText()]);
-    }, ySyncPluginKey);
+    });
   });
 }

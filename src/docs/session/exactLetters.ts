@@ -54,8 +54,7 @@ function writeExactly(transaction: Transaction, state: EditorState): void {
   const text = way.at(-1);
   if (!(text instanceof XmlText) || wordsIn(text) !== line.textContent) return;
   binding.mux(() =>
-    binding.doc.transact(({ meta }) => {
-      meta.set("addToHistory", transaction.getMeta("addToHistory") !== false);
+    binding.doc.transact(() => {
       text.delete(place, to - from);
       text.insert(place, slice.content.textBetween(0, slice.content.size));
       // it finds carets by the size of all that lies around their letters

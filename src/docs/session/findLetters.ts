@@ -14,7 +14,7 @@ const CHANGED_WORD = 60;
 const MOST = 5_000_000;
 
 /** Finds words with the space behind them. In writing without spaces each sign is a word. */
-const WORDS = /[[\p{L}\p{N}]--[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Thai}]]+ ?|./gsv;
+export const WORDS = /[[\p{L}\p{N}]--[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Thai}]]+ ?|./gsv;
 
 const [FOUND, MISSING, NEW] = [0, 1, 2] as const;
 type Step = typeof FOUND | typeof MISSING | typeof NEW;

@@ -1,11 +1,11 @@
 import { Extension } from "@tiptap/core";
 import { isChangeOrigin } from "@tiptap/extension-collaboration";
-import type { Node } from "@tiptap/pm/model";
-import { type EditorState, Selection, TextSelection, type Transaction } from "@tiptap/pm/state";
+import type { Node, Slice } from "@tiptap/pm/model";
+import { type EditorState, TextSelection, type Transaction } from "@tiptap/pm/state";
 import { ReplaceStep } from "@tiptap/pm/transform";
 import { relativePositionToAbsolutePosition, ySyncPluginKey } from "@tiptap/y-tiptap";
-import { ContentType, Item, RelativePosition, getItem } from "yjs";
-import type { Followed } from "./carryWords.ts";
+import { type RelativePosition, getItem } from "yjs";
+import { samePlaces } from "./samePlaces.ts";
 
 /**
  * The shared document replaces a whole block for each letter that somebody else types in it. The editor only hears of
@@ -15,56 +15,30 @@ export const narrowRemote = Extension.create({
   name: "narrowRemote",
   dispatchTransaction({ transaction, next }) {
     if (!isChangeOrigin(transaction)) return next(transaction);
-    keepCaretAtItsWords(transaction, this.editor.state);
+    const narrowed = narrow(transaction, this.editor.state);
+    keepCaretAtItsWords(narrowed, this.editor.state);
     // whoever has all of it selected has not deleted it
-    next(narrow(transaction, this.editor.state).setMeta("preventClearDocument", true));
+    next(narrowed.setMeta("preventClearDocument", true));
     keepKnown(transaction.doc, this.editor.state);
   },
 });
 
-/**
- * The binding takes a block whose text somebody else has changed for another one, and leaves the caret as many letters
- * from its beginning as before. What is typed next would stand in the middle of other words.
- */
+/** Where "a" becomes "aa", only the shared document knows which of them is new. */
 function keepCaretAtItsWords(transaction: Transaction, state: EditorState): void {
   const { binding } = ySyncPluginKey.getState(state) ?? {};
   const kept = binding?.beforeTransactionSelection;
-  const isUndo = transaction.getMeta(ySyncPluginKey)?.isUndoRedoOperation;
-  if (!binding || !kept || isUndo || !(state.selection instanceof TextSelection)) return;
-  const { doc } = transaction;
+  if (!binding || !kept || !(state.selection instanceof TextSelection)) return;
+  const { doc, selection } = transaction;
   const find = (place: RelativePosition) => {
     const at = place.item ?? place.type;
-    if (!at || getItem(binding.doc.store, at).deleted) return null;
+    if (!at || getItem(binding.doc.store, at).deleted) return undefined;
     const now = relativePositionToAbsolutePosition(binding.doc, binding.type, place, binding.mapping);
     const isInText =
       now !== null && now >= 0 && now <= doc.content.size && doc.resolve(now).parent.isTextblock;
-    return isInText ? now : null;
+    return isInText ? now : undefined;
   };
-  const anchor = find(kept.anchor);
-  const head = find(kept.head);
-  if (anchor !== null && head !== null) transaction.setSelection(TextSelection.create(doc, anchor, head));
-}
-
-/** Whoever writes in a line of which somebody else makes a heading goes on there. To be called before the editor hears of it. */
-export function followCaret(state: EditorState, letters: readonly Followed[]): void {
-  const { binding } = ySyncPluginKey.getState(state) ?? {};
-  const kept = binding?.beforeTransactionSelection;
-  if (!binding || !kept) return;
-  const follow = (place: RelativePosition) => {
-    const line = place.type && !place.item && getItem(binding.doc.store, place.type);
-    const first = line instanceof Item && line.content instanceof ContentType && line.content.type._start;
-    const at = place.item ?? (first && first.id);
-    const found =
-      at &&
-      letters.find(
-        ([{ client, clock }, _now, length]) =>
-          client === at.client && clock <= at.clock && at.clock < clock + length,
-      );
-    // behind its letter, or before the first one
-    return found ? new RelativePosition(null, null, found[1], place.item ? -1 : 0) : place;
-  };
-  kept.anchor = follow(kept.anchor);
-  kept.head = follow(kept.head);
+  const [anchor, head] = [find(kept.anchor) ?? selection.anchor, find(kept.head) ?? selection.head];
+  transaction.setSelection(TextSelection.between(doc.resolve(anchor), doc.resolve(head)));
 }
 
 /**
@@ -93,11 +67,24 @@ export function narrow(transaction: Transaction, state: EditorState): Transactio
     const overlap = Math.max(0, start - Math.min(a, b));
     a += overlap;
     b += overlap;
-    narrowed.maybeStep(new ReplaceStep(start, a, after.slice(start, b)));
+    narrowed.maybeStep(new Change(start, a, after.slice(start, b), before, after));
     if (!narrowed.doc.eq(after)) return transaction;
   }
-  narrowed.setSelection(Selection.fromJSON(narrowed.doc, transaction.selection.toJSON()));
   const { meta } = transaction as unknown as { meta: Record<string, unknown> };
   for (const [key, value] of Object.entries(meta)) narrowed.setMeta(key, value);
   return transaction.scrolledIntoView ? narrowed.scrollIntoView() : narrowed;
+}
+
+/** A change in which the words that were there before are still the same ones. */
+class Change extends ReplaceStep {
+  constructor(from: number, to: number, slice: Slice, before: Node, after: Node) {
+    super(from, to, slice);
+    const end = after.content.size - before.content.size + to;
+    const first = before.resolve(from).index(0);
+    const blocksTo = (doc: Node, place: number) =>
+      doc.content.content.slice(first, doc.resolve(place).indexAfter(0));
+    const start = first === 0 ? 0 : before.resolve(from).posAtIndex(first, 0);
+    const map = samePlaces(start, blocksTo(before, to), blocksTo(after, end));
+    this.getMap = () => map;
+  }
 }

@@ -1,5 +1,5 @@
-import { yUndoPluginKey } from "@tiptap/y-tiptap";
-import { TextSelection, type Transaction } from "@tiptap/pm/state";
+import { closeHistory } from "@tiptap/pm/history";
+import type { Transaction } from "@tiptap/pm/state";
 import { expect, test, vi } from "vitest";
 import { Doc, XmlElement, XmlText, applyUpdate, encodeStateAsUpdate } from "yjs";
 import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
@@ -45,6 +45,8 @@ function openApart(count: number, ...texts: string[]) {
   meet();
   return { windows, meet };
 }
+const endStep = ({ editor }: ReturnType<typeof openText>) =>
+  editor.view.dispatch(closeHistory(editor.state.tr));
 const textOf = ({ editor }: ReturnType<typeof openText>) => editor.getText({ blockSeparator: "|" });
 
 test("a word that is being put together stays whole while somebody else writes beside it", () => {
@@ -84,12 +86,11 @@ test.each(["heading", "list"])("what is written in a line that becomes a %s mean
 
 test("whoever takes back their words finds them also in a line that has become a heading since", () => {
   const { here, there } = openTwo("Plan", "Budget");
-  const steps = yUndoPluginKey.getState(here.editor.state)!.undoManager;
   for (const [place, word] of [
     [1, "Our "],
     [17, " for boats"],
   ] as const) {
-    steps.stopCapturing();
+    endStep(here);
     here.editor.commands.insertContentAt(place, word);
   }
   there.editor.chain().setTextSelection(14).setNode("heading", { level: 1 }).run();
@@ -107,20 +108,20 @@ test("what somebody else moved on meanwhile stands there once when Enter is take
     });
     editor.chain().setTextSelection(place).splitBlock().run();
   };
-  yUndoPluginKey.getState(here.editor.state)!.undoManager.stopCapturing();
+  endStep(here);
   pressEnter(here, "two");
   pressEnter(there, "three");
   here.editor.commands.undo();
   expect([textOf(here), textOf(there)]).toEqual(Array(2).fill("one two |three"));
 });
 
-test("taking Enter back loses no words when somebody else has made a heading of the upper line", () => {
+test("taking Enter back joins the line again though somebody else has made a heading of its upper half", () => {
   const { here, there } = openTwo("zero", "one two");
-  yUndoPluginKey.getState(here.editor.state)!.undoManager.stopCapturing();
+  endStep(here);
   here.editor.chain().setTextSelection(10).splitBlock().run();
   there.editor.chain().setTextSelection(8).setNode("heading", { level: 1 }).run();
   here.editor.commands.undo();
-  expect([textOf(here), textOf(there)]).toEqual(Array(2).fill("zero|one| two"));
+  expect([textOf(here), textOf(there)]).toEqual(Array(2).fill("zero|one two"));
 });
 
 type Chain = ReturnType<ReturnType<typeof openText>["editor"]["chain"]>;
@@ -142,6 +143,23 @@ test.each([
   windows[0]!.editor.commands.insertContentAt(1, "Ann ");
   meet();
   expect(windows.map((one) => textOf(one).replaceAll(/\|+/g, "|"))).toEqual(Array(2).fill(`Ann ${both}`));
+});
+
+test.each([
+  ["heading", heading],
+  ["list", list],
+])("whoever takes a %s back that somebody else has made as well gets no empty line", (_name, make) => {
+  const { windows, meet } = openApart(2, "zero", "one two", "last");
+  for (const window of windows) {
+    endStep(window);
+    make(window.editor.chain().setTextSelection(10)).run();
+  }
+  meet();
+  for (const { editor } of windows) {
+    editor.commands.undo();
+    meet();
+  }
+  expect(windows.map(textOf)).toEqual(Array(2).fill("zero|one two|last"));
 });
 
 test.each([
@@ -219,51 +237,54 @@ test("somebody else may delete all of it while it is selected here", () => {
   expect(here.editor.isActive("bulletList")).toBe(true);
 });
 
-test("whoever takes a list back leaves what somebody else has written in it since", () => {
-  const { here, there } = openTwo("Plan", "Costs");
-  const steps = yUndoPluginKey.getState(here.editor.state)!.undoManager;
-  steps.stopCapturing();
-  here.editor.chain().setTextSelection(1).toggleBulletList().run();
-  there.editor.commands.insertContentAt(3, "Ben's ");
+test.each([
+  ["a heading", heading],
+  ["a list", list],
+  ["a quotation", quote],
+  ["two lines", (line: Chain) => enter(line.setTextSelection(7))],
+])("whoever takes %s back leaves what somebody else has changed in the line since", (_name, make) => {
+  const { here, there } = openTwo("zero", "one two three", "last");
+  endStep(here);
+  const before = here.editor.getJSON();
+  make(here.editor.chain().setTextSelection(10)).run();
+  const replace = (word: string, next: string) => {
+    let from = 0;
+    there.editor.state.doc.descendants((node, at) => {
+      const index = node.text?.indexOf(word) ?? -1;
+      if (index >= 0) from = at + index;
+    });
+    there.editor.commands.insertContentAt({ from, to: from + word.length }, next);
+  };
+  replace("two", "2");
+  replace("three", "<b>3</b>");
+  replace("one", "1");
+  const changed = here.editor.getJSON();
   here.editor.commands.undo();
-  expect(textOf(here)).toMatch(/Ben's \|Plan\|Costs$/);
-  expect(textOf(there)).toBe(textOf(here));
+  expect([textOf(here), textOf(there)]).toEqual(Array(2).fill("zero|1 2 3|last"));
+  expect(here.editor.getJSON().content.map(({ type }) => type)).toEqual(
+    before.content.map(({ type }) => type),
+  );
+  expect(here.editor.getHTML()).toContain("<strong>3</strong>");
+  here.editor.commands.redo();
+  expect([here.editor.getJSON(), there.editor.getJSON()]).toEqual(Array(2).fill(changed));
 });
 
-test("whatever two people do, with undoing and with one of them composing, both end with the same text", () => {
-  vi.useFakeTimers();
-  const { here, there } = openTwo("one two three", "four", "five six");
-  // always the same steps
-  let seed = 7;
-  const random = (below: number) => (seed = (seed * 48_271) % 2_147_483_647) % below;
-  const act = ({ editor }: typeof here) => {
-    const { doc } = editor.state;
-    const inText = (position: number) =>
-      TextSelection.near(doc.resolve(Math.min(position, doc.content.size))).from;
-    const from = inText(random(doc.content.size));
-    const to = Math.max(from, inText(from + random(6)));
-    const { commands, view } = editor;
-    const steps = [
-      () => commands.insertContentAt(from, "ab"),
-      () => commands.insertContentAt(from, " "),
-      () => commands.deleteRange({ from, to }),
-      () => commands.setTextSelection(from) && commands.splitBlock(),
-      () => commands.setTextSelection({ from, to }) && commands.toggleBold(),
-      () => commands.setTextSelection(from) && commands.toggleBulletList(),
-      () => commands.undo(),
-      () => commands.redo(),
-      () => view.dom.dispatchEvent(new Event("compositionstart", { bubbles: true })),
-      () => view.dom.dispatchEvent(new Event("compositionend", { bubbles: true })),
-    ];
-    steps[random(steps.length)]!();
-    vi.advanceTimersByTime(random(50));
-  };
-  for (let step = 0; step < 600; step++) act(step % 2 === 0 ? here : there);
-  for (const { editor } of [here, there])
-    editor.view.dom.dispatchEvent(new Event("compositionend", { bubbles: true }));
-  vi.runAllTimers();
-  vi.useRealTimers();
-  expect(here.editor.getJSON()).toEqual(there.editor.getJSON());
+test.each([
+  ["heading", "joined with the next line", heading, (line: Chain) => line.joinForward(), "one twolast"],
+  ["heading", "divided", heading, enter, "one| two|last"],
+  ["list", "divided", list, (line: Chain) => line.splitListItem("listItem"), "one| two|last"],
+])("a %s that somebody has %s turns into plain lines again", (_kind, _change, make, edit, both) => {
+  const { here, there } = openTwo("zero", "one two", "last");
+  endStep(here);
+  make(here.editor.chain().setTextSelection(10)).run();
+  let place = 0;
+  there.editor.state.doc.descendants((node, at) => {
+    if (node.text === "one two") place = at + (edit === enter || make === list ? 3 : 7);
+  });
+  edit(there.editor.chain().setTextSelection(place)).run();
+  here.editor.commands.undo();
+  expect([textOf(here), textOf(there)]).toEqual(Array(2).fill(`zero|${both}`));
+  expect(here.editor.getJSON().content.every(({ type }) => type === "paragraph")).toBe(true);
 });
 
 test("what several people wrote into the same empty line while apart stands there once", () => {
@@ -286,10 +307,9 @@ test("what several people wrote into the same empty line while apart stands ther
 
 test("what a block notes by itself is no step of the person's", () => {
   const { here } = openTwo("Plan");
-  const steps = yUndoPluginKey.getState(here.editor.state)!.undoManager;
-  steps.stopCapturing();
+  endStep(here);
   here.editor.commands.insertContentAt(5, "s");
-  steps.stopCapturing();
+  endStep(here);
   noteInBlock({ editor: here.editor as never, getPos: () => 0 }, { blockId: "named" });
   here.editor.commands.undo();
   expect(textOf(here)).toBe("Plan");

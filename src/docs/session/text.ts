@@ -1,8 +1,7 @@
-import { Editor } from "@tiptap/core";
-import { Collaboration } from "@tiptap/extension-collaboration";
-import { yUndoPluginKey } from "@tiptap/y-tiptap";
+import { Editor, Extension } from "@tiptap/core";
+import { ySyncPlugin } from "@tiptap/y-tiptap";
 import { Doc } from "yjs";
-import { type DocumentNode, NODES, SHARED_BODY } from "#protocol/docs/nodes.ts";
+import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
 import { documentToPlaintext } from "#protocol/docs/plaintext.ts";
 import { documentToMarkdown } from "#protocol/docs/toMarkdown.ts";
 import type { CollabProvider } from "#src/realtime/collabProvider.ts";
@@ -13,10 +12,10 @@ import { mendBlocks } from "./mendBlocks.ts";
 import { fillEmptyLines } from "./emptyLines.ts";
 import { exactLetters } from "./exactLetters.ts";
 import { linkDocuments } from "./link.ts";
-import { followCaret, narrow, narrowRemote } from "./narrowRemote.ts";
+import { narrow, narrowRemote } from "./narrowRemote.ts";
 import { type EditorPortals, givePortals } from "./portals.ts";
 import type { DocumentDraft } from "./state.ts";
-import { followLetters, undoMovesOnce } from "./undoMoves.ts";
+import { steps } from "./steps.ts";
 
 /** A text in this window: its editor, and the document of its own that the editor changes. */
 export interface DocumentText {
@@ -53,42 +52,39 @@ export function openText({
   onLost,
   onUnknownContent,
 }: TextOptions): DocumentText {
-  const own = new Doc();
+  // others may write a line anew without knowing what was deleted in it here
+  const own = new Doc({ gc: false });
   const link = (to: Doc) =>
     linkDocuments(to, own, element, {
       isOnTheWay: () => people?.hasUnsyncedEdits() ?? false,
       tellLost: onLost,
-      follow(letters) {
-        const written = letters.filter(([{ client }]) => client === own.clientID);
-        followLetters(yUndoPluginKey.getState(editor.state)!.undoManager, written);
-        followCaret(editor.state, letters);
-      },
       mend: (transaction) => !people?.getState().readOnly && mendBlocks(transaction, editor.schema),
     });
   let unlink = shared && link(shared);
   const editor = new Editor({
     element: null,
-    enableContentCheck: true,
     extensions: [
       ...documentExtensions(),
-      Collaboration.configure({
-        document: own,
-        field: SHARED_BODY,
-        // what this person has made of a block goes back, and leaves what others have written in it since
-        yUndoOptions: { protectedNodes: new Set(Object.keys(NODES)) },
+      Extension.create({
+        name: "sharedBody",
+        priority: 1000,
+        addProseMirrorPlugins: () => [
+          ySyncPlugin(own.getXmlFragment(SHARED_BODY), {
+            onInvalidContent: (error) => onUnknownContent?.(error),
+          }),
+        ],
       }),
+      steps,
       narrowRemote,
       exactLetters,
       ...(people ? [carets(people)] : []),
     ],
-    onContentError: ({ error }) => onUnknownContent?.(error),
   });
   fillEmptyLines(own, editor.schema);
   const portals = givePortals(editor);
   if (scope) giveScope(editor, scope);
   element.replaceChildren();
   editor.mount(element);
-  undoMovesOnce(own, yUndoPluginKey.getState(editor.state)!.undoManager);
   let isReplacing = false;
   own.on("update", (_update, _origin, _doc, { local }) => {
     if (local && !isReplacing) onEdited?.();

@@ -1,4 +1,4 @@
-import { yUndoPluginKey } from "@tiptap/y-tiptap";
+import { closeHistory } from "@tiptap/pm/history";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { ApiError } from "#src/services/api.ts";
@@ -102,7 +102,7 @@ test("a picture that is deleted while it is uploaded comes back whole", async ()
   const { scope, editor, store, read } = open(line("Hi"));
   addPictures(scope, [picture("1.png")], 3);
   // each step by itself
-  yUndoPluginKey.getState(editor.state)!.undoManager.stopCapturing();
+  editor.view.dispatch(closeHistory(editor.state.tr));
   editor.commands.deleteRange({ from: 3, to: 4 });
   const isStored = vi.spyOn(scope.pictures, "know");
   store("1.png");
