@@ -54,7 +54,9 @@ test("a document is shared, the colleague asks to edit it, and writes as soon as
   await theirs.keyboard.type("Ben was here");
   await expect(textOf(page)).toContainText("Ben was here");
   await press(page, "移除");
-  await expect(theirs.getByRole("alertdialog", { name: "您没有《Plan》的权限" })).toBeVisible();
+  const cover = theirs.getByRole("alertdialog", { name: "您没有《Plan》的权限" });
+  // nothing shines through
+  await expect(cover).toHaveCSS("background-color", /^rgb\(/);
 
   await inFront(page);
   await page.getByRole("combobox", { name: "谁可以打开" }).click();

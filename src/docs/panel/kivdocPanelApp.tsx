@@ -76,7 +76,11 @@ function OpenDocument({ session, isVisible, ...rest }: DocumentPageProps & { isV
   if (status === "denied")
     return (
       <div className="relative flex-1">
-        <RemovedFromResourceOverlay type="kivdoc" id={session.documentId} />
+        <RemovedFromResourceOverlay
+          type="kivdoc"
+          id={session.documentId}
+          resourceTitle={document?.title ?? ""}
+        />
       </div>
     );
   if (document?.trashed_at && document.can_manage)
