@@ -7,18 +7,20 @@ import { fitToSchema } from "#protocol/docs/normalize.ts";
 import { documentToMarkdown } from "#protocol/docs/toMarkdown.ts";
 import { htmlToDocument } from "./htmlToDocument.ts";
 import { openTextToHtml } from "./openText.ts";
+import { placeComments } from "./word/comments.ts";
 
 const STYLES = `<style:style style:name="T1" style:family="text"><style:text-properties fo:font-weight="bold"/></style:style>
   <text:list-style style:name="L2"><text:list-level-style-number text:level="1" style:num-format="1"/></text:list-style>`;
 
-async function read(body: string): Promise<string> {
+async function read(body: string) {
   const folder = mkdtempSync(join(tmpdir(), "open-text-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const content = `<office:document-content><office:automatic-styles>${STYLES}</office:automatic-styles>
     <office:body><office:text>${body}</office:text></office:body></office:document-content>`;
   writeFileSync(join(folder, "file"), zipSync({ "content.xml": strToU8(content) }));
-  const { document } = htmlToDocument(await openTextToHtml(join(folder, "file")));
-  return documentToMarkdown(fitToSchema(document)).trim();
+  const { html, comments: threads } = await openTextToHtml(join(folder, "file"));
+  const { document, comments } = placeComments(htmlToDocument(html).document, threads);
+  return { markdown: documentToMarkdown(fitToSchema(document)).trim(), comments };
 }
 
 const p = (text: string) => `<text:p text:style-name="P1">${text}</text:p>`;
@@ -49,5 +51,25 @@ it.each([
     "Merci (art. 3).",
   ],
 ])("reads %s", async (body, markdown) => {
-  expect(await read(body)).toBe(markdown);
+  expect((await read(body)).markdown).toBe(markdown);
+});
+
+it("remarks and changes of a text come in as comments at their words", async () => {
+  const by = "<dc:creator>Nora</dc:creator><dc:date>2027-01-04T10:00:00</dc:date>";
+  const change = (id: string, kind: string, words = "") =>
+    `<text:changed-region xml:id="${id}" text:id="${id}"><text:${kind}><office:change-info>${by}</office:change-info>${words}</text:${kind}></text:changed-region>`;
+  const changes = `<text:tracked-changes>${change("c1", "deletion", p("4,250"))}${change("c2", "insertion")}</text:tracked-changes>`;
+  const place = (side: string, id: string) => `<text:change${side} text:change-id="${id}"/>`;
+  const remark = `<office:annotation office:name="a1" loext:resolved="true">${by}${p("Too much?")}</office:annotation>`;
+  const { markdown, comments } = await read(
+    `${changes}${p(`Rent: ${remark}${place("", "c1")}${place("-start", "c2")}4,000<office:annotation-end office:name="a1"/>`)}${p(`euros${place("-end", "c2")} a month`)}${place("-start", "c3")}${p("Bye")}`,
+  );
+  expect(markdown).toBe("Rent: 4,000\n\neuros a month\n\nBye");
+  expect(
+    comments.map(({ selected_text, is_resolved, messages }) => [selected_text, is_resolved, ...messages]),
+  ).toEqual([
+    ["", false, "Nora, 2027-01-04:\n− 4,250"],
+    ["4,000\neuros", false, "Nora, 2027-01-04:\n+ 4,000\neuros"],
+    ["4,000", true, "Nora, 2027-01-04:\nToo much?"],
+  ]);
 });

@@ -1,13 +1,15 @@
 import { openArchive } from "#machine/archive.ts";
 import { mediaTypeOf } from "#protocol/mediaTypes.ts";
+import { readRemarks } from "./openRemarks.ts";
+import type { WordThread } from "./word/comments.ts";
 
 /** How such a file begins, whatever it is called. */
 export const isOpenText = (begin: string) =>
   begin.includes("mimetypeapplication/vnd.oasis.opendocument.text");
 
-/** What people don't read on the page: deleted words, remarks beside it, and where a note stands. */
+/** What people don't read on the page: deleted words, and where a note stands. */
 const UNSEEN =
-  /<(text:tracked-changes|office:annotation|text:note-citation|text:sequence-decls|office:forms)\b(?:[^>]*\/>|[^]*?<\/\1>)/g;
+  /<(text:tracked-changes|text:note-citation|text:sequence-decls|office:forms)\b(?:[^>]*\/>|[^]*?<\/\1>)/g;
 
 /** Elements of the text with those of a page that mean the same. */
 const ELEMENTS: Partial<Record<string, string>> = {
@@ -20,7 +22,7 @@ const ELEMENTS: Partial<Record<string, string>> = {
 };
 
 /** A text document of OpenDocument, as LibreOffice writes it, as a page. */
-export async function openTextToHtml(path: string): Promise<string> {
+export async function openTextToHtml(path: string): Promise<{ html: string; comments: WordThread[] }> {
   const archive = await openArchive(path);
   try {
     const read = async (name: string) => Buffer.from((await archive.read(name)) ?? []).toString();
@@ -37,7 +39,8 @@ export async function openTextToHtml(path: string): Promise<string> {
           `data:${type};base64,${Buffer.from((await archive.read(name))!).toString("base64")}`,
         );
     }
-    return toHtml(content.slice(start).replace(UNSEEN, ""), looks, pictures);
+    const { content: text, threads: comments } = readRemarks(content.slice(start));
+    return { html: toHtml(text.replace(UNSEEN, ""), looks, pictures), comments };
   } finally {
     archive.close();
   }

@@ -11,6 +11,7 @@ import { ASSET_PREFIX, type DocumentNode, EMPTY_DOCUMENT } from "#protocol/docs/
 import { ApiFailure } from "../../core/failure.ts";
 import { linesToDocument } from "../catalog/linesToDocument.ts";
 import { fitText } from "../content/fit.ts";
+import { placeComments, withoutSigns, type WordThread } from "./word/comments.ts";
 import { htmlToDocument } from "./htmlToDocument.ts";
 import { isOpenText, openTextToHtml } from "./openText.ts";
 
@@ -100,14 +101,15 @@ class Unread extends Error {
 async function readAnyKind({ path, name }: FileToRead): Promise<Read> {
   const start = await readStart(path);
   const kind = extname(name).toLowerCase();
-  if (isOpenText(start)) return htmlToDocument(await openTextToHtml(path));
+  const withComments = ({ html, comments, ...rest }: { html: string; comments: WordThread[] }) => {
+    const { document, title } = htmlToDocument(html);
+    return { ...rest, title: withoutSigns(title), ...placeComments(document, comments) };
+  };
+  if (isOpenText(start)) return withComments(await openTextToHtml(path));
   if (start.startsWith("PK\x03\x04")) {
     const { wordToHtml } = await import("./word/read.ts");
-    const { placeComments, withoutSigns } = await import("./word/comments.ts");
     if (kind !== "" && !/^\.do[ct][xm]$/.test(kind)) throw new Unread("FILE_KIND_UNSUPPORTED");
-    const { html, comments, hasLeftMargins } = await wordToHtml(path);
-    const { document, title } = htmlToDocument(html);
-    return { title: withoutSigns(title), hasLeftMargins, ...placeComments(document, comments) };
+    return withComments(await wordToHtml(path));
   }
   if (start.includes("%PDF-")) {
     const { readPdf } = await import("./readPdf.ts");

@@ -61,12 +61,12 @@ export function withChangesAsComments(xml: string): { xml: string; threads: Word
     for (const [, kind = "", content = ""] of changes.matchAll(CHANGE))
       if (/^(?:del|moveFrom)$/.test(kind)) words.del += wordsOf(content.replaceAll("w:delText", "w:t"));
       else words.ins += wordsOf(content);
-    const said = [words.del.trim() && `− ${words.del.trim()}`, words.ins.trim() && `+ ${words.ins.trim()}`];
-    if (!said.some(Boolean)) return changes;
+    const lines = [words.del.trim() && `− ${words.del.trim()}`, words.ins.trim() && `+ ${words.ins.trim()}`];
+    if (!lines.some(Boolean)) return changes;
     const id = String(FIRST_CHANGE + threads.length);
     threads.push({
       id,
-      messages: [withAuthor(changes, said.filter(Boolean).join("\n"))],
+      messages: [withAuthor(changes, lines.filter(Boolean).join("\n"))],
       is_resolved: false,
     });
     return `<w:commentRangeStart w:id="${id}"/>${changes}<w:commentRangeEnd w:id="${id}"/>`;
@@ -76,10 +76,14 @@ export function withChangesAsComments(xml: string): { xml: string; threads: Word
 
 const CHANGE = /<w:(ins|del|moveTo|moveFrom)\s[^>]*(?<!\/)>([^]*?)<\/w:\1>/g;
 
-const withAuthor = (tag: string, words: string) => {
-  const by = [valueOf(tag, "w:author"), valueOf(tag, "w:date").slice(0, 10)].filter(Boolean).join(", ");
+/** What somebody has said who may not be here. */
+export function said(author: string, date: string, words: string): string {
+  const by = [author, date.slice(0, 10)].filter(Boolean).join(", ");
   return by ? `${by}:\n${words}` : words;
-};
+}
+
+const withAuthor = (tag: string, words: string) =>
+  said(valueOf(tag, "w:author"), valueOf(tag, "w:date"), words);
 
 const valueOf = (tag: string, name: string) =>
   unescapeXml(new RegExp(`\\s${name}="([^"]*)"`).exec(tag)?.[1] ?? "");
@@ -92,7 +96,7 @@ const wordsOf = (xml: string) =>
 // ---- Where they stand
 
 /** Signs that mark a comment in the text, with the thread's number between the first or second one and the last one. */
-const SIGN = { start: "\uE009", end: "\uE00A", close: "\uE00B" };
+export const SIGN = { start: "\uE009", end: "\uE00A", close: "\uE00B" };
 const SIGNS = /([\uE009\uE00A])(\d+)\uE00B/;
 
 export const withoutSigns = (text: string) => text.replace(new RegExp(SIGNS, "g"), "");
