@@ -107,6 +107,10 @@ test("a branch is changed with everything put aside, and a conversation goes on 
 
   // without it the agent works in the workspace's folder again, and its person hears of it
   rmSync(worktree, { recursive: true });
-  await expect(page.getByText("worktree「mend/price」已不存在")).toBeVisible();
+  const gone = page.getByText("worktree「mend/price」已不存在");
+  await expect(gone).toBeVisible();
   await expect(control).toHaveAccessibleName(/other/);
+  // as after a night in which it went
+  await page.reload();
+  await expect(gone).toBeVisible();
 });
