@@ -1,5 +1,5 @@
 import { X } from "lucide-react";
-import { useLayoutEffect, useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ContextTabItem, TabContext } from "#src/shell/contextRegistry.ts";
 import { isUnsaved } from "#src/shell/unsavedResources.ts";
@@ -8,7 +8,7 @@ import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#src/ui/menu.tsx";
 import { onMiddleClick } from "#src/ui/middleClick.ts";
-import { closeTabs } from "./tabCommands.ts";
+import { closeTabs, goIntoActiveTab } from "./tabCommands.ts";
 import { currentItem, iconOf, labelOf } from "./tabLook.tsx";
 
 interface TabOverflowMenuProps {
@@ -21,6 +21,7 @@ interface TabOverflowMenuProps {
 export function TabOverflowMenu({ tabKeys, scope, context }: TabOverflowMenuProps) {
   const { t } = useTranslation("context");
   const [isOpen, setOpen] = useState(false);
+  const hasChosen = useRef(false);
   const items = tabKeys.flatMap((key) => (scope.items[key] ? [currentItem(scope.items[key], context)] : []));
   return (
     <Menu open={isOpen} onOpenChange={setOpen}>
@@ -32,15 +33,25 @@ export function TabOverflowMenu({ tabKeys, scope, context }: TabOverflowMenuProp
           +{items.length}
         </IconButton>
       </MenuTrigger>
-      <MenuContent align="end">
+      <MenuContent
+        align="end"
+        onCloseAutoFocus={(event) => {
+          if (!hasChosen.current) return;
+          hasChosen.current = false;
+          // as by a press on the tab itself, one types on there
+          event.preventDefault();
+          goIntoActiveTab(context.tabScopeKey, 0);
+        }}
+      >
         {items.map((item) => (
           <Row
             key={item.tabKey}
             item={item}
             isActive={item.tabKey === scope.activeKey}
-            onSelect={() =>
-              useSpaceContextTabsStore.getState().setActiveKey(context.tabScopeKey, item.tabKey)
-            }
+            onSelect={() => {
+              hasChosen.current = true;
+              useSpaceContextTabsStore.getState().setActiveKey(context.tabScopeKey, item.tabKey);
+            }}
             onClose={() => {
               // the question about its changes needs the place
               if (isUnsaved(item.tabKey)) setOpen(false);
