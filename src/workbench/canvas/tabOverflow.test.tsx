@@ -36,4 +36,7 @@ test("tabs without room are closed one after the other in their list, and the on
   expect(tabScope("s").activeKey).toBe("note:a");
   press(row("d"));
   expect(tabScope("s").activeKey).toBe("note:d");
+  // what is typed next belongs to the tab, not to the menu's button
+  await waitFor(() => expect(screen.queryByRole("menu")).toBeNull());
+  expect(document.activeElement).toBe(document.body);
 });
