@@ -29,7 +29,7 @@ export function DateTimeFormatSettings({ formatting, onChange }: DateTimeFormatS
         <Select
           value={now.date}
           onValueChange={(date) => onChange({ ...now, date })}
-          options={[...new Set([now.date, ...DATE_FORMATS])].map((value) => ({
+          options={[...new Set([normalizeDateFieldFormatting().date, ...DATE_FORMATS])].map((value) => ({
             value,
             label: nameOfDateFormat(value),
           }))}
