@@ -125,18 +125,37 @@ export function readDay(text: string): string | undefined {
   return isDay(day) ? day : undefined;
 }
 
-const MONTHS = "january february march april may june july august september october november december".split(
-  " ",
-);
+/** In English, German, French and Spanish, without accents; from three letters on each means one month. */
+const MONTHS = [
+  "january januar janvier enero",
+  "february februar fevrier febrero",
+  "march marz maerz mars marzo",
+  "april avril abril",
+  "may mai mayo",
+  "june juni juin junio",
+  "july juli juillet julio",
+  "august aout agosto",
+  "september septembre septiembre setiembre",
+  "october oktober octobre octubre",
+  "november novembre noviembre",
+  "december dezember decembre diciembre",
+].map((names) => names.split(" "));
+const WEEKDAYS =
+  /^(?:mon|tue|wed|thu|fri|sat|sun|montag|dienstag|mittwoch|donnerstag|freitag|samstag|sonntag|lundi|mardi|mercredi|jeudi|vendredi|samedi|dimanche|lunes|martes|miercoles|jueves|viernes|sabado|domingo)[a-z]*\.?,? +/;
 
-/** Reads a date with the month's English name, or at least three letters of it. */
+/** Reads a date with the month's name, or at least three letters of it. */
 function dayWithMonth(text: string): [whole: string, year: string, month: number, day: string] | undefined {
+  // most texts with figures have no such name
+  if (!/\p{L}{3}/u.test(text)) return undefined;
+  const plain = text.trim().toLowerCase().normalize("NFD").replace(/\p{M}/gu, "").replace(WEEKDAYS, "");
   const [, first, dayFirst, month = dayFirst, last, year = ""] =
-    /^\s*(?:(?:mon|tue|wed|thu|fri|sat|sun)[a-z]*\.?,? +)?(?:(\d{1,2})(?:st|nd|rd|th)?[ .-]+([a-z]{3,9})|([a-z]{3,9})\.? +(\d{1,2})(?:st|nd|rd|th)?)[ .,-]+(\d{4}|\d{2})\s*$/i.exec(
-      text,
+    /^(?:(\d{1,2})(?:st|nd|rd|th|er)?[ .-]+(?:de )?([a-z]{3,10})|([a-z]{3,9})\.? +(\d{1,2})(?:st|nd|rd|th)?)[ .,-]+(?:de )?(\d{4}|\d{2})$/.exec(
+      plain,
     ) ?? [];
-  const index = month ? MONTHS.findIndex((name) => name.startsWith(month.toLowerCase())) : -1;
-  return index < 0 ? undefined : [text, wholeYear(year), index + 1, (first ?? last)!];
+  const found = month
+    ? MONTHS.flatMap((names, index) => (names.some((name) => name.startsWith(month)) ? index : []))
+    : [];
+  return found.length === 1 ? [text, wholeYear(year), found[0]! + 1, (first ?? last)!] : undefined;
 }
 
 /** "27" as "2027", "98" as "1998". */

@@ -149,6 +149,8 @@ export type ImportIssueType =
   | "duplicate_key"
   /** Something in the file itself, such as a formula without a result. */
   | "file"
+  /** The total below a list, which is no record. */
+  | "total"
   /** The table didn't take the record, as when somebody has deleted it meanwhile. */
   | "refused";
 

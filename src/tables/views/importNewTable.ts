@@ -19,7 +19,9 @@ export async function importNewTable(
   try {
     const done = await importTableFile(file, table.id);
     if (hasFailed(done)) throw new Error(done.error_summary || done.errors[0]?.message);
-    if (done.errors.length > 0) {
+    if (done.errors.length > 0 && done.errors.every(({ type }) => type === "total"))
+      toast.info(done.errors[0]!.message, { title: file.name });
+    else if (done.errors.length > 0) {
       await loadTexts(["import"]);
       toast.warning(
         i18n.t("import:importDialog.notWhole", "「{{name}}」中的部分内容没有导入", { name: file.name }),

@@ -170,7 +170,7 @@ export const sheetIssues = (names: readonly string[], language: string): ImportI
     : [];
 
 export const problemIssue = ({ code, row, count }: FileProblem, language: string): ImportIssue => ({
-  type: "file",
+  type: code === "total_left_out" ? "total" : "file",
   ...(row !== undefined && { row }),
   message: issueText(code, language, { count }),
 });

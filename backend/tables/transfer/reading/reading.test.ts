@@ -48,6 +48,8 @@ it.each<[cells: (string | number | boolean)[], type: FieldType, writing?: string
   [["1/31/2027", "1/2/2027"], "date", "month_first"],
   [["2027-01-31 09:00:00", "2027-02-01"], "date"],
   [["31-Jan-2027", "March 1, 2027"], "date"],
+  [["1er mars 2027", "dimanche 3 janv. 2027", "3. März 2027", "3 de enero de 2027"], "date"],
+  [["Lot 3 mai 2027", "3 jui 2027"], "text"],
   [["是", "否"], "checkbox"],
   [["open", "done", "open", "done", "open", "done"], "select"],
   [["open", "done", "open", "open"], "text"],

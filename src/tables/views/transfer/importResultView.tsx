@@ -68,6 +68,7 @@ function IssueGroup({ type, issues }: { type: ImportIssueType; issues: readonly 
     missing_key: t("importProgress.errors.types.missing_key", "缺少识别记录的值"),
     duplicate_key: t("importProgress.errors.types.duplicate_key", "识别记录的值重复"),
     file: t("importProgress.errors.types.file", "文件内容"),
+    total: t("importProgress.errors.types.total", "合计行"),
     refused: t("importProgress.errors.types.refused", "表格未接受的记录"),
   };
   const shown = showsAll ? issues : issues.slice(0, GROUP_CAP);
