@@ -5,6 +5,7 @@ import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { isSamePath } from "#src/services/paths.ts";
 import { SentenceError } from "#src/services/sentenceError.ts";
+import { folderLeftOn } from "./lists/keptSpaces.ts";
 import { type SpaceRecord, useSpaceStore } from "./useSpaceStore.ts";
 
 const log = createLogger("WorkFolder");
@@ -33,6 +34,13 @@ export async function chooseOtherFolder(space: SpaceRecord): Promise<WorkFolder 
   const user = folder && findWorkingDirConflict(space.organization_id, folder.path, space.id);
   if (user) throw new SentenceError(textOfConflict(user));
   return folder;
+}
+
+/** Where the workspace worked on this device before it went to another one; nothing where another one works by now. */
+export function folderLeftHere({ id, organization_id }: SpaceRecord): WorkFolder | undefined {
+  const here = accounts().deviceId();
+  const folder = here ? folderLeftOn(here, id) : undefined;
+  return folder && !findWorkingDirConflict(organization_id, folder.path, id) ? folder : undefined;
 }
 
 export const textOfConflict = ({ name }: SpaceRecord) =>

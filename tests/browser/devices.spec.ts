@@ -1,3 +1,5 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Page } from "@playwright/test";
 import { DEVICE_CONTROL_LIST, type AccountDeviceRecord } from "#protocol/api/device.ts";
 import { WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
@@ -46,19 +48,31 @@ test("a signed-in window makes a device with a workspace of it, which is gone wi
   await expect.poll(presence).toEqual(["offline"]);
 });
 
-test("nobody is asked for a folder when their first workspace comes to a second computer", async ({
+test("the first workspace goes to a second computer without a question, and comes back to its folder", async ({
   norvane,
   page,
   browser,
 }) => {
   const ada = await norvane.backend.signUp();
+  const folder = async () => {
+    const { token } = ada;
+    const answer = await norvane.backend.request<{ workspaces: WorkspaceRecord[] }>("GET", WORKSPACE.LIST, {
+      token,
+    });
+    return answer.data!.workspaces[0]?.working_dir;
+  };
   await openAs(ada, norvane, page);
-  await expect(page.getByText("默认工作空间").first()).toBeVisible();
+  await expect.poll(folder).toBeTruthy();
+  const first = (await folder())!;
+  writeFileSync(join(first, "lesson.txt"), "Ordering in a restaurant");
   const home = await startNorvane(norvane.backend);
   const there = await browser.newPage();
   await openAs(ada, home, there);
   await press(there, "改用此设备运行");
-  await expect(there.getByText("你可以在这里查看和发送消息")).toBeHidden();
+  await expect.poll(folder).not.toBe(first);
+
+  await press(page, "改用此设备运行");
+  await expect.poll(folder).toBe(first);
   await there.close();
   await home.close();
 });

@@ -8,6 +8,7 @@ import { fileNameOf, shortenPath } from "#src/services/paths.ts";
 import {
   chooseOtherFolder,
   findWorkingDirConflict,
+  folderLeftHere,
   textOfConflict,
   type WorkFolder,
 } from "#src/spaces/chooseFolder.ts";
@@ -49,6 +50,8 @@ function Notice({ space }: { space: SpaceRecord }) {
   };
   const chooseFolder = async () => (await chooseOtherFolder(space)) ?? false;
   const findFolder = async () => {
+    const left = folderLeftHere(space);
+    if (left && (await norvane()?.fileSystem?.pathExists?.(left.path))?.isDirectory) return left;
     const found = await norvane()?.fileSystem?.pathExists?.(folder);
     // on another computer a folder of the same path may be another workspace's
     const user = findWorkingDirConflict(space.organization_id, folder, space.id);
