@@ -17,6 +17,20 @@ export function languageFrom(header = ""): Language {
   return "en";
 }
 
+/** Fonts of systems with the forms that each language gives to the signs that it shares with Chinese. */
+export const SIGN_FONTS: Partial<Record<Language, string>> = {
+  ja: `"Hiragino Sans", "Yu Gothic", Meiryo, "Noto Sans CJK JP", "Noto Sans JP"`,
+  ko: `"Apple SD Gothic Neo", "Malgun Gothic", "Noto Sans CJK KR", "Noto Sans KR"`,
+  "zh-TW": `"PingFang TC", "Microsoft JhengHei", "Noto Sans CJK TC", "Noto Sans TC"`,
+};
+
+/** What office programs write these languages with. */
+export const OFFICE_FONTS: Partial<Record<Language, string>> = {
+  ja: "Yu Gothic",
+  ko: "Malgun Gothic",
+  "zh-TW": "Microsoft JhengHei",
+};
+
 /** The language that a text shows by its letters; nothing for those that several write with. */
 export function languageIn(text: string): "ja" | "ko" | undefined {
   if (/[\u3041-\u3096\u30a1-\u30fa]/.test(text)) return "ja";

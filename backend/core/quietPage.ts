@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { html, raw } from "hono/html";
-import type { Language } from "#protocol/language.ts";
+import { type Language, SIGN_FONTS } from "#protocol/language.ts";
 
 interface PageOptions {
   language: Language;
@@ -29,8 +29,16 @@ export function drawPage({ language, title, body }: PageOptions) {
 
 const LOGO = `<svg class="logo" viewBox="0 0 32 32" width="32" height="32" role="img" aria-label="Norvane"><rect width="32" height="32" rx="8"/><path d="M10.5 22.5v-13l11 13v-13"/></svg>`;
 
+/** The fonts behind a page's own, which writes its signs as its language does. */
+export const SIGNS = `
+:root { --signs: "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC"; }
+${Object.entries(SIGN_FONTS)
+  .map(([language, fonts]) => `:root:lang(${language}) { --signs: ${fonts}; }`)
+  .join("\n")}
+`;
+
 /** The colours of all pages that the backend draws. */
-export const PALETTE = `
+export const PALETTE = `${SIGNS}
 :root {
   color-scheme: light dark;
   --back: hsl(40 14% 97%); --card: #fff; --text: hsl(24 8% 14%); --muted: hsl(24 5% 36%); --line: hsl(30 9% 88%);
@@ -48,7 +56,7 @@ const STYLE = `${PALETTE}
 * { box-sizing: border-box; margin: 0; }
 body {
   min-height: 100vh; display: grid; place-items: center; padding: 24px; background: var(--back); color: var(--text);
-  font: 14px/1.6 system-ui, -apple-system, "Segoe UI", Roboto, "PingFang SC", "Hiragino Sans", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif;
+  font: 14px/1.6 system-ui, -apple-system, "Segoe UI", Roboto, var(--signs), sans-serif;
 }
 main {
   width: 100%; max-width: 440px; padding: 32px; background: var(--card); border: 1px solid var(--line); border-radius: 12px;

@@ -1,6 +1,7 @@
 import { html, raw } from "hono/html";
 import type { ShareLink } from "#protocol/api/resource.ts";
 import { documentToHtml } from "#protocol/docs/toHtml.ts";
+import { languageIn } from "#protocol/language.ts";
 import type { Backend } from "../core/backend.ts";
 import { assetsOf } from "./catalog/records.ts";
 import { readContent } from "./content/settle.ts";
@@ -27,7 +28,7 @@ export async function publicPage(backend: Backend, id: string, link: ShareLink):
   const text = withWholeWords(await withFormulas(documentToHtml(shown, { whole: true, assets })));
   const cover = assets[cover_image]?.url;
   const page = html`<!doctype html>
-    <html>
+    <html lang="${languageIn(title + text) ?? "zh-CN"}">
       <head>
         <meta charset="utf-8" />
         <meta name="viewport" content="width=device-width, initial-scale=1" />

@@ -54,7 +54,7 @@ export const STYLE = `${PALETTE}
 * { box-sizing: border-box; }
 body {
   margin: 0; background: var(--card); color: var(--text);
-  font: 16px/1.7 system-ui, -apple-system, "Segoe UI", Roboto, "PingFang SC", "Hiragino Sans", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif;
+  font: 16px/1.7 system-ui, -apple-system, "Segoe UI", Roboto, var(--signs), sans-serif;
 }
 .fixed { user-select: none; }
 .cover { display: block; width: 100%; height: 30vh; max-height: 280px; object-fit: cover; }

@@ -1,6 +1,6 @@
 import { html, raw } from "hono/html";
 import type { ShareLink } from "#protocol/api/resource.ts";
-import type { Language } from "#protocol/language.ts";
+import { type Language, languageIn } from "#protocol/language.ts";
 import { CHOICE_COLOR_HEX_MAP } from "#protocol/tables/choiceColors.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
@@ -54,8 +54,9 @@ export async function publicPage(
 
   const first = (part - 1) * TABLE_LIMITS.page;
   const shown = parts > 1 ? `${first + 1}–${first + records.length} / ${total}` : total;
+  const words = JSON.stringify([table.name, fields.map(({ name }) => name), records]);
   const text = await html`<!doctype html>
-    <html>
+    <html lang="${languageIn(words) ?? language}">
       <head>
         <meta charset="utf-8" />
         <meta name="viewport" content="width=device-width, initial-scale=1" />
@@ -124,7 +125,7 @@ const STYLE = `${PALETTE}
 * { box-sizing: border-box; }
 body {
   display: flex; flex-direction: column; height: 100dvh; margin: 0; background: var(--back); color: var(--text);
-  font: 14px/1.5 system-ui, -apple-system, "Segoe UI", Roboto, "PingFang SC", "Hiragino Sans", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif;
+  font: 14px/1.5 system-ui, -apple-system, "Segoe UI", Roboto, var(--signs), sans-serif;
 }
 .fixed { user-select: none; }
 header { padding: 24px 24px 16px; }

@@ -7,6 +7,7 @@ import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { documentToPlaintext } from "#protocol/docs/plaintext.ts";
 import { documentToHtml } from "#protocol/docs/toHtml.ts";
 import { documentToMarkdown } from "#protocol/docs/toMarkdown.ts";
+import { languageIn } from "#protocol/language.ts";
 import { STYLE, withFormulas, withoutOthers, withWholeWords } from "../textPage.ts";
 
 export interface FileToWrite {
@@ -59,7 +60,7 @@ async function writePage(file: FileToWrite, style: string): Promise<string> {
   const text = withWholeWords(await withFormulas(documentToHtml(shown, options)));
   const title = escapeHtml(file.title);
   return `<!doctype html>
-<html>
+<html lang="${languageIn(title + text) ?? "zh-CN"}">
 <head>
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">

@@ -1,6 +1,6 @@
 import type { CreateSlideProjectRequest } from "#protocol/api/slide.ts";
 import { newId } from "#protocol/ids.ts";
-import { type Language, languageIn } from "#protocol/language.ts";
+import { type Language, languageIn, OFFICE_FONTS } from "#protocol/language.ts";
 import { createPageId } from "#protocol/slides/ids.ts";
 import type { SlideTheme } from "#protocol/slides/model.ts";
 import { projectToPresentation } from "#protocol/slides/record.ts";
@@ -68,15 +68,8 @@ export async function createProject(
   return id;
 }
 
-/** A font that has the signs of its readers, in their own forms. */
-const FONTS: Partial<Record<Language, string>> = {
-  ja: "Yu Gothic",
-  ko: "Malgun Gothic",
-  "zh-TW": "Microsoft JhengHei",
-};
-
 /** A new deck that names no font has one for the language of its words, or else of whoever makes it. */
 export function withFontFor(reader: Language, request: CreateSlideProjectRequest): CreateSlideProjectRequest {
-  const fontName = FONTS[languageIn(JSON.stringify(request.pages ?? "")) ?? reader];
+  const fontName = OFFICE_FONTS[languageIn(JSON.stringify(request.pages ?? "")) ?? reader];
   return fontName ? { ...request, theme: { fontName, ...request.theme } as SlideTheme } : request;
 }

@@ -1,18 +1,12 @@
-/** Fonts of the machine for languages that write the same signs in another way than Chinese does. */
-const OWN_FORMS: readonly [language: string, fonts: string][] = [
-  ["ja", `"Hiragino Sans", "Yu Gothic", Meiryo, "Noto Sans CJK JP", "Noto Sans JP", `],
-  ["ko", `"Apple SD Gothic Neo", "Malgun Gothic", "Noto Sans CJK KR", "Noto Sans KR", `],
-  ["zh-TW", `"PingFang TC", "Microsoft JhengHei", "Noto Sans CJK TC", "Noto Sans TC", `],
-];
+import { languageFrom, SIGN_FONTS } from "#protocol/language.ts";
 
 /**
  * The fonts for letters that the chosen font lacks, and for all where it isn't there. The first and the last of them are
  * part of the build.
  */
 export function fallbackFonts(): string {
-  const { lang = "" } = globalThis.document?.documentElement ?? {};
-  const own = OWN_FORMS.find(([language]) => lang.startsWith(language))?.[1] ?? "";
-  return `"Inter Variable", ${own}"Noto Sans SC", sans-serif`;
+  const own = SIGN_FONTS[languageFrom(globalThis.document?.documentElement.lang)];
+  return ['"Inter Variable"', own, '"Noto Sans SC"', "sans-serif"].filter(Boolean).join(", ");
 }
 
 /**

@@ -93,3 +93,11 @@ it("Word numbers the pages from the second one on, and keeps each row of a table
   expect(text).toMatch(/<w:titlePg\/>/);
   expect(text!.match(/<w:cantSplit\/>/g)).toHaveLength(2);
 });
+
+it("a text is written with a font that has the signs of its language", async () => {
+  const fonts = ["骨のある企画", "骨"].map(async (words) => {
+    const files = unzipSync(await documentToWord(markdownToDocument(words), "", new Map()));
+    return /w:eastAsia="([^"]+)"/.exec(strFromU8(files["word/styles.xml"]!))?.[1];
+  });
+  expect(await Promise.all(fonts)).toEqual(["Yu Gothic", "Microsoft YaHei"]);
+});

@@ -26,6 +26,7 @@ import {
 import { isLinkTarget, youtubeEmbedAddress } from "#protocol/docs/addresses.ts";
 import type { DocumentMark, DocumentNode } from "#protocol/docs/nodes.ts";
 import { textOf } from "#protocol/docs/toMarkdown.ts";
+import { languageIn, OFFICE_FONTS } from "#protocol/language.ts";
 import { isRightToLeft } from "#protocol/rightToLeft.ts";
 import { columnsOf, columnWidths, spanOf } from "./columnWidths.ts";
 import { formulaOf } from "./fromLatex.ts";
@@ -48,11 +49,12 @@ export function documentToWord(
     ? [new Paragraph({ text: title, heading: HeadingLevel.TITLE, ...sideOf(title) })]
     : [];
   const children = [...heading, ...writer.blocks(document.content, {})];
+  const language = languageIn(title + JSON.stringify(document));
   return Packer.toBuffer(
     new Document({
       title,
       creator: "Norvane",
-      styles: STYLES,
+      styles: stylesWith((language && OFFICE_FONTS[language]) ?? "Microsoft YaHei"),
       numbering: { config: writer.lists() },
       // a letter of one page needs no number
       sections: [
@@ -84,17 +86,17 @@ const PIXEL = 15;
 /** How high a picture gets, in pixels: most of a page. */
 const MAX_PICTURE_HEIGHT = 800;
 
-const CODE_FONT = { ascii: "Consolas", hAnsi: "Consolas", eastAsia: "Microsoft YaHei", cs: "Consolas" };
+const CODE_FONT = { ascii: "Consolas", hAnsi: "Consolas", cs: "Consolas" };
 const heading = (size: number) => ({
   run: { size, bold: true, color: "1F1D1B" },
   paragraph: { spacing: { before: 280, after: 100 }, keepNext: true },
 });
-const STYLES = {
+const stylesWith = (eastAsia: string) => ({
   default: {
     document: {
       run: {
         size: 22,
-        font: { ascii: "Calibri", hAnsi: "Calibri", eastAsia: "Microsoft YaHei", cs: "Arial" },
+        font: { ascii: "Calibri", hAnsi: "Calibri", eastAsia, cs: "Arial" },
       },
       paragraph: { spacing: { after: 120, line: 290, lineRule: LineRuleType.AUTO } },
     },
@@ -143,7 +145,7 @@ const STYLES = {
     },
   ],
   characterStyles: [{ id: "VerbatimChar", name: "Verbatim Char", run: { font: CODE_FONT, size: 20 } }],
-};
+});
 
 /** What stands around a block. */
 interface Place {

@@ -1,4 +1,6 @@
 import { escapeHtml } from "#protocol/docs/escape.ts";
+import { languageIn } from "#protocol/language.ts";
+import { SIGNS } from "../../../core/quietPage.ts";
 
 export interface PrintedTable {
   title: string;
@@ -27,14 +29,15 @@ export function htmlPage(
         "th",
       )}</tr></thead>`
     : "";
-  return `<meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${styles(orientation, fields.length)}</style>
+  const language = languageIn(`${title} ${rows.join(" ")}`) ?? "zh-CN";
+  return `<html lang="${language}"><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${styles(orientation, fields.length)}</style>
 ${isFirst && title ? `<h1>${escapeHtml(title)}</h1>` : ""}
 <table>${heading}<tbody>${rows.map((row) => `<tr>${cells(row, "td")}</tr>`).join("\n")}</tbody></table>`;
 }
 
-const styles = (orientation: string, columns: number) => `
+const styles = (orientation: string, columns: number) => `${SIGNS}
 @page { size: A4 ${orientation}; margin: 12mm }
-body { margin: 0; font: ${sizeFor(columns)}pt/1.4 system-ui, "Noto Sans CJK SC", "Microsoft YaHei", "PingFang SC", sans-serif; color: #1c1c1a }
+body { margin: 0; font: ${sizeFor(columns)}pt/1.4 system-ui, var(--signs), sans-serif; color: #1c1c1a }
 h1 { font-size: 15pt; font-weight: 600; margin: 0 0 4mm }
 table { width: 100%; border-collapse: collapse }
 th, td { padding: .35em .5em; border-bottom: .5pt solid #d9d7d0; text-align: left; vertical-align: top; white-space: pre-wrap; overflow-wrap: anywhere }
