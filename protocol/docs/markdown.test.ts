@@ -348,10 +348,12 @@ test.each([
   ["open lists of HTML", "<ul>\n".repeat(20_000) + "</ul>".repeat(20_000) + " a"],
   ["open blocks", "$$ a\n<table>\n".repeat(10_000)],
 ])("%s hold nobody up", (_, markdown) => {
-  const started = performance.now();
+  // the thread's own work: a busy machine may take several times as long
+  const before = process.threadCpuUsage();
   const read = markdownToDocument(markdown);
   documentSchema.nodeFromJSON(read).check();
-  expect(performance.now() - started).toBeLessThan(10_000);
+  const { user, system } = process.threadCpuUsage(before);
+  expect((user + system) / 1000).toBeLessThan(10_000);
 });
 
 test("plain text has a line for each block", () => {

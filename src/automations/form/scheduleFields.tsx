@@ -65,7 +65,7 @@ export function ScheduleFields({ form, onChange }: ScheduleFieldsProps) {
           <DatePicker
             value={form.onceAt || null}
             onChange={(onceAt) => change({ onceAt: onceAt ?? "" })}
-            options={{ formatting: { date: "YYYY-MM-DD", time: "HH:mm" } }}
+            options={{ formatting: { time: "HH:mm" } }}
             takesDraft
           />
         </Field>
