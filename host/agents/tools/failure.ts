@@ -20,6 +20,12 @@ export function asToolFailure(error: unknown): ToolResult<never> {
   return toolFailure(kind, message);
 }
 
+/** The same with the name of what it is about, for a call that takes several files. */
+export function failureOf(name: string, error: unknown): unknown {
+  const [kind, message] = BY_CODE[errorCode(error) ?? ""] ?? [];
+  return kind ? new ToolFailure(kind, `${name}: ${message}`) : error;
+}
+
 /** Stops a run that nobody wanted to stop. */
 export const NORVANE_ENDS = new Error("Norvane ends.");
 

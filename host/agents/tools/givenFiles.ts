@@ -3,7 +3,7 @@ import { Agent, fetch } from "undici";
 import { lookupPublic, requirePublicLiteral } from "#machine/publicLookup.ts";
 import { readInside } from "../../files/inside.ts";
 import type { Access, ToolJob } from "../contracts.ts";
-import { ToolFailure } from "./failure.ts";
+import { failureOf, ToolFailure } from "./failure.ts";
 
 /** Pictures, films and sounds that agents put into decks: files of the opened folders, or of the web. */
 
@@ -59,8 +59,12 @@ function sourcesIn(given: unknown): string[] {
 async function readFile(named: string, { find }: ToolJob): Promise<string> {
   const type = TYPES[extname(named).toLowerCase()];
   if (!type) throw new ToolFailure("invalid_param_format", `${named} is no picture, film or sound.`);
-  const { root, path } = await find(named, "read");
-  return asData(type, await readInside(root, path), named);
+  try {
+    const { root, path } = await find(named, "read");
+    return asData(type, await readInside(root, path), named);
+  } catch (error) {
+    throw failureOf(named, error);
+  }
 }
 
 async function fetchFile(address: string, { mayReach, signal }: ToolJob): Promise<string> {

@@ -1,9 +1,12 @@
 import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { afterEach, expect, it } from "vitest";
 import { SLIDE, type SlideProject } from "#protocol/api/slide.ts";
 import { type Script, textOf } from "../../../tests/models/scriptedServer.ts";
 import type { TestEngine } from "../../../tests/startEngine.ts";
 import { startWork } from "../../../tests/startWork.ts";
+import type { ToolJob } from "../contracts.ts";
+import { withFiles } from "./givenFiles.ts";
 
 let test: TestEngine;
 afterEach(() => test.close());
@@ -97,4 +100,11 @@ it("an agent makes a deck with a picture of the folder, reads it, and changes wh
     kind: "resource_ref",
     payload: { resource_type: "kivslide", resource_id: made, auto_register: true },
   });
+
+  // among several, the agent must know which one is missing
+  const find = async (path: string) => ({ root: workingDir, path: join(workingDir, path) });
+  const pages = [{ elements: [{ type: "image", src: "away.png" }] }];
+  await expect(withFiles(pages, { find } as unknown as ToolJob)).rejects.toThrow(
+    "away.png: There is no such",
+  );
 });

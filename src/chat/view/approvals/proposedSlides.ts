@@ -111,6 +111,7 @@ const nameOf = (field: string): string =>
     element: i18n.t("chat:approval.slideField.element", "元素"),
     after: i18n.t("chat:approval.slideField.after", "前一页"),
     src: i18n.t("chat:approval.slideField.src", "来源"),
+    altText: i18n.t("chat:approval.slideField.altText", "替代文本"),
   })[field] ?? field;
 
 const areLooks = (fields: Readonly<Record<string, unknown>>, but: string) =>
