@@ -75,7 +75,11 @@ export const ROOMS = {
   drive: (seat: Seat) => byRail(seat, /^Drive/),
   async composer(seat: Seat) {
     await byRail(seat, /^Tasks/);
-    await seat.page.locator(COMPOSER).first().click();
+    const composer = seat.page.locator(COMPOSER).first();
+    // another page, files or a question of the agent may have its place
+    for (const name of ["A scripted task", "Only the chat", "Show the message box"])
+      if (!(await composer.isVisible())) await press(seat.page, name).catch(() => undefined);
+    await composer.click();
   },
 };
 
@@ -452,11 +456,12 @@ function keyboard() {
       ? at.selectionStart !== at.selectionEnd
       : // a selected block is none of the browser's own selections
         `${getSelection()}` !== "" || document.querySelector(".ProseMirror-selectednode") !== null;
-  // no cell, or one of files
+  // no cell, or one of files or choices
   const isSearch =
     /field|name/.test(place) &&
     /search|find|filter/i.test(`${at!.ariaLabel} ${at!.getAttribute("placeholder")}`);
-  const keeps = place !== "" && !isSearch && !at!.matches("[data-cell=''], [aria-label=Papers]");
+  const keeps =
+    place !== "" && !isSearch && !at!.matches("[data-cell=''], [aria-label=Papers], [aria-label=State]");
   // what is typed takes the place of its text once it is entered
   const cell = at?.matches("[data-editing=false]")
     ? document.querySelector("canvas [aria-selected=true]")?.textContent
