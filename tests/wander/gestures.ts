@@ -63,9 +63,10 @@ export const ROOMS = {
     // what stands in the cell is known then
     await grid.locator("[aria-selected=true]").waitFor({ state: "attached" });
   }),
-  slides: openByName("Harbour talk", "[data-canvas-page]", (slide, { number }) =>
-    slide.locator(`[data-element-id=text${number}]`).dblclick(),
-  ),
+  slides: openByName("Harbour talk", "[data-canvas-page]", async (slide, { number }) => {
+    await slide.locator(`[data-element-id=text${number}]`).dblclick();
+    await slide.locator("[contenteditable=true]").first().waitFor();
+  }),
   async messages(seat: Seat) {
     await byRail(seat, /^Messages/);
     await seat.page.getByRole("button", { name: "Launch" }).first().click();
@@ -159,6 +160,7 @@ const DEEDS: Partial<Record<World["room"], Record<string, Deed>>> = {
       await press(page, "More to attach");
       await press(page, "Cloud document");
       await press(page, "Harbour diary");
+      await page.getByRole("textbox", { name: "Write a message…" }).click();
       await write();
     },
   },
