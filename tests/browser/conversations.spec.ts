@@ -49,6 +49,26 @@ test("whoever comes back begins with the first new message, and only what they h
   await expect.poll(unread).toBe(0);
 });
 
+test("who opens a talk without a connection sees what they write, and all else once it is back", async ({
+  norvane,
+  page,
+}) => {
+  const { ben } = await longTalk(norvane, 2);
+  await openAs(ben, norvane, page);
+  await openMessages(page);
+  await expect(page.getByRole("button", { name: "Launch" })).toBeVisible();
+  norvane.link.takeDown();
+  await press(page, "Launch");
+  await expect(page.getByText("Couldn’t load messages. Please try again.")).toBeVisible();
+  await page.getByRole("textbox", { name: "Write a message…" }).fill("I am on the train");
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("main").getByText("I am on the train")).toBeVisible();
+  norvane.link.restore();
+  await expect(log(page).getByText("Words 1.")).toBeVisible({ timeout: 30_000 });
+  await expect(log(page).getByText("I am on the train")).toBeVisible();
+  await expect(page.getByText("People: 3")).toBeVisible();
+});
+
 test("a message far back is found by its words, and from there the talk reads on to its end", async ({
   norvane,
   page,

@@ -129,7 +129,7 @@ export function IMMessageList({ conversationId, isInSight }: IMMessageListProps)
 
   if (isEmpty)
     return (
-      <div className="flex min-h-0 flex-1 items-center justify-center">
+      <div className="flex min-h-0 flex-1 flex-col items-center justify-center overflow-y-auto">
         {hasFailed && !isLoading ? (
           <LoadFailure
             title={t("loadMessagesFailed", "加载消息失败，请稍后重试")}
@@ -140,6 +140,7 @@ export function IMMessageList({ conversationId, isInSight }: IMMessageListProps)
         ) : (
           <EmptyState title={t("noMessages", "暂无消息")} />
         )}
+        {hasFailed && <Unsent conversationId={conversationId} ownId={ownId} />}
       </div>
     );
   return (
@@ -200,6 +201,20 @@ export function IMMessageList({ conversationId, isInSight }: IMMessageListProps)
     </IMScrollLockProvider>
   );
 }
+
+/** What somebody has written to a conversation that couldn't be read: it goes when the connection is back. */
+function Unsent({ conversationId, ownId }: { conversationId: string; ownId: string | null }) {
+  const unsent = useIMStore(({ pending }) => pending[conversationId] ?? NONE);
+  return (
+    <div className="conversation-column flex flex-col gap-4 py-4">
+      {buildRows(unsent, { unread: NOTHING_NEW, ownId }, []).map((row) => (
+        <IMMessageRow key={row.key} row={row} isMine canWrite />
+      ))}
+    </div>
+  );
+}
+
+const NOTHING_NEW: UnreadSpan = { from: 0, to: 0 };
 
 /** Remembers its rows, so that the next ones take over what hasn't changed. */
 function rowBuilder() {

@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { useIMStatusStore } from "#src/realtime/imStatus.ts";
 import { useIMStore } from "../useIMStore.ts";
 import type { IMConversationMember } from "./conversations.ts";
 
@@ -42,13 +43,14 @@ const NO_MEMBERS: readonly IMConversationMember[] = [];
 export function useMembers(conversationId: string): readonly IMConversationMember[] {
   const members = useIMStore((state) => state.conversationMembers[conversationId]);
   const isMissing = !members;
+  const isConnected = useIMStatusStore(({ status }) => status === "connected");
   useEffect(() => {
-    // whoever shows them asks again after an interruption
+    // also once a connection is back that was away when they were asked for
     if (isMissing)
       void useIMStore
         .getState()
         .refreshConversationMembers(conversationId)
         .catch(() => undefined);
-  }, [conversationId, isMissing]);
+  }, [conversationId, isMissing, isConnected]);
   return members ?? NO_MEMBERS;
 }
