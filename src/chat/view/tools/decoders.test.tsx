@@ -342,3 +342,10 @@ test("a folder's list names what lies in it, and says how much more there is", (
   const named = [{}, { path: "." }, { path: "src/ui" }].map((input) => card.compactSummary!(input, data));
   expect(named).toEqual(["shop", "shop", "src/ui"]);
 });
+
+test("a file that came with a message is called as the person calls it", () => {
+  const { compactSummary } = getToolCardDefinition("read_file")!;
+  const paths = ["attachments/1b35b1e2-lease.pdf", "/work/1b35b1e2-lease.pdf"];
+  const names = paths.map((path) => compactSummary!({ path }, {}));
+  expect(names).toEqual(["lease.pdf", "1b35b1e2-lease.pdf"]);
+});

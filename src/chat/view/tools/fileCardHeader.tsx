@@ -1,11 +1,11 @@
 import { FileCode, PanelRight } from "lucide-react";
 import { type MouseEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { fileNameOf } from "#src/services/paths.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { localFileEntries } from "./fileEntries.tsx";
+import { nameOfFile } from "./fileName.ts";
 import { openFile } from "./openFile.ts";
 
 export interface FileCardHeaderProps {
@@ -34,7 +34,7 @@ export function FileCardHeader({ path, lines: [first, last] = [0, 0], tabScopeKe
         onContextMenu={openMenu}
         className="truncate font-semibold text-foreground hover:underline"
       >
-        {fileNameOf(path) || path}
+        {nameOfFile(path)}
       </button>
       {first > 0 && (
         <span className="text-faint tabular-nums">{first < last ? `L${first}–${last}` : `L${first}`}</span>

@@ -29,6 +29,7 @@ import { TerminalCard } from "./terminalCard.tsx";
 import { DocumentView } from "./documentView.tsx";
 import { CodeSearchCard } from "./codeSearchCard.tsx";
 import { PlaceView } from "./placeView.tsx";
+import { nameOfFile } from "./fileName.ts";
 import { FileReadCard } from "./fileReadCard.tsx";
 import { FoundResourcesView, ReadDocumentView } from "./resourceViews.tsx";
 import { progressOf, TodoCard } from "./todoCard.tsx";
@@ -37,7 +38,7 @@ const AnswersView = late(async () => ({ default: (await import("./answersView.ts
 
 type Input = Parameters<NonNullable<ToolCardDefinition["compactSummary"]>>[0];
 
-const fileOf = ({ path }: Input) => text(path) && (fileNameOf(String(path)) || String(path));
+const fileOf = ({ path }: Input) => text(path) && nameOfFile(String(path));
 /** The one in which the agent works has a name, too, where "." or nothing stands for it. */
 const folderOf = ({ path }: Input, data: Input) =>
   fileNameOf(text(path) ?? "") ? text(path) : fileNameOf(text(data["path"]) ?? "");
