@@ -329,7 +329,11 @@ function addRewind(
 }
 
 const leftOf = (records: readonly RewindRecord[]): LeftRecord[] =>
-  records.flatMap(({ id, title, reason }) => (reason ? [{ title: title || id.slice(0, 8), reason }] : []));
+  records.flatMap(({ id, title, reason, isPartly }): LeftRecord[] => {
+    const name = title || id.slice(0, 8);
+    if (reason) return [{ title: name, reason }];
+    return isPartly ? [{ title: name, reason: "changed_since", is_partly: true }] : [];
+  });
 
 async function takeBack(
   backend: Storage,
@@ -361,7 +365,7 @@ function noteOutcome(
   const left = leftOf(decided);
   change(backend, sessionId, id, {
     failed,
-    records: undone_at ? before : before + decided.length - left.length,
+    records: undone_at ? before : before + decided.filter(({ reason }) => !reason).length,
     records_left: [...records_left, ...left],
   });
 }

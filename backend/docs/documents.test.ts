@@ -24,6 +24,7 @@ import { type PresignAnswer, STORAGE, type StoredFileRecord } from "#protocol/ap
 import { VERSION, type VersionPage } from "#protocol/api/version.ts";
 import { COLLAB_PATH, sharedName } from "#protocol/collab.ts";
 import { type DocumentNode, EMPTY_DOCUMENT, SHARED_BODY } from "#protocol/docs/nodes.ts";
+import { textOf as wordsOf } from "#protocol/docs/toMarkdown.ts";
 import { documentSchema } from "#protocol/docs/schema.ts";
 import { CollabProvider } from "#src/realtime/collabProvider.ts";
 import { eventually } from "../../tests/eventually.ts";
@@ -351,7 +352,9 @@ describe("what an agent did", () => {
     await synced(window);
 
     const runs = ["first", "second"];
-    expect(await impactOf(ann, ...runs)).toEqual([{ type: "kivdoc", id, title: "Plan", changes: 3 }]);
+    expect(await impactOf(ann, ...runs)).toEqual([
+      { type: "kivdoc", id, title: "Plan", changes: 3, isPartly: true },
+    ]);
     expect(await impactOf(bob, ...runs)).toEqual([]);
     await takeBack(runs, "nothing", [id]);
     expect(await textsIn(id)).toEqual(["Aims!!", "My Calendar!", "Dates"]);
@@ -360,6 +363,26 @@ describe("what an agent did", () => {
     await backend.crash();
     await takeBack(["rewind"], "undo");
     expect(await textsIn(id)).toEqual(["Aims!!", "My Calendar!", "Dates"]);
+  });
+
+  it("goes back clause by clause where a colleague has written in another one of the same list", async () => {
+    const { id } = await create();
+    const list = (...texts: string[]): DocumentNode => ({
+      type: "orderedList",
+      attrs: { blockId: "terms" },
+      content: texts.map((text) => ({
+        type: "listItem",
+        content: [{ type: "paragraph", content: [{ type: "text", text }] }],
+      })),
+    });
+    await writeAs("", id, list("Rent 4,250", "Deposit", "Notice"));
+    await writeAs("run", id, list("Rent 4,000", "Deposit", "Notice", "Pets"));
+    await writeAs("", id, list("Rent 4,000", "Deposit of Jonas", "Notice", "Pets"));
+    const terms = async () => (await read(id)).content!.description_json.content!.map(wordsOf);
+    await takeBack(["run"], "rewind");
+    expect(await terms()).toEqual(["Rent 4,250Deposit of JonasNotice"]);
+    await takeBack(["rewind"], "undo");
+    expect(await terms()).toEqual(["Rent 4,000Deposit of JonasNoticePets"]);
   });
 
   it("shows to those who have the document open, from its first edit to the end of its run", async () => {

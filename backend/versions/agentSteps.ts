@@ -37,6 +37,11 @@ export interface Pieces {
   read(id: string): ReadonlyMap<string, string>;
   /** All at once. Those that are no longer as they were stay so: somebody may be writing in them. */
   write(who: Actor, id: string, pieces: readonly PieceBack[]): Promise<void>;
+  /**
+   * A piece as it is now, without what made `after` of `before`; undefined where somebody else has changed the same part
+   * of it since.
+   */
+  without?(before: string, after: string, now: string): string | undefined;
 }
 
 /** The resource itself, as a piece: an agent that makes one adds it. */
@@ -58,6 +63,8 @@ export const AGENT_STEP_MIGRATIONS = [
   CREATE INDEX agent_steps_by_run ON agent_steps (run_id);
   CREATE INDEX agent_steps_by_organization ON agent_steps (organization_id);
   CREATE INDEX agent_steps_by_resource ON agent_steps (resource_type, resource_id);`,
+  // unknown of older steps
+  "ALTER TABLE agent_steps ADD COLUMN after TEXT;",
 ];
 
 interface StepRow {
@@ -65,6 +72,7 @@ interface StepRow {
   resource_id: string;
   piece: string;
   before: string | null;
+  after: string | null;
   after_hash: string | null;
   behind: string | null;
 }
@@ -80,8 +88,9 @@ export function noteSteps(
 ) {
   for (const { piece, before, after, behind = null } of steps)
     db.run`INSERT INTO agent_steps
-        (organization_id, resource_type, resource_id, run_id, piece, before, after_hash, behind)
-      VALUES (${organization_id}, ${type}, ${id}, ${run.id}, ${piece}, ${before}, ${hashOf(after)}, ${behind})`;
+        (organization_id, resource_type, resource_id, run_id, piece, before, after, after_hash, behind)
+      VALUES (${organization_id}, ${type}, ${id}, ${run.id}, ${piece}, ${before}, ${after}, ${hashOf(after)},
+        ${behind})`;
 }
 
 /** The agent has made the resource: it goes when all of this is taken back. */
@@ -111,7 +120,7 @@ export function agentChanges(
           title,
           changes,
           ...(isRemoved && { isRemoved }),
-          ...(back.length === 0 && reason && { reason }),
+          ...(reason && (back.length > 0 ? { isPartly: true } : { reason })),
         };
       }),
 
@@ -126,7 +135,7 @@ export function agentChanges(
   };
 
   function plansOf({ userId }: Actor, runIds: readonly string[]) {
-    const rows = db.all<StepRow>`SELECT id, resource_id, piece, before, after_hash, behind FROM agent_steps
+    const rows = db.all<StepRow>`SELECT id, resource_id, piece, before, after, after_hash, behind FROM agent_steps
       WHERE resource_type = ${type} AND run_id IN (SELECT value FROM json_each(${JSON.stringify(runIds)}))
       ORDER BY id`;
     return [...Map.groupBy(rows, ({ resource_id }) => resource_id)].flatMap(([id, steps]) => {
@@ -139,7 +148,7 @@ export function agentChanges(
       if (!mayWrite) return [];
       const now = new Map(pieces.read(id));
       if (!facts.trashed_at) now.set(WHOLE, THERE);
-      const plan = planPieces(steps, now, lastNoted(id));
+      const plan = planPieces(steps, now, lastNoted(id), pieces.without);
       return plan ? [{ facts, ...plan }] : [];
     });
   }
@@ -172,6 +181,7 @@ function planPieces(
   steps: readonly Omit<StepRow, "id" | "resource_id">[],
   now: ReadonlyMap<string, string>,
   noted: ReadonlyMap<string, string | null>,
+  without: Pieces["without"],
 ): { back: PieceBack[]; count: number; reason?: LeftReason } | undefined {
   const byPiece = Map.groupBy(steps, ({ piece }) => piece);
   const back: PieceBack[] = [];
@@ -183,8 +193,16 @@ function planPieces(
     const hash = hashOf(from);
     const hashed = own.map(({ before, after_hash }) => ({ before: hashOf(before), after: after_hash }));
     const plan = planTakeBack(noted.get(piece) === hash ? standingSteps(hashed, hash) : hashed, hash);
-    if ("reason" in plan) reason = plan.reason;
-    else back.push({ piece, from, to, behind });
+    if (!("reason" in plan)) {
+      back.push({ piece, from, to, behind });
+      continue;
+    }
+    const { after } = own.at(-1)!;
+    const isUnbroken = own.every((step, index) => index === 0 || own[index - 1]!.after === step.before);
+    const canPart = isUnbroken && to !== null && after !== null && from !== null;
+    const left = canPart ? without?.(to, after, from) : undefined;
+    if (left === undefined) reason = plan.reason;
+    else if (left !== from) back.push({ piece, from, to: left, behind });
   }
   const count = byPiece.size;
   if (!byPiece.has(WHOLE))

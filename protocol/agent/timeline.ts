@@ -47,6 +47,8 @@ export interface LeftFile {
 export interface LeftRecord {
   title: string;
   reason: LeftReason;
+  /** Whether only some of it stayed, which others have changed since. */
+  is_partly?: true;
 }
 
 /** A document, table or deck that agents have changed. */
@@ -60,6 +62,8 @@ export interface RewindRecord {
   isRemoved?: boolean;
   /** Why the whole record stays as it is, where it does. */
   reason?: LeftReason;
+  /** Whether some of it stays, which others have changed since. */
+  isPartly?: true;
   /** What the record's kind tells besides, such as the numbers of rows. */
   details?: Record<string, unknown>;
 }

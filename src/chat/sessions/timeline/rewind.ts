@@ -204,13 +204,22 @@ export function textOfStayed(
   files: readonly LeftFile[],
   records: readonly LeftRecord[] = [],
 ): string | undefined {
-  const all = [
-    ...new Set([...files.map(({ path }) => fileNameOf(path)), ...records.map(({ title }) => title)]),
+  const namesOf = (partly: boolean) =>
+    records.flatMap(({ title, is_partly = false }) => (is_partly === partly ? title : []));
+  const whole = listed([...files.map(({ path }) => fileNameOf(path)), ...namesOf(false)]);
+  const partly = listed(namesOf(true));
+  const sentences = [
+    whole && i18n.t("chat:checkpoint.stayed", "保持现状：{{names}}。", { names: whole }),
+    partly &&
+      i18n.t("chat:checkpoint.stayedPartly", "有人之后改过的部分保持现状：{{names}}。", { names: partly }),
   ];
-  if (all.length === 0) return undefined;
+  return sentences.filter(Boolean).join(" ") || undefined;
+}
+
+function listed(names: readonly string[]): string {
+  const all = [...new Set(names)];
   const further = all.length > NAMED ? ` +${all.length - NAMED}` : "";
-  const names = new Intl.ListFormat(i18n.language).format(all.slice(0, NAMED)) + further;
-  return i18n.t("chat:checkpoint.stayed", "保持现状：{{names}}。", { names });
+  return new Intl.ListFormat(i18n.language).format(all.slice(0, NAMED)) + further;
 }
 
 function tellFailedRecords(sessionId: string, rewindId: string): void {
