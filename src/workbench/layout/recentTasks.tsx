@@ -2,6 +2,7 @@ import { History } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { inSessionOrder } from "#src/chat/runtime/sessionOrder.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
@@ -30,6 +31,12 @@ export function RecentTasks() {
   );
 }
 
+async function goOnIn({ id, space_id }: ChatSession) {
+  const isThere = await enterChatSession(space_id, id);
+  // the menu gives the keyboard back to its button first
+  if (isThere) requestAnimationFrame(() => chatActions().focusComposer(id));
+}
+
 /** The menu's entries, worked out only while it is open. */
 function Entries() {
   const { t } = useTranslation("chat");
@@ -51,7 +58,7 @@ function Entries() {
         label: session.title || t("panel.newChat", "新任务"),
         icon: <SessionStatusIcon session={session} />,
         suffix: <span className="text-faint">{workspaceOf(session)}</span>,
-        onSelect: () => void enterChatSession(session.space_id, session.id),
+        onSelect: () => void goOnIn(session),
       }))}
     />
   );
