@@ -143,6 +143,11 @@ test("Ctrl+C ends a flood, and another window types on where this one stood", as
   await page.getByRole("tab", { name: "Terminal" }).click();
   await type(page, "echo back-$((1+1))");
   await expect(screen(page)).toContainText("back-2");
+  // and from here into a conversation
+  await press(page, "Recent conversations");
+  await page.getByRole("menuitem").first().click();
+  await expect(composer(page)).toBeFocused();
+  await page.getByRole("tab", { name: "Terminal" }).click();
 
   const other = await context.newPage();
   await open(other, demo);
