@@ -5,6 +5,7 @@ import { adjustedValue, handlePlace } from "./shapes/adjust.ts";
 import { dashArray } from "./strokes.ts";
 import { wayAlong } from "./followMouse.ts";
 import { drawnFontFamily, storedFontFamily } from "./fonts.ts";
+import { boxWithLength } from "./text/fit.ts";
 import { MARKED_LISTS, styleOfBullets } from "./text/bullets.ts";
 
 it.each([
@@ -59,4 +60,10 @@ it("numbers lists by the letters that they ask for", () => {
     "--bullet-numbers: upper-alpha",
     "--bullet-color: #f00",
   ]);
+});
+
+it("a box whose lines run downwards grows away from its first line", () => {
+  const box = { x: 100, width: 60 };
+  expect(boxWithLength({ ...box, vertical: true }, 90)).toEqual({ x: 70, width: 90 });
+  expect(boxWithLength(box, 90)).toEqual({ height: 90 });
 });

@@ -4,7 +4,7 @@ import { useTranslation } from "react-i18next";
 import type { SlideTextElement } from "#protocol/slides/model.ts";
 import { wordsOfHtml } from "#protocol/slides/words.ts";
 import { keepInColumns, useKeptColumns } from "../elements/text/columns.ts";
-import { naturalLength } from "../elements/text/fit.ts";
+import { boxWithLength, naturalLength } from "../elements/text/fit.ts";
 import { getTextBoxStyle } from "../elements/text/textBoxStyle.ts";
 import { useDeck } from "../store/deckScope.tsx";
 import { normalizeTextContentHtml } from "./looseText.ts";
@@ -39,7 +39,7 @@ export function TextElementEditor({ element }: TextElementEditorProps) {
     const more = length - known.current;
     if ((autoFit ? Math.abs(more) : more) <= NOTICED_PX) return;
     known.current = length;
-    follow(() => store.getState().updateElement(id, { [side]: length }));
+    follow(() => store.getState().updateElement(id, boxWithLength(element, length)));
   };
   const editor = useTextEditing({
     content,

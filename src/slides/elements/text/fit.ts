@@ -1,3 +1,5 @@
+import type { SlideTextElement } from "#protocol/slides/model.ts";
+
 /** How high the box would be for its words, or how wide where they are written from top to bottom. */
 export function naturalLength(box: HTMLElement, isVertical: boolean): number {
   const side = isVertical ? "width" : "height";
@@ -7,3 +9,10 @@ export function naturalLength(box: HTMLElement, isVertical: boolean): number {
   box.style[side] = before;
   return length;
 }
+
+/** A box that gets as long as its words. Lines that run downwards begin at its right side, which stays in its place. */
+export const boxWithLength = (
+  { x, width, vertical }: Pick<SlideTextElement, "x" | "width" | "vertical">,
+  length: number,
+): Partial<Pick<SlideTextElement, "x" | "width" | "height">> =>
+  vertical ? { x: x + width - length, width: length } : { height: length };

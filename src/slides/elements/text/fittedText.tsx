@@ -2,7 +2,7 @@ import { useEffect, useRef } from "react";
 import type { SlideTextElement } from "#protocol/slides/model.ts";
 import { useDeck } from "../../store/deckScope.tsx";
 import { isMadeHere } from "../../store/elements.ts";
-import { naturalLength } from "./fit.ts";
+import { boxWithLength, naturalLength } from "./fit.ts";
 import { TextElementView } from "./textElementView.tsx";
 
 const NOTICED_PX = 2;
@@ -22,7 +22,7 @@ export function FittedText({ element }: { element: SlideTextElement }) {
       const length = naturalLength(box.current!, vertical);
       if (Math.abs(length - element[side]) <= NOTICED_PX) return;
       history.getState().joinStep();
-      store.getState().updateElement(id, { [side]: length });
+      store.getState().updateElement(id, boxWithLength(element, length));
     });
     return () => cancelAnimationFrame(frame);
   }, [element, store, history]);
