@@ -1,13 +1,14 @@
 import { useQuery } from "@tanstack/react-query";
 import { useTranslation } from "react-i18next";
 import { FIELD, TABLE, VIEW } from "#protocol/api/table.ts";
-import type { FieldOptions, Relationship } from "#protocol/tables/model.ts";
+import type { FieldOptions, Relationship, TableInfo } from "#protocol/tables/model.ts";
 import { apiService } from "#src/services/api.ts";
 import { OptionPicker } from "#src/tables/data/optionPicker.tsx";
 import { useTable } from "#src/tables/data/scope.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
 import { Field } from "#src/ui/input.tsx";
 import { Select } from "#src/ui/select.tsx";
+import { formatMoment } from "#src/ui/times.ts";
 
 interface LinkSettingsProps {
   options: FieldOptions;
@@ -19,7 +20,7 @@ interface LinkSettingsProps {
 
 /** To which table a field leads, and what of it people see when they choose records. */
 export function LinkSettings({ options, isNew, problem, onChange }: LinkSettingsProps) {
-  const { t } = useTranslation("field");
+  const { t, i18n } = useTranslation("field");
   const table = useTable((state) => state.table);
   const { data: tables } = useQuery({
     queryKey: ["linkable-tables", table?.organization_id],
@@ -46,6 +47,14 @@ export function LinkSettings({ options, isNew, problem, onChange }: LinkSettings
     const found = known.find((one) => one.id === id);
     return found !== undefined && found.current_user_role !== "viewer" && !found.is_archived;
   };
+  /** Lists that come every month bear the same name each time. */
+  const nameOf = ({ id, name, created_at }: TableInfo) => ({
+    value: id,
+    label: name,
+    ...(known.some((one) => one.name === name && one.id !== id) && {
+      description: formatMoment(created_at, i18n.language),
+    }),
+  });
   const takesSeveral = relationship === "ManyMany" || relationship === "OneMany";
 
   return (
@@ -56,7 +65,7 @@ export function LinkSettings({ options, isNew, problem, onChange }: LinkSettings
           disabled={!isNew}
           placeholder={t("lookup.selectForeignTable", "选择目标表格")}
           onValueChange={(id) => onChange({ foreignTableId: id, relationship, isOneWay: !mayWriteIn(id) })}
-          options={known.map(({ id, name }) => ({ value: id, label: name }))}
+          options={known.map(nameOf)}
         />
       </Field>
       {isNew && (
