@@ -176,6 +176,7 @@ describe("files that other programs wrote", () => {
       .map((name) => `<c t="inlineStr"><is><t>${name}</t></is></c>`)
       .join("");
     const sheets = {
+      Cover: `<row r="1"><c r="A1"><v>2027</v></c></row><row r="2"><c r="A2"><v>1</v></c></row>`,
       Cash: `<row r="1">${head}</row>${row(2, '<c r="B2"><v>100</v></c>', '<c r="C2" s="1"><f>B2*1.19</f><v></v></c>')}
         ${row(3, '<c r="B3"><v>50</v></c>', '<c r="C3" s="1"><f>SUM(C2,B3)</f><v>0</v></c>')}
         ${row(4, '<c r="B4"><v>7</v></c>', '<c r="C4" s="1"><f>VLOOKUP(B4,A1:B9,2)</f><v>0</v></c>')}`,
@@ -187,7 +188,7 @@ describe("files that other programs wrote", () => {
       created_count: 3,
       errors: [
         { type: "file", row: 4, message: expect.stringContaining(": 1.") },
-        { type: "file", message: expect.stringMatching(/: Lists$/) },
+        { type: "file", message: expect.stringMatching(/: Cover, Lists$/) },
       ],
     });
     expect((await records()).map(({ Gross }) => Gross)).toEqual([119, 169, undefined]);

@@ -25,7 +25,7 @@ interface Sheet {
   part: string;
 }
 
-/** Reads one sheet of a workbook row by row: the one asked for, or the first that isn't hidden. */
+/** Reads one sheet of a workbook row by row: the one asked for, or the first with a list that isn't hidden. */
 export async function readWorkbook(
   path: string,
   wanted: string | undefined,
@@ -34,14 +34,16 @@ export async function readWorkbook(
   const archive = await openArchive(path, LIMITS).catch(unread);
   try {
     const { sheets, ...settings } = await readSheets(archive);
-    const sheet = wanted === undefined ? sheets[0] : sheets.find(({ name }) => name === wanted);
+    const sheet =
+      wanted === undefined ? await firstList(archive, sheets) : sheets.find(({ name }) => name === wanted);
     if (!sheet) throw new UnreadFile("SHEET_GONE");
     const [texts, formats] = [await readSharedTexts(archive), await readFormats(archive)];
     const words = { texts, formats, ...settings };
     const found = await readSheet(() => partOf(archive, sheet.part), words, take);
     const otherSheets: string[] = [];
-    for (const other of wanted === undefined ? sheets.slice(1) : [])
-      if (await holdsCells(await partOf(archive, other.part))) otherSheets.push(other.name);
+    for (const other of wanted === undefined ? sheets : [])
+      if (other !== sheet && (await holdsRows(await partOf(archive, other.part), 1, 1)))
+        otherSheets.push(other.name);
     const sheetNames = sheets.map(({ name }) => name);
     return { sheetNames, sheetName: sheet.name, otherSheets, hasTypes: true, ...found };
   } catch (error) {
@@ -364,14 +366,25 @@ async function readCells(
   }
 }
 
-async function holdsCells(sheet: Readable): Promise<boolean> {
-  let isFilled = false;
+/** Some workbooks begin with a cover or terms of sale: these are no list. Where none has one, the first sheet counts. */
+async function firstList(archive: Archive, sheets: readonly Sheet[]): Promise<Sheet | undefined> {
+  for (const sheet of sheets) if (await holdsRows(await partOf(archive, sheet.part), 2, 2)) return sheet;
+  return sheets[0];
+}
+
+/** Whether a sheet has so many rows with so many filled cells. */
+async function holdsRows(sheet: Readable, rows: number, cells: number): Promise<boolean> {
+  let [found, filled] = [0, 0];
   await scanCells(
     sheet,
-    ({ hasContent, formula }) => void (isFilled ||= hasContent || formula !== undefined),
-    () => isFilled,
+    ({ hasContent, formula }) => void (filled += Number(hasContent || formula !== undefined)),
+    () => {
+      if (filled >= cells) found++;
+      filled = 0;
+      return found >= rows;
+    },
   );
-  return isFilled;
+  return found >= rows;
 }
 
 /** However large a sheet is, so many cells are at hand for its formulas. */
