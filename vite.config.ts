@@ -32,6 +32,11 @@ export default defineConfig({
   build: {
     outDir: "dist",
     target: "chrome120",
+    modulePreload: {
+      polyfill: false,
+      // what scripts load later is one file each, or a few: links that announce these cost more than they save
+      resolveDependencies: (_file, needed, { hostType }) => (hostType === "html" ? needed : []),
+    },
     // the dictionaries of the password meter, which load late
     chunkSizeWarningLimit: 2_000,
     rolldownOptions: { input: ["index.html", "overlay.html"] },

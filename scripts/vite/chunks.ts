@@ -80,9 +80,14 @@ const ENTRIES = ["src/boot/main.tsx", "src/boot/overlay.tsx"].map(resolve);
 
 export const STAGES_OF_FIRST_SCREEN = ["shared", "application"];
 
+/** Most of what is in these runs at every start. Elsewhere the browser compiles a function when it is first called. */
+const COMPILED_AHEAD = ["boot", "shared"];
+const COMPILE_AHEAD = "//# allFunctionsCalledOnLoad";
+
 export function chunks(stages = WINDOW): Plugin {
   let stageOf: Map<string, string> | undefined;
   const name = (id: string, graph: Graph) => (stageOf ??= findStages(stages, graph)).get(id) ?? null;
+  const postBanner = ({ name }: { name: string }) => (COMPILED_AHEAD.includes(name) ? COMPILE_AHEAD : "");
   const codeSplitting = {
     includeDependenciesRecursively: false,
     groups: [{ name, debugName: "stages" }],
@@ -90,7 +95,7 @@ export function chunks(stages = WINDOW): Plugin {
   return {
     name: "norvane-chunks",
     apply: "build",
-    config: () => ({ build: { rolldownOptions: { output: { codeSplitting } } } }),
+    config: () => ({ build: { rolldownOptions: { output: { codeSplitting, postBanner } } } }),
     buildStart() {
       stageOf = undefined;
     },

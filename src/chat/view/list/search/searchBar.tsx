@@ -8,7 +8,6 @@ import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { typedKey } from "#src/ui/ime.ts";
 import { findHits, type Hit } from "./findHits.ts";
 import { bringToMiddle, clearMarks, markHits } from "./markHits.ts";
-import "./search.css";
 
 export interface SearchBarProps {
   field: RefObject<HTMLInputElement | null>;
