@@ -90,7 +90,7 @@ const inputs = {
     confirm_token: z.string().optional().describe("From the first answer"),
   }),
   importFile: z.object({
-    path: z.string().min(1).describe("An XLSX, XLS, ODS, CSV or JSON file"),
+    path: z.string().min(1).describe("XLSX, XLS, ODS, CSV or JSON"),
     table_id: id.optional().describe("Without it, a new table is made"),
     name: z.string().min(1).max(100).optional().describe("Of the new table"),
     sheet: z.string().optional().describe("Of a workbook; the first one without it"),
@@ -184,7 +184,7 @@ export function tableTools(
 
   const addFields: Tool<z.infer<typeof inputs.addFields>> = {
     name: "add_fields",
-    description: "Adds fields to a table, also links to the records of another one.",
+    description: "Adds fields to a table, also links to another one's records.",
     input: inputs.addFields,
     access: ({ table_id }) => [writing(table_id)],
     async run({ table_id, fields }, job) {
@@ -233,7 +233,7 @@ export function tableTools(
 
   const updateRecords: Tool<z.infer<typeof inputs.updateRecords>> = {
     name: "batch_update_records",
-    description: "Changes the named fields of records, each to its own values.",
+    description: "Changes the named fields of records.",
     input: inputs.updateRecords,
     access: ({ table_id, records }) => [writing(table_id, records.length > MANY)],
     async run({ table_id, records }, job) {
@@ -296,7 +296,7 @@ export function tableTools(
   const importFile: Tool<z.infer<typeof inputs.importFile>> = {
     name: "import_table_file",
     description:
-      "Brings the rows of a file into a table: columns go to the fields of the same name, or make them. Nothing is written when a row doesn't fit.",
+      "Brings a file's rows into a table: columns go to the fields of their names, or make them. Nothing is written when a row doesn't fit.",
     input: inputs.importFile,
     access: ({ path, table_id, preview }) => [
       { kind: "read", path },
