@@ -42,7 +42,7 @@ export function useOpener({ open, defaultOpen = false, onOpenChange }: OpenerOpt
     setTrigger,
     triggerId: useId(),
     contentId: useId(),
-    eventsRef: useRef<TriggerEvents>({}),
+    eventsRef: useRef<TriggerEvents>(null),
   };
 }
 
@@ -55,7 +55,7 @@ interface OpenerButtonProps extends ComponentProps<"button"> {
 
 /** Makes its one child, a button, the trigger. */
 export function OpenerButton({ opener, children, ref, ...rest }: OpenerButtonProps) {
-  const { isOpen, contentId, triggerId, trigger, setTrigger, eventsRef } = opener;
+  const { isOpen, change, contentId, triggerId, trigger, setTrigger, eventsRef } = opener;
   const attach = useCallback(
     (element: HTMLElement | null) => {
       // its owner opens it, whoever comes or not
@@ -71,12 +71,11 @@ export function OpenerButton({ opener, children, ref, ...rest }: OpenerButtonPro
     (event: Heard) => {
       own?.(event);
       const { currentTarget } = event;
-      if (currentTarget === trigger) eventsRef.current[event.type]?.(event as never);
-      else if (!acts) setTrigger(currentTarget);
-      else {
-        flushSync(() => setTrigger(currentTarget));
-        eventsRef.current[event.type]?.(event as never);
-      }
+      if (!acts) return setTrigger(currentTarget);
+      if (currentTarget !== trigger) flushSync(() => setTrigger(currentTarget));
+      if (eventsRef.current) eventsRef.current[event.type]?.(event as never);
+      // its owner draws what opens only while it is open
+      else if (event.type === "click") change(!isOpen);
     };
   const button = (
     <Slot.Root
@@ -100,7 +99,7 @@ export function OpenerButton({ opener, children, ref, ...rest }: OpenerButtonPro
 
 interface StandInProps extends ComponentProps<"button"> {
   trigger: HTMLElement;
-  eventsRef: RefObject<TriggerEvents>;
+  eventsRef: RefObject<TriggerEvents | null>;
 }
 
 /** Stands for the button within the primitive's trigger, so that the button itself keeps its place. */
@@ -111,6 +110,9 @@ export function StandIn({ trigger, eventsRef, ref, ...heard }: StandInProps) {
       pointerdown: heard.onPointerDown,
       keydown: heard.onKeyDown,
       click: heard.onClick,
+    };
+    return () => {
+      eventsRef.current = null;
     };
   });
   return null;
