@@ -1,5 +1,5 @@
 import { unescapeXml } from "#protocol/unescapeXml.ts";
-import { SIGN, said, type WordThread } from "./word/comments.ts";
+import { MOST_CHANGES, SIGN, said, type WordThread } from "./word/comments.ts";
 
 const REMARK = /<office:annotation(?=[\s>])([^>]*)>([^]*?)<\/office:annotation>/g;
 const CHANGED = /<text:changed-region\s([^>]*)>([^]*?)<\/text:changed-region>/g;
@@ -28,7 +28,10 @@ export function readRemarks(content: string): { content: string; threads: WordTh
       : "";
     const added = /<text:insertion\b/.test(region) ? wordsOf(between(content, name)) : "";
     const words = removed ? `− ${removed}` : added && `+ ${added}`;
-    if (words) changes.set(name, begin(said(creatorOf(region), dateOf(region), words)));
+    if (!words) continue;
+    const message = said(creatorOf(region), dateOf(region), words);
+    if (changes.size < MOST_CHANGES) changes.set(name, begin(message));
+    else threads.at(-1)!.messages[0] += `\n\n${message}`;
   }
 
   const ended = new Set(Array.from(content.matchAll(ENDS), ([, name]) => name));

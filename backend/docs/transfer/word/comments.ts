@@ -49,6 +49,8 @@ export async function readComments(archive: Archive): Promise<WordThread[]> {
 const CHANGES = /(?:<w:(ins|del|moveTo|moveFrom)\s[^>]*(?<!\/)>[^]*?<\/w:\1>\s*)+/g;
 /** Beyond the numbers that files give their own comments. */
 const FIRST_CHANGE = 1_000_000_000;
+/** Of a text that somebody has written anew, all further changes stand in the last comment. */
+export const MOST_CHANGES = 500;
 
 /**
  * Word keeps beside the text what it was before each change, until somebody takes or refuses that. Here the text has the
@@ -63,12 +65,13 @@ export function withChangesAsComments(xml: string): { xml: string; threads: Word
       else words.ins += wordsOf(content);
     const lines = [words.del.trim() && `− ${words.del.trim()}`, words.ins.trim() && `+ ${words.ins.trim()}`];
     if (!lines.some(Boolean)) return changes;
+    const message = withAuthor(changes, lines.filter(Boolean).join("\n"));
+    if (threads.length === MOST_CHANGES) {
+      threads.at(-1)!.messages[0] += `\n\n${message}`;
+      return changes;
+    }
     const id = String(FIRST_CHANGE + threads.length);
-    threads.push({
-      id,
-      messages: [withAuthor(changes, lines.filter(Boolean).join("\n"))],
-      is_resolved: false,
-    });
+    threads.push({ id, messages: [message], is_resolved: false });
     return `<w:commentRangeStart w:id="${id}"/>${changes}<w:commentRangeEnd w:id="${id}"/>`;
   });
   return { xml: marked, threads };

@@ -96,4 +96,13 @@ it("what others have changed in a contract comes in changed, with a comment that
     ["4,000", "Nora, 2027-01-04:\n− 4,250\n+ 4,000"],
     ["", "Nora, 2027-01-04:\n− a month"],
   ]);
+
+  const rewritten = await read(`<w:p>${"<w:r><w:t>a</w:t></w:r>".concat(added("b")).repeat(600)}</w:p>`, "");
+  expect(rewritten.comments.length).toBeLessThan(600);
+  expect(
+    rewritten.comments
+      .flatMap(({ messages }) => messages)
+      .join("")
+      .match(/\+ b/g),
+  ).toHaveLength(600);
 });
