@@ -46,6 +46,9 @@ interface NewLine {
 /** What to put at a place. Without words, the letter that stands there goes. */
 type Edit = Pick<PlacedLetter, "text" | "place"> & ({ words: string } | { letter: string });
 
+/** So many letters in a row are no others that read the same. */
+const SEVERAL = 8;
+
 const LINE_END = { letter: "\n", place: -1, id: createID(0, 0) };
 
 const letterOf = (letters: string, kind: OldLetter["kind"]): OldLetter => ({ letters, kind, ...KINDS[kind] });
@@ -66,14 +69,18 @@ export function carryWords(
   const moved: PlacedLetter[] = [];
   for (const { olds, news } of rewrittenLines(doc, transaction, recent)) {
     const next = news.flatMap(({ text, letters }) => [...letters, { ...LINE_END, text }]);
+    const known = olds.flatMap(({ letters }) => [...letters, letterOf("\n", "known")]);
     const found = findLetters(
-      olds.flatMap(({ letters }) => [...letters, letterOf("\n", "known")]),
+      known,
       next.map(({ letter }) => letter),
     );
+    const all = known.map((_letter, at) => next[found?.[at] ?? -1]);
+    const seen = lastSeen(doc, known, all, recent);
+    for (const letter of known) if (letter.kind === "own" && letter.id!.clock < seen) letter.kind = "known";
     const empty = news.find(({ letters }) => letters.length === 0);
     let start = 0;
     for (const { letters } of olds) {
-      const places = letters.map((_letter, at) => next[found?.[start + at] ?? -1]);
+      const places = all.slice(start, start + letters.length);
       start += letters.length + 1;
       moved.push(...(places.filter((place, at) => place && letters[at]!.kind === "moved") as PlacedLetter[]));
       const first = places.find(Boolean) ?? (empty && { text: empty.text, place: 0 });
@@ -90,6 +97,27 @@ export function carryWords(
     if ("words" in edit) edit.text.insert(edit.place, edit.words);
     else edit.text.delete(edit.place, edit.letter.length);
   return { isChanged: edits.length > 0, lost };
+}
+
+/**
+ * The last of this person's letters that those who wrote the lines anew surely knew, as it went along with several others.
+ * They knew all that was written before it, too: what they left out they have deleted.
+ */
+function lastSeen(
+  { clientID }: Doc,
+  letters: readonly OldLetter[],
+  places: readonly (PlacedLetter | undefined)[],
+  recent: RecentEdits,
+): number {
+  let [last, together, next] = [-1, 0, -1];
+  for (const [at, { id, letters: letter }] of letters.entries()) {
+    if (id?.client !== clientID) continue;
+    // what they wrote anew at the same moment reads the same
+    together = places[at] && !recent.wasRewritten(id) ? (id.clock === next ? together + 1 : 1) : 0;
+    next = id.clock + letter.length;
+    if (together >= SEVERAL) last = Math.max(last, id.clock);
+  }
+  return last;
 }
 
 const wordsOf = (letters: readonly OldLetter[], ...kinds: OldLetter["kind"][]) =>

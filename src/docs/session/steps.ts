@@ -3,7 +3,7 @@ import { closeHistory, history, redo, undo } from "@tiptap/pm/history";
 import type { Node } from "@tiptap/pm/model";
 import { liftListItem } from "@tiptap/pm/schema-list";
 import { EditorState, Plugin, TextSelection, type Transaction } from "@tiptap/pm/state";
-import { ReplaceAroundStep, type Step } from "@tiptap/pm/transform";
+import { ReplaceAroundStep, type Step, StepResult } from "@tiptap/pm/transform";
 import { narrow } from "./narrowRemote.ts";
 
 /**
@@ -53,9 +53,15 @@ const go =
 function fitting(state: EditorState, onStuck: () => void): EditorState {
   const tr = () => {
     const transaction = state.tr;
-    const take = (step: Step) =>
-      Reflect.apply(maybeStep, transaction, [step]) as ReturnType<typeof maybeStep>;
     const { maybeStep } = transaction;
+    const take = (step: Step): StepResult => {
+      try {
+        return Reflect.apply(maybeStep, transaction, [step]) as StepResult;
+      } catch (error) {
+        // its place may be gone with what another part of the step could no longer bring back
+        return StepResult.fail(String(error));
+      }
+    };
     transaction.maybeStep = (step) => {
       const result = take(step);
       if (!result.failed) return result;
@@ -83,5 +89,9 @@ function fit(step: Step, doc: Node): Step | undefined {
     }));
   // the step only takes away what is around lines
   else if (slice.size === 0) liftListItem(start.parent.type)(state, (lifted) => (change = lifted));
-  return change && narrow(change, state).steps[0];
+  const fitting = change && narrow(change, state).steps[0];
+  // places that the step would have brought back
+  const recover = () => (start.depth > 0 ? start.before() : gapFrom);
+  if (fitting) Object.assign(fitting.getMap(), { recover });
+  return fitting;
 }

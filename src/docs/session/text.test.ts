@@ -178,6 +178,20 @@ test.each([
   expect(textOf(windows[0]!).replaceAll(/\|+/g, "|")).toBe(both);
 });
 
+test("what somebody deletes from one line into the next stays deleted, and comes back once", () => {
+  const { windows, meet } = openApart(2, "zero");
+  const [here, there] = windows.map(({ editor }) => editor);
+  here!.chain().setTextSelection(5).splitBlock().insertContent("one two").splitBlock().run();
+  here!.commands.insertContent("three four five");
+  meet();
+  there!.commands.deleteRange({ from: 11, to: 22 });
+  meet();
+  expect(windows.map(textOf)).toEqual(Array(2).fill("zero|one four five"));
+  there!.commands.undo();
+  meet();
+  expect(windows.map(textOf)).toEqual(Array(2).fill("zero|one two|three four five"));
+});
+
 test("beside somebody who types, others' letters come several at a time", () => {
   vi.useFakeTimers();
   const { here, there } = openTwo("");
