@@ -1,5 +1,12 @@
 import { expect, it } from "vitest";
-import { applyUpdate, Doc, encodeStateAsUpdate, Map as SharedMap, UndoManager } from "yjs";
+import {
+  Array as SharedArray,
+  applyUpdate,
+  Doc,
+  encodeStateAsUpdate,
+  Map as SharedMap,
+  UndoManager,
+} from "yjs";
 import { takeStep } from "./ownSteps.ts";
 
 function openTwo() {
@@ -67,4 +74,23 @@ it("brings something back whole that somebody else changed while it was deleted"
   takeStep(manager, "undo");
   meet();
   expect(one.fields.toJSON()["boat"]).toEqual({ x: 100, y: 100 });
+});
+
+it("brings a deleted list back in the same order everywhere", () => {
+  const { one, other, meet } = openTwo();
+  const list = () => other.fields.get("list") as SharedArray<string>;
+  other.fields.set("list", SharedArray.from(["a", "b", "c"]));
+  meet();
+  const manager = new UndoManager(other.fields, { trackedOrigins: new Set(["own"]), captureTimeout: 0 });
+  const edit = (change: () => void) => other.document.transact(change, "own");
+  for (const place of [2, 0]) {
+    edit(() => list().delete(place));
+    takeStep(manager, "undo");
+  }
+  edit(() => list().delete(0));
+  edit(() => list().push(["d"]));
+  edit(() => other.fields.delete("list"));
+  takeStep(manager, "undo");
+  meet();
+  expect([one, other].map(({ fields }) => fields.toJSON()["list"])).toEqual(Array(2).fill(["b", "c", "d"]));
 });

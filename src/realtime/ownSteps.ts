@@ -20,13 +20,34 @@ type Step = NonNullable<ReturnType<UndoManager["undo"]>>;
 export function takeStep(manager: UndoManager, way: "undo" | "redo"): Step | null {
   let step: Step | null = null;
   manager.doc.transact((transaction) => {
-    step = manager[way]();
+    step = besideOthers(() => manager[way]());
     if (step) refill(transaction, step);
     // what was refilled belongs to the same step on the way back
     manager[way === "undo" ? "undoing" : "redoing"] = true;
   }, manager);
   manager.undoing = manager.redoing = false;
   return step;
+}
+
+/**
+ * What the manager brings back into a list that has itself come back may get the same neighbour on both sides, and each
+ * window then puts it elsewhere. So it goes right behind the one on its left.
+ */
+function besideOthers<Result>(bringBack: () => Result): Result {
+  const { prototype } = Item;
+  const { integrate } = prototype;
+  prototype.integrate = function (this: Item, transaction, offset) {
+    if (this.parentSub === null) {
+      this.right = this.left ? this.left.right : (this.parent as AbstractType<unknown>)._start;
+      this.rightOrigin = this.right && this.right.id;
+    }
+    Reflect.apply(integrate, this, [transaction, offset]);
+  };
+  try {
+    return bringBack();
+  } finally {
+    prototype.integrate = integrate;
+  }
 }
 
 /** Gives fields that are gone now the value that they had before the step. */

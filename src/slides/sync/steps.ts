@@ -25,6 +25,8 @@ export function followSteps(
   { origin, mayEdit }: { origin: object; mayEdit(): boolean },
 ): () => void {
   const { pages, pageOrder } = slideDocument(document);
+  // a step looks for its place beside what has gone since
+  document.gc = false;
   const manager = new UndoManager([pages, pageOrder], {
     trackedOrigins: new Set([origin]),
     captureTimeout: ONE_STEP_MS,
