@@ -5,9 +5,11 @@ import type {
   SlideTableCell,
   SlideTableElement,
   SlideTableTheme,
+  SlideTheme,
   TableBorders,
 } from "./model.ts";
 import { isRecord } from "../values.ts";
+import { isReadable } from "./inks.ts";
 import { isSame } from "./same.ts";
 import { ptToPx, roundTo } from "./units.ts";
 
@@ -15,6 +17,13 @@ import { ptToPx, roundTo } from "./units.ts";
 
 export const DEFAULT_BORDER: BorderSide = { style: "solid", width: 1, color: "#d0d0d0" };
 export const DEFAULT_TABLE_COLOR = "#4472C4";
+
+/** The look of a new table, in a colour of the deck on which the white words of its head can be read. */
+export const newTableTheme = ({ themeColors }: Pick<SlideTheme, "themeColors">) => ({
+  color: themeColors.find((color) => isReadable("#ffffff", color)) ?? DEFAULT_TABLE_COLOR,
+  headerRow: true,
+  stripedRows: true,
+});
 export const DEFAULT_ROW_HEIGHT = 36;
 const PLAIN_BORDER = "#e5e7eb";
 const PLAIN_STRIPE = "#f8f9fa";

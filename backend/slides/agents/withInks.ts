@@ -13,7 +13,7 @@ import type { SlideElement, SlidePage, SlideShapeElement, SlideTheme } from "#pr
 import { projectPageToSlidePage, projectThemeToSlideTheme } from "#protocol/slides/record.ts";
 import { projectElementToSlideElement, tidyElement } from "#protocol/slides/records/elements.ts";
 import { list } from "#protocol/slides/records/loose.ts";
-import { DEFAULT_TABLE_COLOR, readCellStyle } from "#protocol/slides/tables.ts";
+import { newTableTheme, readCellStyle } from "#protocol/slides/tables.ts";
 import { isRecord } from "#protocol/values.ts";
 import { slideFailure } from "../failures.ts";
 import { backgroundInOwnWords } from "./ownLooks.ts";
@@ -113,7 +113,7 @@ export function elementWithInk(
       };
     case "table":
       return {
-        ...(element.data.length > 1 && { theme: tableTheme(theme) }),
+        ...(element.data.length > 1 && { theme: newTableTheme(theme) }),
         ...fields,
         data: list(fields["data"]).map((row) => list(row).map(cellOn(ground, theme))),
       };
@@ -131,16 +131,6 @@ const wordsIn = (fields: Fields, { color, key }: Ink) =>
 
 const fontIn = (fields: Fields, defaultFontName: string) =>
   (fields["defaultFontName"] ?? fields["defaultFontFamily"]) ? {} : { defaultFontName };
-
-/**
- * The look of a new table as people get it, but in a colour of the deck on which the white words of its head can be
- * read.
- */
-const tableTheme = ({ themeColors }: SlideTheme) => ({
-  color: themeColors.find((color) => isReadable("#ffffff", color)) ?? DEFAULT_TABLE_COLOR,
-  headerRow: true,
-  stripedRows: true,
-});
 
 const isPlainReadable = (ground: string | undefined) => !ground || isReadable(PLAIN_INK, ground);
 

@@ -114,6 +114,7 @@ export function SlideShow({
   });
 
   const at = pageIndexOf(pages, place);
+  const [first] = useState(at);
   const isEnded = place.moment === "ended";
   const leaving = place.leaving ? pages.findIndex(({ id }) => id === place.leaving?.pageId) : -1;
   // its neighbours are laid out already when their turn comes, but none keeps the page itself waiting
@@ -176,7 +177,12 @@ export function SlideShow({
         })}
       {isEnded && <SlideshowEndScreen onExit={onEnd} />}
       {speaker && !fullscreen.isFull ? (
-        <p className="kivslide-show-fill">{t("speaker.fillScreen", "将此窗口移到大屏幕上，点击即可全屏")}</p>
+        // whoever speaks already has their audience before it
+        at === first && (
+          <p className="kivslide-show-fill">
+            {t("speaker.fillScreen", "将此窗口移到大屏幕上，点击即可全屏")}
+          </p>
+        )
       ) : (
         <SlideshowHintBar />
       )}

@@ -3,7 +3,7 @@ import { SLIDE_LIMITS } from "#protocol/api/slide.ts";
 import { createElementId } from "#protocol/slides/ids.ts";
 import { groundOfPage, inkOn } from "#protocol/slides/inks.ts";
 import type { SlideTextElement } from "#protocol/slides/model.ts";
-import { withRoomForWords } from "#protocol/slides/tables.ts";
+import { newTableTheme, withRoomForWords } from "#protocol/slides/tables.ts";
 import { wordsOfHtml } from "#protocol/slides/words.ts";
 import type { Deck } from "../../store/deck.ts";
 import { editInStep } from "../../store/editInStep.ts";
@@ -55,7 +55,13 @@ function pasteTable(deck: Deck, rows: readonly string[][], headerRow: boolean): 
   const columns = rows[0]?.length ?? 0;
   if (!presentation || !page || rows.length * columns > SLIDE_LIMITS.cellsOfTable) return false;
   const color = lightInkOf(deckOnPage(presentation, page).theme);
-  const table = createTableElement(rows.length, columns, {}, undefined, color);
+  const table = createTableElement(
+    rows.length,
+    columns,
+    { theme: newTableTheme(presentation.theme) },
+    undefined,
+    color,
+  );
   const filled = withRoomForWords({
     ...table,
     theme: { ...table.theme!, headerRow },

@@ -3,6 +3,7 @@ import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { Presentation, SlideElement } from "#protocol/slides/model.ts";
 import { normalizeSlideElement } from "#protocol/slides/normalize.ts";
+import { newTableTheme } from "#protocol/slides/tables.ts";
 import { cx } from "#src/ui/className.ts";
 import { canvasToolsOf } from "../../canvas/canvasTools.ts";
 import { insertImages, isMediaFile } from "../../canvas/images/insertImages.ts";
@@ -120,7 +121,9 @@ export function InsertPanel({
       {picker === "table" && (
         <TablePicker
           onInsert={(rows, cols) =>
-            insert(({ theme }) => createTableElement(rows, cols, {}, headingOf, lightInkOf(theme)))
+            insert(({ theme }) =>
+              createTableElement(rows, cols, { theme: newTableTheme(theme) }, headingOf, lightInkOf(theme)),
+            )
           }
         />
       )}
