@@ -259,6 +259,18 @@ test("what a window left unsaved comes back unsaved, also beside what others hav
   expect([shown(), fileDocument(PATH)?.isUnsaved]).toEqual(["theirs\n", false]);
 });
 
+test("words from before a start take back nothing that others have written since, whatever these write next", async () => {
+  writeElsewhere("a\nb\nc\nd\ne");
+  await lookAtFile(PATH);
+  type(" mine", 9);
+  await runAllResetActions("logout");
+  for (const text of ["A\nb\nc\nd\ne", "A\nb\nC\nd\ne"]) {
+    writeElsewhere(text);
+    await lookAtFile(PATH);
+    expect(fileDocument(PATH)?.trouble).toMatchObject({ kind: "changed" });
+  }
+});
+
 test("words that the file has got meanwhile don't come back beside what others write later", async () => {
   type("draft ");
   await runAllResetActions("logout");

@@ -207,7 +207,9 @@ function takeFile(path: string, document: FileDocument, found: TextFile): void {
   if (met === "take") takeText(path, text, file, false);
   else if (met === "keep") update(path, { saved: text, file, trouble: undefined });
   else {
-    const beside = changesBeside(document.saved, document.state.doc, text);
+    // who has to choose already goes on choosing: of words from before a start, nobody knows what they were made of
+    const isAsked = document.trouble?.kind === "changed";
+    const beside = isAsked ? undefined : changesBeside(document.saved, document.state.doc, text);
     if (beside) takeText(path, text, file, false, beside);
     else update(path, { trouble: { kind: "changed", text, file, isSaving: document.step === "saving" } });
   }
