@@ -43,6 +43,7 @@ const MARKS: ReadonlyMap<string, boolean> = new Map([
 ]);
 
 /** Lists have a dash where there is no number or day; accounts write it beside a currency. */
-export const isDash = (text: string): boolean => /^\s*(?:\p{Sc}\s*)?[-–—](?:\s*\p{Sc})?\s*$/u.test(text);
+export const isDash = (text: string): boolean =>
+  text.length < 20 && /^\s*(?:\p{Sc}\s*)?[-–—](?:\s*\p{Sc})?\s*$/u.test(text);
 
 export const markIn = (text: string): boolean | undefined => MARKS.get(text.trim().toLowerCase());

@@ -131,8 +131,10 @@ function count(tally: Tally, cell: NonNullable<FileCell>) {
 
 function countText(tally: Tally, text: string) {
   const kinds = kindsOf(text);
-  if (isDash(text)) tally.dashes++;
-  else if (kinds.length === 0) tally.texts++;
+  if (kinds.length === 0) {
+    if (isDash(text)) tally.dashes++;
+    else tally.texts++;
+  }
   for (const kind of kinds) tally[kind]++;
   if (kinds.includes("number") || kinds.includes("decimal_comma")) countDecimals(tally, text);
   if (/^\s*\d+\s*$/.test(text)) tally.digits++;
@@ -142,14 +144,22 @@ function countText(tally: Tally, text: string) {
 }
 
 function countDecimals(tally: Tally, text: string) {
+  // most numbers are nothing else, and need none of the slower looks below
+  if (BARE_NUMBER.test(text)) {
+    const mark = text.at(-3);
+    if (mark === "." || mark === ",") tally.cents++;
+    else tally.noCents++;
+    return;
+  }
   if (/[.,]\d\d(?!\d)/.test(text)) tally.cents++;
   else tally.noCents++;
-  // most numbers end with a figure
-  const currency = /^[\d-].*\d$/.test(text) ? undefined : currencyIn(text);
+  const currency = currencyIn(text);
   if (currency) tally.currencies.add(currency);
   // amounts would show without their last figures
   if (currency && /[.,]\d{4}/.test(text)) tally.isFiner = true;
 }
+
+const BARE_NUMBER = /^-?\d[\d.,]*$/;
 
 const isShortList = (cell: object) =>
   Array.isArray(cell) &&

@@ -296,6 +296,7 @@ async function readCells(
   let isMissing = false;
   const days = new Map<number, string>();
   const looks = new Map<number, Set<NumberLook>>();
+  const last: NumberLook[] = [];
   let [formulas, firstFormula, errors, firstError] = [0, 0, 0, 0];
 
   await scanCells(
@@ -331,7 +332,8 @@ async function readCells(
 
   function ofNumber(number: number, { style, column }: StoredCell): FileCell {
     const format = formats[style];
-    if (format) noteLook(looks, column, format.look);
+    // nearly all cells of a column look like the one above
+    if (format && format.look !== last[column]) noteLook(looks, column, (last[column] = format.look));
     return !format || format.meaning === "number" ? number : textOf(number, format.meaning);
   }
 
