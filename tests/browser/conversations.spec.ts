@@ -109,8 +109,11 @@ test("an answer leads to what it answers, and that to all its answers", async ({
   await expect(thread.getByRole("article")).toContainText(["Who compares", "Not me.", "I do."]);
   await talk.say(eve, id, "Thank you!", { reply_to_id: root.id });
   await expect(thread.getByRole("article")).toHaveCount(4);
-  await page.keyboard.press("Escape");
+  await thread.getByRole("button", { name: "Reply" }).click();
   await expect(thread).toBeHidden();
+  await page.keyboard.type("So do I.");
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("button", { name: /4 replies/ })).toBeVisible();
   await press(page, "Unpin");
   await expect(page.getByText("Pinned")).toBeHidden();
 });
