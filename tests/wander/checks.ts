@@ -44,7 +44,9 @@ const SOON: Check[] = [
     const now = [stored, windows, ...seats.map(filesOf)].join("\n");
     const missing = words.filter((word) => !stands(word, now, words));
     // two at once: the word came to where the other one was just taking everything away
-    const lost = missing.filter(({ isNew, by }) => !isNew || !takers.has(1 - by));
+    const lost = missing.filter(
+      ({ isNew, by, place }) => !isNew || !["any", place].some((where) => takers.has(`${1 - by} ${where}`)),
+    );
     if (lost.length === 0) world.words = words.filter((word) => !missing.includes(word));
     const past = lost.length > 0 ? rowsOf(backend.dataDir) : "";
     return lost.map((word) => {
