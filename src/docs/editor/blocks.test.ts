@@ -45,6 +45,7 @@ describe("turning blocks into others", () => {
     ["- one\n- two", "numberedList", "1. one\n2. two"],
     ["- one\n- two", "text", "one\n\ntwo"],
     ["# one\n\n- two\n\nthree", "code", "```\none\ntwo\nthree\n```"],
+    ["1. a\n    - b\n2. c", "text", "a\n\nb\n\nc"],
     ["- a\n  - b\n- c", "numberedList", "1. a\n    1. b\n2. c"],
     ["- a\n  - b\n- c", "todo", "- [ ] a\n    - [ ] b\n- [ ] c"],
     ["So $x^2$ it is", "code", "```\nSo x^2 it is\n```"],
@@ -57,12 +58,13 @@ describe("turning blocks into others", () => {
   });
 
   test.each([
-    ["text", "- a\n\nb\n\n- d"],
-    ["heading2", "- a\n\n## b\n\n- d"],
-    ["bulletList", "- a\n    - b\n- d"],
-    ["numberedList", "- a\n    1. b\n- d"],
-  ] as const)("a point below another one as %s", (id, expected) => {
-    const editor = editorWith("- a\n  - b\n- d");
+    ["text", "- a\n\nb\n\n- c\n- d"],
+    ["heading2", "- a\n\n## b\n\n- c\n- d"],
+    ["code", "- a\n\n```\nb\n```\n\n- c\n- d"],
+    ["bulletList", "- a\n    - b\n          - c\n- d"],
+    ["numberedList", "- a\n    1. b\n          - c\n- d"],
+  ] as const)("a point between others as %s", (id, expected) => {
+    const editor = editorWith("- a\n  - b\n    - c\n- d");
     putCaret(editor, "b");
     kind(id).command(editor);
     expect(markdownOf(editor)).toBe(expected);

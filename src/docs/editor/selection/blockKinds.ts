@@ -1,6 +1,7 @@
 import type { ChainedCommands, Editor } from "@tiptap/core";
 import type { Node, ResolvedPos } from "@tiptap/pm/model";
-import { TextSelection, type Transaction } from "@tiptap/pm/state";
+import { liftListItem } from "@tiptap/pm/schema-list";
+import { EditorState, TextSelection, type Transaction } from "@tiptap/pm/state";
 import {
   Code,
   Heading1,
@@ -101,11 +102,7 @@ function turnInto(
   const chain = editor.chain().focus();
   // each line becomes an item
   if (hasItems) chain.command(({ tr }) => splitHardBreaksIntoBlocks(tr));
-  // a point of a point lies in several lists, and this lifts it out of one
-  chain.command(({ tr, commands }) => {
-    for (let left = deepest(tr); left > 0; left--) commands.clearNodes();
-    return true;
-  });
+  chain.command(({ tr }) => leaveLists(tr));
   change(chain.clearNodes()).run();
 }
 
@@ -146,8 +143,30 @@ const listsAround = (place: ResolvedPos): number[] =>
     LISTS.has(place.node(depth).type.name),
   );
 
-const deepest = (tr: Transaction) =>
-  Math.max(0, ...textsIn(tr).map((place) => listsAround(place).length - 1));
+/** Takes the chosen lines out of all lists. The points below them stay points. */
+function leaveLists(tr: Transaction): true {
+  const begun = tr.mapping.maps.length;
+  for (const { pos } of textsIn(tr)) {
+    for (;;) {
+      const text = tr.doc.resolve(tr.mapping.slice(begun).map(pos));
+      const [list, outer] = listsAround(text);
+      if (list === undefined) break;
+      const before = tr.steps.length;
+      // the command counts on a transaction of its own
+      const state = EditorState.create({ doc: tr.doc, selection: TextSelection.create(tr.doc, text.pos) });
+      liftListItem(text.node(list + 1).type)(state, ({ steps }) => steps.forEach((step) => tr.step(step)));
+      if (tr.steps.length === before) break;
+      if (outer === undefined) joinLists(tr, tr.mapping.slice(before).map(text.end(list + 1), -1));
+    }
+  }
+  return true;
+}
+
+/** Two lists of one kind that meet at a place go on as one. */
+function joinLists(tr: Transaction, place: number): void {
+  const { nodeBefore, nodeAfter } = tr.doc.resolve(place);
+  if (nodeBefore && nodeBefore.type === nodeAfter?.type && LISTS.has(nodeBefore.type.name)) tr.join(place);
+}
 
 /** Where the lists begin whose points are selected; nothing if something else is selected, too. */
 function selectedLists(tr: Transaction): Set<number> | undefined {
