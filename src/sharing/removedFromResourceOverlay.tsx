@@ -1,6 +1,8 @@
 import { Lock } from "lucide-react";
+import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ResourceType } from "#protocol/api/resource.ts";
+import { listBucketItems } from "#src/services/storageBuckets.ts";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { useAccessRequest } from "./askForAccess.tsx";
@@ -10,19 +12,20 @@ export interface RemovedFromResourceOverlayProps {
   id: string;
   /** The thing's name; left out where this person never saw it. */
   resourceTitle?: string;
-  /** Whether the pane holds what the server doesn't have. */
-  hasWords?: boolean;
 }
 
+/** Where edits that the server lacks are kept. */
+const UNSENT_EDITS: Partial<Record<ResourceType, string>> = {
+  kivdoc: "kivdoc:offline-drafts",
+  kivslide: "kivslide:offline-overflow",
+  kivdata: "kivdata:offline-edits",
+};
+
 /** Covers a pane whose resource this person may not open, or no longer. It goes by itself once they may. */
-export function RemovedFromResourceOverlay({
-  type,
-  id,
-  resourceTitle,
-  hasWords = false,
-}: RemovedFromResourceOverlayProps) {
+export function RemovedFromResourceOverlay({ type, id, resourceTitle }: RemovedFromResourceOverlayProps) {
   const { t } = useTranslation("common");
   const { requestingRole, requestedRole, request } = useAccessRequest(type, id);
+  const hasUnsent = useHasUnsent(type, id);
   const title = resourceTitle
     ? t("share.editor.removed.title", "您没有《{{title}}》的权限", { title: resourceTitle })
     : t("share.editor.removed.titleGeneric", "你没有权限打开此内容");
@@ -38,7 +41,7 @@ export function RemovedFromResourceOverlay({
         icon={<Lock size={24} />}
         title={title}
         description={
-          hasWords && t("share.editor.removed.hint", "你最近的编辑已保留在本地,但不再上传到服务器。")
+          hasUnsent && t("share.editor.removed.hint", "你最近的编辑已保留在本地,但不再上传到服务器。")
         }
         action={
           <div className="flex gap-2">
@@ -69,4 +72,17 @@ export function RemovedFromResourceOverlay({
       />
     </div>
   );
+}
+
+function useHasUnsent(type: ResourceType, id: string): boolean {
+  const [hasUnsent, setHasUnsent] = useState(false);
+  useEffect(() => {
+    const bucket = UNSENT_EDITS[type];
+    if (!bucket) return;
+    listBucketItems(bucket).then(
+      (items) => setHasUnsent(items.some((item) => item.id === id)),
+      () => undefined,
+    );
+  }, [type, id]);
+  return hasUnsent;
 }

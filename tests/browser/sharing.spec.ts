@@ -68,6 +68,8 @@ test("a document is shared, the colleague asks to edit it, and writes as soon as
   await backend.request("DELETE", RESOURCE_SHARING.REMOVE_LINK("doc", made.data!.document.id), { token });
   await expect(link).toBeHidden();
 
+  // the server has all that Ben wrote
+  await expect(cover).not.toContainText("已保留在本地");
   await press(theirs, "申请查看");
   await press(page, "通知");
   await page.getByRole("button", { name: /Ben 申请查看「Plan」/ }).click();

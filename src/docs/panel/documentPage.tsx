@@ -6,7 +6,6 @@ import { useStore } from "zustand";
 import { useShallow } from "zustand/react/shallow";
 import type { UpdateDocumentRequest } from "#protocol/api/document.ts";
 import { failureText } from "#src/services/failureText.ts";
-import { RemovedFromResourceOverlay } from "#src/sharing/removedFromResourceOverlay.tsx";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { DocumentVersionPreview } from "#src/versions/documentVersionPreview.tsx";
 import { useResourceVersionPanel } from "#src/versions/useResourceVersionPanel.tsx";
@@ -63,8 +62,6 @@ export function DocumentPage({
     session.store,
     useShallow(({ document, generation, canEdit }) => ({ document, generation, canEdit })),
   );
-  const isDenied = useStore(session.store, ({ status }) => status === "denied");
-  const hasUnsent = useStore(session.store, ({ saveState }) => !["idle", "saved"].includes(saveState));
   const canEdit = mayEdit && !isReadonly;
   useReadonly(session, isReadonly);
   const scroller = useKeptScroll(`kivdoc/${session.documentId}`);
@@ -174,14 +171,6 @@ export function DocumentPage({
         <DocumentPortals key={`portals ${generation}`} portals={session.portals} />
       </CanEdit>
       {history.panel}
-      {isDenied && (
-        <RemovedFromResourceOverlay
-          type="kivdoc"
-          id={session.documentId}
-          resourceTitle={document?.title ?? ""}
-          hasWords={hasUnsent}
-        />
-      )}
     </div>
   );
 }

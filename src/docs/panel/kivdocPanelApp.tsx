@@ -66,13 +66,9 @@ export function KivdocPanelApp({
 }
 
 function OpenDocument({ session, isVisible, ...rest }: DocumentPageProps & { isVisible: boolean }) {
-  const { status, failure, generation, document, saveState } = useStore(session.store);
+  const { status, failure, generation, document } = useStore(session.store);
   const isHolder = useHolder(session, isVisible);
   useDocumentRuntime(session);
-  const isClosed = status === "denied" && ["idle", "saved"].includes(saveState);
-  // what is written stays in sight, whatever has become of the document
-  if (generation > 0 && !isClosed) return isHolder && <DocumentPage session={session} {...rest} />;
-  if (status === "loading") return <Spinner size={20} late className="m-auto text-muted" />;
   if (status === "denied")
     return (
       <div className="relative flex-1">
@@ -83,6 +79,9 @@ function OpenDocument({ session, isVisible, ...rest }: DocumentPageProps & { isV
         />
       </div>
     );
+  // what is written stays in sight, whatever else has become of the document
+  if (generation > 0) return isHolder && <DocumentPage session={session} {...rest} />;
+  if (status === "loading") return <Spinner size={20} late className="m-auto text-muted" />;
   if (document?.trashed_at && document.can_manage)
     return <TrashedResource type="kivdoc" id={session.documentId} title={document.title} />;
   return (

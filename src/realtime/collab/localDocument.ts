@@ -62,8 +62,9 @@ export class LocalDocument {
     });
   }
 
+  /** Resolves once the copy is complete, and says what the server has. */
   async flush(): Promise<void> {
-    await this.copy?.flush();
+    await Promise.all([this.noteOnServer(), this.copy?.flush()]);
   }
 
   /** Ends the document. Settles once its copy is complete. */

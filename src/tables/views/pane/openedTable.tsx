@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { RemovedFromResourceOverlay } from "#src/sharing/removedFromResourceOverlay.tsx";
 import { UnopenedResource } from "#src/sharing/unopenedResource.tsx";
@@ -24,7 +24,12 @@ export function OpenedTable({ children }: { children: ReactNode }) {
   const isTrashed = useTable(({ trashed }) => trashed !== null);
   useResourceEvents(session);
 
-  if (status === "refused") return <RefusedTable id={session.tableId} name={name} />;
+  if (status === "refused")
+    return (
+      <div className="relative flex-1">
+        <RemovedFromResourceOverlay type="kivdata" id={session.tableId} resourceTitle={name} />
+      </div>
+    );
   // what somebody was writing as it went stays in sight
   if ((status === "gone" && !(isTrashed && isThere)) || (status === "failed" && !isThere))
     return (
@@ -56,21 +61,6 @@ export function OpenedTable({ children }: { children: ReactNode }) {
       {children}
       <RecordFormDialogHost />
     </>
-  );
-}
-
-function RefusedTable({ id, name }: { id: string; name: string }) {
-  const [hasWords, setHasWords] = useState(false);
-  useEffect(() => {
-    void import("#src/tables/data/unsentTables.ts")
-      .then(({ unsentTables }) => unsentTables.listFn())
-      .then((tables) => setHasWords(tables.some((table) => table.id === id)))
-      .catch(() => undefined);
-  }, [id]);
-  return (
-    <div className="relative flex-1">
-      <RemovedFromResourceOverlay type="kivdata" id={id} resourceTitle={name} hasWords={hasWords} />
-    </div>
   );
 }
 
