@@ -67,6 +67,13 @@ const WINDOW: Stage[] = [
   { name: "application", modules: ["src/boot/start/application.ts"] },
   // what no first screen shows: the overlay would otherwise run the whole workbench a second time
   { name: "over", modules: ["src/boot/overlay.tsx"] },
+  // the fields and buttons of the sign-in, without which no workbench stands
+  {
+    name: "fields",
+    modules: ["src/workbench/layout/signedOutFrame.tsx"],
+    sharedWith: "src/workbench/layout/signedInFrame.tsx",
+  },
+  { name: "signedOut", modules: ["src/workbench/layout/signedOutFrame.tsx"] },
   { name: "workbench", modules: ["src/workbench/layout/signedInFrame.tsx"] },
   { name: "behind", modules: BEHIND },
   { name: "messages", modules: ["src/workbench/messages/messagesPage.tsx"] },

@@ -3,7 +3,7 @@ import type { Plugin, Rolldown } from "vite";
 
 /** Kilobytes of compressed scripts that a window loads before it can be used. The build refuses more. */
 const LIMITS = [
-  { what: "the first screen", chunks: ["boot", "shared", "application"], limit: 250 },
+  { what: "the first screen", chunks: ["boot", "shared", "application", "signedOut"], limit: 250 },
   { what: "the signed-in window", chunks: ["boot", "shared", "application", "workbench"], limit: 600 },
   { what: "the page over it", chunks: ["overlay"], limit: 220 },
 ];

@@ -3,22 +3,21 @@ import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { ToastHost } from "#src/ui/toast.tsx";
 import AppLayout from "./layout/appLayout.tsx";
-import { SignedInFrame } from "./layout/frame.ts";
+import { SignedInFrame, SignedOutFrame } from "./layout/frame.ts";
 
 export const isSignedIn = (): boolean => selectIsSignedIn(useAuthStore.getState());
 
 /** Loads the window's frame as soon as it is known whether somebody is signed in. */
 export async function warmUpFrame(): Promise<void> {
-  if (isSignedIn()) await SignedInFrame.preload();
+  await frameFor(isSignedIn()).preload();
 }
 
-/**
- * Loads the workbench's frame ahead: whoever was in an organisation when the last window closed is most likely still
- * signed in.
- */
+/** Loads a frame ahead: whoever was in an organisation when the last window closed is most likely still signed in. */
 export async function warmUpLikelyFrame(): Promise<void> {
-  if (useOrganizationStore.getState().selectedOrganization) await SignedInFrame.preload();
+  await frameFor(useOrganizationStore.getState().selectedOrganization !== null).preload();
 }
+
+const frameFor = (isSomebodyThere: boolean) => (isSomebodyThere ? SignedInFrame : SignedOutFrame);
 
 export default function App() {
   return (

@@ -7,9 +7,8 @@ import { preloadLater } from "#src/ui/preloadable.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
 import { limitBrowserMenu } from "./browserMenu.ts";
-import { SignedInFrame } from "./frame.ts";
+import { SignedInFrame, SignedOutFrame } from "./frame.ts";
 import { followHostNotices } from "./hostNotices.ts";
-import { SignedOutFrame } from "./signedOutFrame.tsx";
 import { refuseStrayDrops } from "./strayDrops.ts";
 
 const InvitationLinkHost = late(async () => ({
@@ -32,8 +31,8 @@ export default function AppLayout() {
       {phase === "restoring" && (
         <Spinner size={20} className="flex h-full items-center justify-center text-muted" />
       )}
-      {phase === "unauthenticated" && <SignedOutFrame />}
       <LateParts>
+        {phase === "unauthenticated" && <SignedOutFrame />}
         {phase === "authenticated" && <SignedInFrame />}
         {hasInvitationLink && <InvitationLinkHost />}
       </LateParts>

@@ -5,7 +5,7 @@ import { Introduction } from "./introduction.tsx";
 
 const AuthPreferenceSwitch = late(() => import("./authPreferenceSwitch.tsx"));
 
-export function SignedOutFrame() {
+export default function SignedOutFrame() {
   const preferences = (
     <LateParts>
       <AuthPreferenceSwitch />
