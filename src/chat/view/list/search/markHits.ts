@@ -103,3 +103,9 @@ function rangesIn(
   }
   return ranges;
 }
+
+/** How found words look. In the styles of the whole window these would have it styled anew with each menu that opens. */
+export const MARKS = `
+::highlight(${ALL}) { background-color: hsl(var(--warning) / 0.2); }
+::highlight(${CURRENT}) { background-color: hsl(var(--warning) / 0.45); }
+`;

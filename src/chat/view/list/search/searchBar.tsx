@@ -7,7 +7,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { typedKey } from "#src/ui/ime.ts";
 import { findHits, type Hit } from "./findHits.ts";
-import { bringToMiddle, clearMarks, markHits } from "./markHits.ts";
+import { bringToMiddle, clearMarks, markHits, MARKS } from "./markHits.ts";
 
 export interface SearchBarProps {
   field: RefObject<HTMLInputElement | null>;
@@ -77,6 +77,7 @@ export function SearchBar({ field, messages, isLoading, content, onShow, onClose
       onKeyDown={readKeys}
       className="absolute top-2 right-5 z-10 flex items-center gap-1 rounded-card border border-line bg-raised p-1 shadow-floating"
     >
+      <style>{MARKS}</style>
       <Input
         ref={field}
         // oxlint-disable-next-line jsx-a11y/no-autofocus -- somebody has just asked for it
