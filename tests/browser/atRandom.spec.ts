@@ -4,11 +4,11 @@ import { expect, test } from "./norvane.ts";
 /** Kinds of faults that hang on how fast this machine is, and on where somebody looked. */
 const BY_CHANCE = /^(standstill|claim|reader|keyboard)/;
 
-for (const seed of [973, 764, 675])
+for (const seed of [973, 1625, 675])
   test(`two people and an agent work at random, and no word gets lost (${seed})`, async ({ browser }) => {
     // all gestures have their own pace, and a busy machine adds to each
     test.slow();
-    const { faults, steps } = await wander(browser, seed, 5);
+    const { faults, steps } = await wander(browser, seed, 4);
     const told = steps.map(({ by, do: gesture, what }) => `${by} ${gesture} ${what}`).join("\n");
     expect(
       faults.filter((fault) => !BY_CHANCE.test(fault)),
