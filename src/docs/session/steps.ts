@@ -88,7 +88,8 @@ function fit(step: Step, doc: Node): Step | undefined {
       blockId,
     }));
   // the step only takes away what is around lines
-  else if (slice.size === 0) liftListItem(start.parent.type)(state, (lifted) => (change = lifted));
+  else if (slice.size === 0 && start.parent.type.name.endsWith("Item"))
+    liftListItem(start.parent.type)(state, (lifted) => (change = lifted));
   const fitting = change && narrow(change, state).steps[0];
   // places that the step would have brought back
   const recover = () => (start.depth > 0 ? start.before() : gapFrom);

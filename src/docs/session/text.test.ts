@@ -178,6 +178,16 @@ test.each([
   expect(textOf(windows[0]!).replaceAll(/\|+/g, "|")).toBe(both);
 });
 
+test("whoever stands in an empty line goes on there when somebody else makes a list of it", () => {
+  const { windows, meet } = openApart(2, "zero", "", "last");
+  const [here, there] = windows.map(({ editor }) => editor);
+  here!.commands.setTextSelection(7);
+  there!.chain().setTextSelection(7).toggleBulletList().run();
+  meet();
+  here!.commands.insertContent("one");
+  expect(textOf(windows[0]!).replaceAll(/\|+/g, "|")).toBe("zero|one|last");
+});
+
 test("what somebody deletes from one line into the next stays deleted, and comes back once", () => {
   const { windows, meet } = openApart(2, "zero");
   const [here, there] = windows.map(({ editor }) => editor);

@@ -136,7 +136,7 @@ test.each([1, 2, 3])(
   },
 );
 
-test.each([66, 88, 146, 3012])(
+test.each([66, 88, 146, 3012, 10094])(
   "whatever two people do, take back and put together, they and the server end with the same text (%i)",
   (seed) => {
     vi.useFakeTimers();
