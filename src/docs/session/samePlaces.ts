@@ -12,6 +12,13 @@ const [LINE, LINE_END, AROUND, AROUND_END, OTHER] = ["\uE000", "\uE001", "\uE002
 /** Places in the text before, each with how much has gone there and how much has come. */
 type Range = readonly [place: number, gone: number, come: number];
 
+/** What went at a place, and what came there. */
+interface Change {
+  place: number;
+  gone: string;
+  come: string;
+}
+
 /**
  * Which place of a text is which in what somebody else has made of it. Words are still the same ones when their line has
  * become a heading or belongs to a list. `start`: where the first of the blocks begins.
@@ -27,12 +34,16 @@ export function samePlaces(start: number, before: readonly Node[], after: readon
 function changesOf(start: number, before: readonly Node[], after: readonly Node[]): Range[] {
   const [size, next] = [sizeOf(before), sizeOf(after)];
   if (Math.abs(next - size) > MOST_LETTERS) return [[start, size, next]];
-  const [words, nextWords] = [before, after].map(
-    (blocks) => blocks.map(signsOf).join("").match(WORDS) ?? new Array<string>(),
-  );
-  const changes = differences(words!, nextWords!, ({ length }) => length);
-  if (changes)
-    return changes.map(({ place, gone, come }) => trim(start + place, gone.join(""), come.join("")));
+  const [text, nextText] = [before, after].map((blocks) => blocks.map(signsOf).join(""));
+  const changes = differences(wordsOf(text!), wordsOf(nextText!), ({ length }) => length);
+  if (changes) {
+    const changed = changes.map(({ place, gone, come }) => ({
+      place,
+      gone: gone.join(""),
+      come: come.join(""),
+    }));
+    return joinMoved(text!, changed).map((change) => trim(start, change));
+  }
   if (before.length !== after.length || before.length === 1) return [[start, size, next]];
   return before.flatMap((block, at) => {
     const changes = changesOf(start, [block], [after[at]!]);
@@ -41,13 +52,36 @@ function changesOf(start: number, before: readonly Node[], after: readonly Node[
   });
 }
 
+const wordsOf = (text: string): readonly string[] => text.match(WORDS) ?? [];
+
+/**
+ * Where somebody divides a line within its last word, the word's end seems to go, and to come again in the next line.
+ * Changes are one wherever more letters stay by that.
+ */
+function joinMoved(text: string, changes: readonly Change[]): Change[] {
+  const goneIn = (change: Change) => trim(0, change)[1];
+  const joined: Change[] = [];
+  for (const next of changes) {
+    const last = joined.at(-1);
+    const between = last && text.slice(last.place + last.gone.length, next.place);
+    const both = last && {
+      place: last.place,
+      gone: last.gone + between + next.gone,
+      come: last.come + between + next.come,
+    };
+    if (both && goneIn(both) < goneIn(last) + goneIn(next)) joined[joined.length - 1] = both;
+    else joined.push(next);
+  }
+  return joined;
+}
+
 /** Without what is the same at both ends. */
-function trim(place: number, gone: string, come: string): Range {
+function trim(start: number, { place, gone, come }: Change): Range {
   const most = Math.min(gone.length, come.length);
   let [first, last] = [0, 0];
   while (first < most && gone[first] === come[first]) first++;
   while (last < most - first && gone.at(-1 - last) === come.at(-1 - last)) last++;
-  return [place + first, gone.length - first - last, come.length - first - last];
+  return [start + place + first, gone.length - first - last, come.length - first - last];
 }
 
 /** Nothing when there are too many. */

@@ -115,6 +115,15 @@ test("what somebody else moved on meanwhile stands there once when Enter is take
   expect([textOf(here), textOf(there)]).toEqual(Array(2).fill("one two |three"));
 });
 
+test("taking Enter back at a line's end leaves the word that somebody else has divided there since", () => {
+  const { here, there } = openTwo("one two three");
+  endStep(here);
+  here.editor.chain().setTextSelection(14).splitBlock().run();
+  there.editor.chain().setTextSelection(10).splitBlock().run();
+  here.editor.commands.undo();
+  expect([textOf(here), textOf(there)]).toEqual(Array(2).fill("one two t|hree"));
+});
+
 test("taking Enter back joins the line again though somebody else has made a heading of its upper half", () => {
   const { here, there } = openTwo("zero", "one two");
   endStep(here);
