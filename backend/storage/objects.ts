@@ -97,7 +97,9 @@ async function removeParts(folder: string): Promise<void> {
   const startedAt = Date.now();
   for await (const part of glob("**/*.part", { cwd: folder })) {
     const path = join(folder, part);
-    if ((await stat(path)).mtimeMs < startedAt) await rm(path, { force: true });
+    // uploads of this moment have theirs, too, and end at any time
+    const found = await stat(path).catch(() => null);
+    if (found && found.mtimeMs < startedAt) await rm(path, { force: true });
   }
 }
 

@@ -107,8 +107,11 @@ export const HOST_START = Date.now() - performance.now();
 
 /** Removes what a crash left half written, which may hold tokens. Where somebody writes already, only what is older. */
 export function removeDrafts(folder: string, { before = Infinity } = {}) {
-  for (const draft of globSync(draftName("*"), { cwd: folder }).map((name) => join(folder, name)))
-    if (statSync(draft).mtimeMs < before) rmSync(draft);
+  for (const draft of globSync(draftName("*"), { cwd: folder }).map((name) => join(folder, name))) {
+    // whoever writes at this moment ends at any time
+    const found = statSync(draft, { throwIfNoEntry: false });
+    if (found && found.mtimeMs < before) rmSync(draft, { force: true });
+  }
 }
 
 /** Nothing for a file that does not exist yet: the system has its own rule for those. */
