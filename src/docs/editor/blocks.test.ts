@@ -28,6 +28,18 @@ describe("ids of blocks", () => {
     expect(ids).not.toContain(null);
   });
 
+  test("words keep theirs when somebody presses Enter before them", () => {
+    const editor = editorWith("one\n\ntwo");
+    const [one, two] = idsOf(editor);
+    editor.commands.setTextSelection(placeOf(editor, "two"));
+    editor.commands.keyboardShortcut("Enter");
+    const ids = idsOf(editor);
+    expect(editor.getText({ blockSeparator: "|" })).toBe("one||two");
+    expect(editor.state.selection.from).toBe(placeOf(editor, "two"));
+    expect([ids[0], ids[2]]).toEqual([one, two]);
+    expect(new Set(ids).size).toBe(3);
+  });
+
   test("a paragraph keeps its own when it becomes a heading, a list, a quote or code", () => {
     const editor = editorWith("one\n\ntwo");
     const before = idsOf(editor);

@@ -21,6 +21,7 @@ export const documentKeys = Extension.create({
     ]);
     return {
       ...Object.fromEntries(kinds),
+      Enter: () => addLineAbove(editor),
       "Alt-ArrowUp": () => moveSelectedBlocks(editor, -1),
       "Alt-ArrowDown": () => moveSelectedBlocks(editor, 1),
     };
@@ -32,6 +33,20 @@ export const documentKeys = Extension.create({
     ];
   },
 });
+
+/**
+ * Enter before the words of a line puts an empty one above it. Parted in two, the line would be written anew: links to it
+ * would lead to the empty one, and it would stand there twice when somebody else makes a heading of it meanwhile.
+ */
+function addLineAbove({ state, view }: Editor): boolean {
+  const { selection, schema, tr } = state;
+  const { $from, empty } = selection;
+  const { type, childCount } = $from.parent;
+  if (!empty || $from.depth !== 1 || $from.parentOffset > 0 || childCount === 0 || type.spec.code)
+    return false;
+  view.dispatch(tr.insert($from.before(), schema.nodes["paragraph"]!.create()).scrollIntoView());
+  return true;
+}
 
 function readKey(editor: Editor, event: KeyboardEvent): boolean {
   const key = typedKey(event);
