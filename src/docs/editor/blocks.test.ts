@@ -167,3 +167,10 @@ test("at the box of a to-do, Tab leads on and changes no text", () => {
   expect(tab.defaultPrevented).toBe(false);
   expect(editor.getJSON()).toEqual(before);
 });
+
+test("Enter makes a new line of what is left beside several lines that are chosen", () => {
+  const editor = editorWith("## Harbour\n\n- Two boats");
+  editor.commands.setTextSelection({ from: 1, to: placeOf(editor, "boats") });
+  editor.view.dom.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
+  expect(editor.getText({ blockSeparator: "|" })).toMatch(/^\|+boats$/);
+});

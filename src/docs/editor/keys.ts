@@ -1,5 +1,5 @@
 import { type Editor, Extension } from "@tiptap/core";
-import { type EditorState, NodeSelection, Plugin } from "@tiptap/pm/state";
+import { type EditorState, NodeSelection, Plugin, TextSelection } from "@tiptap/pm/state";
 import { typedKey } from "#src/ui/ime.ts";
 import { matchesKeys } from "#src/ui/keys.tsx";
 import { moveSelectedBlocks } from "./blocks/moveBlocks.ts";
@@ -21,7 +21,13 @@ export const documentKeys = Extension.create({
     ]);
     return {
       ...Object.fromEntries(kinds),
-      Enter: () => addLineAbove(editor),
+      Enter: () => {
+        const { selection } = editor.state;
+        // the editor's own Enter loses its way where a heading and a part of a list are chosen
+        if (selection instanceof TextSelection && !selection.$from.sameParent(selection.$to))
+          editor.commands.deleteSelection();
+        return addLineAbove(editor);
+      },
       "Alt-ArrowUp": () => moveSelectedBlocks(editor, -1),
       "Alt-ArrowDown": () => moveSelectedBlocks(editor, 1),
     };
