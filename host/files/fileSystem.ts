@@ -79,7 +79,7 @@ export function createFileSystem(
         isDirectory,
         ...(isDirectory && { isEmpty: await showsNothing(place.path) }),
         isFile: found?.isFile() === true,
-        ...(found && { modifiedAt: found.mtimeMs }),
+        ...(found && { modifiedAt: found.mtimeMs, changedAt: found.ctimeMs }),
       };
     },
 

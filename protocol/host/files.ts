@@ -144,6 +144,8 @@ interface PathFound {
   isEmpty?: boolean;
   /** When the entry was changed, in milliseconds; rises when somebody writes to a file. */
   modifiedAt?: number;
+  /** The same for whatever is changed of the entry, its rights too. */
+  changedAt?: number;
   error?: string;
 }
 

@@ -24,3 +24,23 @@ test("a drive that doesn't answer is told, but not while there is no host to ask
   expect(told).toEqual([true]);
   leave();
 });
+
+test("a file is looked at again when only its rights have changed", async () => {
+  const found = {
+    success: true,
+    exists: true,
+    isDirectory: false,
+    isFile: true,
+    modifiedAt: 1,
+    changedAt: 1,
+  };
+  window.Norvane = { fileSystem: { pathExists: async () => ({ ...found }) } };
+  const onVersion = vi.fn();
+  const leave = followVersion("/work/a.ts", { onVersion, onSilence: () => undefined });
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(onVersion).toHaveBeenCalledTimes(1);
+  found.changedAt = 2;
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(onVersion).toHaveBeenCalledTimes(2);
+  leave();
+});

@@ -10,7 +10,10 @@ const SILENT_MS = 5_000;
 const log = createLogger("Files");
 
 export interface VersionFollower {
-  /** When the file was last written to, in milliseconds: at first, and whenever it changes. Null while it isn't there. */
+  /**
+   * When the file was last written to, in milliseconds: at first, and whenever the file or its rights change. Null while it
+   * isn't there.
+   */
   onVersion: (modifiedAt: number | null) => void;
   /** The drive on which the file lies has stopped answering, or answers again. */
   onSilence: (isSilent: boolean) => void;
@@ -19,7 +22,7 @@ export interface VersionFollower {
 /** Looks at a file of this computer until the returned function is called. */
 export function followVersion(path: string, { onVersion, onSilence }: VersionFollower): () => void {
   const files = norvane()?.fileSystem;
-  let version: number | null | undefined;
+  let seen: string | undefined;
   let isSilent = false;
   let askedAt = 0;
   let isOver = false;
@@ -37,8 +40,12 @@ export function followVersion(path: string, { onVersion, onSilence }: VersionFol
     if (document.hidden) return;
     askedAt = Date.now();
     try {
-      const found = (await files?.pathExists?.(path))?.modifiedAt ?? null;
-      if (!isOver && found !== version) onVersion((version = found));
+      const found = await files?.pathExists?.(path);
+      const times = `${found?.modifiedAt} ${found?.changedAt}`;
+      if (!isOver && times !== seen) {
+        seen = times;
+        onVersion(found?.modifiedAt ?? null);
+      }
     } catch (error) {
       log.debug("a file can't be looked at:", error);
     }
