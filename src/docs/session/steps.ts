@@ -5,6 +5,7 @@ import { liftListItem } from "@tiptap/pm/schema-list";
 import { EditorState, Plugin, TextSelection, type Transaction } from "@tiptap/pm/state";
 import { ReplaceAroundStep, type Step, StepResult } from "@tiptap/pm/transform";
 import { narrow } from "./narrowRemote.ts";
+import { leavingOthers, markOwn } from "./ownSteps.ts";
 
 /**
  * Takes back what this person has done, and does it again, wherever the words stand by then: a line that others have
@@ -27,6 +28,7 @@ export const steps = Extension.create({
       filterTransaction(transaction) {
         // a heading that was made by "# " turns into these signs first
         if (transaction.getMeta("inputRule")) closeHistory(transaction);
+        markOwn(transaction);
         return true;
       },
     }),
@@ -62,7 +64,12 @@ function fitting(state: EditorState, onStuck: () => void): EditorState {
         return StepResult.fail(String(error));
       }
     };
-    transaction.maybeStep = (step) => {
+    transaction.maybeStep = (wanted) => {
+      const step = leavingOthers(wanted, transaction.doc);
+      if (!step) {
+        onStuck();
+        return StepResult.fail("only others' words are left");
+      }
       const result = take(step);
       if (!result.failed) return result;
       const other = fit(step, transaction.doc);

@@ -124,6 +124,18 @@ test("taking Enter back at a line's end leaves the word that somebody else has d
   expect([textOf(here), textOf(there)]).toEqual(Array(2).fill("one two t|hree"));
 });
 
+test.each([
+  ["in the middle of what is taken back", (line: Chain) => line.insertContent("own "), 8, "2", "one 2two"],
+  ["in a line between the two", (line: Chain) => line.splitBlock(), 6, "<p>2</p>", "one |2|two"],
+])("what somebody else has written %s stays", (_where, edit, place, words, left) => {
+  const { here, there } = openTwo("one two");
+  endStep(here);
+  edit(here.editor.chain().setTextSelection(5)).run();
+  there.editor.commands.insertContentAt(place, words);
+  here.editor.commands.undo();
+  expect([textOf(here), textOf(there)]).toEqual(Array(2).fill(left));
+});
+
 test("taking Enter back joins the line again though somebody else has made a heading of its upper half", () => {
   const { here, there } = openTwo("zero", "one two");
   endStep(here);
