@@ -206,7 +206,8 @@ function changedLines(doc: Doc, transaction: Transaction, recent: RecentEdits) {
       if (!kind) continue;
       for (const { letter, id, offset } of lettersOf(part.id, part.content.str)) {
         const at = isLeft && { letter, text, place: start + offset, id };
-        letters.push({ ...letterOf(letter, kind), isFresh, id, ...(at && { at }) });
+        const written = isFresh && recent.wasWritten(id.clock) && { written: id.clock };
+        letters.push({ ...letterOf(letter, kind), isFresh, id, ...(at && { at }), ...written });
       }
     }
     if (hasLost) before.push({ letters });

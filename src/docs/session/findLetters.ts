@@ -3,6 +3,11 @@ export interface KnownLetters {
   letters: string;
   missing: number;
   found: number;
+  /** When this person wrote it, if the others may not have heard of it: later ones have higher numbers. */
+  written?: number;
+}
+interface KnownWord extends KnownLetters {
+  parts: readonly KnownLetters[];
 }
 
 /** What it costs to begin a stretch of new or missing words: those that are equal by chance stand alone. */
@@ -29,11 +34,11 @@ export function findLetters(known: readonly KnownLetters[], next: readonly strin
     part.reduce((all, one) => all + one[key], 0);
   const places = align(
     words.map(({ letters, start, end }) => {
-      const part = known.slice(start, end);
-      return { letters, missing: sum(part, "missing"), found: sum(part, "found") };
+      const parts = known.slice(start, end);
+      return { letters, missing: sum(parts, "missing"), found: sum(parts, "found"), parts };
     }),
     nextWords.map(({ letters }) => letters),
-    isSameWord,
+    (word, other) => isSameWord(word, other) && mayBeKnown(word, other),
   );
   if (!places) return undefined;
   const found = new Int32Array(known.length).fill(-1);
@@ -69,11 +74,30 @@ function isSameWord({ letters, found }: KnownLetters, other: string): boolean {
   return at === short.length;
 }
 
+/**
+ * Whether somebody who wrote this can have had the word before them, and not just one like it. Who knows a letter knows all
+ * that were written before it. Nobody writes within a word that came a moment ago, but they may have joined it to another.
+ */
+function mayBeKnown({ letters: word, parts }: KnownWord, other: string): boolean {
+  if (other.length > word.length) {
+    const isOld = parts.some(({ letters, written }) => written === undefined && letters !== " ");
+    return isOld || other.startsWith(word) || other.endsWith(word);
+  }
+  let rest = other;
+  let [last, missing] = [-Infinity, Infinity];
+  for (const { letters, written = -Infinity } of parts)
+    if (rest.startsWith(letters)) {
+      rest = rest.slice(letters.length);
+      last = Math.max(last, written);
+    } else if (written >= 0) missing = Math.min(missing, written);
+  return last < missing;
+}
+
 /** The cheapest way from one text to the next. */
-function align(
-  known: readonly KnownLetters[],
+function align<Known extends KnownLetters>(
+  known: readonly Known[],
   next: readonly string[],
-  isSame: (one: KnownLetters, other: string) => boolean = () => false,
+  isSame: (one: Known, other: string) => boolean = () => false,
 ): Int32Array | undefined {
   const [rows, columns] = [known.length + 1, next.length + 1];
   if (rows * columns > MOST) return undefined;
@@ -84,7 +108,7 @@ function align(
   now[FOUND]![0] = 0;
   for (let at = 0; at < rows; at++) {
     if (at > 0) [before, now] = [now, before];
-    const word = known[at - 1] ?? { letters: "", missing: 0, found: 0 };
+    const word = known[at - 1];
     for (let place = at === 0 ? 1 : 0; place < columns; place++) {
       const other = next[place - 1] ?? "";
       const take = (step: Step, from: readonly Float64Array[], fromPlace: number, cost: number) => {
@@ -96,10 +120,9 @@ function align(
         now[step]![place] = costOf(best) + cost;
         steps[at * columns + place]! |= best << (2 * step);
       };
-      const isEqual = word.letters === other;
-      const change = isEqual ? 0 : isSame(word, other) ? CHANGED_WORD : Infinity;
-      take(FOUND, at > 0 ? before : now, place - 1, at > 0 && place > 0 ? word.found + change : Infinity);
-      take(MISSING, before, place, at > 0 ? word.missing : Infinity);
+      const change = word?.letters === other ? 0 : word && isSame(word, other) ? CHANGED_WORD : Infinity;
+      take(FOUND, word ? before : now, place - 1, word && place > 0 ? word.found + change : Infinity);
+      take(MISSING, before, place, word?.missing ?? Infinity);
       take(NEW, now, place - 1, place > 0 ? NEW_LETTER * other.length : Infinity);
     }
   }

@@ -332,6 +332,21 @@ test.each([
   expect(here.editor.getJSON().content.every(({ type }) => type === "paragraph")).toBe(true);
 });
 
+test.each([
+  ["bread", "bed"],
+  ["bed", "bread"],
+  ["then", "the"],
+])("%s stays beside %s, which somebody writes there while they make a heading of the line", (mine, other) => {
+  const { windows, meet } = openApart(2, "four");
+  const [here, there] = windows.map(({ editor }) => editor);
+  here!.commands.insertContentAt(1, `${mine} `);
+  heading(there!.chain().setTextSelection(1)).insertContent(`${other} `).run();
+  meet();
+  const texts = windows.map(textOf);
+  expect(texts[0]!.split(" ").toSorted()).toEqual([mine, other, "four"].toSorted());
+  expect(texts[1]).toBe(texts[0]);
+});
+
 test("what several people wrote into the same empty line while apart stands there once", () => {
   const { windows, meet } = openApart(4, "Plan", "");
   const words = ["boats", "sails", "oars"];
