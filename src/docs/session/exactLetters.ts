@@ -1,6 +1,6 @@
 import { Extension } from "@tiptap/core";
 import { isChangeOrigin } from "@tiptap/extension-collaboration";
-import type { Node, ResolvedPos } from "@tiptap/pm/model";
+import { Mark, type Node, type ResolvedPos } from "@tiptap/pm/model";
 import { type EditorState, Plugin, PluginKey, type Transaction } from "@tiptap/pm/state";
 import { ReplaceStep } from "@tiptap/pm/transform";
 import { ySyncPluginKey } from "@tiptap/y-tiptap";
@@ -44,6 +44,9 @@ function writeExactly(transaction: Transaction, state: EditorState): void {
   const start = before.resolve(from);
   const [line, next] = [start.parent, doc.resolve(from).parent];
   if (!isPlainLine(line) || !isPlainLine(next) || !start.sameParent(before.resolve(to))) return;
+  // in the shared document new letters look as the one before them
+  const [letters, ...more] = slice.content.content;
+  if (more.length > 0 || (letters && !Mark.sameSet(letters.marks, start.nodeBefore?.marks ?? []))) return;
   const place = start.parentOffset;
   // where the letters differ, the binding finds the place
   if (line.textContent[place] !== next.textContent[place]) return;

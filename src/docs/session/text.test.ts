@@ -272,6 +272,13 @@ test("the caret stays in its clause when somebody writes above, also behind a le
   expect([textOf(here), textOf(there)]).toEqual(Array(2).fill("||Our Rent for t!tea||Deposit||Notice"));
 });
 
+test("a letter looks the same in all windows, also before a bold one of its kind", () => {
+  const { here, there } = openTwo("aaa");
+  here.editor.chain().selectAll().setBold().run();
+  here.editor.commands.insertContentAt(1, "a");
+  expect(here.editor.getJSON()).toEqual(there.editor.getJSON());
+});
+
 test("somebody else may delete all of it while it is selected here", () => {
   const { here, there } = openTwo("one", "two");
   here.editor.commands.selectAll();
