@@ -3,7 +3,8 @@ import { type ComponentProps, createContext, type ReactNode, use } from "react";
 import { cx } from "./className.ts";
 import { COVERS_WINDOW, FLOATING_BOX } from "./overlay/floatingBox.ts";
 import { FocusMemory, useFocusReturn } from "./overlay/focusReturn.tsx";
-import { type Opener, OpenerButton, type OpenerOptions, StandIn, useOpener } from "./overlay/opener.tsx";
+import { type Opener, OpenerButton, type OpenerOptions, useOpener } from "./overlay/opener.tsx";
+import { StandIn } from "./overlay/standIn.tsx";
 import { MENU_COLUMNS, MenuRow, menuRowClass } from "./overlay/menuRow.tsx";
 import { useOverlayContainer } from "./overlayContainer.tsx";
 

@@ -13,7 +13,8 @@ import { OutsideField } from "./field.tsx";
 import { exceptOnToasts } from "./overlay/exceptOnToasts.ts";
 import { FocusMemory, useFocusReturn } from "./overlay/focusReturn.tsx";
 import { FLOATING_BOX } from "./overlay/floatingBox.ts";
-import { type Opener, OpenerButton, type OpenerOptions, StandIn, useOpener } from "./overlay/opener.tsx";
+import { type Opener, OpenerButton, type OpenerOptions, useOpener } from "./overlay/opener.tsx";
+import { StandIn } from "./overlay/standIn.tsx";
 import { useOverlayContainer } from "./overlayContainer.tsx";
 
 /** `<Popover><PopoverTrigger><Button/></PopoverTrigger><PopoverContent>…</PopoverContent></Popover>` */

@@ -1,21 +1,18 @@
 import { Slot, Tooltip as Primitive } from "radix-ui";
 import {
-  type ComponentProps,
   createContext,
   type FocusEvent,
   type PointerEvent,
   type ReactNode,
-  type RefObject,
   type SyntheticEvent,
   use,
   useCallback,
   useId,
-  useImperativeHandle,
-  useLayoutEffect,
   useRef,
   useState,
 } from "react";
 import { cx } from "./className.ts";
+import { StandIn, type TriggerEvents } from "./overlay/standIn.tsx";
 import { useOverlayContainer } from "./overlayContainer.tsx";
 
 /** Long enough that a pointer passing over a toolbar opens nothing. */
@@ -64,7 +61,7 @@ export function Tooltip({ content, children, open, onOpenChange, ...rest }: Tool
   const id = useId();
   const [explained, setExplained] = useState<Element | null>(null);
   const [isOpen, setOpen] = useState(false);
-  const trigger = useRef<TriggerEvents>({});
+  const trigger = useRef<TriggerEvents>(null);
   const arrival = useRef<Arrival>(null);
   const isShown = Boolean(content) && (open ?? isOpen);
   const attach = useCallback(
@@ -89,7 +86,12 @@ export function Tooltip({ content, children, open, onOpenChange, ...rest }: Tool
     if (explained) tell(event);
     else arrival.current = event;
   };
-  const tell = (event: SyntheticEvent) => trigger.current[event.type]?.(event as never);
+  const tell = (event: SyntheticEvent) => trigger.current?.[event.type]?.(event as never);
+  const tellArrival = () => {
+    const event = arrival.current;
+    arrival.current = null;
+    if (event) tell(event);
+  };
   const leave = (event: SyntheticEvent) => {
     arrival.current = null;
     tell(event);
@@ -110,7 +112,7 @@ export function Tooltip({ content, children, open, onOpenChange, ...rest }: Tool
       </Slot.Root>
       {explained && (
         <Bubble {...rest} id={id} open={isShown} onOpenChange={change} content={content}>
-          <Trigger explained={explained} eventsRef={trigger} arrivalRef={arrival} />
+          <StandIn trigger={explained} eventsRef={trigger} onReady={tellArrival} />
         </Bubble>
       )}
     </>
@@ -154,37 +156,4 @@ interface BubbleProps extends TooltipProps {
   id: string;
 }
 
-/** Handlers of events by their types, as the events themselves name them. */
-type TriggerEvents = Record<string, ((event: never) => void) | undefined>;
 type Arrival = PointerEvent | FocusEvent;
-
-interface TriggerProps {
-  explained: Element;
-  eventsRef: RefObject<TriggerEvents>;
-  arrivalRef: RefObject<Arrival | null>;
-}
-
-/** Stands for the element that is explained, which keeps its place while the primitive comes. */
-function Trigger({
-  explained,
-  eventsRef,
-  arrivalRef,
-  ref,
-  ...heard
-}: TriggerProps & ComponentProps<"button">) {
-  useImperativeHandle(ref, () => explained as HTMLButtonElement, [explained]);
-  useLayoutEffect(() => {
-    eventsRef.current = {
-      pointermove: heard.onPointerMove,
-      pointerleave: heard.onPointerLeave,
-      pointerdown: heard.onPointerDown,
-      focus: heard.onFocus,
-      blur: heard.onBlur,
-      click: heard.onClick,
-    };
-    const event = arrivalRef.current;
-    arrivalRef.current = null;
-    if (event) eventsRef.current[event.type]?.(event as never);
-  });
-  return null;
-}

@@ -1,16 +1,7 @@
 import { Slot } from "radix-ui";
-import {
-  type ComponentProps,
-  type RefObject,
-  type SyntheticEvent,
-  useCallback,
-  useId,
-  useImperativeHandle,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from "react";
+import { type ComponentProps, type SyntheticEvent, useCallback, useId, useRef, useState } from "react";
 import { flushSync } from "react-dom";
+import type { TriggerEvents } from "./standIn.tsx";
 
 /**
  * Most menus and popovers never open. Until somebody comes to its button, or its owner opens it, such an overlay is only
@@ -45,9 +36,6 @@ export function useOpener({ open, defaultOpen = false, onOpenChange }: OpenerOpt
     eventsRef: useRef<TriggerEvents>(null),
   };
 }
-
-/** What the primitive's own trigger does with events, by their types. */
-type TriggerEvents = Record<string, ((event: never) => void) | undefined>;
 
 interface OpenerButtonProps extends ComponentProps<"button"> {
   opener: Opener;
@@ -95,25 +83,4 @@ export function OpenerButton({ opener, children, ref, ...rest }: OpenerButtonPro
     </Slot.Root>
   );
   return ref ? <Slot.Root ref={ref}>{button}</Slot.Root> : button;
-}
-
-interface StandInProps extends ComponentProps<"button"> {
-  trigger: HTMLElement;
-  eventsRef: RefObject<TriggerEvents | null>;
-}
-
-/** Stands for the button within the primitive's trigger, so that the button itself keeps its place. */
-export function StandIn({ trigger, eventsRef, ref, ...heard }: StandInProps) {
-  useImperativeHandle(ref, () => trigger as HTMLButtonElement, [trigger]);
-  useLayoutEffect(() => {
-    eventsRef.current = {
-      pointerdown: heard.onPointerDown,
-      keydown: heard.onKeyDown,
-      click: heard.onClick,
-    };
-    return () => {
-      eventsRef.current = null;
-    };
-  });
-  return null;
 }
