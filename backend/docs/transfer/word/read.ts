@@ -24,8 +24,10 @@ export async function wordToHtml(path: string): Promise<WordPage> {
   const archive = await openArchive(path);
   try {
     const text = withoutHidden(Buffer.from((await archive.read("word/document.xml")) ?? []).toString());
-    const comments = [...(await readComments(archive)), ...withChangesAsComments(text).threads];
+    const { xml: body, threads } = withChangesAsComments(text);
+    const comments = [...(await readComments(archive)), ...threads];
     const file = asMammothReads(archive, {
+      body,
       numbering: await readNumbering(archive),
       drawn: await readDrawnWords(archive),
       comments,
@@ -91,10 +93,11 @@ const STYLES = [
 function asMammothReads(
   archive: Archive,
   {
+    body,
     numbering,
     drawn,
     comments,
-  }: { numbering: Numbering; drawn: DrawnWords; comments: readonly WordThread[] },
+  }: { body: string; numbering: Numbering; drawn: DrawnWords; comments: readonly WordThread[] },
 ) {
   return {
     exists: (name: string) => archive.names.includes(name),
@@ -104,11 +107,8 @@ function asMammothReads(
       const text = withoutHidden(bytes.toString(encoding as BufferEncoding));
       if (!encoding.startsWith("utf") || !name.endsWith(".xml")) return text;
       return prepare(
-        name.endsWith("/document.xml")
-          ? withCommentSigns(
-              withNumbers(withDrawnWords(withChangesAsComments(text).xml, drawn), numbering),
-              comments,
-            )
+        name === "word/document.xml"
+          ? withCommentSigns(withNumbers(withDrawnWords(body, drawn), numbering), comments)
           : text,
       );
     },
