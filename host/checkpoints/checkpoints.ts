@@ -13,6 +13,7 @@ import {
   compareStates,
   type FileChange,
   keepFiles,
+  keepText,
   type KeptFiles,
   readBlobs,
   sizesOf,
@@ -41,6 +42,8 @@ export interface Contents {
   take(folder: string): Promise<{ state: string; leftOut: string[] }>;
   compare(folder: string, from: string, to: string): Promise<FileChange[]>;
   keep(folder: string, paths: readonly string[]): Promise<KeptFiles>;
+  /** Keeps a text that a file shall get. */
+  keepText(folder: string, text: string): Promise<unknown>;
   sizes(folder: string, blobs: readonly string[]): Promise<Map<string, number>>;
   read(folder: string, blobs: readonly string[]): Promise<Map<string, Buffer>>;
   summarize(folder: string, changes: readonly FileChange[]): Promise<CheckpointFileSummary[]>;
@@ -153,6 +156,7 @@ export function createCheckpoints(root: string, dataDir: string): Checkpoints {
       },
       compare: (folder, from, to) => beside(folder, (at) => compareStates(createGit(at), from, to)),
       keep: (folder, paths) => beside(folder, (at) => keepFiles(at, paths)),
+      keepText: (folder, content) => beside(folder, (at) => keepText(createGit(at), content)),
       sizes: (folder, blobs) => beside(folder, (at) => sizesOf(createGit(at), blobs)),
       read: (folder, blobs) => beside(folder, (at) => readBlobs(createGit(at), blobs)),
       summarize: (folder, changes) => beside(folder, (at) => summarizeChanges(at, changes)),

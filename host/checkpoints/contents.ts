@@ -79,6 +79,9 @@ export async function sizesOf(git: Git, blobs: readonly string[]): Promise<Map<s
   );
 }
 
+/** Takes in a text that no file has yet. */
+export const keepText = (git: Git, content: string) => git(["hash-object", "-w", "--stdin"], content);
+
 /** The contents that are still kept. Who asks for many takes care of their sizes. */
 export async function readBlobs(git: Git, blobs: readonly string[]): Promise<Map<string, Buffer>> {
   const contents = new Map<string, Buffer>();
@@ -123,10 +126,10 @@ export async function readNow(folder: string, path: string, isFolderReal: Folder
   try {
     const found = lstatSync(file);
     if (!(await isFolderReal(dirname(file)))) return OTHER;
-    if (found.isSymbolicLink()) return { blob: hashOf(Buffer.from(await readlink(file))), mode: "120000" };
+    if (found.isSymbolicLink()) return { blob: blobOf(await readlink(file)), mode: "120000" };
     if (!found.isFile() || !isStorable(path, found.size)) return OTHER;
     const content = found.size > SMALL_BYTES ? await readFile(file) : readFileSync(file);
-    return { blob: hashOf(content), mode: found.mode & 0o100 ? "100755" : "100644" };
+    return { blob: blobOf(content), mode: found.mode & 0o100 ? "100755" : "100644" };
   } catch (error) {
     const code = errorCode(error);
     return code === "ENOENT" || code === "ENOTDIR" ? null : OTHER;
@@ -151,8 +154,11 @@ export function checkFolders(): FolderCheck {
 }
 
 /** The name that git gives to a content. */
-const hashOf = (content: Buffer) =>
-  createHash("sha1").update(`blob ${content.length}\0`).update(content).digest("hex");
+export const blobOf = (content: Buffer | string) =>
+  createHash("sha1")
+    .update(`blob ${Buffer.byteLength(content)}\0`)
+    .update(content)
+    .digest("hex");
 
 /** Work in an index of its own, beside whatever else is done in the repository. */
 async function withIndex<Result>(at: GitFolders, work: (git: Git) => Promise<Result>): Promise<Result> {

@@ -35,6 +35,8 @@ export interface RewindFile {
    * themselves.
    */
   mayBeOwn?: boolean;
+  /** Whether others have written in the file, too: what they wrote stays in it. */
+  isPartly?: true;
   /** Why the file stays as it is, where it does. */
   reason?: LeftReason;
 }

@@ -8,7 +8,7 @@ import type { Grants } from "../../files/grants.ts";
 import type { FileKeeper, SessionRef } from "../contracts.ts";
 import type { AllowanceStore } from "../permissions/allowances.ts";
 import type { FileHistory } from "./fileHistory.ts";
-import { planRewind } from "./planRewind.ts";
+import { type FilesNow, type PlannedFile, planRewind } from "./planRewind.ts";
 import { putBack } from "./putBack.ts";
 import type { FileStep } from "./steps.ts";
 
@@ -19,6 +19,7 @@ interface FileKeeperOptions {
 }
 
 const READ_AT_ONCE = 64;
+const KEEP_AT_ONCE = 8;
 /** How large a text may be: nobody reads more at once. */
 const MAX_TEXT_BYTES = 32 * 1024 * 1024;
 
@@ -38,13 +39,24 @@ export function createFileKeeper({ history, grants, allowances }: FileKeeperOpti
         findOpen(session, folders),
       ]);
       const keptIn = new Map(kept);
-      return planRewind(steps, {
+      const files: FilesNow = {
         now: (file) => now.get(file) ?? null,
         isKept: (folder, blob) => keptIn.get(folder)?.has(blob) === true,
+        textOf: () => undefined,
         isOpen: (folder) => open.has(folder),
         isUnsaved: (file) => unsaved.includes(file),
         isLeftOut: (file) => leave.includes(file),
+      };
+      const planned = planRewind(steps, files);
+      const mixed = planned.filter(({ reason, now, to }) => now && to && reason?.startsWith("changed"));
+      if (mixed.length === 0) return planned;
+      const texts = await readMixed(mixed, steps);
+      const textOf = (folder: string, blob: string) => texts.get(folder)?.get(blob) ?? undefined;
+      const again = planRewind(steps, { ...files, textOf });
+      await atOnce(KEEP_AT_ONCE, again, async ({ folder, text }) => {
+        if (text !== undefined) await contents.keepText(folder, text);
       });
+      return again;
     },
 
     async keep(moves) {
@@ -74,19 +86,35 @@ export function createFileKeeper({ history, grants, allowances }: FileKeeperOpti
 
     move: (moves) => putBack(contents, moves),
 
-    async readTexts(folder, files) {
-      const blobs = files.flatMap((file) => file?.blob || []);
-      const sizes = await contents.sizes(folder, blobs).catch(() => new Map<string, number>());
-      const texts = new Map<string, string | null>([...sizes.keys()].map((blob) => [blob, null]));
-      let room = MAX_TEXT_BYTES;
-      const fitting = [...sizes].flatMap(([blob, size]) => ((room -= size) >= 0 ? [blob] : []));
-      for (const [blob, content] of await contents.read(folder, fitting))
-        if (isUtf8(content) && !content.includes(0)) texts.set(blob, content.toString());
-      return texts;
-    },
-
+    readTexts,
     forgetAnswers: allowances.forgetSince,
   };
+
+  async function readTexts(folder: string, files: readonly (Kept | null)[]) {
+    const blobs = files.flatMap((file) => file?.blob || []);
+    const sizes = await contents.sizes(folder, blobs).catch(() => new Map<string, number>());
+    const texts = new Map<string, string | null>([...sizes.keys()].map((blob) => [blob, null]));
+    let room = MAX_TEXT_BYTES;
+    const fitting = [...sizes].flatMap(([blob, size]) => ((room -= size) >= 0 ? [blob] : []));
+    for (const [blob, content] of await contents.read(folder, fitting))
+      if (isUtf8(content) && !content.includes(0)) texts.set(blob, content.toString());
+    return texts;
+  }
+
+  /** The texts of files in which others have written beside an agent: as they are, and as it found and left them. */
+  async function readMixed(mixed: readonly PlannedFile[], steps: readonly FileStep[]) {
+    const texts = new Map<string, Map<string, string | null>>();
+    for (const [folder, own] of Map.groupBy(mixed, (file) => file.folder)) {
+      const paths = new Set(own.map(({ path }) => path));
+      const changes = steps
+        .filter((step) => step.folder === folder)
+        .flatMap((step) => step.changes.filter(({ path }) => paths.has(path)));
+      await contents.keep(folder, [...paths]).catch(() => undefined);
+      const sides = changes.flatMap(({ before, after }) => [before, after]);
+      texts.set(folder, await readTexts(folder, [...own.map(({ now }) => now), ...sides]));
+    }
+    return texts;
+  }
 
   /** Which of the contents that would come back are still kept. */
   async function keptOf(folder: string, steps: readonly FileStep[]): Promise<ReadonlyMap<string, number>> {

@@ -49,6 +49,7 @@ const RULES: [
 const NOW: FilesNow = {
   now: () => null,
   isKept: () => true,
+  textOf: (_folder, blob) => blob,
   isOpen: () => true,
   isUnsaved: () => false,
   isLeftOut: () => false,
@@ -59,6 +60,32 @@ it.each(RULES)("a file that was %s", (_what, changes, now, expected, more = {}) 
   const steps = changes.map((one) => ({ ...step, changes: [one] }));
   const [planned] = planRewind(steps, { ...NOW, now: () => file(now), ...more });
   expect(planned && (planned.reason ?? planned.to?.blob ?? null)).toBe(expected);
+});
+
+const MIXED: [what: string, steps: [before: string, after: string][], now: string, expected: string][] = [
+  ["in another line", [["a b c d", "a b C d"]], "A b C d", "A b c d"],
+  ["new lines at both ends", [["b", "b c d e"]], "p b c d e", "p b"],
+  ["where the agent took lines out", [["a b c d e", "a e"]], "a e f g", "a b c d e f g"],
+  [
+    "between the agent's steps",
+    [
+      ["a b c", "a b C"],
+      ["A b C", "A b C d"],
+    ],
+    "A b C d",
+    "A b c",
+  ],
+  ["as the agent had found it, too", [["a b c", "a B c"]], "a b c d e", "a b c d e"],
+  ["in the agent's own line", [["a b c", "a B c"]], "a Bb c", "changed_since"],
+  ["next to it", [["a b c", "a B c"]], "A B c", "changed_since"],
+];
+
+it.each(MIXED)("keeps what somebody else has written %s", (_what, steps, now, expected) => {
+  const lines = (text: string) => text.replaceAll(" ", "\n");
+  const changes = steps.map(([before, after]) => change(lines(before), lines(after)));
+  const step = { runId: "r", messageId: "m", at: "", folder: "/work", changes };
+  const [planned] = planRewind([step], { ...NOW, now: () => file(lines(now)) });
+  expect(planned!.reason ?? planned!.text).toBe(lines(expected));
 });
 
 const MOVED: [what: string, atOldPlace: string | null, leave: string | undefined, expected: unknown][] = [

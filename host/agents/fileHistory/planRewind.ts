@@ -1,9 +1,10 @@
 import { join } from "node:path";
 import type { LeftReason, RewindFile } from "#protocol/agent/timeline.ts";
 import { planTakeBack, standingSteps } from "#protocol/takeBack.ts";
-import { isSameFile, type Kept } from "../../checkpoints/contents.ts";
+import { blobOf, isSameFile, type Kept } from "../../checkpoints/contents.ts";
 import { contentOf, movesIn } from "./movedFiles.ts";
 import type { FileStep, StepChange } from "./steps.ts";
+import { takeOut } from "./takeOut.ts";
 
 /** What going back does to one file. */
 export interface PlannedFile {
@@ -13,6 +14,8 @@ export interface PlannedFile {
   /** The file as it is now. */
   now: Kept | null;
   to: Kept | null;
+  /** The text of `to`, where others have written in the file, too: what they wrote stays in it. */
+  text?: string;
   /** Why the file stays as it is. */
   reason?: LeftReason;
   /** Whether nobody knows if the agent or the person has changed the file. */
@@ -23,6 +26,8 @@ export interface FilesNow {
   /** The file at a whole path, as it is now. */
   now(file: string): Kept | null;
   isKept(folder: string, blob: string): boolean;
+  /** The text of a content, as far as it is one and is at hand. */
+  textOf(folder: string, blob: string): string | undefined;
   /** Whether the folder still counts. */
   isOpen(folder: string): boolean;
   /** Whether an editor has words of a file that aren't saved. */
@@ -33,7 +38,8 @@ export interface FilesNow {
 
 /**
  * What becomes of the files that these steps changed, given in their order: each goes back to before the first of them
- * when it is exactly as one of them left it. What is already so isn't named.
+ * when it is exactly as one of them left it. Where others have written in other lines of it, the steps' lines alone go
+ * back. What is already so isn't named.
  */
 export function planRewind(steps: readonly FileStep[], files: FilesNow): PlannedFile[] {
   return [...Map.groupBy(steps, ({ folder }) => folder)].flatMap(([folder, own]) => {
@@ -96,10 +102,32 @@ function planFile(
   if (isSameFile(now, to)) return [];
   const standing = standingSteps(changes, now, isSameFile);
   const planned = planTakeBack(standing, now, isSameFile);
-  if ("reason" in planned) return stays(planned.reason);
-  if (to && !files.isKept(folder, to.blob)) return stays("not_kept");
+  const mixed = "reason" in planned ? planLines(folder, standing, now, files) : undefined;
+  if ("reason" in planned && !mixed) return stays(planned.reason);
+  if (to && !mixed && !files.isKept(folder, to.blob)) return stays("not_kept");
   if (files.isLeftOut(file)) return stays("left_out");
-  return [{ folder, path, now, to, ...(standing.some(({ mayBeOwn }) => mayBeOwn) && { mayBeOwn: true }) }];
+  const mayBeOwn = standing.some((change) => change.mayBeOwn);
+  return [{ folder, path, now, to, ...mixed, ...(mayBeOwn && { mayBeOwn }) }];
+}
+
+/** Takes the steps' lines out of a text in which others have written, too, the last ones first. */
+function planLines(
+  folder: string,
+  changes: readonly StepChange[],
+  now: Kept | null,
+  files: FilesNow,
+): { to: Kept; text: string } | undefined {
+  const textOf = (kept: Kept | null) => (kept ? files.textOf(folder, kept.blob) : undefined);
+  let text = textOf(now);
+  for (let end = changes.length; end > 0;) {
+    let start = end - 1;
+    while (start > 0 && isSameFile(changes[start - 1]!.after, changes[start]!.before)) start--;
+    const [before, after] = [textOf(changes[start]!.before), textOf(changes[end - 1]!.after)];
+    if (text === undefined || before === undefined || after === undefined) return undefined;
+    text = takeOut({ before, after }, text);
+    end = start;
+  }
+  return now && text !== undefined ? { to: { ...now, blob: blobOf(text) }, text } : undefined;
 }
 
 /** Files that only move back: where they come from, by where they go. Both are whole paths. */
@@ -115,7 +143,7 @@ export function movesBack(planned: readonly PlannedFile[]): ReadonlyMap<string, 
 export function describePlan(planned: readonly PlannedFile[]): RewindFile[] {
   const moves = movesBack(planned);
   const left = new Set(moves.values());
-  return planned.flatMap(({ folder, path: name, now, to, reason, mayBeOwn }): RewindFile[] => {
+  return planned.flatMap(({ folder, path: name, now, to, text, reason, mayBeOwn }): RewindFile[] => {
     const path = join(folder, name);
     const from = moves.get(path);
     if (left.has(path)) return [];
@@ -127,6 +155,7 @@ export function describePlan(planned: readonly PlannedFile[]): RewindFile[] {
         ...(from && { from }),
         ...(reason && { reason }),
         ...(mayBeOwn && { mayBeOwn }),
+        ...(text !== undefined && !reason && { isPartly: true }),
       },
     ];
   });

@@ -196,6 +196,23 @@ it("takes back words and files, never what the person has changed, and undoes it
   expect(await test.storedMessages()).toHaveLength(12);
 });
 
+it("takes an agent's lines out of a file in which the person writes, too, and puts them back", async () => {
+  const { read, save } = await open({ "a.txt": "one\ntwo\nthree\n" });
+  const target = await say("sed -i s/one/ONE/ a.txt");
+  const mixed = "ONE\ntwo\nthree\nthe person's\n";
+  save("a.txt", mixed);
+  const seen = await preview(target);
+  expect(seen.files).toMatchObject([{ change: "restored", isPartly: true }]);
+  const file = { folder: work.workingDir, path: join(work.workingDir, "a.txt") };
+  const change = { ...at(), ...file, messageId: target, keep: "before" as const };
+  const after = "one\ntwo\nthree\nthe person's\n";
+  expect(await page().ask.readFileChange(change)).toMatchObject({ before: mixed, after });
+  const done = ok(await rewind(seen, target));
+  expect([done.rewind.left, read("a.txt")]).toEqual([[], after]);
+  ok(await page().ask.undoRewind({ ...at(), rewindId: done.rewind.id }));
+  expect(read("a.txt")).toBe(mixed);
+});
+
 it("keeps what the person saved in another program while a command ran, for as long as they like", async () => {
   const script = "touch begun; until [ -e go ]; do sleep 0.05; done; echo agent > a.txt";
   const { read, save } = await open({ "notes.txt": "notes", "a.txt": "a", "run.sh": script });

@@ -113,7 +113,7 @@ interface FileRowProps {
 
 function FileRow({ request, file, sign, isCounted = false }: FileRowProps) {
   const { t } = useTranslation("chat");
-  const { folder, path, change, from, reason } = file;
+  const { folder, path, change, from, isPartly, reason } = file;
   const [isOpen, setOpen] = useState(false);
   const isRestored = change === "restored" && !reason;
   const { data: hunks, isPending } = useQuery({
@@ -151,6 +151,7 @@ function FileRow({ request, file, sign, isCounted = false }: FileRowProps) {
               {from ? t("rewind.fileMovesBack", "会移回这里") : t("rewind.fileComesBack", "会重新出现")}
             </span>
           )}
+          {isPartly && <span className="mr-2 text-muted">{t("rewind.othersStay", "之后的改动会保留")}</span>}
           {lines && (
             <>
               <span className="text-success">+{lines.added}</span>{" "}
