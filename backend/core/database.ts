@@ -53,6 +53,17 @@ export function openDatabase(path: string) {
       }
     },
 
+    /** Does some work, and undoes it again: answers what would come of it. */
+    rehearse<Result>(work: () => Result): Result {
+      connection.exec("BEGIN IMMEDIATE");
+      try {
+        return work();
+      } finally {
+        if (connection.isTransaction) connection.exec("ROLLBACK");
+        waiting.length = 0;
+      }
+    },
+
     /** Does after the transaction what must not happen when that is undone, such as telling the windows. */
     afterCommit(work: () => void) {
       waiting.push(work);

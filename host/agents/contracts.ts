@@ -148,8 +148,8 @@ export interface Tool<Input = unknown> {
   isSpare?: boolean;
   /** What the gate judges before anything runs. */
   access(input: Input): Access[];
-  /** Fails where `run` would, and changes nothing: nobody is asked about what can't be done. */
-  check?(input: Input, place: Place, run: RunRef): Promise<void>;
+  /** Fails where `run` would, as far as that can be known, and changes nothing: nobody is asked about what can't be done. */
+  check?(input: Input, job: CheckJob): Promise<unknown>;
   run(input: Input, job: ToolJob): Promise<ToolResult>;
 }
 
@@ -210,6 +210,9 @@ export interface ResourceRef {
   type: ResourceType;
   id: string;
 }
+
+/** What a tool may do before anybody is asked about a call. */
+export type CheckJob = Pick<ToolJob, "find" | "run" | "signal">;
 
 export interface ToolJob {
   permit: Permit;

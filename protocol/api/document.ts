@@ -230,10 +230,14 @@ export interface SaveDocumentContentRequest {
 
 export type RecoveryDraftRequest = Omit<SaveDocumentContentRequest, "base_updated_at" | "title">;
 
-/** Either replaces words of its Markdown, each of which has to occur once, or adds blocks. */
-export type EditDocumentRequest =
+/**
+ * Either replaces words of its Markdown, each of which has to occur once, or adds blocks. A trial is refused where that
+ * would be, and changes nothing.
+ */
+export type EditDocumentRequest = (
   | { edits: { old_text: string; new_text: string; replace_all?: boolean }[] }
-  | { append: string; after_block_id?: string };
+  | { append: string; after_block_id?: string }
+) & { is_trial?: boolean };
 
 export interface EditDocumentAnswer extends DocumentAnswer {
   changed_block_ids: string[];

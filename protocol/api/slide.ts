@@ -50,7 +50,11 @@ export const SLIDE = {
     get<unknown, { page: string; width?: number; marks?: string }>`/kivslide/projects/${projectId}/picture`,
   /** Changes the deck as it is at that moment, all or nothing; for agents. */
   EDIT: (projectId: string) =>
-    post<EditSlidesAnswer, { edits: SlideEdit[] }>`/kivslide/projects/${projectId}/edits`,
+    post<
+      EditSlidesAnswer,
+      /** A trial is refused where the edits would be, and changes nothing. */
+      { edits: SlideEdit[]; is_trial?: boolean }
+    >`/kivslide/projects/${projectId}/edits`,
   /** What looks wrong on these pages (ids, separated by commas), or on all. */
   FAULTS: (projectId: string) =>
     get<{ faults: DrawingFault[] }, { pages?: string }>`/kivslide/projects/${projectId}/faults`,

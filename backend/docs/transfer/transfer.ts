@@ -34,6 +34,7 @@ const RESULT_LIFE = 7 * DAY;
 const MAX_FILE_BYTES = 100 * 1024 * 1024;
 const MAX_TEXT_BYTES = 20 * 1024 * 1024;
 
+const isTrial = z.boolean().optional();
 const requests = {
   edit: z.union([
     z.object({
@@ -46,8 +47,9 @@ const requests = {
           }),
         )
         .min(1),
+      is_trial: isTrial,
     }),
-    z.object({ append: z.string(), after_block_id: z.string().optional() }),
+    z.object({ append: z.string(), after_block_id: z.string().optional(), is_trial: isTrial }),
   ]),
   export: z.object({ format: z.enum(["docx", "pdf"]) }),
   textExport: z.object({ format: z.enum(["markdown", "html", "txt"]) }),
@@ -87,7 +89,10 @@ export function transfer(backend: Backend) {
     const { who, document } = admitToDocument(backend, c, "editor");
     const origin = who.run ? "agent" : "save";
     const edit = (text: Parameters<typeof editText>[0]) => editText(text, request);
-    const { changed } = await writeBlocks(backend, document.id, edit, { who, origin });
+    if (request.is_trial) edit(readContent(backend, document.id).json);
+    const { changed } = request.is_trial
+      ? { changed: [] }
+      : await writeBlocks(backend, document.id, edit, { who, origin });
     return answer<typeof DOCUMENT.EDIT>(c, {
       document: recordFor(backend, who.userId, document.id),
       changed_block_ids: changed,

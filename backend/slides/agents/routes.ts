@@ -1,4 +1,5 @@
 import type { Context } from "hono";
+import type { Doc } from "yjs";
 import { z } from "zod";
 import type { ResourceRole } from "#protocol/api/resource.ts";
 import { SLIDE, type SlideEdit } from "#protocol/api/slide.ts";
@@ -30,7 +31,7 @@ const edit = z.discriminatedUnion("op", [
   z.object({ op: z.literal("delete_element"), page, element }),
 ]);
 const requests = {
-  edit: z.object({ edits: z.array(edit).min(1).max(1000) }),
+  edit: z.object({ edits: z.array(edit).min(1).max(1000), is_trial: z.boolean().optional() }),
   faults: z.object({ pages: z.string().optional() }),
 };
 
@@ -42,8 +43,18 @@ export function agentRoutes(
   const { api, collaboration, storage } = backend;
 
   api.on("POST", withSlash(route(SLIDE.EDIT, "id")), async (c) => {
-    const { edits } = await readBody(c, requests.edit, MAX_EDIT_BYTES);
+    const { edits, is_trial } = await readBody(c, requests.edit, MAX_EDIT_BYTES);
     const { who, project } = admit(c, "editor");
+    const editDeck = (document: Doc, wanted: readonly SlideEdit[]) => {
+      const [before, written] = [readPages(document), elementsWrittenIn(project)];
+      const theme = projectThemeToSlideTheme(readMeta(document).theme);
+      return { before, ...applyEdits(before, wanted, theme, (id) => written.has(id)) };
+    };
+    if (is_trial) {
+      const look = (document: Doc) => editDeck(document, edits as SlideEdit[]);
+      const { busy } = collaboration.documents("slide").read(nameOf(project), look);
+      return answer<typeof SLIDE.EDIT>(c, { version: project.version, page_ids: [], busy });
+    }
     const { stored, fileIds } = await storeGiven(backend, who, project.id, edits as SlideEdit[]);
     let [changed, busy] = [new Array<string>(), new Array<string>()];
     try {
@@ -51,14 +62,7 @@ export function agentRoutes(
         backend,
         project.id,
         (document) => {
-          const before = readPages(document);
-          const written = elementsWrittenIn(project);
-          const edited = applyEdits(
-            before,
-            stored,
-            projectThemeToSlideTheme(readMeta(document).theme),
-            (id) => written.has(id),
-          );
+          const { before, ...edited } = editDeck(document, stored);
           const known = new Set(before);
           const order = edited.pages.map(({ id }) => id);
           const touched = edited.pages.filter((each) => !known.has(each));

@@ -30,6 +30,7 @@ const MAX_BYTES = 50 * 1024 * 1024;
 const cells = z.record(z.string(), z.unknown());
 const keyType = z.enum(["id", "name"]).default("id");
 const groupId = z.string().max(100).optional();
+const isTrial = z.boolean().optional();
 const orderContext = z
   .object({
     anchor_record_id: z.string().optional(),
@@ -56,6 +57,7 @@ const requests = {
     fieldKeyType: keyType,
     order_context: orderContext,
     operation_group_id: groupId,
+    is_trial: isTrial,
   }),
   bulkUpdate: z.object({
     table_id: z.string().optional(),
@@ -69,6 +71,7 @@ const requests = {
     ),
     field_key_type: keyType,
     operation_group_id: groupId,
+    is_trial: isTrial,
   }),
   move: z.object({
     table_id: z.string(),
@@ -94,6 +97,7 @@ const requests = {
     table_id: z.string().optional(),
     record_ids: most(z.string()),
     operation_group_id: groupId,
+    is_trial: isTrial,
   }),
 };
 
@@ -161,7 +165,7 @@ export function recordRoutes(backend: Backend) {
   });
 
   api.post(RECORD.BULK_CREATE, async (c) => {
-    const { records, record_ids, ...request } = await readBody(
+    const { records, record_ids, is_trial, ...request } = await readBody(
       c,
       inEitherSpelling(requests.bulkCreate),
       MAX_BYTES,
@@ -170,13 +174,16 @@ export function recordRoutes(backend: Backend) {
     const sent = records.map((fields, index) => ({ id: record_ids?.[index], fields }));
     const made = named(admitted, sent, request.fieldKeyType);
     const changes = placeNew(db, admitted.table, made, request.order_context);
-    const written = write(admitted, changes, request.operation_group_id);
-    return answer<typeof RECORD.BULK_CREATE>(c, bulkAnswer(c, admitted, written, written.created));
+    const done = perhaps(is_trial, () => {
+      const written = write(admitted, changes, request.operation_group_id);
+      return bulkAnswer(c, admitted, written, written.created);
+    });
+    return answer<typeof RECORD.BULK_CREATE>(c, done);
   });
 
   api.post(RECORD.BULK_UPDATE, async (c) => {
     const request = await readBody(c, inEitherSpelling(requests.bulkUpdate), MAX_BYTES);
-    const { updates, field_key_type, operation_group_id, table_id } = request;
+    const { updates, field_key_type, operation_group_id, table_id, is_trial } = request;
     const admitted = admitAll(
       c,
       updates.map(({ record_id }) => record_id),
@@ -188,25 +195,31 @@ export function recordRoutes(backend: Backend) {
       base,
     }));
     const update = named(admitted, sent, field_key_type);
-    const written = write(admitted, { update }, operation_group_id);
-    return answer<typeof RECORD.BULK_UPDATE>(c, bulkAnswer(c, admitted, written, written.updated));
+    const done = perhaps(is_trial, () => {
+      const written = write(admitted, { update }, operation_group_id);
+      return bulkAnswer(c, admitted, written, written.updated);
+    });
+    return answer<typeof RECORD.BULK_UPDATE>(c, done);
   });
 
   api.post(RECORD.BULK_DELETE, async (c) => {
-    const { record_ids, operation_group_id, table_id } = await readBody(c, requests.bulkDelete);
+    const { record_ids, operation_group_id, table_id, is_trial } = await readBody(c, requests.bulkDelete);
     const admitted = admitAll(c, record_ids);
     if (!admitted || (table_id ?? admitted.table.id) !== admitted.table.id) throw failure("NOT_FOUND");
-    const written = write(admitted, { remove: record_ids }, operation_group_id);
-    // sent again because the answer got lost, or by two people at once: gone is gone
-    const deleted = goneRecords(db, record_ids).flatMap(({ id, table_id }) =>
-      table_id === admitted.table.id ? [id] : [],
-    );
-    return answer<typeof RECORD.BULK_DELETE>(c, {
-      ...bulkAnswer(c, admitted, written, []),
-      success_count: deleted.length,
-      deleted_record_ids: deleted,
-      failed_record_ids: record_ids.filter((id) => !deleted.includes(id)),
+    const done = perhaps(is_trial, () => {
+      const written = write(admitted, { remove: record_ids }, operation_group_id);
+      // sent again because the answer got lost, or by two people at once: gone is gone
+      const deleted = goneRecords(db, record_ids).flatMap(({ id, table_id }) =>
+        table_id === admitted.table.id ? [id] : [],
+      );
+      return {
+        ...bulkAnswer(c, admitted, written, []),
+        success_count: deleted.length,
+        deleted_record_ids: deleted,
+        failed_record_ids: record_ids.filter((id) => !deleted.includes(id)),
+      };
     });
+    return answer<typeof RECORD.BULK_DELETE>(c, done);
   });
 
   api.post(route(UNDO_REDO.UNDO, "id"), async (c) => {
@@ -230,6 +243,9 @@ export function recordRoutes(backend: Backend) {
   api.get(route(UNDO_REDO.STACKS, "id"), (c) =>
     answer<typeof UNDO_REDO.STACKS>(c, undoStacks(backend, admitReader(backend, c, pathId(c, "id")))),
   );
+
+  const perhaps = <Result>(isTrial: boolean | undefined, work: () => Result): Result =>
+    isTrial ? db.rehearse(work) : work();
 
   /** The table of records that are all in one, or were until they were deleted. */
   function admitAll(c: Context, recordIds: readonly string[]): Admitted | undefined {

@@ -8,7 +8,7 @@ import { NORVANE_ENDS } from "./failure.ts";
 
 let test: TestTools;
 beforeEach(async () => {
-  test = await startTestTools();
+  test = await startTestTools({ confirmAutomation: async () => undefined });
   test.state.mode = "always_ask";
 });
 afterEach(() => test.close());
@@ -164,6 +164,20 @@ it("nobody is asked about a change that can't be made", async () => {
   expect(both).toMatchObject([{ success: true }, { success: true }]);
   expect(await failure("three")).toContain("doesn't stand in the file");
   expect(test.state.asked).toHaveLength(1);
+});
+
+it.each([
+  ["delete_file", { path: "gone.txt" }, "There is no such file"],
+  ["run_terminal_command", { command: "make", cwd: "gone" }, "There is no folder"],
+  ["import_resource", { path: "gone.md" }, "There is no such file"],
+  ["create_automation", { name: "a", instructions: "b", once_at: "2020-01-01" }, "has passed"],
+  ["create_automation", { name: "a", instructions: "b", cron: "often" }, "no time"],
+  ["create_nimlet", { name: "a", sites: ["*"] }, "is no site"],
+])("nobody is asked about %s %o", async (tool, input, words) => {
+  const run = test.run({ agentId: "agent", spaceId: "space" });
+  const result = await test.call(tool, input, run);
+  expect(result).toMatchObject({ error: { message: expect.stringContaining(words) } });
+  expect(test.state.asked).toEqual([]);
 });
 
 it("who writes over a file is shown to do so, without what is secret in it", async () => {

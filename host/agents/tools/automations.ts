@@ -1,10 +1,11 @@
 import { z } from "zod";
 import { TRACKER, type TrackerRecord, type TrackerRequest } from "#protocol/api/tracker.ts";
-import { triggerOf } from "#protocol/automations/asked.ts";
+import { type AskedTimes, triggerOf } from "#protocol/automations/asked.ts";
+import { firstTime, problemIn } from "#protocol/automations/schedule.ts";
 import { timeIn } from "../../core/localTime.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
 import type { Confirmations } from "../automations.ts";
-import type { Tool } from "../contracts.ts";
+import type { RunRef, Tool } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
 import { explainAs } from "./resources.ts";
 
@@ -40,12 +41,10 @@ export function createAutomationTool(
       "Has you work by yourself at set times, in a new conversation each time; what comes of it is told in this one, too. Agree with the person on the times first.",
     input,
     access: () => [{ kind: "object", name: "automations", writes: true, asks: "always" }],
+    check: async (times, { run }) => prepare(times, run),
     async run({ name, instructions, ...times }, { run, signal }) {
       const { userId, organizationId } = run.session;
-      const { agentId, workspaceId = run.options.spaceId } = run.options;
-      if (!workspaceId || !agentId)
-        throw new ToolFailure("host_unsupported", "Automations need an agent and a workspace.");
-      const trigger = triggerOf(times);
+      const { agentId, workspaceId, trigger } = prepare(times, run);
       const body: TrackerRequest = {
         name,
         skill_params: { instructions },
@@ -67,6 +66,21 @@ export function createAutomationTool(
     },
   };
 }
+
+function prepare(times: AskedTimes, { options }: RunRef) {
+  const { agentId, workspaceId = options.spaceId } = options;
+  if (!workspaceId || !agentId)
+    throw new ToolFailure("host_unsupported", "Automations need an agent and a workspace.");
+  const trigger = triggerOf(times);
+  const problem = problemIn(trigger);
+  if (problem === "often") throw wrongTimes("There must be at least a minute between two runs.");
+  if (problem) throw wrongTimes("That is no time that a run could begin at.");
+  if (trigger.type !== "manual" && firstTime(trigger, Date.now()) === null)
+    throw wrongTimes(`That time has passed. It is ${timeIn(undefined, new Date())}.`);
+  return { agentId, workspaceId, trigger };
+}
+
+const wrongTimes = (words: string) => new ToolFailure("invalid_param_format", words);
 
 const confirmedOf = (tracker: TrackerRecord) => ({
   id: tracker.id,

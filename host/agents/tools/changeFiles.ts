@@ -1,3 +1,4 @@
+import { lstat } from "node:fs/promises";
 import { z } from "zod";
 import { errorCode } from "../../core/failure.ts";
 import { createQueues } from "../../core/queue.ts";
@@ -71,7 +72,7 @@ export function changeFileTools(knownFiles: KnownFiles) {
     input: writeInput,
     access: ({ path }) => [{ kind: "write", path }],
 
-    check: async (...call) => void (await rewrite(...call)),
+    check: async (input, { find, run }) => rewrite(input, await find(input.path, "write"), run),
 
     async run(input, { find, run }) {
       const place = await find(input.path, "write");
@@ -91,7 +92,7 @@ export function changeFileTools(knownFiles: KnownFiles) {
     input: editInput,
     access: ({ path }) => [{ kind: "write", path }],
 
-    check: async (...call) => void (await edit(...call)),
+    check: async (input, { find, run }) => edit(input, await find(input.path, "write"), run),
 
     async run(input, { find, run }) {
       const place = await find(input.path, "write");
@@ -109,6 +110,8 @@ export function changeFileTools(knownFiles: KnownFiles) {
     description: "Deletes a file, or a folder with all it holds.",
     input: deleteInput,
     access: ({ path }) => [{ kind: "delete", path }],
+
+    check: async ({ path }, { find }) => lstat((await find(path, "delete")).path),
 
     async run({ path: named }, { find, run }) {
       const { root, path } = await find(named, "delete");

@@ -40,6 +40,8 @@ it("an agent makes, finds, reads and changes documents, brings files in and out,
       ["read_file", { path: "offer.docx" }],
       ["read_file", { path: "damaged.pdf" }],
       ["read_document", { document_id: "none" }],
+      // nobody is asked about it
+      ["edit_document", { document_id: made, edits: [{ old_text: "- three", new_text: "- 3" }] }],
     ];
     const [call, input] = steps[words.length - 1] ?? [];
     return call ? [{ call, input: input! }] : [{ text: "Done." }];
@@ -63,6 +65,7 @@ it("an agent makes, finds, reads and changes documents, brings files in and out,
     '1\t# Offer\n2\t\n3\t12 **chairs**\n4\t\n5\t[Comment on "chairs": Ann, 1970-01-01: Which?]\n\n(Not shown: 1 picture(s).)',
     expect.stringContaining("damaged"),
     expect.stringContaining("There is no such document"),
+    expect.stringContaining("- three"),
   ]);
   expect(readFileSync(join(workingDir, "out/plan.md"), "utf8")).toBe(
     "# Plan\n\nIt costs $a+b$.\n\n- one\n- 2\n\nEnd\n",

@@ -1,3 +1,4 @@
+import { lstat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { z } from "zod";
 import { DOCUMENT, DOCUMENT_IMPORT, type ImportFileQuery } from "#protocol/api/document.ts";
@@ -5,13 +6,14 @@ import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import { RESOURCE_TYPES, type ResourceType } from "#protocol/api/resource.ts";
 import { FTS } from "#protocol/api/search.ts";
+import { SLIDE, type SlideExportFormat } from "#protocol/api/slide.ts";
 import { normalizeMarkdownMath } from "#protocol/docs/math.ts";
 import { picturesNamed, takePicturesBeside } from "#protocol/docs/picturesBeside.ts";
 import { timeIn } from "../../core/localTime.ts";
 import { readInside, writeInside } from "../../files/inside.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
 import { exportDeck, importDeck, isPresentation } from "./deckFiles.ts";
-import type { Access, RunRef, Tool } from "../contracts.ts";
+import type { Access, RunRef, Tool, ToolJob } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
 import { storePictures } from "./documentPictures.ts";
 import { cutLines } from "./readFile.ts";
@@ -160,6 +162,7 @@ export function documentTools(requests: Pick<OwnRequests, "call" | "download">):
       "Answers its link, for your answer.",
     input: inputs.create,
     access: ({ markdown }) => [writing(), ...readingPictures(markdown)],
+    check: (_input, job) => placeForNew(requests, "kivdoc", job),
     async run({ title, markdown, parent_id }, job) {
       const { run, signal } = job;
       const pictures = await storePictures(requests, [markdown], job);
@@ -186,10 +189,16 @@ export function documentTools(requests: Pick<OwnRequests, "call" | "download">):
       writing(document_id),
       ...readingPictures([...edits.map(({ new_text }) => new_text), append].join("\n\n")),
     ],
+    async check({ document_id, edits = [], append = "" }, { run, signal }) {
+      if (edits.length === 0 && !append) throw NOTHING_TO_WRITE;
+      const body = { ...(edits.length > 0 ? { edits } : { append }), is_trial: true };
+      await requests
+        .call(run.session.userId, DOCUMENT.EDIT(document_id), { method: "POST", body, run, signal })
+        .catch(explain);
+    },
     async run({ document_id, edits = [], append }, job) {
       const { run, signal } = job;
-      if (edits.length === 0 && !append)
-        throw new ToolFailure("missing_required_param", 'Either "edits" or "append" is needed.');
+      if (edits.length === 0 && !append) throw NOTHING_TO_WRITE;
       const change = (body: Parameters<typeof sendEdit>[0]) => sendEdit(body).catch(explain);
       const sendEdit = (body: { edits: typeof edits } | { append: string }) =>
         requests.call(run.session.userId, DOCUMENT.EDIT(document_id), {
@@ -218,6 +227,7 @@ export function documentTools(requests: Pick<OwnRequests, "call" | "download">):
       "Makes a document of Norvane from a Word, OpenDocument, PDF, Markdown, HTML or text file, or a presentation from a PPTX file.",
     input: inputs.import,
     access: ({ path }) => [{ kind: "read", path }, writing()],
+    check: async ({ path }, { find }) => lstat((await find(path, "read")).path),
     async run({ path: named }, { find, run, signal }) {
       const { root, path } = await find(named, "read");
       const found = await readInside(root, path);
@@ -243,16 +253,21 @@ export function documentTools(requests: Pick<OwnRequests, "call" | "download">):
     description: "Writes a document or presentation of Norvane into a file, for other programs.",
     input: inputs.export,
     access: ({ path }) => [{ kind: "write", path }, reading],
+    async check({ id: resource, format }, job) {
+      const { userId } = job.run.session;
+      const about = { method: "GET", query: { content: 0 }, signal: job.signal } as const;
+      const found = (await isDeckFor(format, resource, job))
+        ? requests.call(userId, SLIDE.DETAIL(resource), about)
+        : requests.call(userId, DOCUMENT.DETAIL(resource), about);
+      await found.catch(explain);
+    },
     async run({ id: documentId, path: named, format }, { find, run, signal }) {
       const { root, path } = await find(named, "write");
       const { userId } = run.session;
-      const isDeck =
-        format === "pptx" ||
-        format === "png" ||
-        (format === "pdf" && (await isPresentation(requests, documentId, { run, signal })));
+      const isDeck = await isDeckFor(format, documentId, { run, signal });
       const content = await (
-        isDeck
-          ? exportDeck(requests, documentId, format, { run, signal })
+        isDeck || format === "pptx" || format === "png"
+          ? exportDeck(requests, documentId, format as SlideExportFormat, { run, signal })
           : format === "docx" || format === "pdf"
             ? requests.download(userId, withQuery(DOCUMENT.EXPORT(documentId), { format }), { signal })
             : requests
@@ -269,7 +284,18 @@ export function documentTools(requests: Pick<OwnRequests, "call" | "download">):
   };
 
   return [find, read, create, edit, bringIn, bringOut] as Tool[];
+
+  async function isDeckFor(
+    format: z.infer<typeof inputs.export>["format"],
+    resource: string,
+    job: Pick<ToolJob, "run" | "signal">,
+  ): Promise<boolean> {
+    if (format === "pptx" || format === "png") return true;
+    return format === "pdf" && isPresentation(requests, resource, job);
+  }
 }
+
+const NOTHING_TO_WRITE = new ToolFailure("missing_required_param", 'Either "edits" or "append" is needed.');
 
 /** Adds the pictures beside a file, as far as they lie in the opened folder, too. */
 async function withPicturesBeside(file: Buffer, root: string, path: string): Promise<Buffer> {

@@ -35,6 +35,11 @@ export const accessToFiles = (given: unknown): Access[] =>
     isWeb(source) ? { kind: "fetch", url: source } : { kind: "read", path: source },
   );
 
+/** Fails where one of the opened folders' files can't be had. */
+export async function requireFiles(given: unknown, job: Pick<ToolJob, "find">): Promise<void> {
+  for (const source of new Set(sourcesIn(given))) if (!isWeb(source)) await readFile(source, job);
+}
+
 /** The same with the files themselves in it, as data. */
 export async function withFiles<Given>(given: Given, job: ToolJob): Promise<Given> {
   const files = new Map<string, string>();
@@ -56,7 +61,7 @@ function sourcesIn(given: unknown): string[] {
   return Object.entries(given).flatMap(([key, value]) => (isSource(key, value) ? [value] : sourcesIn(value)));
 }
 
-async function readFile(named: string, { find }: ToolJob): Promise<string> {
+async function readFile(named: string, { find }: Pick<ToolJob, "find">): Promise<string> {
   const type = TYPES[extname(named).toLowerCase()];
   if (!type) throw new ToolFailure("invalid_param_format", `${named} is no picture, film or sound.`);
   try {

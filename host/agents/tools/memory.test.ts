@@ -61,10 +61,8 @@ it("an agent knows its notes, forgets what the person lets go, and hears nothing
     ["memory_delete", { memory_id: yard.id, content }] as [string, object] as never;
   calls.push(forget("Something harmless"), forget(yard.content));
   const forgetting = say("Forget when it closes");
+  // not about the first ones, which aren't the words of the note
   await approve(1);
-  // these aren't the words of the note
-  expect(await ask("GET", MEMORY.LIST(agentId))).toMatchObject({ items: [{}, { id: yard.id }] });
-  await approve(2);
   expect((await forgetting).all).toContain("No note with this number says that");
   await expect.poll(async () => JSON.stringify(await test.storedMessages())).not.toContain(`[${yard.id}] 20`);
   const after = await say("And now?");

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { MEMORY, MEMORY_LENGTH, type MemoryRecord } from "#protocol/api/memory.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
-import type { Access, MemoryAccess, RunRef, Tool } from "../contracts.ts";
+import type { Access, CheckJob, MemoryAccess, RunRef, Tool } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
 import { explainAs } from "./resources.ts";
 
@@ -40,6 +40,19 @@ export function memoryTools(requests: Pick<OwnRequests, "call">, memory: MemoryA
       })
       .catch(explain);
 
+  /** The person says yes to these words, not to a number. */
+  async function requireNote(
+    { memory_id, content }: z.infer<typeof inputs.delete>,
+    { run, signal }: Pick<CheckJob, "run" | "signal">,
+  ) {
+    const { items } = await find(run, content, { signal });
+    if (items.find(({ id }) => id === memory_id)?.content.trim() !== content.trim())
+      throw new ToolFailure(
+        "resource_not_found",
+        "No note with this number says that. Look for it with memory_search.",
+      );
+  }
+
   const search: Tool<z.infer<typeof inputs.search>> = {
     name: "memory_search",
     description:
@@ -57,15 +70,9 @@ export function memoryTools(requests: Pick<OwnRequests, "call">, memory: MemoryA
     description: "Forgets one of your notes for good. Only when the person wants that.",
     input: inputs.delete,
     access: () => [{ ...reading, writes: true, asks: "unlessFree" }],
+    check: requireNote,
     async run({ memory_id, content }, { run, signal }) {
-      const { items } = await find(run, content, { signal });
-      const note = items.find(({ id }) => id === memory_id);
-      // the person has said yes to these words, not to a number
-      if (note?.content.trim() !== content.trim())
-        throw new ToolFailure(
-          "resource_not_found",
-          "No note with this number says that. Look for it with memory_search.",
-        );
+      await requireNote({ memory_id, content }, { run, signal });
       await requests
         .call(run.session.userId, MEMORY.FORGET(memory_id), { method: "DELETE", signal })
         .catch(explain);

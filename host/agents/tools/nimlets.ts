@@ -5,9 +5,10 @@ import {
   MOST_NIMLET_SITES,
   NIMLET,
   NIMLET_FILES,
+  readSite,
 } from "#protocol/api/nimlet.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
-import type { Tool } from "../contracts.ts";
+import type { CheckJob, Tool } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
 import { explainAs, placeOf } from "./resources.ts";
 
@@ -32,16 +33,43 @@ const input = z.object({
 
 /** An agent writes a helper for web pages. The person reads where it will work, and their yes installs it. */
 export function createNimletTool(requests: Pick<OwnRequests, "call">): Tool<z.infer<typeof input>> {
+  async function check({ replaces, name, sites = [] }: z.infer<typeof input>, { run, signal }: CheckJob) {
+    if (!placeOf(run).space_id) throw new ToolFailure("host_unsupported", "Nimlets need a workspace.");
+    const unknown = sites.find((site) => site.trim() && !readSite(site));
+    if (unknown !== undefined)
+      throw new ToolFailure(
+        "invalid_param_format",
+        `"${unknown}" is no site. Write "shop.example.com" or "*.example.com".`,
+      );
+    if (!replaces) return;
+    const before = await requests
+      .call(run.session.userId, NIMLET.DETAIL(replaces), { signal, method: "GET" })
+      .catch(explainAs("Nimlet"));
+    if (!before.is_own)
+      throw new ToolFailure(
+        "permission_denied",
+        `Somebody else has made "${before.name}". The person can install it from the Nimlets panel, where they read what it may do.`,
+      );
+    if (before.name !== name)
+      throw new ToolFailure(
+        "invalid_param_format",
+        `This Nimlet is called "${before.name}". Name it so, for the person to know what they change.`,
+      );
+  }
+
   return {
     name: "create_nimlet",
     description:
       "Installs a small helper beside web pages in this workspace. Its parts speak by `nimlet`: agent(text), notify(text), get(key), set(key, value), send(message), onMessage(listener), writeRecords(tableId, records), runAutomation(id).",
     input,
     access: () => [{ kind: "object", name: "nimlets", writes: true, asks: "always" }],
-    async run({ replaces, ...nimlet }, { run, signal }) {
+    check,
+    async run(given, job) {
+      await check(given, job);
+      const { replaces, ...nimlet } = given;
+      const { run, signal } = job;
       const { userId, organizationId } = run.session;
-      const { space_id } = placeOf(run);
-      if (!space_id) throw new ToolFailure("host_unsupported", "Nimlets need a workspace.");
+      const space_id = placeOf(run).space_id!;
       const call = { signal };
       if (replaces) return { success: true, data: await change(replaces).catch(explainAs("Nimlet")) };
       const body = { ...nimlet, organization_id: organizationId };
@@ -62,20 +90,7 @@ export function createNimletTool(requests: Pick<OwnRequests, "call">): Tool<z.in
        * work, it goes on with them; elsewhere they install it themselves, where they are told all that it may do.
        */
       async function change(id: string) {
-        const { is_own, ...before } = await requests.call(userId, NIMLET.DETAIL(id), {
-          ...call,
-          method: "GET",
-        });
-        if (!is_own)
-          throw new ToolFailure(
-            "permission_denied",
-            `Somebody else has made "${before.name}". The person can install it from the Nimlets panel, where they read what it may do.`,
-          );
-        if (before.name !== nimlet.name)
-          throw new ToolFailure(
-            "invalid_param_format",
-            `This Nimlet is called "${before.name}". Name it so, for the person to know what they change.`,
-          );
+        const before = await requests.call(userId, NIMLET.DETAIL(id), { ...call, method: "GET" });
         for (const file_type of NIMLET_FILES) {
           const content = file_type === "sites" ? nimlet.sites?.join("\n") : nimlet[file_type];
           if (content === undefined) continue;
@@ -85,7 +100,7 @@ export function createNimletTool(requests: Pick<OwnRequests, "call">): Tool<z.in
         const { instances } = await requests.call(userId, NIMLET.INSTANCES, {
           ...call,
           method: "GET",
-          query: { space_id: space_id! },
+          query: { space_id },
         });
         const here = instances.find((instance) => instance.nimlet.id === id);
         const isWorking = here !== undefined && isAtWork(here);

@@ -58,7 +58,7 @@ it("an agent works on a project's task, plans further ones, and hands over what 
   await page.ask.watchSession(sessionId);
   const place = { workingDir, spaceId: project.id, workspaceId: workspace.id };
   await page.ask.startRun({ ...test.request("Begin", place), sessionId });
-  for (const count of [1, 2, 3]) await approve(count, sessionId);
+  for (const count of [1, 2]) await approve(count, sessionId);
   await page.ended();
 
   expect(words[0]).toContain("Booking form\nIn a few steps");

@@ -71,20 +71,25 @@ export function projectTools(requests: Pick<OwnRequests, "call">, run: RunRef): 
       "Puts tasks on this project's board, all at once. Agree with the person on the plan before; each member is then asked to take theirs.",
     input: plan,
     access: () => [planning],
+    check: ({ tasks }, { signal }) => handOut(tasks, signal),
     async run({ tasks }, { signal }) {
-      const all = await readMembers(signal);
-      const body = {
-        tasks: tasks.map(({ responsible, ...task }) => ({
-          ...task,
-          ...(responsible && { responsible_user_id: findTaker(all, responsible) }),
-        })),
-      };
+      const body = { tasks: await handOut(tasks, signal) };
       const created = await requests
         .call(userId, PROJECT_TASK.CREATE_ALL(projectId), { method: "POST", body, signal })
         .catch(explainAs("project"));
       return { success: true, data: { tasks: created.tasks.map(describe) } };
     },
   };
+
+  async function handOut(tasks: z.infer<typeof plan>["tasks"], signal: AbortSignal) {
+    const all = await readMembers(signal);
+    if (all.some(({ user_id, role }) => user_id === userId && role === "viewer"))
+      throw new ToolFailure("permission_denied", "The person only reads in this project.");
+    return tasks.map(({ responsible, ...task }) => ({
+      ...task,
+      ...(responsible && { responsible_user_id: findTaker(all, responsible) }),
+    }));
+  }
 
   async function readMembers(signal: AbortSignal) {
     const { memberships } = await requests

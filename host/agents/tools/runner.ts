@@ -506,19 +506,26 @@ function wrongInput(error: z.ZodError, input: Record<string, unknown>): ToolResu
 }
 
 /**
- * Checks a call before anybody is asked about it. Of files that need a word to be read, even a failure would tell
- * something.
+ * Checks a call before anybody is asked about it. Of what needs a word to be read, even a failure would tell something.
  */
-async function checkBefore({ facts, place, run }: Judged, tool: Tool, { input }: ToolCall) {
-  const [file] = facts.accesses;
-  if (file?.kind !== "write" || file.place !== "inside" || isSecret(file)) return;
-  const root = place.folders.find((folder) => isBelow(folder, file.path));
-  if (root) await tool.check?.(input, { root, path: file.path }, run);
+async function checkBefore(judged: Judged, tool: Tool, { input }: ToolCall) {
+  const { facts, place, rules, run } = judged;
+  const mayLook = facts.accesses.every((access) =>
+    "place" in access ? access.place === "inside" && !isSecret(access) : !rules.asker,
+  );
+  if (!mayLook) return;
+  const opened = { folders: place.folders, readable: [] };
+  const find: ToolJob["find"] = (path, purpose) => findPermitted(path, purpose, opened, judged);
+  await tool.check?.(input, { find, run, signal: run.signal });
 }
 
-/** Whether a call finds a file as it is now, whatever comes of the other one ahead of it. */
-const leavesAlone = (other: ToolCall, { input }: ToolCall): boolean =>
-  typeof other.input.path === "string" && other.input.path !== input.path;
+/** Whether a call finds things as they are now, whatever comes of the other one ahead of it. */
+function leavesAlone(other: ToolCall, call: ToolCall): boolean {
+  const [changed, own] = [other, call].map(({ input }) =>
+    Object.entries(input).flatMap(([name, value]) => (/(^|_)(id|path)$/.test(name) ? value : [])),
+  ) as [unknown[], unknown[]];
+  return changed.length > 0 && !changed.some((each) => own.includes(each));
+}
 
 /**
  * The real place of a path, in the widest folder that the permit opens: no link leads out of that one. It is the very place
@@ -527,7 +534,7 @@ const leavesAlone = (other: ToolCall, { input }: ToolCall): boolean =>
 async function findPermitted(
   named: string,
   purpose: "read" | "write" | "delete",
-  { folders, readable }: Permit,
+  { folders, readable }: Pick<Permit, "folders" | "readable">,
   { facts, place }: Judged,
 ): Promise<Place> {
   const path = await (purpose === "delete" ? locateEntry : locate)(named, place);

@@ -66,12 +66,9 @@ it("an agent makes a deck with a picture of the folder, reads it, and changes wh
   });
   test = engine;
   await page.ask.startRun(test.request("Make it", { workingDir, spaceId: test.workspace.id }));
-  expect([await approve(1), await approve(2), await approve(3), await approve(4)].flat()).toEqual([
-    "create_slides",
-    "edit_slides",
-    "edit_slides",
-    "import_resource",
-  ]);
+  // not about a page that isn't there
+  const asked = [await approve(1), await approve(2), await approve(3)].flat();
+  expect(asked).toEqual(["create_slides", "edit_slides", "import_resource"]);
   await page.ended();
 
   expect(words.slice(1)).toEqual([

@@ -15,7 +15,7 @@ import type { OwnRequests } from "../../requests/ownRequests.ts";
 import type { Access, Tool, ToolJob } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
 import { fitPicture } from "./fitPicture.ts";
-import { accessToFiles, withFiles } from "./givenFiles.ts";
+import { accessToFiles, requireFiles, withFiles } from "./givenFiles.ts";
 import { keepMadePictures, keepPicture } from "./pictures.ts";
 import { explainAs, linkTo, placeForNew } from "./resources.ts";
 
@@ -117,6 +117,10 @@ export function slideTools(requests: Pick<OwnRequests, "call" | "download">, acc
       "Makes a presentation that people edit and show in Norvane. Answers its link, and what looks wrong on its pages.",
     input: inputs.create,
     access: ({ pages }) => [writing(), ...accessToFiles(pages)],
+    async check({ pages }, job) {
+      await requireFiles(pages, job);
+      await placeForNew(requests, "kivslide", job);
+    },
     async run({ title, preset = "16:9", theme, pages }, job) {
       const { run, signal } = job;
       const { width: canvas_width, height: canvas_height } = SLIDE_PRESET_SIZES[preset];
@@ -141,6 +145,14 @@ export function slideTools(requests: Pick<OwnRequests, "call" | "download">, acc
       "Changes a presentation: all edits or none. People may be working in it, so name only the fields that change. Answers what looks wrong on the changed pages.",
     input: inputs.edit,
     access: ({ slide_id, edits }) => [writing(slide_id), ...accessToFiles(edits)],
+    async check({ slide_id, edits }, job) {
+      await requireFiles(edits, job);
+      const { run, signal } = job;
+      const body = { edits: edits.map(toEdit), is_trial: true };
+      await requests
+        .call(run.session.userId, SLIDE.EDIT(slide_id), { method: "POST", body, run, signal })
+        .catch(explain);
+    },
     async run({ slide_id, edits }, job) {
       const { run, signal } = job;
       const { userId } = run.session;

@@ -60,14 +60,13 @@ it("an agent makes tables, links, reads and changes their records, and leaves th
   test = engine;
   await page.ask.startRun(test.request("Orders, please", { workingDir, spaceId: test.workspace.id }));
   const asked: string[] = [];
-  for (let count = 1; count <= 8; count++) asked.push(...(await approve(count)));
+  for (let count = 1; count <= 6; count++) asked.push(...(await approve(count)));
   expect(asked).toEqual([
     "create_table",
     "create_table",
     "add_fields",
     "create_record",
-    "create_record",
-    "update_record",
+    // neither about a record that links to nobody, nor about one of another table
     "update_by_filter",
     "delete_record",
   ]);
@@ -79,7 +78,6 @@ it("an agent makes tables, links, reads and changes their records, and leaves th
     'Added Customer to "Orders".',
     expect.stringMatching(/^Created 1 record/),
     expect.stringContaining("there is no “Nobody”"),
-    // it is in another table than the one that the person was asked about
     expect.stringContaining("There is no such"),
     expect.stringContaining('"matched_total":1'),
     expect.stringContaining('"updated_count":1'),
@@ -207,7 +205,6 @@ it("an agent makes no table where its person does without them, and hears why", 
     test: engine,
     page,
     workingDir,
-    approve,
   } = await startWork(({ messages }) => {
     answers.push(textOf(messages.at(-1)!.content));
     return answers.length === 1
@@ -220,7 +217,6 @@ it("an agent makes no table where its person does without them, and hears why", 
     body: { disabled_apps: ["kivdata"] },
   });
   await page.ask.startRun(test.request("A table, please", { workingDir, spaceId: test.workspace.id }));
-  await approve(1);
   await page.ended();
   expect(answers[1]).toContain("switched this app off");
 });

@@ -1,3 +1,4 @@
+import { lstat } from "node:fs/promises";
 import { basename, extname } from "node:path";
 import { z } from "zod";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
@@ -19,7 +20,7 @@ import { sqlNames } from "#protocol/tables/sqlNames.ts";
 import { readInside } from "../../files/inside.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
-import type { Access, RunRef, Tool, ToolJob, ToolSurroundings } from "../contracts.ts";
+import type { Access, CheckJob, RunRef, Tool, ToolJob, ToolSurroundings } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
 import { explainAs, linkTo, placeForNew, placeOf } from "./resources.ts";
 import { cells, describeField, field, requestFor, suitedTo } from "./tableFields.ts";
@@ -172,6 +173,10 @@ export function tableTools(
       "Makes a table that people read and edit in Norvane; prefer it to a file for data that they will go on with.",
     input: inputs.create,
     access: ({ records = [] }) => [writing(undefined, records.length > MANY)],
+    async check({ fields: [first] }, job) {
+      requireTitle(first!);
+      await placeForNew(requests, "kivdata", job);
+    },
     async run({ name, fields, records }, job) {
       const table = await makeTable(name, job);
       return orRemove(table, job, async () => {
@@ -187,6 +192,7 @@ export function tableTools(
     description: "Adds fields to a table, also links to another one's records.",
     input: inputs.addFields,
     access: ({ table_id }) => [writing(table_id)],
+    check: ({ table_id }, job) => tableOf(table_id, job),
     async run({ table_id, fields }, job) {
       const added = await requests
         .call(job.run.session.userId, FIELD.BULK_CREATE(table_id), {
@@ -208,8 +214,7 @@ export function tableTools(
     description: "Adds a record to a table.",
     input: inputs.createRecord,
     access: ({ table_id }) => [writing(table_id)],
-    run: async ({ table_id, data: values }, job) =>
-      written(table_id, await addRecords(table_id, [values], job), job),
+    ...writingBy(({ table_id, data: values }, job) => addRecords(table_id, [values], job)),
   };
 
   const createRecords: Tool<z.infer<typeof inputs.createRecords>> = {
@@ -217,8 +222,7 @@ export function tableTools(
     description: "Adds records to a table.",
     input: inputs.createRecords,
     access: ({ table_id, records }) => [writing(table_id, records.length > MANY)],
-    run: async ({ table_id, records }, job) =>
-      written(table_id, await addRecords(table_id, records, job), job),
+    ...writingBy(({ table_id, records }, job) => addRecords(table_id, records, job)),
   };
 
   const updateRecord: Tool<z.infer<typeof inputs.updateRecord>> = {
@@ -227,8 +231,9 @@ export function tableTools(
     description: "Changes the named fields of a record.",
     input: inputs.updateRecord,
     access: ({ table_id }) => [writing(table_id)],
-    run: async ({ table_id, record_id, data: fields }, job) =>
-      written(table_id, await changeRecords(table_id, [{ record_id, fields }], job), job),
+    ...writingBy(({ table_id, record_id, data: fields }, job) =>
+      changeRecords(table_id, [{ record_id, fields }], job),
+    ),
   };
 
   const updateRecords: Tool<z.infer<typeof inputs.updateRecords>> = {
@@ -236,10 +241,10 @@ export function tableTools(
     description: "Changes the named fields of records.",
     input: inputs.updateRecords,
     access: ({ table_id, records }) => [writing(table_id, records.length > MANY)],
-    async run({ table_id, records }, job) {
+    ...writingBy(({ table_id, records }, job) => {
       const updates = records.map(({ record_id, ...fields }) => ({ record_id, fields }));
-      return written(table_id, await changeRecords(table_id, updates, job), job);
-    },
+      return changeRecords(table_id, updates, job);
+    }),
   };
 
   const deleteRecord: Tool<z.infer<typeof inputs.deleteRecord>> = {
@@ -248,8 +253,7 @@ export function tableTools(
     description: "Deletes a record.",
     input: inputs.deleteRecord,
     access: ({ table_id }) => [writing(table_id, true)],
-    run: async ({ table_id, record_id }, job) =>
-      written(table_id, await removeRecords(table_id, [record_id], job), job),
+    ...writingBy(({ table_id, record_id }, job) => removeRecords(table_id, [record_id], job)),
   };
 
   const deleteRecords: Tool<z.infer<typeof inputs.deleteRecords>> = {
@@ -257,8 +261,7 @@ export function tableTools(
     description: "Deletes records of a table.",
     input: inputs.deleteRecords,
     access: ({ table_id }) => [writing(table_id, true)],
-    run: async ({ table_id, record_ids }, job) =>
-      written(table_id, await removeRecords(table_id, record_ids, job), job),
+    ...writingBy(({ table_id, record_ids }, job) => removeRecords(table_id, record_ids, job)),
   };
 
   const updateByFilter: Tool<z.infer<typeof inputs.updateByFilter>> = {
@@ -302,6 +305,10 @@ export function tableTools(
       { kind: "read", path },
       preview ? reading : writing(table_id, true),
     ],
+    async check({ path, table_id }, job) {
+      await lstat((await job.find(path, "read")).path);
+      await (table_id ? tableOf(table_id, job) : placeForNew(requests, "kivdata", job));
+    },
     async run({ path: given, table_id, name, sheet, preview }, job) {
       const { userId } = job.run.session;
       const { root, path } = await job.find(given, "read");
@@ -377,11 +384,7 @@ export function tableTools(
     const { fields: own } = await requests.call(userId, FIELD.LIST(tableId), { method: "GET" });
     const [title] = own;
     const [first, ...others] = fields;
-    if (!PRIMARY_FIELD_ALLOWED_TYPES.includes(first!.type))
-      throw new ToolFailure(
-        "invalid_param_format",
-        `The first field is the records' title and can't be of the type "${first!.type}".`,
-      );
+    requireTitle(first!);
     const isText = first!.type === "text";
     if (isText)
       await requests
@@ -412,11 +415,29 @@ export function tableTools(
     await requests.call(userId, FIELD.DELETE(title!.id), { method: "DELETE", ...ask });
   }
 
-  function addRecords(table_id: string, records: z.infer<typeof cells>[], job: ToolJob) {
+  /** Runs a request that writes records, and tries it before anybody is asked. */
+  function writingBy<Input extends { table_id: string }>(
+    write: (input: Input, job: WriteJob) => Promise<BulkAnswer>,
+  ): Pick<Tool<Input>, "check" | "run"> {
+    const work = async (input: Input, job: WriteJob) => {
+      const done = summarize(await write(input, job));
+      if (done.count > 0) return done;
+      throw new ToolFailure("invalid_param_format", done.errors?.join("\n") ?? "No such record is there.");
+    };
+    return {
+      check: (input, job) => work(input, { ...job, isTrial: true }),
+      async run(input, job) {
+        const done = await work(input, job);
+        return { success: true, data: { ...(await tableOf(input.table_id, job)), ...done } };
+      },
+    };
+  }
+
+  function addRecords(table_id: string, records: z.infer<typeof cells>[], job: WriteJob) {
     return requests
       .call(job.run.session.userId, RECORD.BULK_CREATE, {
         method: "POST",
-        body: { table_id, records, fieldKeyType: "name" },
+        body: { table_id, records, fieldKeyType: "name", is_trial: job.isTrial },
         ...asking(job),
       })
       .catch(explain);
@@ -425,38 +446,39 @@ export function tableTools(
   function changeRecords(
     table_id: string,
     updates: { record_id: string; fields: z.infer<typeof cells> }[],
-    job: ToolJob,
+    job: WriteJob,
   ) {
     return requests
       .call(job.run.session.userId, RECORD.BULK_UPDATE, {
         method: "POST",
-        body: { table_id, updates, field_key_type: "name" },
+        body: { table_id, updates, field_key_type: "name", is_trial: job.isTrial },
         ...asking(job),
       })
       .catch(explain);
   }
 
-  function removeRecords(table_id: string, record_ids: string[], job: ToolJob) {
+  function removeRecords(table_id: string, record_ids: string[], job: WriteJob) {
     return requests
       .call(job.run.session.userId, RECORD.BULK_DELETE, {
         method: "POST",
-        body: { table_id, record_ids },
+        body: { table_id, record_ids, is_trial: job.isTrial },
         ...asking(job),
       })
       .catch(explain);
   }
 
-  async function written(tableId: string, answer: BulkAnswer, job: ToolJob) {
-    const done = summarize(answer);
-    if (done.count === 0)
-      throw new ToolFailure("invalid_param_format", done.errors?.join("\n") ?? "No such record is there.");
-    return { success: true as const, data: { ...(await tableOf(tableId, job)), ...done } };
-  }
-
-  async function tableOf(tableId: string, { run, signal }: ToolJob) {
+  async function tableOf(tableId: string, { run, signal }: CheckJob) {
     const asked = requests.call(run.session.userId, TABLE.DETAIL(tableId), { method: "GET", signal });
     return describe(await asked.catch(explain));
   }
+}
+
+function requireTitle({ type }: z.infer<typeof field>) {
+  if (!PRIMARY_FIELD_ALLOWED_TYPES.includes(type))
+    throw new ToolFailure(
+      "invalid_param_format",
+      `The first field is the records' title and can't be of the type "${type}".`,
+    );
 }
 
 /** The records that the person has pointed to last. */
@@ -492,6 +514,8 @@ const seenView = z
       }),
     },
   }));
+
+type WriteJob = Pick<ToolJob, "run" | "signal"> & { isTrial?: boolean };
 
 /** The actor in whose name an agent changes tables: its changes bear its run. */
 const asking = ({ run, signal }: { run: RunRef; signal: AbortSignal }) => ({ run, signal });

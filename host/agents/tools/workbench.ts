@@ -2,7 +2,7 @@ import { z } from "zod";
 import type { ToolErrorKind } from "#protocol/agent/toolResults.ts";
 import { TAB_ARRANGEMENTS, TAB_SIDES, type WorkbenchAction } from "#protocol/host/workbench.ts";
 import type { Workbench } from "../../desktop/workbench.ts";
-import type { Access, RunRef, Tool } from "../contracts.ts";
+import type { Access, CheckJob, RunRef, Tool } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
 import { placeOf } from "./resources.ts";
 
@@ -54,6 +54,11 @@ export function workbenchTools(ask: Workbench["ask"], sessions?: BrowserSessions
     return { success: true as const, data: result.data };
   }
 
+  async function requireSession({ name }: z.infer<typeof inputs.purge>, { run }: Pick<CheckJob, "run">) {
+    if (!(await sessions?.sessionsOf(run.session.userId))?.includes(name))
+      throw new ToolFailure("resource_not_found", `session "${name}" not found`);
+  }
+
   const open: Tool<z.infer<typeof inputs.open>> = {
     name: "open_in_workbench",
     description:
@@ -61,10 +66,9 @@ export function workbenchTools(ask: Workbench["ask"], sessions?: BrowserSessions
     input: inputs.open,
     // the address goes out, with the person's own sign-ins
     access: ({ link }) => [looking, ...(isWebAddress(link) ? [{ kind: "fetch" as const, url: link! }] : [])],
+    check: async (wish) => requireOne(wish),
     async run(wish, { run }) {
-      const named = [wish.link, wish.app, wish.terminal].filter((each) => each !== undefined);
-      if (named.length !== 1)
-        throw new ToolFailure("mutually_exclusive_params", 'Name one of "link", "app" and "terminal".');
+      requireOne(wish);
       return act(run, { action: "open", ...wish });
     },
   };
@@ -102,10 +106,10 @@ export function workbenchTools(ask: Workbench["ask"], sessions?: BrowserSessions
     description: "Ends a browser session that an agent has begun: closes its tabs and forgets its sign-ins.",
     input: inputs.purge,
     access: () => [{ ...closing, asks: "unlessFree" }],
+    check: requireSession,
     async run({ name }, { run }) {
       const { userId } = run.session;
-      if (!(await sessions?.sessionsOf(userId))?.includes(name))
-        throw new ToolFailure("resource_not_found", `session "${name}" not found`);
+      await requireSession({ name }, { run });
       const { data } = await act(run, { action: "closeSession", name });
       await sessions?.removeSession(userId, name);
       return { success: true, data: { name, ...data } };
@@ -113,6 +117,11 @@ export function workbenchTools(ask: Workbench["ask"], sessions?: BrowserSessions
   };
 
   return [open, list, close, arrange, ...(sessions ? [purge] : [])] as Tool[];
+}
+
+function requireOne({ link, app, terminal }: z.infer<typeof inputs.open>) {
+  if ([link, app, terminal].filter((each) => each !== undefined).length !== 1)
+    throw new ToolFailure("mutually_exclusive_params", 'Name one of "link", "app" and "terminal".');
 }
 
 const KINDS: Record<string, ToolErrorKind> = {

@@ -89,7 +89,12 @@ export interface CreateRecordRequest extends SentCells {
 
 export type CreatedRecord = TableRecord & WriteVersions;
 
-export interface BulkCreateRequest {
+/** Only asks what would come of it: nothing is written. */
+interface Trial {
+  is_trial?: boolean;
+}
+
+export interface BulkCreateRequest extends Trial {
   table_id: string;
   /** The cells of each. */
   records: Record<string, unknown>[];
@@ -101,7 +106,7 @@ export interface BulkCreateRequest {
   operation_group_id?: string;
 }
 
-export interface BulkUpdateRequest {
+export interface BulkUpdateRequest extends Trial {
   /** The table of the records; refused when they are in another one. */
   table_id?: string;
   updates: (SentCells & {
@@ -113,7 +118,7 @@ export interface BulkUpdateRequest {
   operation_group_id?: string;
 }
 
-export interface BulkDeleteRequest {
+export interface BulkDeleteRequest extends Trial {
   /** The table of the records; refused when they are in another one. */
   table_id?: string;
   record_ids: string[];
