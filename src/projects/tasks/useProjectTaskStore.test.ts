@@ -67,6 +67,13 @@ test("a change that is told while the list loads is not lost", async () => {
   expect(store().appliedVersionByTaskId).toEqual({ a: 2 });
 });
 
+test("an answer that comes late takes nothing back that the list has already", async () => {
+  server = [task("a", 3)];
+  await store().fetchTasks("p");
+  store().takeIn(task("a", 2));
+  expect(store().getTasks("p")).toEqual(server);
+});
+
 test("a failure keeps what was there, and the end of the account ends what waits", async () => {
   vi.spyOn(console, "error").mockReturnValue();
   vi.spyOn(console, "warn").mockReturnValue();

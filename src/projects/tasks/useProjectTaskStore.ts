@@ -120,8 +120,10 @@ export const useProjectTaskStore = create<ProjectTaskState>()((set, get) => {
 
     takeIn(task) {
       const { tasks = NONE } = get().byProjectId[task.project_id] ?? {};
-      const isListed = tasks.some(({ id }) => id === task.id);
-      const next = isListed ? tasks.map((one) => (one.id === task.id ? task : one)) : [task, ...tasks];
+      const listed = tasks.find(({ id }) => id === task.id);
+      // somebody else has changed it since, and the list was read before this answer came
+      if (listed && listed.version > task.version) return;
+      const next = listed ? tasks.map((one) => (one === listed ? task : one)) : [task, ...tasks];
       change(task.project_id, { tasks: next });
     },
 

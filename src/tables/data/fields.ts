@@ -23,12 +23,12 @@ export async function createField(session: TableSession, settings: FieldSettings
   const id = newId();
   const field = newField(tableId, id, settings);
   const create = () => server.createField({ ...settings, id });
-  return fields.change(
-    (list) => withField(list, field, settings),
+  return fields.change({
+    show: (list) => withField(list, field, settings),
     // the id keeps the field from being made twice
-    () => create().catch((error: unknown) => (isSilence(error) ? create() : Promise.reject(error))),
-    (list, made) => withField(list, made, settings),
-  );
+    request: () => create().catch((error: unknown) => (isSilence(error) ? create() : Promise.reject(error))),
+    merge: (list, made) => withField(list, made, settings),
+  });
 }
 
 export function updateField(
@@ -37,11 +37,11 @@ export function updateField(
   changes: Omit<UpdateFieldRequest, "expected_schema_version">,
 ): Promise<TableField> {
   const { server, fields } = insideOf(session);
-  return fields.change(
-    (list) => list.map((field) => (field.id === fieldId ? { ...field, ...changes } : field)),
-    () => server.updateField(fieldId, changes),
-    (list, answer) => list.map((field) => (field.id === fieldId ? answer : field)),
-  );
+  return fields.change({
+    show: (list) => list.map((field) => (field.id === fieldId ? { ...field, ...changes } : field)),
+    request: () => server.updateField(fieldId, changes),
+    merge: (list, answer) => list.map((field) => (field.id === fieldId ? answer : field)),
+  });
 }
 
 /**
@@ -56,16 +56,16 @@ export async function setPrimaryField(session: TableSession, fieldId: string): P
     const { schema_version } = await server.fields();
     return server.updateField(fieldId, { is_primary: true, expected_schema_version: schema_version });
   };
-  return fields.change(
-    toPrimary,
-    () =>
+  return fields.change({
+    show: toPrimary,
+    request: () =>
       attempt().catch((error: unknown) =>
         error instanceof ApiError && error.code === "SCHEMA_VERSION_CONFLICT"
           ? attempt()
           : Promise.reject(error),
       ),
-    toPrimary,
-  );
+    merge: toPrimary,
+  });
 }
 
 export const previewConversion = (
@@ -81,11 +81,10 @@ export function convertField(
   request: ConvertFieldRequest,
 ): Promise<ConversionResult> {
   const { server, fields } = insideOf(session);
-  return fields.change(
-    (list) => list,
-    () => server.convertField(fieldId, request),
-    (list, { field }) => list.map((one) => (one.id === fieldId ? field : one)),
-  );
+  return fields.change({
+    request: () => server.convertField(fieldId, request),
+    merge: (list, { field }) => list.map((one) => (one.id === fieldId ? field : one)),
+  });
 }
 
 export async function removeField(session: TableSession, fieldId: string): Promise<void> {
@@ -96,7 +95,7 @@ export async function removeField(session: TableSession, fieldId: string): Promi
       // with the other end of its links, or by somebody else at the same time: gone is gone
       if (!(error instanceof ApiError && error.status === 404)) throw error;
     });
-  await fields.change(without, remove, without);
+  await fields.change({ show: without, request: remove, merge: without });
 }
 
 export function reorderFields(session: TableSession, fieldIds: readonly string[]): Promise<void> {
@@ -107,7 +106,11 @@ export function reorderFields(session: TableSession, fieldIds: readonly string[]
       list.toSorted((one, other) => (places.get(one.id) ?? Infinity) - (places.get(other.id) ?? Infinity)),
     );
   };
-  return fields.change(order, () => server.reorderFields([...fieldIds]), order);
+  return fields.change({
+    show: order,
+    request: () => server.reorderFields([...fieldIds]),
+    merge: order,
+  });
 }
 
 function withField(

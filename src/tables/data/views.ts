@@ -1,7 +1,6 @@
 import type { CreateViewRequest, UpdateViewRequest } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
 import type { ColumnMeta, TableView, ViewRules } from "#protocol/tables/model.ts";
-import { keyedQueue } from "#src/services/flow.ts";
 import { insideOf, insideOfSurface } from "./session/inside.ts";
 import type { PersonalView, TableSearch, TableSession, TableSurface, ViewDraft } from "./types.ts";
 import { finishedRules, rulesOf, shownView, viewOf, withoutSaved } from "./viewQuery.ts";
@@ -9,8 +8,6 @@ import { finishedRules, rulesOf, shownView, viewOf, withoutSaved } from "./viewQ
 export { queryOf, rulesOf, shownView, viewOf } from "./viewQuery.ts";
 
 // ---- Saved views, which everybody sees. They show at once, and go back when the server refuses.
-
-const inTurn = keyedQueue();
 
 /**
  * Changes of one view are sent one after the other, each made of what the one before has left: two quick ones never undo
@@ -28,16 +25,12 @@ export function changeView(
     if (!view) throw new Error("the view has gone");
     return view;
   };
-  return views.change(
-    (list) => list.map((view) => (view.id === viewId ? merge(view) : view)),
-    () =>
-      inTurn(viewId, async () => {
-        const answer = await server.updateView(viewId, change(stored()));
-        views.store(views.stored().map((view) => (view.id === viewId ? answer : view)));
-        return answer;
-      }),
-    (list) => list,
-  );
+  return views.change({
+    turn: viewId,
+    show: (list) => list.map((view) => (view.id === viewId ? merge(view) : view)),
+    request: async () => server.updateView(viewId, change(stored())),
+    merge: (list, answer) => list.map((view) => (view.id === viewId ? answer : view)),
+  });
 }
 
 /** Width, place and statistic of single columns; what isn't named stays. */
@@ -53,11 +46,12 @@ function changeColumns(
       column_meta[fieldId] = { ...column_meta[fieldId], ...meta };
     return { ...view, column_meta };
   };
-  return views.change(
-    (list) => list.map((view) => (view.id === viewId ? merge(view) : view)),
-    () => inTurn(viewId, () => server.updateColumns(viewId, { ...columns })),
-    (list, answer) => list.map((view) => (view.id === viewId ? answer : view)),
-  );
+  return views.change({
+    turn: viewId,
+    show: (list) => list.map((view) => (view.id === viewId ? merge(view) : view)),
+    request: () => server.updateColumns(viewId, { ...columns }),
+    merge: (list, answer) => list.map((view) => (view.id === viewId ? answer : view)),
+  });
 }
 
 export async function createView(
@@ -65,17 +59,16 @@ export async function createView(
   view: Omit<CreateViewRequest, "table_id">,
 ): Promise<TableView> {
   const { server, views } = insideOf(session);
-  return views.change(
-    (list) => list,
-    () => server.createView(view),
-    (list, made) => [...list.filter(({ id }) => id !== made.id), made],
-  );
+  return views.change({
+    request: () => server.createView(view),
+    merge: (list, made) => [...list.filter(({ id }) => id !== made.id), made],
+  });
 }
 
 export function deleteView(session: TableSession, viewId: string): Promise<void> {
   const { server, views } = insideOf(session);
   const without = (list: readonly TableView[]) => list.filter(({ id }) => id !== viewId);
-  return views.change(without, () => server.deleteView(viewId), without);
+  return views.change({ show: without, request: () => server.deleteView(viewId), merge: without });
 }
 
 /** The first one is what a table opens with. */
@@ -87,7 +80,7 @@ export function reorderViews(session: TableSession, viewIds: readonly string[]):
       .toSorted((one, other) => (places.get(one.id) ?? Infinity) - (places.get(other.id) ?? Infinity))
       .map((view, place) => ({ ...view, order: place }));
   };
-  return views.change(order, () => server.reorderViews([...viewIds]), order);
+  return views.change({ show: order, request: () => server.reorderViews([...viewIds]), merge: order });
 }
 
 // ---- What one surface shows

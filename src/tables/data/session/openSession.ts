@@ -67,14 +67,22 @@ export function openSession(
   const made = records.hold();
   const madeIds = new Set<string>();
 
-  const fields = overlaid<readonly TableField[]>([], () => {
-    change({ fields: fields.read() });
-    for (const surface of surfaces.values()) surface.fieldsChanged();
-  });
-  const views = overlaid<readonly TableView[]>([], () => {
-    change({ views: views.read() });
-    for (const surface of surfaces.values()) surface.viewsChanged();
-  });
+  const fields = overlaid<readonly TableField[]>(
+    [],
+    async () => fieldsInOrder((await server.fields()).fields),
+    () => {
+      change({ fields: fields.read() });
+      for (const surface of surfaces.values()) surface.fieldsChanged();
+    },
+  );
+  const views = overlaid<readonly TableView[]>(
+    [],
+    async () => viewsInOrder(await server.views()),
+    () => {
+      change({ views: views.read() });
+      for (const surface of surfaces.values()) surface.viewsChanged();
+    },
+  );
 
   let hasEnded = false;
   let silences = 0;
@@ -111,7 +119,7 @@ export function openSession(
       void renewFields();
       void loadUndo().catch(warn);
     },
-    onViews: () => void loads.runAnew("views", loadViews).catch(warn),
+    onViews: () => void views.load().catch(warn),
     onMissed: () => catchUpAll(),
     onStatus(isOnline) {
       change({ isOnline });
@@ -141,7 +149,7 @@ export function openSession(
     if (step === null || hasEnded) return;
     deaf = setTimeout(
       () => {
-        changes.ask();
+        catchUpAll();
         askWhileDeaf(step + 1);
       },
       Math.min(step * RETRY_STEP_MS, LONGEST_RETRY_MS),
@@ -154,7 +162,7 @@ export function openSession(
 
   async function load(): Promise<void> {
     try {
-      await Promise.all([loadTable(), loadFields(), loadViews()]);
+      await Promise.all([loadTable(), fields.load(), views.load()]);
       const { status, table } = store.getState();
       const wasKept = status === "kept";
       change(
@@ -184,8 +192,8 @@ export function openSession(
     const kept = await server.openKept?.().catch(warn);
     if (!kept || store.getState().table || hasEnded) return false;
     change({ table: kept.table, rights: NO_RIGHTS });
-    fields.store(fieldsInOrder(kept.fields));
-    views.store(viewsInOrder(kept.views));
+    fields.show(fieldsInOrder(kept.fields));
+    views.show(viewsInOrder(kept.views));
     return true;
   }
 
@@ -207,16 +215,6 @@ export function openSession(
     }
   }
 
-  async function loadFields(): Promise<void> {
-    const { fields: found } = await server.fields();
-    fields.store(fieldsInOrder(found));
-  }
-
-  async function loadViews(): Promise<void> {
-    const found = await server.views();
-    views.store(viewsInOrder(found));
-  }
-
   async function loadUndo(): Promise<void> {
     const { can_undo: canUndo, can_redo: canRedo } = await server.undoStacks();
     change({ undo: { canUndo, canRedo, isBusy: false } });
@@ -227,14 +225,14 @@ export function openSession(
    * without a word.
    */
   async function renewFields(): Promise<void> {
-    await loads.runAnew("fields", loadFields).catch(warn);
+    await fields.load().catch(warn);
     for (const surface of surfaces.values()) surface.readAgain();
   }
 
   function catchUpAll(): void {
     changes.ask();
     void renewFields();
-    void loads.runAnew("views", loadViews).catch(warn);
+    void views.load().catch(warn);
   }
 
   // ---- What others do

@@ -1,4 +1,4 @@
-import { TABLE } from "#protocol/api/table.ts";
+import { TABLE, type UpdateTableRequest } from "#protocol/api/table.ts";
 import type { TableInfo } from "#protocol/tables/model.ts";
 import { apiService } from "#src/services/api.ts";
 import type { ResourceEvent } from "#src/spaces/resourceEvents.ts";
@@ -23,14 +23,14 @@ export function tablePatchFromResourceEvent(
   return Object.keys(patch).length > 0 ? patch : undefined;
 }
 
-export async function renameTable({ tableId, store }: TableSession, name: string): Promise<void> {
-  const table = await apiService.call(TABLE.UPDATE(tableId), { method: "PATCH", body: { name } });
-  store.setState({ table });
-}
+export const renameTable = (session: TableSession, name: string) => updateTable(session, { name });
+export const updateTableIcon = (session: TableSession, icon: string) => updateTable(session, { icon });
 
-export async function updateTableIcon({ tableId, store }: TableSession, icon: string): Promise<void> {
-  const table = await apiService.call(TABLE.UPDATE(tableId), { method: "PATCH", body: { icon } });
-  store.setState({ table });
+async function updateTable({ tableId, store }: TableSession, body: UpdateTableRequest) {
+  const table = await apiService.call(TABLE.UPDATE(tableId), { method: "PATCH", body });
+  const known = store.getState().table;
+  // of somebody else's later change the window may have heard first
+  if (!known || Date.parse(known.updated_at) <= Date.parse(table.updated_at)) store.setState({ table });
 }
 
 export async function archiveTable(session: TableSession, isArchived: boolean): Promise<void> {
