@@ -1,10 +1,16 @@
 import type { ApprovalDecision } from "#protocol/agent/interactions.ts";
 import type { InteractionAnswer } from "#protocol/agent/operations.ts";
+import { CONTINUATION } from "#protocol/agent/messages.ts";
+import { CHAT } from "#protocol/api/chat.ts";
 import { messageOf } from "#src/bridge/values.ts";
+import { apiService } from "#src/services/api.ts";
+import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { chatActions } from "./chatActions.ts";
 import { noteSending, returnAnswer, takeHalfAnswer } from "./halfAnswers.ts";
+import { whenIdle } from "./runState.ts";
 import { getSessionController, type SessionController } from "./sessionController.ts";
 import { handleApprovalResolved, isSettled } from "./sessionQuestions.ts";
 import type { PendingApproval } from "./types.ts";
@@ -22,6 +28,24 @@ export function submitApprovalDecisionsForSession(
   decisions: ApprovalDecision[],
 ): Promise<void> {
   return answer(sessionId, (controller, { batchId }) => controller.submitApprovals(batchId, decisions));
+}
+
+/** Ends the agent that waits on another device, and has it go on here, where it asks again. */
+export async function continueHere(sessionId: string): Promise<void> {
+  const approval = useChatStore.getState().pendingApprovalBySessionId[sessionId];
+  if (!approval) return;
+  const { batchId } = approval;
+  writeAnswering(sessionId, batchId, { isSubmitting: true });
+  try {
+    await apiService.call(CHAT.TAKE_OVER(sessionId), { method: "POST" });
+    await whenIdle(sessionId);
+    handleApprovalResolved(sessionId, batchId);
+    const message = i18n.t("chat:runError.goOn", "请继续。");
+    await chatActions().sendMessage(sessionId, { message, triggeredBy: CONTINUATION });
+  } catch (error) {
+    const submitError = failureText(error, i18n.t("chat:input.stopFailed", "停止失败，请重试"));
+    writeAnswering(sessionId, batchId, { isSubmitting: false, submitError });
+  }
 }
 
 async function answer(

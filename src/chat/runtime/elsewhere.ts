@@ -23,7 +23,7 @@ import { apiService } from "#src/services/api.ts";
 import { errorCodeOf, inWords } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
-import { resolveRunLocation } from "#src/spaces/runLocation.ts";
+import { resolveRunLocation, type RunLocation } from "#src/spaces/runLocation.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { sharedQuery } from "./guestSessions.ts";
 import { projectionOf } from "./runState.ts";
@@ -47,13 +47,25 @@ export const worksElsewhere = (sessionId: string): boolean => {
 export function belongsElsewhere(sessionId: string): boolean {
   if (guestShareOf(sessionId)) return true;
   if (projectionOf(sessionId)?.busy) return worksElsewhere(sessionId);
-  const session = useChatStore.getState().getSessionById(sessionId);
-  const spaceId = session?.workspace_id ?? session?.space_id;
-  return resolveRunLocation({ targetDeviceId: session?.target_device_id, spaceId }) === "remote";
+  return homeOf(sessionId) === "remote";
 }
 
-export function useBelongsElsewhere(sessionId: string | null): boolean {
-  const read = () => sessionId !== null && belongsElsewhere(sessionId);
+/** Where a new run of the conversation would work. */
+function homeOf(sessionId: string): RunLocation {
+  const session = useChatStore.getState().getSessionById(sessionId);
+  const spaceId = session?.workspace_id ?? session?.space_id;
+  return resolveRunLocation({ targetDeviceId: session?.target_device_id, spaceId });
+}
+
+/** Its workspace has come to this device, and an agent still works in it on the last one. */
+const isLeftBehind = (sessionId: string): boolean =>
+  !guestShareOf(sessionId) && worksElsewhere(sessionId) && homeOf(sessionId) === "local";
+
+export const useBelongsElsewhere = (sessionId: string | null) => useWhereabouts(sessionId, belongsElsewhere);
+export const useLeftBehind = (sessionId: string) => useWhereabouts(sessionId, isLeftBehind);
+
+function useWhereabouts(sessionId: string | null, ask: (sessionId: string) => boolean): boolean {
+  const read = () => sessionId !== null && ask(sessionId);
   // each of them says where it belongs
   useDeviceStore(read);
   useSpaceStore(read);

@@ -14,6 +14,15 @@ export const useSessionBusy = (sessionId: string | null) =>
     sessionId ? runProjectionBySessionId[sessionId]?.busy === true : false,
   );
 
+/** Settles when nobody works in the session any more, as far as this window has heard. */
+export function whenIdle(sessionId: string): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const look = () => void (isSessionBusy(sessionId) || resolve());
+  const end = useChatRuntimeStore.subscribe(look);
+  look();
+  return promise.finally(end);
+}
+
 /** All sessions in which an agent works. */
 export function getStreamingSessionIds(): string[] {
   const projections = runtimeState().runProjectionBySessionId;

@@ -2,10 +2,10 @@ import { ChevronUp, CirclePause, MessageSquareText } from "lucide-react";
 import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { useTranslation } from "react-i18next";
-import { submitApprovalDecisionsForSession } from "#src/chat/runtime/answerApproval.ts";
+import { continueHere, submitApprovalDecisionsForSession } from "#src/chat/runtime/answerApproval.ts";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { useComposerRoom } from "#src/chat/runtime/composerRoom.ts";
-import { useBelongsElsewhere } from "#src/chat/runtime/elsewhere.ts";
+import { useBelongsElsewhere, useLeftBehind } from "#src/chat/runtime/elsewhere.ts";
 import type { PendingApproval } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { pathBelow } from "#src/services/paths.ts";
@@ -21,6 +21,7 @@ export function ApprovalAttentionDock({ approval }: { approval: PendingApproval 
   const { sessionId } = approval;
   const isSubmitting = useChatStore((state) => state.approvalSubmittingBySessionId[sessionId] === true);
   const isElsewhere = useBelongsElsewhere(sessionId);
+  const isLeftBehind = useLeftBehind(sessionId);
   const [isOpen, setOpen] = useState(true);
   const box = useRef<HTMLDivElement>(null);
   const toggle = () => {
@@ -56,6 +57,7 @@ export function ApprovalAttentionDock({ approval }: { approval: PendingApproval 
           isElsewhere={isElsewhere}
           showPath={(path) => (folder && pathBelow(folder, path)) || path}
           onSubmit={(decisions) => void submitApprovalDecisionsForSession(sessionId, decisions)}
+          {...(isLeftBehind && { onContinueHere: () => void continueHere(sessionId) })}
           onFold={toggle}
           headerActions={composerButton}
         />

@@ -31,6 +31,8 @@ export interface ApprovalCardProps {
   isElsewhere: boolean;
   showPath: (path: string) => string;
   onSubmit: (decisions: ApprovalDecision[]) => void;
+  /** Has the agent go on here; missing where its workspace is elsewhere, too. */
+  onContinueHere?: () => void;
   /** Shows the conversation again; the question stays open. */
   onFold: () => void;
   /** What stands beside the button that folds the card. */
@@ -44,6 +46,7 @@ export function ApprovalCard({
   isElsewhere,
   showPath,
   onSubmit,
+  onContinueHere,
   onFold,
   headerActions,
 }: ApprovalCardProps) {
@@ -167,6 +170,11 @@ export function ApprovalCard({
           >
             {single ? t("review.rejected", "拒绝") : t("review.rejectAll", "全部拒绝")}
           </Button>
+          {onContinueHere && (
+            <Button variant="primary" disabled={isSubmitting} onClick={onContinueHere}>
+              {t("takeOver.confirm", "在这里继续")}
+            </Button>
+          )}
         </footer>
       ) : single ? (
         <SingleFooter
