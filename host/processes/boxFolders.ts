@@ -1,9 +1,10 @@
 import { execFile } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { mkdir, readdir, rm } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdir, readdir, readFile, rm } from "node:fs/promises";
+import { join, sep } from "node:path";
 import { messageOf } from "../core/failure.ts";
 import { safeName } from "../core/safeName.ts";
+import { send } from "./descendants.ts";
 
 /**
  * The home and the /tmp of boxed commands. Each conversation has its own as long as it is open: what one leaves there,
@@ -27,9 +28,21 @@ export function createBoxFolders(folder: string) {
   /** Removes the folders of a start that had no time for it. */
   async function removeOthers() {
     const names = await readdir(folder).catch(() => []);
-    await Promise.all(
-      names.filter((name) => name !== current).map((name) => removeWhole(join(folder, name))),
-    );
+    const others = names.filter((name) => name !== current).map((name) => join(folder, name));
+    if (others.length > 0) await endBoxesIn(others);
+    await Promise.all(others.map(removeWhole));
+  }
+}
+
+/**
+ * Ends boxes that outlived their host: one that died in the very moment in which they began took no leave of them, and
+ * they would stand still for ever.
+ */
+async function endBoxesIn(folders: readonly string[]) {
+  for (const pid of (await readdir("/proc").catch(() => [])).filter((name) => /^\d+$/.test(name))) {
+    const words = await readFile(join("/proc", pid, "cmdline"), "utf8").catch(() => "");
+    const isBox = words.includes("\0--die-with-parent\0");
+    if (isBox && folders.some((folder) => words.includes(folder + sep))) send(Number(pid), "SIGKILL");
   }
 }
 

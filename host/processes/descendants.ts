@@ -68,7 +68,8 @@ export function createPause(pid: number) {
   };
 }
 
-function send(pid: number, signal: NodeJS.Signals) {
+/** Tells a process something, or a whole group by its negative number. Whatever has ended already is as it should be. */
+export function send(pid: number, signal: NodeJS.Signals) {
   try {
     process.kill(pid, signal);
   } catch {

@@ -1,10 +1,11 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { readJson, writePrivately } from "../core/files.ts";
+import { createBoxFolders } from "./boxFolders.ts";
 import { createLeftovers } from "./leftovers.ts";
 
 test.skipIf(process.platform === "win32")(
@@ -26,3 +27,20 @@ test.skipIf(process.platform === "win32")(
     rmSync(folder, { recursive: true });
   },
 );
+
+test.skipIf(process.platform !== "linux")("so is a box that its host left as it began", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "norvane-boxes-"));
+  const last = join(folder, "last");
+  mkdirSync(last);
+  const start = (...words: string[]) =>
+    spawn("bash", ["-c", "read", "box", ...words], { stdio: ["pipe", "ignore", "ignore"] });
+  const box = start("--die-with-parent", join(last, "tmp"));
+  const other = start(join(last, "tmp"));
+  await Promise.all([once(box, "spawn"), once(other, "spawn")]);
+  createBoxFolders(folder);
+  expect((await once(box, "exit"))[1]).toBe("SIGKILL");
+  await expect.poll(() => existsSync(last)).toBe(false);
+  expect(other.signalCode).toBeNull();
+  other.kill();
+  rmSync(folder, { recursive: true });
+});

@@ -4,6 +4,7 @@ import { rm } from "node:fs/promises";
 import { messageOf } from "../core/failure.ts";
 import { readJson, writePrivately } from "../core/files.ts";
 import { createQueues } from "../core/queue.ts";
+import { send } from "./descendants.ts";
 
 /** Other programs get the number of one that has ended; they have not started at the same moment. */
 interface Started {
@@ -28,7 +29,7 @@ export function createLeftovers(file: string) {
     /** Ends the programs that the host before this one left. */
     async end() {
       for (const { pid, startedAt } of (await readJson<Started[]>(file)) ?? []) {
-        if (startedAt !== "" && startTimeOf(pid) === startedAt) endGroup(pid);
+        if (startedAt !== "" && startTimeOf(pid) === startedAt) send(-pid, "SIGKILL");
       }
       await write();
     },
@@ -52,13 +53,5 @@ function startTimeOf(pid: number): string {
     return execFileSync("ps", ["-o", "lstart=", "-p", String(pid)], { encoding: "utf8" }).trim();
   } catch {
     return "";
-  }
-}
-
-function endGroup(pid: number) {
-  try {
-    process.kill(-pid, "SIGKILL");
-  } catch {
-    // ended meanwhile
   }
 }
