@@ -7,7 +7,9 @@ export type OverlayMessage =
       OverlayToast,
       "id" | "action"
     >)
-  | ({ type: "confirm"; requestId: string } & ConfirmOptions);
+  | ({ type: "confirm"; requestId: string } & ConfirmOptions)
+  /** Answers a question that nobody needs to be asked any more. */
+  | { type: "confirm-settled"; requestId: string; confirmed: boolean };
 
 export interface OverlayToast {
   id?: string;

@@ -45,7 +45,6 @@ export const PERSIST_KEYS = {
 /** Records that go with their account, also when their room has not loaded. */
 const ACCOUNT_RECORDS: readonly string[] = [
   PERSIST_KEYS.spaces,
-  PERSIST_KEYS.workFolders,
   PERSIST_KEYS.chat,
   PERSIST_KEYS.chatPlaces,
   PERSIST_KEYS.chatDrafts,

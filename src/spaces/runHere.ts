@@ -9,6 +9,9 @@ import { notify } from "#src/ui/notify.ts";
 import type { WorkFolder } from "./chooseFolder.ts";
 import { reloadSpaces, type SpaceRecord } from "./useSpaceStore.ts";
 
+/** How often is asked whether there is still something to end. */
+const LOOK_MS = 2_000;
+
 /** Workspaces that somebody is just bringing here. */
 const onTheirWay = new Map<string, Promise<void>>();
 
@@ -41,14 +44,20 @@ async function endLeftWork({ id, device_id: deviceId }: SpaceRecord): Promise<bo
   const { names } = await apiService.call(CHAT.LEFT_WORK(id)).catch(() => ({ names: [] }));
   if (names.length === 0) return true;
   const device = useDeviceStore.getState().devices.find((one) => one.id === deviceId)?.name ?? "";
-  const isWanted = await notify.confirm({
+  const question = {
     title: i18n.t("chat:executionRecovery.leftWorkTitle", {
       device,
       defaultValue: "结束还在「{{device}}」上运行的任务？",
     }),
     description: names.map((name) => shorten(name, 100)).join("\n"),
     confirmLabel: i18n.t("chat:executionRecovery.endLeftWork", "结束并在此运行"),
-  });
+  };
+  const { promise: hasEnded, resolve } = Promise.withResolvers<boolean>();
+  const timer = setInterval(() => {
+    const left = apiService.call(CHAT.LEFT_WORK(id));
+    void left.then((now) => now.names.length === 0 && resolve(true)).catch(() => undefined);
+  }, LOOK_MS);
+  const isWanted = await notify.confirm(question, hasEnded).finally(() => clearInterval(timer));
   if (isWanted) await apiService.call(CHAT.END_LEFT_WORK(id), { method: "DELETE" });
   return isWanted;
 }

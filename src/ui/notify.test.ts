@@ -30,6 +30,17 @@ test("questions asked at the same time each get their own answer", async () => {
   expect(listeners.size).toBe(0);
 });
 
+test("a question that nobody needs to be asked any more answers itself", async () => {
+  const sent: OverlayMessage[] = [];
+  window.Norvane = {
+    overlay: { push: async (message) => void sent.push(message), onConfirmResult: vi.fn() },
+  };
+  void notify.confirm({ title: "End it?" }, Promise.resolve(true));
+  await vi.waitFor(() => expect(sent).toHaveLength(2));
+  const { requestId } = sent[0] as { requestId: string };
+  expect(sent[1]).toEqual({ type: "confirm-settled", requestId, confirmed: true });
+});
+
 test("a question of a window's first moments waits for the overlay", async () => {
   const sent = vi.fn();
   const ready = Promise.withResolvers<void>();

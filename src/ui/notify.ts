@@ -13,8 +13,8 @@ const log = createLogger("notify");
 export const notify = {
   toast: (options: OverlayToast) => push({ type: "toast", ...options }),
 
-  /** Resolves when the person has answered, however long that takes. */
-  async confirm(options: ConfirmOptions): Promise<boolean> {
+  /** Resolves when the person has answered, however long that takes, or `settled` for them. */
+  async confirm(options: ConfirmOptions, settled?: Promise<boolean>): Promise<boolean> {
     const overlay = norvane()?.overlay;
     if (!overlay?.onConfirmResult) await overlay?.whenReady?.();
     const { push: send, onConfirmResult } = overlay ?? {};
@@ -31,6 +31,7 @@ export const notify = {
         endSubscription();
         reject(error);
       });
+      void settled?.then((confirmed) => push({ type: "confirm-settled", requestId, confirmed }));
     });
   },
 

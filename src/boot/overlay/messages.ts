@@ -19,6 +19,8 @@ export function receive(message: OverlayMessage): void {
       return controlToasts(message);
     case "confirm":
       return useQuestions.setState(({ questions }) => ({ questions: [...questions, message] }));
+    case "confirm-settled":
+      return answer(message.requestId, message.confirmed);
   }
 }
 

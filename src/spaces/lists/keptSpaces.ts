@@ -12,7 +12,10 @@ export function keepSpaces(organizationId: string, spaces: readonly WorkspaceRec
   noteFolders(spaces);
 }
 
-/** A workspace that comes back to a device finds the folder again in which it worked there. */
+/**
+ * A workspace that comes back to a device finds the folder again in which it worked there, also after a sign-out: the
+ * files still lie in it.
+ */
 function noteFolders(spaces: readonly WorkspaceRecord[]): void {
   const known = read(PERSIST_KEYS.workFolders);
   const isNews = ({ id, device_id: deviceId, working_dir: path }: WorkspaceRecord) =>

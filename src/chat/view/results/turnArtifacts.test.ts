@@ -1,6 +1,13 @@
 import { expect, test } from "vitest";
+import type { ContentBlock } from "#protocol/agent/messages.ts";
+import { registerToolCards } from "#src/chat/runtime/toolCards.tsx";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
-import { artifactsOfTurn, earlierArtifacts, parseSubagentDeliverables } from "./turnArtifacts.ts";
+import {
+  artifactsOfTurn,
+  earlierArtifacts,
+  hasChangedRecords,
+  parseSubagentDeliverables,
+} from "./turnArtifacts.ts";
 
 const message = (blocks: object[], files: { file: string; status: string }[] = []) =>
   ({
@@ -79,4 +86,11 @@ test.each([
   ["<norvane-subagent-deliverables>[1, {}, {}]</norvane-subagent-deliverables>", 2],
 ])("%s has %i deliverables", (words, count) => {
   expect(parseSubagentDeliverables(words)).toHaveLength(count);
+});
+
+test("a call that failed has left nothing to take back", () => {
+  registerToolCards({ edit_document: { changesRecords: true } as never });
+  const [use, result] = call("c", "edit_document", {}, {}) as ContentBlock[];
+  expect(hasChangedRecords([use!, result!])).toBe(true);
+  expect(hasChangedRecords([use!, { ...result!, is_error: true } as ContentBlock])).toBe(false);
 });

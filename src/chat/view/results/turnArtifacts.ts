@@ -1,8 +1,14 @@
-import { isBlock, type ToolResultBlock, type ToolUseBlock } from "#protocol/agent/messages.ts";
+import {
+  type ContentBlock,
+  isBlock,
+  type ToolResultBlock,
+  type ToolUseBlock,
+} from "#protocol/agent/messages.ts";
 import { RESOURCE_ALIASES } from "#protocol/api/resource.ts";
 import { readJson } from "#protocol/values.ts";
 import { isRecord, text } from "#src/bridge/values.ts";
 import { blocksOf } from "#src/chat/runtime/messageBlocks.ts";
+import { getToolCardDefinition } from "#src/chat/runtime/toolCards.tsx";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { resolveCodeLanguage } from "#src/files/codeLanguage.ts";
 import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
@@ -130,8 +136,20 @@ function collectSubagentDeliverableArtifacts({ content }: ToolResultBlock): (Tur
   );
 }
 
+/** Whether a turn has changed documents, tables or decks, also by its subagents. A call that failed has changed nothing. */
+export function hasChangedRecords(blocks: readonly ContentBlock[]): boolean {
+  const failed = new Set(
+    blocks.flatMap((block) => (isBlock(block, "tool_result") && block.is_error ? block.tool_use_id : [])),
+  );
+  return blocks.some((block) =>
+    isBlock(block, "tool_use")
+      ? !failed.has(block.id) && getToolCardDefinition(block.name)?.changesRecords
+      : isBlock(block, "tool_result") && bringsRecords(block),
+  );
+}
+
 /** Whether subagents hand over documents, tables or decks in it. */
-export const bringsRecords = (result: ToolResultBlock): boolean =>
+const bringsRecords = (result: ToolResultBlock): boolean =>
   collectSubagentDeliverableArtifacts(result).some(
     (artifact) => artifact && ["document", "table", "resource"].includes(artifact.kind),
   );

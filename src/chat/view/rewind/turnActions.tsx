@@ -3,7 +3,6 @@ import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { rewriteInComposer } from "#src/chat/runtime/composerState.ts";
-import { getToolCardDefinition } from "#src/chat/runtime/toolCards.tsx";
 import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { forkSession } from "#src/chat/sessions/forkSession.ts";
@@ -14,9 +13,8 @@ import {
   rollbackAgentRun,
 } from "#src/chat/sessions/timeline.ts";
 import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
-import { isBlock } from "#protocol/agent/messages.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
-import { bringsRecords } from "../results/turnArtifacts.ts";
+import { hasChangedRecords } from "../results/turnArtifacts.ts";
 import { useIsOwnSession } from "../useIsOwnSession.ts";
 
 export interface AnswerActionsProps {
@@ -34,11 +32,7 @@ export function AnswerActions({ sessionId, message, blocks, isLast }: AnswerActi
   const isOwn = useIsOwnSession(sessionId);
   if (!isOwn) return null;
   const { id } = message;
-  const hasRecords = blocks.some(
-    ({ block }) =>
-      (isBlock(block, "tool_use") && getToolCardDefinition(block.name)?.changesRecords) ||
-      (isBlock(block, "tool_result") && bringsRecords(block)),
-  );
+  const hasRecords = hasChangedRecords(blocks.map(({ block }) => block));
   const again = async () => {
     const question = await findQuestion(sessionId, id);
     if (question) await resendMessage(sessionId, question);
