@@ -119,6 +119,15 @@ export interface ServerListener {
   onLost(cells: readonly LostCell[], reason: string): void;
 }
 
+/** What a step tells that went back without the server. */
+export const NOTHING_UNDONE = {
+  action: null,
+  operation_group_id: null,
+  skipped: [],
+  restorable_fields: [],
+  unrestorable_fields: [],
+};
+
 /** A table may be readable only through the document that shows it: then each request names that one. */
 export function createTableServer(tableId: string, parentDocumentId: string | null = null): TableServer {
   const inDocument = parentDocumentId

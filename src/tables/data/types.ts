@@ -25,6 +25,11 @@ export interface TableSession {
   redo(): Promise<UndoAnswer>;
   /** Something was changed by a request of its own, which undo takes back, too. */
   noteStep(): void;
+  /**
+   * Has the next undo do this, unless something is changed before: the server never knew of what was dropped here. Null
+   * when it is back already.
+   */
+  holdStep(bringBack: (() => void) | null): void;
   /** Tries at once to reach the others in the table again. */
   reconnect(): void;
   /** Reads the whole table anew. What isn't saved yet stays. */

@@ -5,7 +5,7 @@ import { ApiError } from "#src/services/api.ts";
 import { delay, keyedQueue } from "#src/services/flow.ts";
 import { loadAgain } from "#src/services/loadAgain.ts";
 import { createLogger } from "#src/services/log.ts";
-import type { ServerListener, TableServer, TableStructure } from "../server.ts";
+import { NOTHING_UNDONE, type ServerListener, type TableServer, type TableStructure } from "../server.ts";
 import type { OwnPlace, UnsavedWork } from "../types.ts";
 import { forgetStructure, keepStructure } from "./keptStructures.ts";
 import type { LiveLink } from "./liveLink.ts";
@@ -319,14 +319,6 @@ function stepOf({ kind, request }: LiveWrite): string {
   const isOneCell = update && others.length === 0 && fieldId !== undefined && more.length === 0;
   return isOneCell ? `${update.record_id} ${fieldId}` : (request.operation_group_id ?? kind);
 }
-
-const NOTHING_UNDONE = {
-  action: null,
-  operation_group_id: null,
-  skipped: [],
-  restorable_fields: [],
-  unrestorable_fields: [],
-};
 
 const NO_RECORDS = {
   records: [],

@@ -1,5 +1,5 @@
 import { createStore } from "zustand/vanilla";
-import type { BulkAnswer, TableDeltaPayload } from "#protocol/api/table.ts";
+import type { BulkAnswer, TableDeltaPayload, UndoAnswer } from "#protocol/api/table.ts";
 import type { TableField, TableView } from "#protocol/tables/model.ts";
 import { takeInOrder } from "#src/realtime/inOrder.ts";
 import { accounts } from "#src/services/accountsPort.ts";
@@ -10,7 +10,7 @@ import { createLogger } from "#src/services/log.ts";
 import { tellComments } from "../commentChanges.ts";
 import { trackMutationLatency } from "../diagnostics.ts";
 import { tellDiskFull } from "../notices.ts";
-import type { TableServer } from "../server.ts";
+import { NOTHING_UNDONE, type TableServer } from "../server.ts";
 import type { TableSession, TableState } from "../types.ts";
 import { fieldsThatPlace } from "../viewQuery.ts";
 import { createOutbox, isSilence, type Outbox, type Write } from "./outbox.ts";
@@ -85,6 +85,8 @@ export function openSession(
   );
 
   let hasEnded = false;
+  /** Brings back what was dropped here last. */
+  let heldStep: (() => void) | null = null;
   let silences = 0;
   let retry: ReturnType<typeof setTimeout> | undefined;
   let reload: ReturnType<typeof setTimeout> | undefined;
@@ -217,7 +219,7 @@ export function openSession(
 
   async function loadUndo(): Promise<void> {
     const { can_undo: canUndo, can_redo: canRedo } = await server.undoStacks();
-    change({ undo: { canUndo, canRedo, isBusy: false } });
+    change({ undo: { canUndo: canUndo || heldStep !== null, canRedo, isBusy: false } });
   }
 
   /**
@@ -272,6 +274,7 @@ export function openSession(
   // ---- What the person does
 
   async function send({ kind, ids, cells, place, groupId }: Write): Promise<BulkAnswer> {
+    heldStep = null;
     const operation_group_id = groupId;
     const order = place?.anchorId && {
       anchor_record_id: place.anchorId,
@@ -337,7 +340,14 @@ export function openSession(
     made.drop(known);
   }
 
-  async function goThroughUndo(step: "undo" | "redo") {
+  async function goThroughUndo(step: "undo" | "redo"): Promise<UndoAnswer> {
+    const bringBack = step === "undo" ? heldStep : null;
+    if (bringBack) {
+      heldStep = null;
+      bringBack();
+      const { version } = store.getState();
+      return { ...NOTHING_UNDONE, done: true, latest_version: version, previous_version: version };
+    }
     change({ undo: { ...store.getState().undo, isBusy: true } });
     try {
       // what was typed last is the first to go back
@@ -375,6 +385,10 @@ export function openSession(
     redo: () => goThroughUndo("redo"),
     noteStep() {
       server.noteStep?.();
+      void loadUndo().catch(warn);
+    },
+    holdStep(bringBack) {
+      heldStep = bringBack;
       void loadUndo().catch(warn);
     },
     reconnect() {

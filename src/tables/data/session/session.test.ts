@@ -210,6 +210,21 @@ test("a draft waits for its person, and an empty one goes", async () => {
   expect(server.cell("typed", "f0")).toBe("word");
 });
 
+test("undo brings back what was dropped here before it takes back earlier changes, but not before later ones", async () => {
+  const { session, server } = await open();
+  const undone = () => server.requests.filter((request) => request === "undo").length;
+  const bringBack = vi.fn();
+  session.holdStep(bringBack);
+  await vi.waitFor(() => expect(session.store.getState().undo.canUndo).toBe(true));
+  await session.undo();
+  expect([bringBack.mock.calls.length, undone()]).toEqual([1, 0]);
+
+  session.holdStep(bringBack);
+  await editCells(session, [{ recordId: "r1", fieldId: "f0", value: "later" }]);
+  await session.undo();
+  expect([bringBack.mock.calls.length, undone()]).toEqual([1, 1]);
+});
+
 test("rows that are removed or moved show so before the server knows", async () => {
   const { session, ids, rows } = await open();
   const removed = removeRecords(session, ["r0", "r2", "r900"]);

@@ -54,25 +54,28 @@ export function PrefillingRowFrame({
       className="pointer-events-none absolute left-0 w-full border-y-2 border-mark"
       style={{ top: top - 1, height: height + 2 }}
     >
-      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- presses leave the focus in the cell */}
-      <div
-        role="group"
-        data-grid-overlay="prefilling-row-header"
-        data-prefilling-row-header="true"
-        className="pointer-events-auto absolute left-0 flex items-center gap-2 rounded-t-card border border-b-0 border-line bg-raised pr-1 pl-2 text-sm whitespace-nowrap"
-        style={{ height: TAB_HEIGHT, top: -TAB_HEIGHT }}
-        // Its presses take the focus from no cell.
-        onMouseDown={(event) => {
-          event.stopPropagation();
-          if (!(event.target as Element).closest("button")) event.preventDefault();
-        }}
-        onPointerDown={(event) => event.stopPropagation()}
-      >
-        {isLoading ? <Spinner size={14} /> : <Plus size={14} aria-hidden />}
-        {t("grid.prefillingRowTitle", "添加记录")}
-        <Button size="small" variant="ghost" onClick={onCancel}>
-          {t("actions.cancelDraft", "取消")}
-        </Button>
+      <div className="absolute flex w-full" style={{ height: TAB_HEIGHT, top: -TAB_HEIGHT }}>
+        {/* behind the last column, if there is room, so that the tab hides nothing of the row above */}
+        <div style={{ flexBasis: geometry.totalWidth - scrollState.scrollLeft }} />
+        {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- presses leave the focus in the cell */}
+        <div
+          role="group"
+          data-grid-overlay="prefilling-row-header"
+          data-prefilling-row-header="true"
+          className="pointer-events-auto flex flex-none items-center gap-2 rounded-t-card border border-b-0 border-line bg-raised pr-1 pl-2 text-sm whitespace-nowrap"
+          // Its presses take the focus from no cell.
+          onMouseDown={(event) => {
+            event.stopPropagation();
+            if (!(event.target as Element).closest("button")) event.preventDefault();
+          }}
+          onPointerDown={(event) => event.stopPropagation()}
+        >
+          {isLoading ? <Spinner size={14} /> : <Plus size={14} aria-hidden />}
+          {t("grid.prefillingRowTitle", "添加记录")}
+          <Button size="small" variant="ghost" onClick={onCancel}>
+            {t("actions.cancelDraft", "取消")}
+          </Button>
+        </div>
       </div>
     </div>
   );

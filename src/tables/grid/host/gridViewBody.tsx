@@ -364,8 +364,8 @@ export function GridViewBody({ ref, recordId, openedAt, found, onSelectionChange
         ? null
         : {
             isLoading: false,
-            onCancel: () => newRows.endDraft("drop"),
-            onClickOutside: () => newRows.endDraft("leave"),
+            onCancel: newRows.cancelDraft,
+            onClickOutside: newRows.sendDraft,
           },
     cellErrors: writing.errors,
 

@@ -1,13 +1,15 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
 import { newId } from "#protocol/ids.ts";
 import { groupPath } from "#protocol/tables/groupPath.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import { cellsOfNewRecord } from "#src/tables/data/cellsOfNewRecord.ts";
-import { createDraft, createRecords, dropDraft, leaveDraft } from "#src/tables/data/changes.ts";
+import { createDraft, createRecords, dropDraft, editCells, leaveDraft } from "#src/tables/data/changes.ts";
 import { tellChange } from "#src/tables/data/notices.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
-import type { RecordPlace, TableSession, TableSurface } from "#src/tables/data/types.ts";
+import type { NewRecord, RecordPlace, TableSession, TableSurface } from "#src/tables/data/types.ts";
 import { foldGroups } from "#src/tables/data/views.ts";
+import { toast } from "#src/ui/toast.tsx";
 import { tellHiddenRecord } from "./hiddenRecord.ts";
 import { mayHideNewRecord, placeInGroup } from "./rowCommands.ts";
 
@@ -23,43 +25,77 @@ const DOUBLE_CLICK_MS = 500;
 
 /** Rows in which people begin new records. */
 export function useNewRows({ fields, isInOrder, show }: NewRowsOptions) {
+  const { t } = useTranslation("table");
   const surface = useTableSurface();
   const { session, rows } = surface;
   const mayWrite = useTable(({ rights }) => rights.records);
   /** The new record that the view might hide: it stays in sight until the person leaves it. */
-  const [draftId, setDraftId] = useState<string | null>(null);
+  const [draft, setDraft] = useState<{ id: string; place: RecordPlace | undefined } | null>(null);
   /** The row in which a list goes on behind the last one. It counts once something is written there. */
   const below = useRef<{ id: string; step: string; cellCount: number } | null>(null);
 
+  const isThere = useRef(false);
+  useEffect(() => {
+    isThere.current = true;
+    return () => void (isThere.current = false);
+  }, []);
+
   const last = useRef<{ id: string; cellCount: number; at: number } | null>(null);
 
-  const endDraft = (how: "leave" | "drop") => {
-    if (draftId === null) return;
-    setDraftId(null);
-    if (how === "leave") leaveDraft(session, draftId);
-    else dropDraft(session, draftId);
-  };
+  function sendDraft() {
+    if (!draft) return;
+    setDraft(null);
+    leaveDraft(session, draft.id);
+  }
+
+  /** Begins a new record that waits until the person leaves it. */
+  function beginDraft(record: NewRecord, place: RecordPlace | undefined) {
+    setDraft({ id: record.id, place });
+    const made = createDraft(session, record, place);
+    tellChange(made);
+    void made
+      .then(({ records }) => records.length > 0 && tellHiddenRecord(surface, record.id, show))
+      .catch(() => undefined);
+  }
+
+  /** Drops the new record. What was written there comes back by undo. */
+  function cancelDraft() {
+    if (!draft) return;
+    const { id, place } = draft;
+    const fields = session.pending.isBlank(id) ? undefined : session.records.get(id)?.fields;
+    setDraft(null);
+    dropDraft(session, id);
+    if (!fields) return;
+    const bringBack = () => {
+      notice.dismiss();
+      session.holdStep(null);
+      beginDraft({ id, fields: {} }, place);
+      const cells = Object.entries(fields).map(([fieldId, value]) => ({ recordId: id, fieldId, value }));
+      void editCells(session, cells);
+      if (isThere.current) show(id);
+      else leaveDraft(session, id);
+    };
+    const notice = toast({
+      title: t("record.draftDropped", "新记录未添加"),
+      action: { label: t("toolbar.undo", "撤销"), onClick: bringBack },
+    });
+    session.holdStep(bringBack);
+  }
 
   function add(at?: RecordPlace) {
     const before = last.current;
     const isUntouched = before && countCells(session, before.id) === before.cellCount;
     // a double click means one row, too
     if (!mayWrite || (isUntouched && performance.now() - before.at < DOUBLE_CLICK_MS)) return;
-    endDraft("leave");
+    sendDraft();
     const id = newId();
     const record = { id, fields: cellsOfNewRecord(surface, at?.groupValues) };
     last.current = { id, cellCount: Object.keys(record.fields).length, at: performance.now() };
     const place = at ?? placeInGroup(surface, record.fields);
     const isHeldBack = mayHideNewRecord(surface, record.fields);
     if (place?.groupValues) unfoldGroup(surface, place.groupValues, isHeldBack);
-    if (isHeldBack) {
-      setDraftId(id);
-      const made = createDraft(session, record, place);
-      tellChange(made);
-      void made
-        .then(({ records }) => records.length > 0 && tellHiddenRecord(surface, id, show))
-        .catch(() => undefined);
-    } else tellChange(createRecords(session, [record], place));
+    if (isHeldBack) beginDraft(record, place);
+    else tellChange(createRecords(session, [record], place));
     show(id);
   }
 
@@ -97,17 +133,18 @@ export function useNewRows({ fields, isInOrder, show }: NewRowsOptions) {
     writeBelow,
     /** The one behind the last row, if somebody is there. */
     below,
-    draftRow: draftId === null ? undefined : rows.indexOf(draftId),
-    endDraft,
+    draftRow: draft ? rows.indexOf(draft.id) : undefined,
+    sendDraft,
+    cancelDraft,
     /**
      * Sends a new record as soon as somebody asks for more than its cells: they are done with the row's first words.
      */
     sendFor(recordId: string | undefined) {
-      if (recordId === draftId && recordId && !session.pending.isBlank(recordId)) endDraft("leave");
+      if (recordId && recordId === draft?.id && !session.pending.isBlank(recordId)) sendDraft();
     },
     /** The keyboard is at this record now, or at none; `isOnWay` to one that has no row yet. */
     leaveFor(recordId: string | undefined, isOnWay: boolean) {
-      if (recordId && recordId !== draftId) endDraft("leave");
+      if (recordId && recordId !== draft?.id) sendDraft();
       if (recordId !== below.current?.id && !isOnWay) leaveBelow();
     },
   };
