@@ -7,8 +7,8 @@ import { fieldNamed, fieldsOnCards } from "#src/tables/data/fieldLayout.ts";
 export interface CardLayout {
   /** The first whose cell says something is the title. */
   titles: readonly TableField[];
-  /** Whether the view has a field of its own for titles: then no other takes its place. */
-  hasOwnTitle: boolean;
+  /** Whether a record without a title shows its id, by which programs find it; else it is called untitled. */
+  showsId: boolean;
   cover: TableField | undefined;
   description: TableField | undefined;
   facts: readonly TableField[];
@@ -26,7 +26,7 @@ export function cardLayout(view: TableView, fields: readonly TableField[]): Card
   const apart = new Set([...(own ? [own] : usual), cover, description, column]);
   return {
     titles: titleFields(fields, usual, view_type, own),
-    hasOwnTitle: own !== undefined,
+    showsId: view_type === "gallery" && own === undefined,
     cover,
     description,
     facts: fieldsOnCards(fields, view).filter((field) => !apart.has(field)),

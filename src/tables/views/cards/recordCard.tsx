@@ -28,7 +28,7 @@ export function RecordCard({ record, scene, handle, coverClassName, className, .
   const { t } = useTranslation("table");
   const surface = useTableSurface();
   const { layout, words } = scene;
-  const { cover, description, facts, titles, hasOwnTitle } = layout;
+  const { cover, description, facts, titles, showsId } = layout;
   const titled = titles.find((field) => getRecordTitle(record, [field], words));
   const title = titled && getRecordTitle(record, [titled], words);
   const about = description && getRecordTitle(record, [description], words);
@@ -65,7 +65,7 @@ export function RecordCard({ record, scene, handle, coverClassName, className, .
             !title && "text-muted",
           )}
         >
-          {title ?? (hasOwnTitle ? t("cell.untitledRecord", "未命名记录") : record.id)}
+          {title ?? (showsId ? record.id : t("cell.untitledRecord", "未命名记录"))}
         </button>
         {about && <p className="line-clamp-3 text-sm break-words text-muted">{about}</p>}
         {shown.length > 0 && (
