@@ -94,6 +94,10 @@ export const failure = failuresOf({
   },
 });
 
+/** Names what of a request isn't valid, as whoever writes a program needs it. */
+export const invalid = (field: string, message: string) =>
+  failure("VALIDATION_ERROR", { data: { problems: [{ field, message }] } });
+
 export type CommonCode = Parameters<typeof failure>[0];
 
 export const rateLimited = (seconds: number) =>

@@ -6,6 +6,7 @@ import { failure } from "../core/failure.ts";
 import type { Actor, ResourcePlace } from "../core/resourceDesk.ts";
 import { tableFailure } from "./failures.ts";
 import { fieldsOf, maySee } from "./fields.ts";
+import { openApiFailure } from "./openApi/failures.ts";
 import { findTable, type TableRow } from "./schema.ts";
 
 /** Names the document in which the table is shown. */
@@ -31,8 +32,12 @@ export const placeOf = ({ id, organization_id, space_id, owner_id }: TableRow): 
 export const roleFor = (backend: Backend, who: Actor, table: TableRow): ResourceRole | null =>
   isInReach(who, table) ? roleOn(backend, who.userId, placeOf(table)) : null;
 
-export const isInReach = ({ reach }: Actor, { id, space_id }: Pick<TableRow, "id" | "space_id">): boolean =>
+const isInReach = ({ reach }: Actor, { id, space_id }: Pick<TableRow, "id" | "space_id">): boolean =>
   !reach || reach.tables.includes(id) || (space_id !== null && reach.spaces.includes(space_id));
+
+export function requireReach(who: Actor, table: Pick<TableRow, "id" | "space_id">): void {
+  if (!isInReach(who, table)) throw openApiFailure("OUT_OF_REACH");
+}
 
 /**
  * Who sent a request about this table, if they may do this much with it. "viewer" reads and comments, "editor" also
@@ -47,7 +52,7 @@ export function admitToTable(
   const who = backend.sessions.actor(c.req);
   const table = tableId === undefined ? undefined : findTable(backend.db, tableId);
   if (!table) throw failure("NOT_FOUND");
-  if (!isInReach(who, table)) throw failure("PERMISSION_DENIED");
+  requireReach(who, table);
   return { who, table, role: requireOn(backend, who.userId, placeOf(table), atLeast) };
 }
 

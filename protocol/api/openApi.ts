@@ -106,4 +106,9 @@ export interface SpaceDatabaseInfo {
 }
 
 /** Why a request is refused, beside what all may be refused with. */
-export type OpenApiErrorCode = "DB_CONNECTION_UNAVAILABLE" | "SCOPE_MISSING" | "TOKEN_INACTIVE";
+export type OpenApiErrorCode =
+  | "DB_CONNECTION_UNAVAILABLE"
+  | "NOT_FOR_TOKENS"
+  | "OUT_OF_REACH"
+  | "SCOPE_MISSING"
+  | "TOKEN_INACTIVE";

@@ -4,7 +4,7 @@ import { ATTACHMENT } from "#protocol/api/attachment.ts";
 import { anotherReference } from "#protocol/tables/copiedCell.ts";
 import type { AttachmentReference } from "#protocol/tables/model.ts";
 import type { Backend } from "../../core/backend.ts";
-import { failure } from "../../core/failure.ts";
+import { failure, invalid } from "../../core/failure.ts";
 import { answer, limitBody, pathId, readBody, readQuery, route } from "../../core/http.ts";
 import { DAY, isoTime } from "../../core/time.ts";
 import { contentType } from "../../storage/contentType.ts";
@@ -103,7 +103,7 @@ export function attachmentRoutes(backend: Backend) {
     const { part_number } = readQuery(c, requests.part);
     await limitBody(c, MAX_PART_BYTES);
     const { chunk } = await c.req.parseBody();
-    if (!(chunk instanceof File)) throw failure("VALIDATION_ERROR");
+    if (!(chunk instanceof File)) throw invalid("chunk", "there is no file");
     const etag = await storage.takePiece(pathId(c, "item"), who.userId, part_number, chunk.stream());
     return answer<typeof ATTACHMENT.UPLOAD_PART>(c, { part_number, etag, size: chunk.size });
   });

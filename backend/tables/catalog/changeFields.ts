@@ -3,7 +3,7 @@ import { withColors } from "#protocol/tables/choiceColors.ts";
 import { isPrimaryFieldAllowedType, normalizeFieldType } from "#protocol/tables/fieldTypes.ts";
 import type { FieldOptions } from "#protocol/tables/model.ts";
 import type { Backend } from "../../core/backend.ts";
-import { failure } from "../../core/failure.ts";
+import { failure, invalid } from "../../core/failure.ts";
 import { tableFailure } from "../failures.ts";
 import { fieldsOf, type StoredField } from "../fields.ts";
 import { type Admitted, fieldsFor } from "../rights.ts";
@@ -40,7 +40,7 @@ export function createFields(
       const standing =
         field.id && db.get<{ table_id: string }>`SELECT table_id FROM table_fields WHERE id = ${field.id}`;
       if (standing) {
-        if (standing.table_id !== table.id) throw failure("VALIDATION_ERROR");
+        if (standing.table_id !== table.id) throw invalid("id", "another table has this field");
         created.push(field.id!);
         return [];
       }

@@ -2,9 +2,9 @@ import { newId } from "#protocol/ids.ts";
 import type { FieldOptions, Relationship } from "#protocol/tables/model.ts";
 import { requireOn } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
-import { failure } from "../../core/failure.ts";
+import { invalid } from "../../core/failure.ts";
 import { fieldsOf, type StoredField, toField } from "../fields.ts";
-import { type Admitted, placeOf, isInReach, roleFor } from "../rights.ts";
+import { type Admitted, placeOf, requireReach, roleFor } from "../rights.ts";
 import { type FieldRow, findTable } from "../schema.ts";
 import { addField, freeName, type NewField, removeFields, setSettings } from "./fieldRows.ts";
 import { changeSchema } from "./changeSchema.ts";
@@ -25,8 +25,9 @@ export function addLinkField(backend: Backend, { who, table }: Admitted, field: 
   const { db } = backend;
   const { foreignTableId, relationship, isOneWay, ...rest } = field.options ?? {};
   const other = typeof foreignTableId === "string" ? findTable(db, foreignTableId) : undefined;
-  if (!other || other.organization_id !== table.organization_id) throw failure("VALIDATION_ERROR");
-  if (!isInReach(who, other)) throw failure("PERMISSION_DENIED");
+  if (!other || other.organization_id !== table.organization_id)
+    throw invalid("options.foreignTableId", "no table of this organization");
+  requireReach(who, other);
   requireOn(backend, who.userId, placeOf(other), isOneWay ? "viewer" : "editor");
 
   const kind = Object.hasOwn(REVERSED, String(relationship)) ? (relationship as Relationship) : "ManyMany";

@@ -7,7 +7,7 @@ import { failure } from "../../core/failure.ts";
 import { answer, languageOf, pathId, readBody, readQuery, route } from "../../core/http.ts";
 import { isoTime } from "../../core/time.ts";
 import { oneLine } from "../../core/titles.ts";
-import { admitReader, admitToTable, fieldsFor, isInReach } from "../rights.ts";
+import { admitReader, admitToTable, fieldsFor, requireReach } from "../rights.ts";
 import { findTable } from "../schema.ts";
 import { createTable } from "./createTable.ts";
 import { infoFor, listTables } from "./tableInfo.ts";
@@ -102,9 +102,11 @@ export function tableRoutes(backend: Backend) {
   async function create(c: Context, spaceId?: string) {
     const request = await readBody(c, requests.create);
     const who = sessions.actor(c.req);
-    const place = spaceId ? { ...request, space_id: spaceId } : request;
-    if (!isInReach(who, { id: "", space_id: place.space_id ?? null })) throw failure("PERMISSION_DENIED");
-    const table = createTable(backend, who, place, languageFrom(languageOf(c)));
+    // a token for one workspace means that one
+    const [only, ...others] = who.reach?.spaces ?? [];
+    const space_id = spaceId ?? request.space_id ?? (others.length === 0 ? only : undefined) ?? null;
+    requireReach(who, { id: "", space_id });
+    const table = createTable(backend, who, { ...request, space_id }, languageFrom(languageOf(c)));
     return answer<typeof TABLE.CREATE>(c, infoFor(backend, { who, table, role: "manager" }));
   }
 }

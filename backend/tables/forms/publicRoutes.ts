@@ -4,7 +4,7 @@ import { FORM, FORM_FILE_BYTES, FORM_PASSWORD_HEADER, type SharedForm } from "#p
 import { createLinkLock } from "../../access/linkLock.ts";
 import type { createPasswords } from "../../accounts/passwords.ts";
 import type { Backend } from "../../core/backend.ts";
-import { ApiFailure, failure } from "../../core/failure.ts";
+import { ApiFailure, failure, invalid } from "../../core/failure.ts";
 import { answer, languageOf, limitBody, pathId, readBody, readQuery, route } from "../../core/http.ts";
 import { createLimiter } from "../../core/limiter.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
@@ -116,7 +116,7 @@ export function publicFormRoutes(backend: Backend, passwords: ReturnType<typeof 
     files.take(share.id);
     await limitBody(c, FORM_FILE_BYTES + ENVELOPE_BYTES);
     const { file } = await c.req.parseBody();
-    if (!(file instanceof File)) throw failure("VALIDATION_ERROR");
+    if (!(file instanceof File)) throw invalid("file", "there is no file");
     const { file_id, piece_size, pieces } = storage.expect({
       name: file.name.slice(-255) || "file",
       size: file.size,

@@ -1,7 +1,6 @@
 import type { Context } from "hono";
 import type { TokenScope } from "#protocol/api/openApi.ts";
 import type { Backend } from "../../core/backend.ts";
-import { failure } from "../../core/failure.ts";
 import { createLimiter } from "../../core/limiter.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
 import { hashOfToken } from "../../core/secrets.ts";
@@ -36,7 +35,7 @@ export function admitTokens({ api, db, sessions, now }: Backend) {
 
   // what no permission names
   api.use("/kivdata/*", async (c: Context, next) => {
-    if (find(bearerToken(c.req)) && !sessions.isAdmitted(c.req)) throw failure("PERMISSION_DENIED");
+    if (find(bearerToken(c.req)) && !sessions.isAdmitted(c.req)) throw openApiFailure("NOT_FOR_TOKENS");
     await next();
   });
 

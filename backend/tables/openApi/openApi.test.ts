@@ -73,11 +73,11 @@ it("lets a program work on the tables of one workspace, and see no other", async
     return JSON.stringify((await client.send(program, "POST", IMPORT_EXPORT.IMPORT_CSV, file)).data!.errors);
   };
   expect((await refusalOf("二")).replace("二", "五")).toBe(await refusalOf("五"));
-  const elsewhere = { organization_id: team, name: "New" };
-  expect((await client.send(program, "POST", TABLE.CREATE, elsewhere)).status).toBe(403);
-  expect((await client.send(program, "POST", TABLE.CREATE, { ...elsewhere, space_id: space })).status).toBe(
-    200,
-  );
+  const made = { organization_id: team, name: "New" };
+  expect((await client.send(program, "POST", TABLE.CREATE, made)).data!.space_id).toBe(space);
+  const { id: other } = await backend.createWorkspace(ann, team);
+  const elsewhere = { ...made, space_id: other };
+  expect((await client.send(program, "POST", TABLE.CREATE, elsewhere)).code).toBe("OUT_OF_REACH");
 });
 
 it("brings in rows by their fields' names, one by one, in bulk and as a file, in either spelling of programs", async () => {

@@ -5,7 +5,7 @@ import { languageFrom } from "#protocol/language.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { TableRecord } from "#protocol/tables/model.ts";
 import type { Backend } from "../../core/backend.ts";
-import { failure } from "../../core/failure.ts";
+import { failure, invalid } from "../../core/failure.ts";
 import { answer, languageOf, pathId, readBody, route } from "../../core/http.ts";
 import { tableFailure } from "../failures.ts";
 import { readRecords } from "../recordRows.ts";
@@ -252,7 +252,7 @@ export function recordRoutes(backend: Backend) {
     const [first, ...others] = db.all<{ id: string }>`SELECT DISTINCT tables.id FROM record_places
       JOIN tables ON tables.no = table_no
       WHERE record_id IN (SELECT value FROM json_each(${JSON.stringify(recordIds)}))`;
-    if (others.length > 0) throw failure("VALIDATION_ERROR");
+    if (others.length > 0) throw invalid("record_ids", "these records are of several tables");
     const tableId = first?.id ?? goneRecords(db, recordIds)[0]?.table_id;
     return tableId === undefined ? undefined : admitToTable(backend, c, tableId, "editor");
   }

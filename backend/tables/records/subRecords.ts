@@ -1,6 +1,6 @@
 import type { Language } from "#protocol/language.ts";
 import type { Backend } from "../../core/backend.ts";
-import { failure } from "../../core/failure.ts";
+import { invalid } from "../../core/failure.ts";
 import { changeSchema } from "../catalog/changeSchema.ts";
 import { freeName } from "../catalog/fieldRows.ts";
 import { addLinkField } from "../catalog/linkFields.ts";
@@ -18,7 +18,8 @@ export function findParentField(
   const fields = fieldsFor(backend, admitted);
   if (fieldId !== undefined) {
     const field = fields.find(({ id }) => id === fieldId);
-    if (!field || !isParentField(field)) throw failure("VALIDATION_ERROR");
+    if (!field || !isParentField(field))
+      throw invalid("parent_field_id", "no field that links records of this table to each other");
     return field;
   }
   const [named] = parentFieldsOf(backend.db, admitted.table.id, fields);
