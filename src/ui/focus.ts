@@ -29,7 +29,22 @@ export function isFocusInUse(): boolean {
  * Whether something that comes late, or opens by itself, may take the keyboard: it does so from nobody who has begun
  * something else by now. What follows a press at once may always have it.
  */
-export const mayTakeFocus = (): boolean => !isFocusInUse() || !opensUnasked();
+export const mayTakeFocus = (): boolean =>
+  !isFocusInUse() || !opensUnasked() || waiting?.signal.aborted === false;
+
+let waiting: AbortController | undefined;
+
+/**
+ * Begins to wait for what somebody has just opened: it may have the keyboard however long it takes to load. Whatever
+ * they do meanwhile ends that.
+ */
+export function awaitOpened(): AbortController {
+  const ending = new AbortController();
+  for (const event of ["keydown", "pointerdown"])
+    window.addEventListener(event, () => ending.abort(), { capture: true, signal: ending.signal });
+  waiting = ending;
+  return ending;
+}
 
 const IN_USE =
   "input, textarea, select, [role=separator], [role=dialog], [role=listbox], [role=menu], [role=combobox], [data-radix-popper-content-wrapper]";

@@ -18,7 +18,7 @@ import { openTab } from "#src/shell/openTab.ts";
 import { shownKeyOf, tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { workbench } from "#src/shell/workbenchPort.ts";
 import { resolveSpaceWorkingDir } from "#src/spaces/useSpaceStore.ts";
-import { hideRing } from "#src/ui/focus.ts";
+import { awaitOpened, hideRing, tabStopsIn } from "#src/ui/focus.ts";
 import { wasPointerUsedLast } from "#src/ui/lastInput.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { enterArea, isInSight } from "../layout/areas.ts";
@@ -75,28 +75,30 @@ function goOnInActivePane(scopeKey: string): void {
 }
 
 const LOOK_MS = 250;
+/** How many looks there are once something stands in the tab. */
 const LOOKS = 12;
-/** How many looks wait for the work itself to load, before a button beside it will do. */
+/** How many of them wait for the work itself to load, before a button beside it will do. */
 const PATIENT_LOOKS = 6;
+/** How long a tab may take to load before its person has surely gone on. */
+const LONGEST_MS = 60_000;
 
 /**
  * Puts the keyboard into the active tab as soon as that has a place for it, for whoever asked for this very one, unless
  * they do something else.
  */
 export function goIntoActiveTab(scopeKey: string, firstLookMs = LOOK_MS): void {
-  const ending = new AbortController();
-  const end = () => ending.abort();
-  for (const event of ["keydown", "pointerdown"])
-    window.addEventListener(event, end, { capture: true, signal: ending.signal });
+  const waiting = awaitOpened();
+  const began = performance.now();
   const look = (left: number) => {
-    if (ending.signal.aborted) return;
+    if (waiting.signal.aborted) return;
     const pane = document.getElementById(panelIdOf(scopeKey, tabScope(scopeKey).activeKey ?? ""));
     // nobody who pressed with the mouse means the first button that stands there
     const orAnywhere = !wasPointerUsedLast() && left <= LOOKS - PATIENT_LOOKS;
     const isThere =
       pane?.contains(document.activeElement) || (pane && isInSight(pane) && enterArea(pane, { orAnywhere }));
-    if (isThere || left === 0) end();
-    else setTimeout(look, LOOK_MS, left - 1);
+    const isLoading = !pane || tabStopsIn(pane).length === 0;
+    if (isThere || left === 0 || performance.now() - began > LONGEST_MS) waiting.abort();
+    else setTimeout(look, LOOK_MS, isLoading ? left : left - 1);
     if (isThere && wasPointerUsedLast()) hideRing(document.activeElement!);
   };
   setTimeout(look, firstLookMs, LOOKS);
