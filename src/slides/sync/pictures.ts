@@ -7,11 +7,14 @@ import {
   slideDocument,
   writePages,
 } from "#protocol/slides/document.ts";
+import type { SlidePage } from "#protocol/slides/model.ts";
 import {
   dropPicture,
+  findStored,
   isResting,
   isWaiting,
   keepPicture,
+  noteStored,
   readFormerPicture,
   readWaitingPicture,
   restPicture,
@@ -34,6 +37,7 @@ import type { SlideSession } from "./createSession.ts";
  */
 
 const RETRY_MS = 30_000;
+const PASTED_MS = 300;
 const log = createLogger("KivSlide");
 
 const upload = async (projectId: string, file: File): Promise<string> => {
@@ -63,8 +67,6 @@ export async function arePicturesSent({ store }: SlideSession, ms: number): Prom
 }
 
 const underWay = new Map<string, Promise<void>>();
-/** Where those lie that were uploaded since the window started: somebody may paste one into another deck later. */
-const stored = new Map<string, string>();
 
 function send(session: SlideSession, id: string, file: File): void {
   if (underWay.has(id) || isResting(id)) return;
@@ -78,7 +80,7 @@ async function sendPicture(session: SlideSession, id: string, file: File): Promi
     const address = await upload(session.projectId, file);
     // whoever brings it back from before still finds it
     showOwnPicture(address.slice(STORED_ASSET.length), file);
-    stored.set(id, address);
+    noteStored(id, address.slice(STORED_ASSET.length));
     // who has closed the deck meanwhile finds the picture when it is opened again
     if (!session.hasEnded()) await nameStored(store.getState().document, id, address);
   } catch (error) {
@@ -104,9 +106,13 @@ export function sendWaitingPictures(deck: Deck, session: SlideSession): () => vo
     const { document, canEdit } = session.store.getState();
     if (!document || !canEdit) return;
     for (const id of waitingIn(document)) {
-      const address = stored.get(id);
-      const file = address ? undefined : await readWaitingPicture(id);
-      if (address) await nameStored(document, id, address);
+      const sending = underWay.get(id);
+      // another deck sends it, from which it was copied
+      if (sending) void sending.then(again);
+      if (sending) continue;
+      const fileId = await findStored(id);
+      const file = fileId ? undefined : await readWaitingPicture(id);
+      if (fileId) await nameStored(document, id, STORED_ASSET + fileId);
       if (!file) continue;
       showOwnPicture(id, file);
       send(session, id, file);
@@ -124,14 +130,36 @@ export function sendWaitingPictures(deck: Deck, session: SlideSession): () => vo
   const endOpening = session.store.subscribe(({ canEdit }, before) => {
     if (canEdit && !before.canEdit) again();
   });
+  let soon: ReturnType<typeof setTimeout> | undefined;
+  const endPasting = deck.store.subscribe(({ presentation }, before) => {
+    if (presentation === before.presentation || !before.presentation) return;
+    if (!hasGotWaiting(presentation!.pages, before.presentation.pages)) return;
+    clearTimeout(soon);
+    soon = setTimeout(again, PASTED_MS);
+  });
   const timer = setInterval(again, RETRY_MS);
   window.addEventListener("online", again);
   again();
   return () => {
     endOpening();
+    endPasting();
+    clearTimeout(soon);
     clearInterval(timer);
     window.removeEventListener("online", again);
   };
+}
+
+/** Whether somebody has put in what isn't on the server yet, as by pasting a picture that another deck still sends. */
+function hasGotWaiting(pages: readonly SlidePage[], before: readonly SlidePage[]): boolean {
+  return pages.some((page, at) => {
+    if (page === before[at]) return false;
+    const known = new Set(before[at]?.elements);
+    const { background } = page;
+    return [
+      background?.type === "image" && background !== before[at]?.background && background.image.src,
+      ...page.elements.map((element) => !known.has(element) && "src" in element && element.src),
+    ].some((src) => src && isWaiting(src.slice(STORED_ASSET.length)));
+  });
 }
 
 // ---- In the shared document: it is nothing that a person could undo

@@ -111,6 +111,21 @@ test("a picture that is deleted while it is uploaded comes back whole", async ()
   await vi.waitFor(() => expect(read()).toEqual(["Hi", "stored 1.png"]));
 });
 
+test("a picture that is copied into another document while it is uploaded is on the server for both", async () => {
+  const other = open(line("Copy"));
+  const { scope, editor, store, read } = open(line("Hi"));
+  addPictures(scope, [picture("1.png")], 3);
+  other.editor.commands.insertContentAt(5, editor.getJSON().content!.at(-1)!);
+  expect(other.read()).toContain("local");
+  store("1.png");
+  await vi.waitFor(() =>
+    expect([...read(), ...other.read()].filter((part) => /local|stored/.test(part))).toEqual([
+      "stored 1.png",
+      "stored 1.png",
+    ]),
+  );
+});
+
 test("a picture whose document was closed before it had arrived is kept until that is opened again", async () => {
   const { scope, editor, store } = open(line("Hi"));
   addPictures(scope, [picture("1.png")], 3);

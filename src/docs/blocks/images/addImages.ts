@@ -10,12 +10,15 @@ import { insertUploadedImage } from "./insertImages.ts";
 import { kivdocImageUpload, largestSize } from "./upload.ts";
 import {
   dropPicture,
+  findStored,
   isResting,
   isWaiting,
   keepPicture,
   listWaitingPictures,
+  noteStored,
   readWaitingPicture,
   restPicture,
+  storedAs,
 } from "./waitingPictures.ts";
 
 const MAX_IMAGES = 10;
@@ -67,33 +70,41 @@ export const refusalText = (maxSize: string | undefined) =>
     ? i18n.t("kivdoc:imageTooLarge", "文件过大，最大支持 {{maxSize}}", { maxSize })
     : i18n.t("kivdoc:imageTypeNotSupported", "不支持的文件类型，请上传图片文件");
 
-const underWay = new Set<string>();
-/** Stored pictures by the ids under which they waited: an undo may bring these back. */
-const stored = new Map<string, string>();
+const underWay = new Map<string, Promise<boolean>>();
 
 /**
- * False for a picture that still waits; it is sent if it lies here, as one does that an old version has brought back. One
- * that was uploaded while it was out of the text gets its own name.
+ * Has a picture go by its name on the server, once it has one: it may have waited when somebody copied it, or took it out
+ * of the text. False while it waits; then it is sent if it lies here.
  */
-export function nameStored(scope: DocumentScope, id: string): boolean {
-  const fileId = stored.get(id);
-  if (!fileId && isWaiting(id) && !underWay.has(id) && scope.editor()?.isEditable) tryAgainLater(scope);
+export function nameWhenStored(scope: DocumentScope, id: string): boolean {
+  const fileId = storedAs(id);
+  const sending = underWay.get(id);
+  if (sending) void sending.then((isStored) => isStored && nameWhenStored(scope, id));
+  else if (!fileId && isWaiting(id) && scope.editor()?.isEditable) tryAgainLater(scope);
   // the editor is still drawing it
-  if (fileId) setTimeout(() => changeImages(scope, (attrs) => attrs["fileId"] === id && { fileId }));
+  if (fileId) setTimeout(() => rename(scope, id, fileId));
   return fileId !== undefined;
 }
+
+const rename = (scope: DocumentScope, id: string, fileId: string) =>
+  changeImages(scope, (attrs) => attrs["fileId"] === id && { fileId });
 
 /** Sends a picture, and answers whether it is on the server. */
 async function sendPicture(scope: DocumentScope, id: string, file: File): Promise<boolean> {
   if (underWay.has(id) || isResting(id)) return false;
-  underWay.add(id);
+  const sending = upload(scope, id, file).finally(() => underWay.delete(id));
+  underWay.set(id, sending);
+  return sending;
+}
+
+async function upload(scope: DocumentScope, id: string, file: File): Promise<boolean> {
   try {
     const { fileId } = await kivdocImageUpload.upload(file, { contextId: scope.documentId });
     scope.pictures.know(fileId, file);
-    stored.set(id, fileId);
+    noteStored(id, fileId);
     // whoever has closed the document meanwhile finds the picture when it is opened again
     if (!scope.editor()) return true;
-    changeImages(scope, (attrs) => attrs["fileId"] === id && { fileId });
+    rename(scope, id, fileId);
     await dropPicture(id).catch(() => undefined);
     return true;
   } catch (error) {
@@ -109,8 +120,6 @@ async function sendPicture(scope: DocumentScope, id: string, file: File): Promis
       toast.error(title, { title, description: failureText(error, file.name) });
     }
     return false;
-  } finally {
-    underWay.delete(id);
   }
 }
 
@@ -127,7 +136,9 @@ export async function reuploadOfflineImages(scope: DocumentScope): Promise<numbe
     if (sent.has(picture)) continue;
     sent.add(picture);
     if (isWaiting(fileId)) {
-      const file = await readWaitingPicture(fileId);
+      const stored = await findStored(fileId);
+      const file = stored ? undefined : await readWaitingPicture(fileId);
+      if (stored) rename(scope, fileId, stored);
       if (file && (await sendPicture(scope, fileId, file))) count++;
     } else if (isDataImage(src) && (await sendInlineImage(scope, src))) count++;
   }

@@ -4,7 +4,7 @@ import { isImageSource } from "#protocol/docs/addresses.ts";
 import i18n from "#src/services/i18n.ts";
 import { isOwnAddress } from "#src/ui/picture.tsx";
 import { scopeOf } from "../documentScope.ts";
-import { nameStored } from "./addImages.ts";
+import { nameWhenStored } from "./addImages.ts";
 import { widthHandle } from "./widthHandle.ts";
 import { openImage } from "./openImage.ts";
 import { isWaiting } from "./waitingPictures.ts";
@@ -90,7 +90,7 @@ export const imageView = (): NodeViewRenderer => (props) => {
 
   async function loadStored(fileId: string, own: number, isAnew: boolean) {
     const scope = scopeOf(editor);
-    if (scope && nameStored(scope, fileId)) return;
+    if (scope && nameWhenStored(scope, fileId)) return;
     const pictures = scope?.pictures;
     try {
       const asset = await (isAnew ? pictures?.findAnew(fileId) : pictures?.find(fileId));

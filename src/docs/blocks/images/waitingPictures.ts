@@ -16,10 +16,21 @@ interface WaitingPicture {
   instead?: unknown;
 }
 
+/** What stays of a picture once the server has it: copies of it and old versions still name it by its first id. */
+interface StoredPicture {
+  id: string;
+  storedAs: string;
+  keptAt: number;
+}
+
+const STORED_LIFE_MS = 90 * 24 * 60 * 60 * 1000;
+
 const PREFIX = "local:";
 const log = createLogger("KivDoc");
 /** What was put in since the window started, also where the disk takes nothing more. */
 const here = new Map<string, WaitingPicture>();
+/** The files of those that were uploaded since then. */
+const stored = new Map<string, string>();
 
 export const isWaiting = (fileId: unknown): fileId is string =>
   typeof fileId === "string" && fileId.startsWith(PREFIX);
@@ -42,15 +53,38 @@ export const readWaitingPicture = async (id: string): Promise<File | undefined> 
 /** What a picture that waits has taken the place of. */
 export const readFormerPicture = async (id: string): Promise<unknown> => (await readKeptPicture(id))?.instead;
 
-const readKeptPicture = async (id: string): Promise<WaitingPicture | undefined> =>
-  here.get(id) ??
-  (await readKept("pictures", (pictures) => answerTo<WaitingPicture | undefined>(pictures.get(id))).catch(
-    () => undefined,
-  ));
+const readKeptPicture = async (id: string): Promise<WaitingPicture | undefined> => {
+  const kept = here.get(id) ?? (await readRecord(id));
+  return kept && "file" in kept ? kept : undefined;
+};
+
+const readRecord = (id: string) =>
+  readKept("pictures", (pictures) =>
+    answerTo<WaitingPicture | StoredPicture | undefined>(pictures.get(id)),
+  ).catch(() => undefined);
 
 /** All pictures that wait on this computer, of whichever documents. */
-export const listWaitingPictures = (): Promise<Omit<WaitingPicture, "file">[]> =>
-  readKept("pictures", (pictures) => answerTo<WaitingPicture[]>(pictures.getAll()));
+export async function listWaitingPictures(): Promise<Omit<WaitingPicture, "file">[]> {
+  const kept = await readKept("pictures", (pictures) =>
+    answerTo<(WaitingPicture | StoredPicture)[]>(pictures.getAll()),
+  );
+  const old = kept.filter((one) => "storedAs" in one && Date.now() - one.keptAt > STORED_LIFE_MS);
+  if (old.length > 0)
+    await changeKept("pictures", (pictures) => old.forEach(({ id }) => pictures.delete(id)));
+  return kept.filter((one) => "file" in one);
+}
+
+/** Notes under which id the server has a picture by now. */
+export const noteStored = (id: string, fileId: string): void => void stored.set(id, fileId);
+
+/** That id, if this window knows it. */
+export const storedAs = (id: string): string | undefined => stored.get(id);
+
+/** That id, also where another window or an earlier one has sent the picture. */
+export async function findStored(id: string): Promise<string | undefined> {
+  const known = stored.get(id) ?? (await readRecord(id));
+  return typeof known === "object" ? ("storedAs" in known ? known.storedAs : undefined) : known;
+}
 
 const REST_MS = 10 * 60_000;
 const resting = new Map<string, number>();
@@ -60,7 +94,10 @@ export const restPicture = (id: string): void => void resting.set(id, Date.now()
 
 export const isResting = (id: string): boolean => Date.now() - (resting.get(id) ?? 0) < REST_MS;
 
+/** Forgets a picture that is on the server, or that nobody wants any more. */
 export async function dropPicture(id: string): Promise<void> {
   here.delete(id);
-  await changeKept("pictures", (pictures) => pictures.delete(id));
+  const fileId = stored.get(id);
+  const left: StoredPicture | undefined = fileId ? { id, storedAs: fileId, keptAt: Date.now() } : undefined;
+  await changeKept("pictures", (pictures) => (left ? pictures.put(left) : pictures.delete(id)));
 }
