@@ -1,11 +1,12 @@
 import { isRecord } from "../values.ts";
-import type { Presentation } from "./model.ts";
+import type { Presentation, SlidePage } from "./model.ts";
 
 /** What was saved last. */
 export interface SlideSaveBaseline {
   pageOrder: string[];
   pageFingerprints: Record<string, string>;
   themeFingerprint: string;
+  pages: readonly SlidePage[];
 }
 
 export interface SlideSaveDiff {
@@ -24,6 +25,7 @@ export const buildSlideSaveBaseline = ({ pages, theme }: Presentation): SlideSav
   pageOrder: pages.map(({ id }) => id),
   pageFingerprints: Object.fromEntries(pages.map((page) => [page.id, fingerprintOf(page)])),
   themeFingerprint: fingerprintOf(theme),
+  pages,
 });
 
 export function computeSlideSaveDiff(

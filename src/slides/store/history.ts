@@ -41,8 +41,6 @@ export interface SlideHistoryStore {
    * Sets the history that counts while the deck is edited together: each person undoes only what they did themselves.
    */
   setCollabUndoRedo(history: CollabHistory | null): void;
-  /** The shared history has changed; buttons look again. */
-  refresh(): void;
 }
 
 export function createHistory() {
@@ -100,7 +98,6 @@ export function createHistory() {
         clear();
         set({ isCollabMode: history !== null });
       },
-      refresh: () => set({ undoStack: [...get().undoStack] }),
     };
   });
 }

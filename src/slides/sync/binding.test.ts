@@ -117,6 +117,50 @@ it("takes back what this person did alone, and leads them to where that was", ()
   expect(pagesOf(mine)).toHaveLength(1);
 });
 
+it.each<[string, object, object, object, object]>([
+  [
+    "words, and leaves those of others among them",
+    { content: "<p>Plan</p>" },
+    { content: "<p>Plan for May</p>" },
+    { content: "<p>Our plan: Plan for May</p>" },
+    { content: "<p>Our plan: Plan</p>" },
+  ],
+  [
+    "a colour that somebody else has changed since",
+    { fill: "red" },
+    { fill: "blue", x: 5 },
+    { fill: "green" },
+    { fill: "green", x: 0 },
+  ],
+  [
+    "one cell of a table that has grown",
+    { data: [[{ id: "a", text: "Pier" }]] },
+    { data: [[{ id: "a", text: "Port" }]] },
+    { data: [[{ id: "a", text: "Port" }], [{ id: "b", text: "Mole" }]] },
+    { data: [[{ id: "a", text: "Pier" }], [{ id: "b", text: "Mole" }]] },
+  ],
+])("takes back %s", (_, before, mine, others, undone) => {
+  const { windows, meet } = openWindows(2);
+  const [one, other] = [windows[0]!.deck, windows[1]!.deck];
+  const type = "data" in before ? "table" : "content" in before ? "text" : "shape";
+  writePages(windows[0]!.document, {
+    changed: [{ id: "one", elements: [{ id: "e", type, x: 0, ...before } as never] }],
+  });
+  meet();
+  stateOf(one).updateElement("e", mine);
+  meet();
+  stateOf(other).updateElement("e", others);
+  meet();
+  const element = () => pagesOf(other)[0]!.elements[0];
+  const both = element();
+  one.history.getState().undo(pagesOf(one));
+  meet();
+  expect(element()).toMatchObject(undone);
+  one.history.getState().redo(pagesOf(one));
+  meet();
+  expect(element()).toEqual(both);
+});
+
 it("puts back what somebody does who may only read", () => {
   const { windows } = openWindows(1, () => false);
   const { deck, document } = windows[0]!;

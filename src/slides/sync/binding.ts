@@ -10,6 +10,7 @@ import {
   slideDocument,
   type SlideDocumentEdits,
   type SlideDocumentMeta,
+  withStoredFiles,
 } from "#protocol/slides/document.ts";
 import type { Presentation, SlidePage } from "#protocol/slides/model.ts";
 import { projectToPresentation } from "#protocol/slides/record.ts";
@@ -44,9 +45,12 @@ export function bindDeck(
     const { presentation, applyRemote } = store.getState();
     if (!presentation || presentation === known) return;
     const before = known;
-    if (!mayEdit()) return isSameDeck(before, presentation) ? undefined : applyRemote(before.pages, before);
+    const isEdit = !isSameDeck(before, presentation);
+    if (isEdit && !mayEdit()) return applyRemote(before.pages, before);
     known = presentation;
+    if (!isEdit) return;
     document.transact(() => pushDeck(editSlideDocument(document), before, presentation, document), origin);
+    steps.note(before.pages, presentation.pages);
   });
 
   // ---- From others
@@ -103,10 +107,18 @@ export function bindDeck(
   pageOrder.observe(noteRest);
   meta.observeDeep(noteRest);
   document.on("afterTransaction", take);
-  const endSteps = followSteps({ store, history }, document, { origin, mayEdit });
+  const steps = followSteps(
+    { store, history },
+    {
+      mayEdit,
+      asStored: (before) => withStoredFiles(document, before),
+      write: (next) =>
+        document.transact(() => pushPages(editSlideDocument(document), known.pages, next, document)),
+    },
+  );
 
   return () => {
-    endSteps();
+    steps.end();
     endStore();
     pages.unobserveDeep(notePages as never);
     files.unobserve(noteFiles);

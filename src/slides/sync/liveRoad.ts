@@ -6,8 +6,9 @@ import type { CopyContent } from "#src/realtime/collabDocument.ts";
 import type { CollabProviderState } from "#src/realtime/collabProvider.ts";
 import { openLiveRoad } from "#src/realtime/liveRoad.ts";
 import { COLLAB_WS_URLS } from "#src/services/apiConfig.ts";
+import { joinWords } from "./joinWords.ts";
 import { sendLeftPages } from "./leftPages.ts";
-import { lostSince, watchOfflineWords, watchReplacedWords } from "./offlineWords.ts";
+import { lostSince, watchOfflineWords } from "./offlineWords.ts";
 
 interface Owner {
   /** Shows the document, once there are pages in it. */
@@ -57,18 +58,17 @@ export async function takeLiveRoad(projectId: string, organizationId: string, ow
         if (shared === watched) return;
         watched = shared;
         endWatching();
-        endWatching = watchReplacedWords(shared, owner.keepLost);
+        endWatching = joinWords(shared, () => left, owner.keepLost);
       },
       beforeMerge: words.beforeMerge,
       sendLeft: () => sendLeftPages(projectId),
       afterMerge(shared, isRefused) {
         if (!isRefused) owner.confirmed();
         tellLost(words.afterMerge(shared));
-        if (!left) return;
+        if (!left || lookBack) return;
         const copy = left;
-        left = undefined;
         lookBack = () => {
-          lookBack = undefined;
+          lookBack = left = undefined;
           tellLost(lostSince(copy, shared));
         };
         lookingBack = setTimeout(() => lookBack?.(), LOOK_BACK_MS);

@@ -142,7 +142,7 @@ export function takeSavedRoad(
     if (isOver) return;
     const server = projectToPresentation(project);
     const own = road.shown();
-    const { pages, left } = mergePages(server.pages, own?.pages ?? [], context.baseline);
+    const { pages, left } = mergePages(server.pages, own?.pages ?? [], context.baseline?.pages ?? null);
     const baseline = buildSlideSaveBaseline(server);
     const isOwnTheme = own && context.baseline && computeSlideSaveDiff(own, context.baseline).themeChanged;
     const isOwnName = own && context.savedMeta && own.name !== context.savedMeta.name;

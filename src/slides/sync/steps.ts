@@ -1,8 +1,9 @@
-import { type Doc, UndoManager } from "yjs";
-import { slideDocument } from "#protocol/slides/document.ts";
-import { takeStep } from "#src/realtime/ownSteps.ts";
+import type { SlidePage } from "#protocol/slides/model.ts";
 import type { Deck } from "../store/deck.ts";
 import type { SlideEditorStore } from "../store/state.ts";
+import { mergePages } from "./merge.ts";
+
+type Pages = readonly SlidePage[];
 
 /** How long after a change the next one belongs to the same step, unless it begins one of its own. */
 const ONE_STEP_MS = 500;
@@ -13,62 +14,91 @@ interface Place {
   elementIds: readonly string[];
 }
 
-const [BEFORE, AFTER] = ["before", "after"] as const;
+interface Step {
+  /** What the person changed, from the first to the last; others may have worked in between. */
+  edits: { before: Pages; after: Pages }[];
+  from: Place;
+  to: Place;
+}
+
+interface Options {
+  mayEdit(): boolean;
+  /** Pages of before, with their files where these lie by now. */
+  asStored(pages: Pages): Pages;
+  /** Changes the deck for everybody. */
+  write(pages: Pages): void;
+}
 
 /**
  * Gives a pane's deck a history in which each person takes back only what they did themselves, and which takes them to
- * where it happens. `origin` marks what was done in the pane. Ends when the returned function is called.
+ * where it happens. What others have done since stays. `note` is told of each of the person's edits.
  */
-export function followSteps(
-  { store, history }: Deck,
-  document: Doc,
-  { origin, mayEdit }: { origin: object; mayEdit(): boolean },
-): () => void {
-  const { pages, pageOrder } = slideDocument(document);
-  // a step looks for its place beside what has gone since
-  document.gc = false;
-  const manager = new UndoManager([pages, pageOrder], {
-    trackedOrigins: new Set([origin]),
-    captureTimeout: ONE_STEP_MS,
-  });
+export function followSteps({ store, history }: Deck, { mayEdit, asStored, write }: Options) {
+  const stacks: Record<"undo" | "redo", Step[]> = { undo: [], redo: [] };
+  /** When the last change was made; long ago where the next one begins a step. */
+  let lastChange = 0;
 
-  // an edit is in the document before this hears of it
-  let before = placeIn(store.getState());
-  const endPlaces = store.subscribe((state) => void (before = placeIn(state)));
+  // an edit is in the deck before this hears of it
+  let place = placeIn(store.getState());
+  const endPlaces = store.subscribe((state) => void (place = placeIn(state)));
+  const pagesNow = () => store.getState().presentation!.pages;
 
-  type Step = (typeof manager.undoStack)[number];
-  const note = ({ stackItem: { meta }, origin: from }: { stackItem: Step; origin: unknown }) => {
-    if (from !== origin) return;
-    if (!meta.has(BEFORE)) meta.set(BEFORE, before);
-    meta.set(AFTER, placeIn(store.getState()));
+  /** Pages that differ, and all others as the same objects. */
+  const differing = (pages: Pages, others: Pages): Pages => {
+    const same = new Set(others);
+    const changed = asStored(pages.filter((page) => !same.has(page)));
+    const storedOf = new Map(changed.map((page) => [page.id, page]));
+    return pages.map((page) => (same.has(page) ? page : storedOf.get(page.id)!));
   };
-  manager.on("stack-item-added", note);
-  manager.on("stack-item-updated", note);
+
   const go = (way: "undo" | "redo") => {
-    const meta = mayEdit() ? takeStep(manager, way)?.meta : undefined;
-    if (!meta) return;
-    const isUndo = way === "undo";
-    // the way back leads to the same places
-    const counterpart = (isUndo ? manager.redoStack : manager.undoStack).at(-1);
-    for (const [key, place] of meta) counterpart?.meta.set(key, place);
-    goTo(store.getState(), meta.get(isUndo ? BEFORE : AFTER) as Place | undefined);
+    lastChange = 0;
+    for (;;) {
+      const step = mayEdit() ? stacks[way].pop() : undefined;
+      if (!step) return;
+      const before = pagesNow();
+      write(
+        step.edits.reduceRight<Pages>(
+          (pages, edit) =>
+            mergePages(pages, differing(edit.before, edit.after), differing(edit.after, edit.before)).pages,
+          before,
+        ),
+      );
+      const after = pagesNow();
+      // others have changed all of it since
+      if (after === before) continue;
+      const { from, to } = step;
+      stacks[way === "undo" ? "redo" : "undo"].push({ edits: [{ before, after }], from: to, to: from });
+      return goTo(store.getState(), from);
+    }
   };
-  const refresh = () => history.getState().refresh();
-  for (const event of ["stack-item-added", "stack-item-popped", "stack-cleared"] as const)
-    manager.on(event, refresh);
 
   history.getState().setCollabUndoRedo({
     undo: () => go("undo"),
     redo: () => go("redo"),
-    canUndo: () => mayEdit() && manager.canUndo(),
-    canRedo: () => mayEdit() && manager.canRedo(),
-    beginStep: () => manager.stopCapturing(),
-    joinStep: () => void (manager.lastChange = Date.now()),
+    canUndo: () => mayEdit() && stacks.undo.length > 0,
+    canRedo: () => mayEdit() && stacks.redo.length > 0,
+    beginStep: () => void (lastChange = 0),
+    joinStep: () => void (lastChange = Date.now()),
   });
-  return () => {
-    endPlaces();
-    history.getState().setCollabUndoRedo(null);
-    manager.destroy();
+  return {
+    note(before: Pages, after: Pages) {
+      if (before === after) return;
+      stacks.redo = [];
+      const now = Date.now();
+      const isNew = now - lastChange >= ONE_STEP_MS;
+      lastChange = now;
+      const step = isNew ? undefined : stacks.undo.at(-1);
+      const last = step?.edits.at(-1);
+      if (!step) stacks.undo.push({ edits: [{ before, after }], from: place, to: placeIn(store.getState()) });
+      else if (last?.after === before) last.after = after;
+      else step.edits.push({ before, after });
+      if (step) step.to = placeIn(store.getState());
+    },
+    end() {
+      endPlaces();
+      history.getState().setCollabUndoRedo(null);
+    },
   };
 }
 
@@ -78,9 +108,9 @@ const placeIn = ({
   selectedElementIds: elementIds,
 }: SlideEditorStore): Place => ({ pageId: presentation?.pages[currentPageIndex]?.id, elementIds });
 
-function goTo({ presentation, currentPageIndex, ...actions }: SlideEditorStore, place: Place | undefined) {
-  const index = presentation?.pages.findIndex(({ id }) => id === place?.pageId) ?? -1;
-  if (!place || index < 0) return;
+function goTo({ presentation, currentPageIndex, ...actions }: SlideEditorStore, place: Place) {
+  const index = presentation?.pages.findIndex(({ id }) => id === place.pageId) ?? -1;
+  if (index < 0) return;
   if (index !== currentPageIndex) actions.setCurrentPage(index);
   const there = new Set(presentation!.pages[index]!.elements.map(({ id }) => id));
   actions.selectElements(place.elementIds.filter((id) => there.has(id)));

@@ -6,7 +6,7 @@ import { storedHtml } from "./storedHtml.ts";
 
 let editor: Editor;
 const edited = (content: string) =>
-  storedHtml((editor = new Editor({ content, extensions: buildSlideRichTextExtensions() })));
+  storedHtml((editor = new Editor({ content, extensions: buildSlideRichTextExtensions() })).state.doc);
 afterEach(() => editor.destroy());
 
 const VALUES: Record<string, string> = {
@@ -76,5 +76,5 @@ it("knows every tag that a text may hold, or one that means the same", () => {
 it("keeps several spaces that somebody types", () => {
   edited("<p>a</p>");
   editor.commands.insertContentAt(2, { type: "text", text: "   b" });
-  expect(storedHtml(editor)).toBe("<p>a&nbsp;&nbsp; b</p>");
+  expect(storedHtml(editor.state.doc)).toBe("<p>a&nbsp;&nbsp; b</p>");
 });

@@ -35,7 +35,9 @@ function mergeParts(common: readonly Node[], theirs: readonly Node[], own: reado
   const [other, mine] = [follow(common, theirs), follow(common, own)];
   const newAt = (at: number) => {
     const [added, others] = [mine.added[at] ?? [], other.added[at] ?? []];
-    return Fragment.from(added).eq(Fragment.from(others)) ? added : [...added, ...others];
+    // what both have, they may have from an earlier merge
+    if (isAmong(added, others)) return others;
+    return isAmong(others, added) ? added : [...added, ...others];
   };
   const merged = common.flatMap((part, at) => {
     const [theirPart, ownPart] = [other.kept[at], mine.kept[at]];
@@ -46,6 +48,16 @@ function mergeParts(common: readonly Node[], theirs: readonly Node[], own: reado
   });
   return apart([...newAt(0), ...merged], [common, theirs, own]);
 }
+
+/** Whether all of these parts stand among the others, in the same order; there may be more in each of them. */
+function isAmong(parts: readonly Node[], others: readonly Node[]): boolean {
+  let at = 0;
+  for (const other of others) if (parts[at] && isWithin(parts[at]!, other)) at++;
+  return at === parts.length;
+}
+
+const isWithin: Alike = (one, other) =>
+  one.eq(other) || (!one.isLeaf && one.type === other.type && isAmong(partsOf(one), partsOf(other)));
 
 /** A space between words that stood beside each other in none of the texts: "cow" and "dog" make no "cowdog". */
 function apart(merged: readonly Node[], texts: readonly (readonly Node[])[]): Node[] {

@@ -1,14 +1,13 @@
-import type { Editor } from "@tiptap/core";
-import { DOMSerializer } from "@tiptap/pm/model";
+import { DOMSerializer, type Node } from "@tiptap/pm/model";
 import { hexOf } from "#protocol/slides/themeColors.ts";
 import { withoutBulletStyle } from "../elements/text/bullets.ts";
 import { storedFlow } from "../elements/text/flow.ts";
 import { storedFontFamily } from "../elements/fonts.ts";
 
-/** What an editor holds, as a deck keeps it: browsers write colours in their own way, and fonts are drawn by other names. */
-export function storedHtml({ state: { doc, schema } }: Editor): string {
+/** A text of an editor, as a deck keeps it: browsers write colours in their own way, and fonts are drawn by other names. */
+export function storedHtml({ content, type }: Node): string {
   const holder = document.createElement("div");
-  holder.append(DOMSerializer.fromSchema(schema).serializeFragment(doc.content));
+  holder.append(DOMSerializer.fromSchema(type.schema).serializeFragment(content));
   for (const element of holder.querySelectorAll("[style]")) {
     const style = storedStyle(element.getAttribute("style")!);
     if (style) element.setAttribute("style", style);

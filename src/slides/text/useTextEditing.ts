@@ -96,7 +96,7 @@ export function useTextEditing({
       editor.view.dispatch(change);
       onChanged?.(follow);
     }
-    if (pending.current !== undefined) pending.current = storedHtml(editor);
+    if (pending.current !== undefined) pending.current = storedHtml(editor.state.doc);
   });
   const commit = useEffectEvent((isPause = false) => {
     clearTimeout(timer.current);
@@ -120,7 +120,7 @@ export function useTextEditing({
     timer.current = setTimeout(() => commit(true), QUIET_MS);
   });
   const changed = useEffectEvent(() => {
-    pending.current = storedHtml(editor);
+    pending.current = storedHtml(editor.state.doc);
     pause();
     onChanged?.(follow);
   });
