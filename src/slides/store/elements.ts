@@ -13,7 +13,7 @@ const made = new WeakSet<SlideElement>();
 /** Whether the person has just changed the element. What follows from that is written here alone. */
 export const isMadeHere = (element: SlideElement): boolean => made.has(element);
 
-function madeHere(element: SlideElement): SlideElement {
+export function madeHere(element: SlideElement): SlideElement {
   made.add(element);
   return element;
 }

@@ -16,6 +16,8 @@ import type { Presentation, SlidePage } from "#protocol/slides/model.ts";
 import { projectToPresentation } from "#protocol/slides/record.ts";
 import { isSame } from "#protocol/slides/same.ts";
 import type { Deck } from "../store/deck.ts";
+import { madeHere } from "../store/elements.ts";
+import { JOINING } from "./joinWords.ts";
 import { followSteps } from "./steps.ts";
 
 /**
@@ -84,7 +86,7 @@ export function bindDeck(
     if (transaction.origin !== origin) isTouched = true;
   };
 
-  const take = () => {
+  const take = ({ origin: from }: Transaction) => {
     if (!isTouched) return;
     isTouched = false;
     const before = new Map(known.pages.map((page) => [page.id, page]));
@@ -94,7 +96,10 @@ export function bindDeck(
       const elements = touched.get(id) && new Map(page?.elements.map((element) => [element.id, element]));
       const asItWas = (elementId: string) =>
         touched.get(id)?.has(elementId) ? undefined : elements?.get(elementId);
-      return readPage(id, pages.get(id)!, asItWas);
+      const read = readPage(id, pages.get(id)!, asItWas);
+      // with more words they may need more room
+      if (from === JOINING) for (const each of read.elements) if (each !== asItWas(each.id)) madeHere(each);
+      return read;
     });
     touched.clear();
     const fields = fieldsIn(readMeta(document), known);

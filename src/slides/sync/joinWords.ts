@@ -38,6 +38,9 @@ interface Meeting {
   from: ID | null;
 }
 
+/** Marks in a document what is written here. */
+export const JOINING = "joining";
+
 /**
  * Puts words together that two people have written in the same text, one of them without a connection. The windows of both do
  * so, as the other may be closed by now, and come to the same text. `left` is what an earlier window has left on this
@@ -65,7 +68,7 @@ export function joinWords(
     const lost: Meeting[] = [];
     shared.transact(() => {
       for (const meeting of met) if (!write(meeting, textAt) && isOwn(meeting.dropped)) lost.push(meeting);
-    });
+    }, JOINING);
     const byPage = Map.groupBy(lost, ({ way }) => way[0]!);
     if (byPage.size > 0) keepLost([...byPage].map(([id, texts]) => pageWith(shared, id, texts, textAt)));
   };

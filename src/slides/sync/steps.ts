@@ -37,6 +37,8 @@ export function followSteps({ store, history }: Deck, { mayEdit, asStored, write
   const stacks: Record<"undo" | "redo", Step[]> = { undo: [], redo: [] };
   /** When the last change was made; long ago where the next one begins a step. */
   let lastChange = 0;
+  /** Whether the program is about to write what follows from a change. */
+  let isFollowing = false;
 
   // an edit is in the deck before this hears of it
   let place = placeIn(store.getState());
@@ -79,21 +81,26 @@ export function followSteps({ store, history }: Deck, { mayEdit, asStored, write
     canUndo: () => mayEdit() && stacks.undo.length > 0,
     canRedo: () => mayEdit() && stacks.redo.length > 0,
     beginStep: () => void (lastChange = 0),
-    joinStep: () => void (lastChange = Date.now()),
+    joinStep() {
+      isFollowing = true;
+      queueMicrotask(() => (isFollowing = false));
+    },
   });
   return {
     note(before: Pages, after: Pages) {
       if (before === after) return;
-      stacks.redo = [];
       const now = Date.now();
-      const isNew = now - lastChange >= ONE_STEP_MS;
+      const isSameStep = isFollowing || now - lastChange < ONE_STEP_MS;
       lastChange = now;
-      const step = isNew ? undefined : stacks.undo.at(-1);
+      const to = placeIn(store.getState());
+      const step = isSameStep ? stacks.undo.at(-1) : undefined;
       const last = step?.edits.at(-1);
-      if (!step) stacks.undo.push({ edits: [{ before, after }], from: place, to: placeIn(store.getState()) });
-      else if (last?.after === before) last.after = after;
-      else step.edits.push({ before, after });
-      if (step) step.to = placeIn(store.getState());
+      if (step) step.to = to;
+      if (last?.after === before) last.after = after;
+      else if (step) step.edits.push({ before, after });
+      // what follows from nobody's step is none either
+      else if (!isFollowing) stacks.undo.push({ edits: [{ before, after }], from: place, to });
+      if (!isFollowing) stacks.redo = [];
     },
     end() {
       endPlaces();

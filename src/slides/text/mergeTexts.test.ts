@@ -20,6 +20,13 @@ it.each([
   ["both write at the end", "<p>A</p>", "<p>A theirs</p>", "<p>A own</p>", "<p>A own theirs</p>"],
   ["each changes another word", "<p>one two</p>", "<p>1 two</p>", "<p>one 2</p>", "<p>1 2</p>"],
   ["both change the same word", "<p>a cat</p>", "<p>a dog</p>", "<p>a cow</p>", "<p>a cow dog</p>"],
+  [
+    "one writes behind a word that the other changes",
+    "<p>a cat</p>",
+    "<p>a cats</p>",
+    "<p>a cat ran</p>",
+    "<p>a cats ran</p>",
+  ],
   ["one deletes the space before a new word", "<p>a b</p>", "<p>a</p>", "<p>a cat</p>", "<p>a cat</p>"],
   ["half a word is bold", "<p>cat</p>", "<p><em>c</em>at a</p>", "<p>cat</p>", "<p><em>c</em>at a</p>"],
   ["words without spaces", "<p>你好</p>", "<p>你们好</p>", "<p>你好吗</p>", "<p>你们好吗</p>"],

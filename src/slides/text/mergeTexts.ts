@@ -37,7 +37,10 @@ function mergeParts(common: readonly Node[], theirs: readonly Node[], own: reado
     const [added, others] = [mine.added[at] ?? [], other.added[at] ?? []];
     // what both have, they may have from an earlier merge
     if (isAmong(added, others)) return others;
-    return isAmong(others, added) ? added : [...added, ...others];
+    if (isAmong(others, added)) return added;
+    // what has taken the place of a word stands where that stood
+    const replaces = ({ kept }: Followed) => at > 0 && !kept[at - 1];
+    return replaces(other) && !replaces(mine) ? [...others, ...added] : [...added, ...others];
   };
   const merged = common.flatMap((part, at) => {
     const [theirPart, ownPart] = [other.kept[at], mine.kept[at]];
