@@ -64,7 +64,11 @@ async function takeOut(
 ): Promise<Uint8Array<ArrayBuffer>> {
   const response = await fetch(`${backend.url}/api${path}`, {
     method: "POST",
-    headers: { ...backend.headersOf(token), "Content-Type": "application/json" },
+    headers: {
+      ...backend.headersOf(token),
+      "Content-Type": "application/json",
+      "Accept-Language": "de-DE",
+    },
     body: JSON.stringify({ table_id: table.id, ...request }),
   });
   return new Uint8Array(await response.arrayBuffer());
@@ -378,6 +382,20 @@ it.each<[string, string, Partial<ExportRequest>]>([
   expect((await records()).slice(3)).toEqual(before);
 });
 
+it("writes ticks as spreadsheets of the language call them, and for programs as all call them", async () => {
+  await client.createField(ann, table, { name: "Done", field_type: "checkbox" });
+  await client.fill(ann, table, { 名称: "A", Done: true }, { 名称: "B", Done: false });
+  const linesOf = async (decimal_sign: "." | ",") =>
+    textOf(await takeOut(IMPORT_EXPORT.EXPORT_CSV, { decimal_sign }))
+      .trim()
+      .split("\r\n")
+      .slice(1);
+  expect([await linesOf(","), await linesOf(".")]).toEqual([
+    ["A;WAHR", "B;FALSCH"],
+    ["A,true", "B,false"],
+  ]);
+});
+
 it.each([
   ["kanban", {}],
   ["calendar", { date_range: "2027-01-01,2027-01-31" }],
@@ -429,7 +447,7 @@ it("amounts and days of a list keep their form, also in a workbook made of it", 
   ]);
   expect(await countOf()).toBe(2);
   const parts = unzipSync(await takeOut(IMPORT_EXPORT.EXPORT_EXCEL));
-  expect(strFromU8(parts["xl/styles.xml"]!)).toContain('formatCode="&quot;€&quot;#,##0.00"');
+  expect(strFromU8(parts["xl/styles.xml"]!)).toContain('formatCode="#,##0.00 &quot;€&quot;"');
 });
 
 it("lines of a cell stand below each other in a workbook", async () => {

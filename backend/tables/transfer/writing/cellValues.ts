@@ -41,15 +41,27 @@ function plainWriter(field: StoredField, people: PeopleNames): WriteCell<string 
         : textOf(value);
 }
 
-/** Writes cells for a line of text that spreadsheets read. */
-export const csvWriter =
-  (decimal: DecimalSign): typeof plainWriter =>
-  (field, people) => {
+/** What spreadsheets call true and false where they speak neither English nor Chinese: other words are texts to them. */
+const TRUTHS: Readonly<Record<string, readonly [string, string]>> = {
+  de: ["WAHR", "FALSCH"],
+  es: ["VERDADERO", "FALSO"],
+  fr: ["VRAI", "FAUX"],
+};
+
+/**
+ * Writes cells for a line of text. One with decimal commas is for spreadsheets of that language, others are for programs
+ * of all kinds.
+ */
+export function csvWriter(decimal: DecimalSign, language: string): typeof plainWriter {
+  const truths = decimal === "," ? TRUTHS[language.slice(0, 2)] : undefined;
+  return (field, people) => {
     const write = plainWriter(field, people);
-    return field.field_type === "percent"
-      ? (value) => String(write(value) ?? "").replace(".", decimal)
-      : write;
+    if (field.field_type === "percent") return (value) => String(write(value) ?? "").replace(".", decimal);
+    if (field.field_type === "checkbox" && truths)
+      return (value) => (value === undefined ? null : truths[value === true ? 0 : 1]);
+    return write;
   };
+}
 
 /**
  * Writes cells for programs that know lists: numbers, truth values and days stay what they are, all else is as people

@@ -38,7 +38,7 @@ export interface FileToWrite extends PrintedTable {
   /** The decimal sign of a CSV file. */
   decimal: DecimalSign;
   sheetName: string;
-  /** The language of whoever reads a PDF. */
+  /** The language of whoever reads a PDF, or a CSV file with decimal commas. */
   language: string;
 }
 
@@ -75,7 +75,7 @@ async function writeText(path: string, parts: Iterable<string>): Promise<string>
 function* csvOf(job: FileToWrite): Generator<string> {
   const lineOf = csvLines(job.decimal);
   yield CSV_BEGIN + (job.hasHeading ? lineOf(job.fields.map(({ name }) => name)) : "");
-  for (const some of rowsOf(job, csvWriter(job.decimal))) yield some.map(lineOf).join("");
+  for (const some of rowsOf(job, csvWriter(job.decimal, job.language))) yield some.map(lineOf).join("");
 }
 
 function* jsonOf(job: FileToWrite): Generator<string> {
