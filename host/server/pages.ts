@@ -80,26 +80,28 @@ export function createPages(folder: string, start: PageStart, hostOrigin: string
     const body = path === HOST_PATHS.BRIDGE_SCRIPT ? Buffer.concat([startScript(start), content]) : content;
     const worthPacking = body.length > WORTH_COMPRESSING_BYTES && !COMPRESSED_ALREADY.test(type);
     const isPage = type.startsWith("text/html");
-    const etag = `"${createHash("sha256").update(body).digest("base64url").slice(0, 22)}"`;
+    const headers = {
+      "Content-Type": type,
+      Vary: "Accept-Encoding",
+      "X-Content-Type-Options": "nosniff",
+      "Referrer-Policy": "no-referrer",
+      "Cross-Origin-Resource-Policy": "same-origin",
+      // the build puts a hash of the content into these names
+      "Cache-Control": path.startsWith("/assets/") ? "private, max-age=31536000, immutable" : "no-cache",
+      ...(isPage && {
+        "Content-Security-Policy": contentPolicy(body.toString(), start, hostOrigin),
+        "Cross-Origin-Opener-Policy": "same-origin",
+      }),
+    };
+    // a browser keeps a page with its headers: the same page with another policy is another one
+    const hash = createHash("sha256").update(JSON.stringify(headers)).update(body).digest("base64url");
+    const etag = `"${hash.slice(0, 22)}"`;
     return {
       changed,
       etag,
       body,
       packed: worthPacking ? await promisify(gzip)(body) : null,
-      headers: {
-        "Content-Type": type,
-        ETag: etag,
-        Vary: "Accept-Encoding",
-        "X-Content-Type-Options": "nosniff",
-        "Referrer-Policy": "no-referrer",
-        "Cross-Origin-Resource-Policy": "same-origin",
-        // the build puts a hash of the content into these names
-        "Cache-Control": path.startsWith("/assets/") ? "private, max-age=31536000, immutable" : "no-cache",
-        ...(isPage && {
-          "Content-Security-Policy": contentPolicy(body.toString(), start, hostOrigin),
-          "Cross-Origin-Opener-Policy": "same-origin",
-        }),
-      },
+      headers: { ...headers, ETag: etag },
     };
   }
 }
