@@ -181,7 +181,14 @@ export function CommentComposer(props: CommentComposerProps) {
         <p role="alert" className="min-w-0 flex-1 px-1.5 text-sm text-danger">
           {error}
         </p>
-        {addImages && <ImageButton onChoose={addImages} />}
+        {addImages && (
+          <ImageButton
+            onChoose={(chosen) => {
+              addImages(chosen);
+              field.current?.focus();
+            }}
+          />
+        )}
         {onCancel && (
           <IconButton label={t("comments.cancelEdit", "取消编辑")} onClick={cancel}>
             <X size={16} />

@@ -79,11 +79,14 @@ test("a mention stays whole beside Chinese words, through undo and a copy, and f
   await list.dispatchEvent("dragover", { dataTransfer: dropped });
   await expect(page.getByText("Drop files here to send them")).toBeVisible();
   await list.dispatchEvent("drop", { dataTransfer: dropped });
-  await field(page).press("Enter");
-  await expect(said(page, "b.txt")).toBeVisible();
+  const choosing = page.waitForEvent("filechooser");
+  await page.getByRole("button", { name: "Attach a file" }).click();
+  await (await choosing).setFiles({ name: "c.txt", mimeType: "text/plain", buffer: Buffer.from("c") });
+  await page.keyboard.press("Enter");
+  await expect(said(page, "c.txt")).toBeVisible();
   await expect(field(page)).toBeEmpty();
-  await expect.poll(async () => (await messages()).length).toBe(4);
-  const [first, second] = (await messages()).slice(-2);
+  await expect.poll(async () => (await messages()).length).toBe(5);
+  const [first, second] = (await messages()).slice(-3);
   expect(first!.content).toMatch(/^\[@Mira Sandoval\]\(mention:user\/.*\).*see here$/);
   expect(first!.metadata).toMatchObject({ file_name: "a.txt", mentioned_user_ids: [mira.id] });
   expect(second).toMatchObject({ content: "", metadata: { file_name: "b.txt" } });

@@ -143,7 +143,7 @@ function Sheet(place: ComposerPlace) {
       />
       <div className="flex items-center gap-1 px-1.5 pb-1.5">
         <div className="flex min-w-0 flex-1 items-center gap-0.5">
-          <AttachButton scopeKey={scopeKey} />
+          <AttachButton scopeKey={scopeKey} onChosen={() => focusComposer(sessionId)} />
           <MentionButton scopeKey={scopeKey} sessionId={sessionId} spaceId={spaceId} />
           <PermissionModeMenu scopeKey={scopeKey} spaceId={spaceId} sessionId={sessionId} />
           {listExperts().length > 0 && (
@@ -169,13 +169,14 @@ function Sheet(place: ComposerPlace) {
   );
 }
 
-function AttachButton({ scopeKey }: { scopeKey: string }) {
+function AttachButton({ scopeKey, onChosen }: { scopeKey: string; onChosen: () => void }) {
   const { t } = useTranslation("chat");
   const picker = useRef<HTMLInputElement>(null);
   const take = ({ target }: ChangeEvent<HTMLInputElement>) => {
     addFiles(scopeKey, [...(target.files ?? [])]);
     // the same file may be chosen again
     target.value = "";
+    onChosen();
   };
   return (
     <>

@@ -19,8 +19,14 @@ import { addPendingFiles } from "./files.ts";
 
 const SessionSharePicker = late(() => import("../shares/sessionSharePicker.tsx"));
 
+interface AttachButtonsProps {
+  conversation: IMConversation;
+  /** Called when something was chosen: people go on writing. */
+  onChosen: () => void;
+}
+
 /** What goes along with words, or in their place. */
-export function AttachButtons({ conversation }: { conversation: IMConversation }) {
+export function AttachButtons({ conversation, onChosen }: AttachButtonsProps) {
   const { t } = useTranslation("kivchat");
   const { id: conversationId, organization_id: organizationId } = conversation;
   const files = useRef<HTMLInputElement>(null);
@@ -28,10 +34,12 @@ export function AttachButtons({ conversation }: { conversation: IMConversation }
   const name = useConversationName(conversation);
   const close = () => setPicker(null);
   // it shows at once, and its row says when it couldn't be sent
-  const send = async (card: MessageCard) =>
+  const send = async (card: MessageCard) => {
     void useIMStore
       .getState()
       .sendMessage({ convId: conversationId, messageType: MESSAGE_TYPE.CARD, metadata: { card } });
+    onChosen();
+  };
   return (
     <>
       <input
@@ -43,6 +51,7 @@ export function AttachButtons({ conversation }: { conversation: IMConversation }
           addPendingFiles(conversationId, [...(target.files ?? [])]);
           // the same file may be chosen again
           target.value = "";
+          onChosen();
         }}
       />
       <IconButton label={t("attachFile", "添加附件")} onClick={() => files.current!.click()}>

@@ -1,5 +1,5 @@
 import { ArrowUp, AtSign, FileText, Pencil, Reply, Smile, Table2, X } from "lucide-react";
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { IM_LIMITS } from "#protocol/api/im.ts";
 import { useDisplayNames } from "#src/accounts/userProfileCache.ts";
@@ -57,8 +57,7 @@ export function IMComposer({ conversationId, task, onTaskEnd }: IMComposerProps)
     if (!task) return;
     changeWriting(conversationId, (now) => withTask(now, task));
     onTaskEnd();
-    // once the menu that it was chosen in has gone
-    requestAnimationFrame(() => input.current?.focus());
+    writeOn(input);
   }, [conversationId, task, onTaskEnd]);
 
   const content = editing ? editing.content : writing.content;
@@ -120,7 +119,7 @@ export function IMComposer({ conversationId, task, onTaskEnd }: IMComposerProps)
           onTooLong={tellTooLong}
         />
         <div className="flex items-center gap-0.5 px-1.5 pb-1.5">
-          {!editing && <AttachButtons conversation={conversation} />}
+          {!editing && <AttachButtons conversation={conversation} onChosen={() => writeOn(input)} />}
           {people.length > 0 && (
             <IconButton
               label={t("record:comments.mention", "提及成员")}
@@ -152,6 +151,11 @@ export function IMComposer({ conversationId, task, onTaskEnd }: IMComposerProps)
       </p>
     </div>
   );
+}
+
+/** Gives the keyboard to the field, once the menu or dialog in which something was chosen has gone. */
+function writeOn(input: RefObject<IMRichInputHandle | null>): void {
+  requestAnimationFrame(() => input.current?.focus());
 }
 
 /** Which message is answered or changed. */
