@@ -186,6 +186,30 @@ it("count what each person has not read, and tell all of their windows", async (
   await edit("never mind", {});
   expect(await bell()).not.toContain("im_mention");
 
+  // what is recalled waits for nobody, and doesn't call them any more
+  const read = (await talk.seen(ben, id)).read_seq;
+  const unread = await of(ben);
+  const [first, , third] = [
+    await talk.say(ann, id, "the first call", { metadata: call }),
+    await talk.say(ann, id, "a word"),
+    await talk.say(ann, id, "a mistake", { metadata: call }),
+  ];
+  const recall = (seq: number) => talk.need(ann, "DELETE", IM.RECALL(id, String(seq)));
+  await recall(third.id);
+  expect(await talk.seen(ben, id)).toMatchObject({ unread_count: unread + 2, mention_seq: first.id });
+  const calls = await talk.need<NotificationList>(ben, "GET", NOTIFICATIONS.LIST);
+  expect(calls.notifications.find(({ type }) => type === "im_mention")!.body).toBe("the first call");
+  await recall(first.id);
+  expect(await talk.seen(ben, id)).toMatchObject({
+    unread_count: unread + 1,
+    mention_seq: 0,
+    read_seq: read,
+  });
+  expect(await bell()).not.toContain("im_mention");
+  expect(await talk.need(ben, "POST", IM.READ(id), { seq: read + 1 })).toMatchObject({
+    unread_count: unread,
+  });
+
   const receipts = IM.RECEIPTS(id, String(said[2]!.id));
   const { readers, unreaders } = await talk.need<MessageReceipts>(ann, "GET", receipts);
   expect([readers, unreaders].map((people) => people.map(({ user_id }) => user_id))).toEqual([

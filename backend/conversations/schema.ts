@@ -112,6 +112,7 @@ export const CONVERSATION_MIGRATIONS = [
     created_at TEXT NOT NULL
   ) STRICT;
   CREATE INDEX im_agent_replies_by_conversation ON im_agent_replies (no, agent_id);`,
+  "CREATE INDEX im_recalled ON im_messages (key) WHERE recalled_at IS NOT NULL",
 ];
 
 export interface ConversationRow {

@@ -22,7 +22,7 @@ import { shownFacts } from "./conversationRecords.ts";
 import { addMessage, changeMessage, findMessage } from "./messageLog.ts";
 import { type ConversationRow, keyOf, type MemberRow, type MessageRow, seqOf, SPAN } from "./schema.ts";
 import { requireMayWrite, requireOpen, requireSeat, type Seat } from "./seats.ts";
-import { reviseMention } from "./unread.ts";
+import { reviseUnread } from "./unread.ts";
 
 /** What the storage calls the owner of a message's file: each has its own, by its `ref`. */
 export const FILE_CONTEXT = "im";
@@ -103,7 +103,7 @@ export function editMessage(
       db.run`INSERT INTO im_changes (key) VALUES (${key})`;
     });
     if (seat.conversation.shown_seq === seq) tellShown(backend, seat.conversation.no);
-    reviseMention(backend, seat.conversation, changed);
+    reviseUnread(backend, seat.conversation, changed);
     return changed;
   });
 }
@@ -146,7 +146,7 @@ export function recallMessage(
       "im.message.deleted",
     );
     if (seat.conversation.shown_seq === seq) showLastOf(backend, no, seq);
-    reviseMention(backend, seat.conversation, changed);
+    reviseUnread(backend, seat.conversation, changed);
     takeCardBack(backend, no, row);
     backend.hooks.run("messageRecalled", { conversationId: seat.conversation.id, messageId: seq });
     return changed;

@@ -171,18 +171,62 @@ export function settleMention(
 export const forgetMention = (backend: Teller, { id }: Pick<ConversationRow, "id">, userId: string): void =>
   withdraw(backend, userId, mentionKey(id));
 
-/** The bell of whoever a message calls says what it says now. What was recalled, or calls them no longer, isn't there. */
-export function reviseMention(backend: Teller, { no, id }: ConversationRow, row: MessageRow) {
+/**
+ * Counts and calls of whoever hasn't read a message yet, once it was edited or recalled: what isn't there any more is no
+ * news, and their bell says what it says now, or who called them before.
+ */
+export function reviseUnread(backend: Teller, { no, id, counted }: ConversationRow, row: MessageRow) {
+  const { db, events } = backend;
   const seq = seqOf(row.key);
-  const called = backend.db.all<{ member_id: string }>`SELECT member_id FROM conversation_members
-    WHERE no = ${no} AND mention_seq = ${seq} AND read_seq < ${seq}`;
+  const isGone = row.recalled_at !== null;
+  if (isGone)
+    db.run`UPDATE conversation_members SET read_counted = read_counted + 1
+      WHERE no = ${no} AND is_agent = 0 AND read_seq < ${seq}`;
+  const waiting = db.all<MemberRow>`SELECT * FROM conversation_members
+    WHERE no = ${no} AND is_agent = 0 AND read_seq < ${seq}`;
+  const called = waiting.filter(({ mention_seq }) => mention_seq === seq);
+  const calls =
+    called.length > 0 ? callsUpTo(db, row, Math.min(...called.map(({ read_seq }) => read_seq))) : [];
+  for (const member of called) {
+    const call = calls.find(
+      (one) =>
+        seqOf(one.key) > member.read_seq && one.sender_id !== member.member_id && isCalled(one, member),
+    );
+    member.mention_seq = call ? seqOf(call.key) : 0;
+    if (call) reword(backend, member.member_id, mentionKey(id), previewOf(call, IM_LIMITS.preview));
+    else withdraw(backend, member.member_id, mentionKey(id));
+    db.run`UPDATE conversation_members SET mention_seq = ${member.mention_seq}
+      WHERE no = ${no} AND member_id = ${member.member_id}`;
+  }
+  const changed = isGone ? waiting : called.filter(({ mention_seq }) => mention_seq !== seq);
+  const kindOf = (member: MemberRow) =>
+    `${member.organization_id} ${member.read_counted} ${member.mention_seq}`;
+  for (const alike of Map.groupBy(changed, kindOf).values()) {
+    const [{ organization_id, read_counted, mention_seq }] = alike as [MemberRow];
+    const payload: UnreadUpdate = {
+      conversation_id: id,
+      organization_id,
+      counted,
+      read_counted,
+      mention_seq,
+    };
+    const audience = { userIds: alike.map(({ member_id }) => member_id) };
+    db.afterCommit(() => events.publish({ type: "im.unread.update", payload: { ...payload }, audience }));
+  }
+}
+
+/** The messages that call somebody, from this one back to where somebody has read, the latest first. */
+const callsUpTo = (db: Teller["db"], { key }: MessageRow, readSeq: number) =>
+  db.all<MessageRow>`SELECT * FROM im_messages
+    WHERE key > ${key - seqOf(key) + readSeq} AND key <= ${key} AND recalled_at IS NULL
+      AND (metadata LIKE '%"mentioned_user_ids"%' OR metadata LIKE '%"mention_all"%')
+    ORDER BY key DESC`;
+
+function isCalled({ metadata }: MessageRow, { member_id }: MemberRow): boolean {
   const { mention_all: isForAll, mentioned_user_ids: people = [] } = JSON.parse(
-    row.metadata,
+    metadata,
   ) as Partial<MessageMetadata>;
-  for (const { member_id } of called)
-    if (!row.recalled_at && (isForAll || people.includes(member_id)))
-      reword(backend, member_id, mentionKey(id), previewOf(row, IM_LIMITS.preview));
-    else withdraw(backend, member_id, mentionKey(id));
+  return isForAll || people.includes(member_id);
 }
 
 /** Tells a person's other windows that they have read. */

@@ -84,6 +84,8 @@ export interface UnreadUpdate {
   message_id?: number;
   last_message_at?: string;
   mention?: boolean;
+  /** The newest message that mentions the person; only set when another one no longer does. */
+  mention_seq?: number;
   /** The session to which an agent's news about a task leads. */
   session_id?: string;
 }

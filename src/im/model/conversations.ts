@@ -49,7 +49,7 @@ export function mergeIMConversation(held: IMConversation, incoming: Partial<IMCo
     counted: Math.max(held.counted, incoming.counted ?? 0),
     read_counted: Math.max(held.read_counted, incoming.read_counted ?? 0),
     read_seq: Math.max(held.read_seq, incoming.read_seq ?? 0),
-    mention_seq: Math.max(held.mention_seq, incoming.mention_seq ?? 0),
+    mention_seq: isOlder ? held.mention_seq : (incoming.mention_seq ?? held.mention_seq),
   };
   return { ...merged, unread_count: Math.max(0, merged.counted - merged.read_counted) };
 }

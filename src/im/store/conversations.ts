@@ -227,12 +227,13 @@ export const conversationActions = (api: IMStoreApi): ConversationActions => {
         else countLater(api, organizationId);
         return;
       }
-      const { counted, read_counted, message_id: seq, mention } = update;
+      const { counted, read_counted, message_id: seq, mention, mention_seq } = update;
       const isRead = seq !== undefined && seq <= find(conversationId)!.read_seq;
       change(conversationId, {
         counted,
         ...(isRead ? { read_counted: counted } : read_counted !== undefined && { read_counted }),
         ...lastWordsIn(update),
+        ...(mention_seq !== undefined && { mention_seq }),
         ...(mention && seq !== undefined && { mention_seq: seq }),
       });
       if (find(conversationId)?.unread_count === 0) notificationEmitter.conversationIsRead(conversationId);
